@@ -1,0 +1,42 @@
+# Every folder of the source tree is a room: one library whose dependencies are the arrows of
+# ARCHITECTURE.md. An include that follows no arrow does not link.
+
+add_library(qv_flags INTERFACE)
+target_include_directories(qv_flags INTERFACE ${PROJECT_SOURCE_DIR})
+target_compile_options(qv_flags INTERFACE
+    -Wall -Wextra -Wpedantic -Wshadow -Wnon-virtual-dtor -Wold-style-cast -Wcast-qual
+    -Woverloaded-virtual -Wimplicit-fallthrough -Werror=return-type -Werror=switch)
+option(QV_WERROR "Warnings stop the build" ON)
+if(QV_WERROR)
+    target_compile_options(qv_flags INTERFACE -Werror)
+endif()
+option(QV_SANITIZE "Build with the address and undefined behaviour sanitizers" OFF)
+if(QV_SANITIZE)
+    target_compile_options(qv_flags INTERFACE -fsanitize=address,undefined -fno-sanitize-recover=undefined
+                                              -fno-omit-frame-pointer)
+    target_link_options(qv_flags INTERFACE -fsanitize=address,undefined)
+endif()
+
+# qv_room(NAME USES rooms and libraries seen in its headers  HIDES libraries its headers do not show)
+# takes every .cpp file of the folder and its subfolders.
+function(qv_room name)
+    cmake_parse_arguments(room "" "" "USES;HIDES" ${ARGN})
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+    if(sources)
+        add_library(${name} STATIC ${sources})
+        target_link_libraries(${name} PUBLIC qv_flags ${room_USES} PRIVATE ${room_HIDES})
+    else()
+        add_library(${name} INTERFACE)
+        target_link_libraries(${name} INTERFACE qv_flags ${room_USES})
+    endif()
+endfunction()
+
+# qv_tests(NAME rooms...) makes one test program of every .cpp file in the folder.
+function(qv_tests name)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
+    if(sources)
+        add_executable(${name} ${sources})
+        target_link_libraries(${name} PRIVATE ${ARGN} GTest::gmock_main)
+        gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+    endif()
+endfunction()

@@ -1,0 +1,70 @@
+// The interface host: opens the window, runs the interface's script and answers its calls.
+//
+//     host::Setup setup;
+//     setup.package = "interface.js";
+//     setup.data_folder = data;
+//     setup.modules.push_back(std::move(player));
+//     setup.on_window_ready = [&](host::Window& window) { … };
+//     Result<host::End> end = host::run(std::move(setup));
+//
+// Threads: `run` is called on the main thread and becomes the window's thread. The script has a thread of
+// its own, on which at-once commands run; body commands run on workers. The script's thread may wait for
+// the window's; the window's thread never waits for the script's.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "base/result.h"
+#include "host/module.h"
+
+namespace qv::host {
+
+class Window;  // host/window.h
+
+// What is known of the display that shows the main window. Replaced whole at every change.
+struct DisplayInfo {
+    bool known = false;  // the colour state of the display could be read
+    bool hdr = false;
+    float potential_headroom = 1.0F;
+    std::optional<float> sdr_white_nits;
+    std::optional<float> peak_nits;
+    std::optional<float> full_frame_nits;
+    std::optional<float> refresh;  // Hz
+};
+
+struct Setup {
+    std::filesystem::path package;      // the interface: one JavaScript file
+    std::filesystem::path data_folder;  // holds localStorage.json
+    std::string title = "Quorvane 2";
+    bool visible = true;                 // false: the window is never shown; everything else works
+    bool transparent = false;            // the window's ground shows what lies behind it
+    bool single_instance = false;        // hand a later launch to the one that runs
+    std::vector<std::string> arguments;  // the command line, handed over when another instance runs
+    std::vector<Module> modules;
+
+    // Called once on the window's thread when the window exists, before the script runs.
+    std::function<void(Window&)> on_window_ready;
+    // Called on the window's thread at every change of the display, also before the window is ready.
+    std::function<void(std::uint64_t window, const DisplayInfo&)> on_display_change;
+};
+
+// The viewer closed the interface, or the interface closed itself.
+struct Closed {
+    bool clean = true;  // false when the script's thread or a worker had to be left behind
+};
+// Another instance runs for this data folder and took the command line.
+struct HandedOver {
+    int exit_code = 0;
+};
+using End = std::variant<Closed, HandedOver>;
+
+// Runs the interface until it ends. An error means that it never started: its message is for the viewer.
+Result<End> run(Setup setup);
+
+}  // namespace qv::host
