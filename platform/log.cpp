@@ -1,0 +1,77 @@
+#include "platform/log.h"
+
+#include <fmt/format.h>
+
+#include <chrono>
+#include <cstdio>
+#include <string>
+
+namespace qv::platform {
+
+namespace {
+
+struct Route {
+    std::string target;
+    void (*write)(LogLevel level, std::string_view message);
+};
+std::atomic<const Route*> the_route{nullptr};
+
+const Route* route_of(std::string_view target) {
+    const Route* route = the_route.load(std::memory_order_acquire);
+    return route && target.starts_with(route->target) ? route : nullptr;
+}
+
+// Standard error is unbuffered and has a lock of its own: one call writes one whole line.
+void write_to_standard_error(const fmt::memory_buffer& line) {
+    std::fwrite(line.data(), 1, line.size(), stderr);
+}
+
+}  // namespace
+
+bool log_enabled(LogLevel level, std::string_view target) {
+    return level <= LogLevel::warn || verbose_logging() || route_of(target);
+}
+
+void detail::write_record(LogLevel level, std::string_view target, fmt::string_view format,
+                          fmt::format_args values) {
+    fmt::memory_buffer line;
+    if (const Route* route = route_of(target)) {
+        fmt::vformat_to(fmt::appender(line), format, values);
+        route->write(level, {line.data(), line.size()});
+        return;
+    }
+    using namespace std::chrono;
+    const auto now = floor<milliseconds>(system_clock::now());
+    const hh_mm_ss time(now - floor<days>(now));
+    fmt::format_to(fmt::appender(line), "{:02}:{:02}:{:02}.{:03} [{}] {} ", time.hours().count(),
+                   time.minutes().count(), time.seconds().count(), time.subseconds().count(), target,
+                   log_level_word(level));
+    fmt::vformat_to(fmt::appender(line), format, values);
+    line.push_back('\n');
+    write_to_standard_error(line);
+}
+
+void detail::write_line(fmt::string_view format, fmt::format_args values) {
+    fmt::memory_buffer line;
+    fmt::vformat_to(fmt::appender(line), format, values);
+    line.push_back('\n');
+    write_to_standard_error(line);
+}
+
+void route_log_records(std::string_view target, void (*write)(LogLevel level, std::string_view message)) {
+    const auto* route = new Route{std::string(target), write};  // read by every thread until the end
+    const Route* none = nullptr;
+    if (!the_route.compare_exchange_strong(none, route, std::memory_order_acq_rel)) delete route;
+}
+
+std::string_view log_level_word(LogLevel level) {
+    switch (level) {
+        case LogLevel::error: return "ERROR";
+        case LogLevel::warn: return "WARN";
+        case LogLevel::info: return "INFO";
+        case LogLevel::debug: return "DEBUG";
+    }
+    return "";
+}
+
+}  // namespace qv::platform
