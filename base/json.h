@@ -21,6 +21,7 @@
 #include <variant>
 #include <vector>
 
+#include "base/bytes.h"
 #include "base/result.h"
 
 namespace qv {
@@ -28,7 +29,6 @@ namespace qv {
 class Json;
 struct JsonMember;
 
-using Bytes = std::vector<std::uint8_t>;
 using JsonArray = std::vector<Json>;
 
 // The members of an object, in order. Looking a key up finds its LAST occurrence, as a map would.
