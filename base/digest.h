@@ -29,14 +29,11 @@ template <std::size_t Size>
 class Sha {
 public:
     Sha();
-    Sha(Sha&&) noexcept;
-    Sha& operator=(Sha&&) noexcept;
-    ~Sha();
-    void update(ByteView data);
+    Sha& update(ByteView data);
     std::array<std::uint8_t, Size> finish();
 
 private:
-    void* context_;  // of the crypto library
+    alignas(8) std::array<std::byte, 112> state_;
 };
 using Sha1 = Sha<20>;
 using Sha256 = Sha<32>;
