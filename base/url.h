@@ -85,28 +85,33 @@ public:
     // The local file that a file: address names. Fails for other schemes, for a host other than the
     // local machine, and for a name with a zero byte.
     Result<std::filesystem::path> file_path() const;
-    // The file: address of an absolute path.
-    static Result<Url> from_file_path(const std::filesystem::path& path);
 
     bool operator==(const Url& other) const { return text_ == other.text_; }
     std::strong_ordering operator<=>(const Url& other) const { return text_ <=> other.text_; }
 
 private:
-    friend class UrlParser;
+    struct Parts;
+    class Parser;
+
     Url() = default;
+    static Result<Url> parse(std::string_view text, const Url* base);
+    static Url assemble(const Parts& parts);
+    Parts parts() const;
+    std::string_view between(std::uint32_t begin, std::uint32_t end) const;
+    bool has_authority() const;
 
-    static constexpr std::uint32_t none = 0xffffffff;
-
-    // Where the parts lie in text_: scheme ":" ["//" [user [":" password] "@"] host [":" port]] path
-    // ["?" query] ["#" fragment].
+    // scheme ":" ["//" [user [":" password] "@"] host [":" port]] path ["?" query] ["#" fragment]
     std::string text_;
-    std::uint32_t scheme_end_ = 0;     // the ":" after the scheme
-    std::uint32_t user_end_ = 0;       // the end of the user's name; where the host begins when there is none
-    std::uint32_t host_begin_ = none;  // none: this address has no host at all
+
+    // Where the parts lie in it. Without a host all of them up to the path lie at the end of the scheme.
+    static constexpr std::uint32_t absent = 0xffffffff;
+    std::uint32_t scheme_end_ = 0;  // the ":"
+    std::uint32_t user_end_ = 0;    // the ":" or "@" after the user, or where the host begins
+    std::uint32_t host_begin_ = 0;
     std::uint32_t host_end_ = 0;
     std::uint32_t path_begin_ = 0;
-    std::uint32_t query_begin_ = none;     // the "?"
-    std::uint32_t fragment_begin_ = none;  // the "#"
+    std::uint32_t query_begin_ = absent;     // after the "?"
+    std::uint32_t fragment_begin_ = absent;  // after the "#"
     std::optional<std::uint16_t> port_;
 };
 
