@@ -1,0 +1,43 @@
+// A lock on a whole file that ends with the object or with the process, whichever is first.
+//
+// It keeps out other processes and other locks of this one alike; programs that the player starts never
+// inherit it. Any number may hold a file shared, or one alone exclusively. The file is made when missing,
+// never changed and never deleted; its folder must exist.
+//
+//     QV_TRY(auto lock, FileLock::exclusive_before(plugins / ".state.lock", 5s));
+#pragma once
+
+#include <filesystem>
+
+#include "base/result.h"
+#include "platform/clock.h"
+#include "platform/descriptor.h"
+
+namespace qv::platform {
+
+class FileLock {
+public:
+    // Try once and never wait. Fail with ErrorKind::busy while somebody else's lock is in the way.
+    static Result<FileLock> try_exclusive(const std::filesystem::path& file);
+    static Result<FileLock> try_shared(const std::filesystem::path& file);
+
+    // Try every 20 ms until the deadline, then fail with ErrorKind::busy.
+    static Result<FileLock> exclusive_before(const std::filesystem::path& file, Deadline deadline);
+
+    // Wait for as long as it takes.
+    static Result<FileLock> exclusive(const std::filesystem::path& file);
+    static Result<FileLock> shared(const std::filesystem::path& file);
+
+    // Whether anybody holds the file exclusively, other programs included that lock single bytes of it. Never
+    // makes the file; a file that is missing or cannot be opened counts as free.
+    static bool is_held(const std::filesystem::path& file);
+
+    // Lets others share an exclusive lock. At no moment in between is the file unlocked.
+    Result<> become_shared();
+
+private:
+    explicit FileLock(Descriptor file) : file_(std::move(file)) {}
+    Descriptor file_;
+};
+
+}  // namespace qv::platform

@@ -1,0 +1,131 @@
+// Files and folders by their paths. To keep one file open and work inside it, see open_file.h.
+//
+// Everything here blocks its thread for as long as the disk takes, and may be called from any thread.
+// Failures carry the system's own words, such as "No such file or directory (os error 2)", and their kind:
+// ErrorKind::not_found means that the path does not exist, and nothing else gives it.
+//
+// Links are symbolic links. Each function says whether it follows the last one; those that delete never do.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <filesystem>
+#include <limits>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/result.h"
+
+namespace qv::platform {
+
+// --- What a path is -------------------------------------------------------------------------------
+
+enum class FileKind { file, folder, link, other };  // `other`: devices, pipes, sockets
+enum class Links { follow, keep };
+
+struct FileInfo {
+    FileKind kind = FileKind::other;
+    std::uint64_t size = 0;       // the length of its content
+    std::uint64_t allocated = 0;  // what it takes on the disk; less than `size` for a file with holes
+    std::chrono::system_clock::time_point modified;
+};
+
+Result<FileInfo> file_info(const std::filesystem::path& path, Links links = Links::follow);
+
+// Short questions for which every failure means no.
+bool path_exists(const std::filesystem::path& path, Links links = Links::follow);
+bool is_file(const std::filesystem::path& path, Links links = Links::follow);
+bool is_folder(const std::filesystem::path& path, Links links = Links::follow);
+
+// The absolute path with all links resolved. Fails when the path does not exist.
+Result<std::filesystem::path> canonical_path(const std::filesystem::path& path);
+
+// --- Whole files ----------------------------------------------------------------------------------
+
+// Who may use a new file or folder. One that exists already keeps what it has, unless it is replaced.
+enum class Access {
+    usual,       // as the user's settings say
+    owner_only,  // nobody but this user: secrets and private media
+    program,     // as usual, and it may be started
+};
+
+inline constexpr std::uint64_t no_limit = std::numeric_limits<std::uint64_t>::max();
+
+// The whole content. Reads plain files alone ("not a plain file" otherwise: a pipe would hang) and fails with
+// ErrorKind::too_large, without having read more, when there are more bytes than `most`.
+Result<std::string> read_file(const std::filesystem::path& path, std::uint64_t most = no_limit);
+
+struct ReplaceOptions {
+    Access access = Access::usual;
+    // Whether the new content must survive a power cut from the moment of success on. Without it the
+    // content is as whole after a crash of the program, and much faster: right for what can be made again.
+    bool durable = true;
+};
+// Puts new content in place of a file, or makes the file. Readers, and whoever looks after a crash, see the
+// old content or the new, never a part. A failure leaves the old file as it was. A link at `path` is itself
+// replaced.
+Result<> replace_file(const std::filesystem::path& path, ByteView content, ReplaceOptions options = {});
+
+// Makes a file that must not exist yet: ErrorKind::already_exists otherwise. A failure leaves no file.
+Result<> create_file(const std::filesystem::path& path, ByteView content, Access access = Access::usual);
+
+// Adds to the end of a file in one piece, so that writers do not mix; makes the file when missing.
+Result<> append_to_file(const std::filesystem::path& path, ByteView content);
+
+// Copies a plain file, links followed, over whatever file is there. Others may read an unfinished copy.
+Result<> copy_file(const std::filesystem::path& from, const std::filesystem::path& to);
+
+// --- Folders --------------------------------------------------------------------------------------
+
+// Makes a folder and all missing folders above it. One that exists is fine.
+Result<> create_folders(const std::filesystem::path& path, Access access = Access::usual);
+// Makes exactly one folder: ErrorKind::already_exists when anything is there.
+Result<> create_folder(const std::filesystem::path& path, Access access = Access::usual);
+
+struct FolderEntry {
+    std::filesystem::path path;  // the folder's path with the name appended
+    // What the entry itself is, links not followed. An error when this one could not be looked at.
+    Result<FileInfo> info;
+
+    std::string name() const { return path.filename().native(); }
+    bool is(FileKind kind) const { return info && info->kind == kind; }
+};
+// The entries in the order in which the system lists them, without "." and "..".
+Result<std::vector<FolderEntry>> list_folder(const std::filesystem::path& path);
+
+// Copies a folder with everything in it, or a single file. Existing files are replaced, others stay. Links
+// are followed; a link that leads nowhere or back into a folder being copied is left out, and so are pipes
+// and devices. Stops at the first failure and leaves what was copied until then.
+Result<> copy_tree(const std::filesystem::path& from, const std::filesystem::path& to);
+
+// What a file or a whole tree takes on the disk. Links count nothing, and neither does what cannot be read.
+std::uint64_t allocated_size(const std::filesystem::path& path);
+
+// --- Moving and deleting --------------------------------------------------------------------------
+
+// Gives a file or folder a new path on the same disk, in one step. An existing file there is replaced, a
+// folder only when it is empty. ErrorKind::not_found means that `from` does not exist.
+Result<> rename_path(const std::filesystem::path& from, const std::filesystem::path& to);
+
+// Deletes a file, or a link itself.
+Result<> remove_file(const std::filesystem::path& path);
+Result<> remove_empty_folder(const std::filesystem::path& path);
+// Deletes whatever is there with everything in it. Links inside it, and `path` itself when it is one, are
+// deleted and never entered. A failure may leave a part.
+Result<> remove_tree(const std::filesystem::path& path);
+
+// --- The rest -------------------------------------------------------------------------------------
+
+// A second name for a file on the same disk.
+Result<> link_file(const std::filesystem::path& existing, const std::filesystem::path& link);
+// A new path that leads to a folder. `folder` must be absolute.
+Result<> link_folder(const std::filesystem::path& folder, const std::filesystem::path& link);
+
+Result<> set_modified_now(const std::filesystem::path& path);
+
+// The bytes that this user can still write on the disk that holds the path.
+Result<std::uint64_t> free_space(const std::filesystem::path& path);
+
+}  // namespace qv::platform

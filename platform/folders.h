@@ -1,0 +1,29 @@
+// The user's folders on this system. What the player keeps in them, and where a portable copy keeps its
+// own, is decided in src/app.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+
+#include "base/result.h"
+
+namespace qv::platform {
+
+// Where programs keep a user's data (APPDATA) and what they can make again (LOCALAPPDATA). Read afresh at
+// each call; nothing when the variable is unset.
+//
+std::optional<std::filesystem::path> roaming_folder();
+std::optional<std::filesystem::path> local_folder();
+
+// Sets both variables when NEITHER is set: to XDG_DATA_HOME or ~/.local/share, and to XDG_CACHE_HOME or
+// ~/.cache. begin_program() calls it. Whoever sets one of them alone means the other to stay unset.
+void name_user_folders();
+
+// A folder for short-lived files that only this user can read and write; made when missing. Fixed file
+// names are safe in it. Fails when somebody else took its place.
+Result<std::filesystem::path> temporary_folder();
+
+// The same for what must vanish when the user's session ends: sockets and locks between processes.
+Result<std::filesystem::path> runtime_folder();
+
+}  // namespace qv::platform

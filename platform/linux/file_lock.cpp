@@ -1,0 +1,87 @@
+#include "platform/file_lock.h"
+
+#include <fcntl.h>
+
+#include <algorithm>
+#include <thread>
+
+namespace qv::platform {
+
+namespace {
+
+// Locks that belong to the open file: they last as long as it is open, hold against other openings in this
+// process and change from exclusive to shared in one step. flock() has a gap there, and the older record
+// locks are lost as soon as anybody in the process closes the file.
+struct flock whole_file(short type) {
+    struct flock lock {};
+    lock.l_type = type;
+    lock.l_whence = SEEK_SET;
+    return lock;
+}
+
+Result<Descriptor> open_lock_file(const std::filesystem::path& path) {
+    Descriptor file(uninterrupted([&] { return ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666); }));
+    if (!file) return fail_system(errno);
+    return file;
+}
+
+Result<> lock_now(const Descriptor& file, short type) {
+    auto lock = whole_file(type);
+    if (uninterrupted([&] { return ::fcntl(file.get(), F_OFD_SETLK, &lock); }) == 0) return {};
+    if (errno == EAGAIN || errno == EACCES) return fail("somebody else holds the lock", ErrorKind::busy);
+    return fail_system(errno);
+}
+
+Result<> lock_when_free(const Descriptor& file, short type) {
+    auto lock = whole_file(type);
+    if (uninterrupted([&] { return ::fcntl(file.get(), F_OFD_SETLKW, &lock); }) == 0) return {};
+    return fail_system(errno);
+}
+
+}  // namespace
+
+Result<FileLock> FileLock::try_exclusive(const std::filesystem::path& path) {
+    QV_TRY(auto file, open_lock_file(path));
+    QV_TRY(lock_now(file, F_WRLCK));
+    return FileLock(std::move(file));
+}
+
+Result<FileLock> FileLock::try_shared(const std::filesystem::path& path) {
+    QV_TRY(auto file, open_lock_file(path));
+    QV_TRY(lock_now(file, F_RDLCK));
+    return FileLock(std::move(file));
+}
+
+Result<FileLock> FileLock::exclusive_before(const std::filesystem::path& path, Deadline deadline) {
+    QV_TRY(auto file, open_lock_file(path));
+    for (;;) {
+        auto locked = lock_now(file, F_WRLCK);
+        if (locked) return FileLock(std::move(file));
+        if (locked.error().kind() != ErrorKind::busy || deadline.passed()) return fail(locked.error());
+        std::this_thread::sleep_for(
+            std::min<Clock::duration>(std::chrono::milliseconds(20), deadline.remaining()));
+    }
+}
+
+Result<FileLock> FileLock::exclusive(const std::filesystem::path& path) {
+    QV_TRY(auto file, open_lock_file(path));
+    QV_TRY(lock_when_free(file, F_WRLCK));
+    return FileLock(std::move(file));
+}
+
+Result<FileLock> FileLock::shared(const std::filesystem::path& path) {
+    QV_TRY(auto file, open_lock_file(path));
+    QV_TRY(lock_when_free(file, F_RDLCK));
+    return FileLock(std::move(file));
+}
+
+bool FileLock::is_held(const std::filesystem::path& path) {
+    Descriptor file(uninterrupted([&] { return ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK); }));
+    if (!file) return false;
+    auto lock = whole_file(F_RDLCK);
+    return ::fcntl(file.get(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}
+
+Result<> FileLock::become_shared() { return lock_now(file_, F_RDLCK); }
+
+}  // namespace qv::platform

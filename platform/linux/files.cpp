@@ -1,0 +1,301 @@
+#include "platform/files.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <memory>
+#include <system_error>
+
+#include <fmt/format.h>
+
+#include "platform/linux/file_info.h"
+#include "platform/open_file.h"
+#include "platform/paths.h"
+#include "platform/random.h"
+
+namespace qv::platform {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+Result<> result_of(const std::error_code& error) {
+    if (error) return fail_system(error.value());
+    return {};
+}
+
+mode_t folder_mode(Access access) { return access == Access::owner_only ? 0700 : 0777; }
+
+// "link/" means what the link leads to, "link" the link itself.
+fs::path without_last_slashes(const fs::path& path) {
+    std::string text = path.native();
+    while (text.size() > 1 && text.ends_with('/')) text.pop_back();
+    return text;
+}
+
+Result<Descriptor> open_folder(const fs::path& path) {
+    Descriptor folder(uninterrupted(
+        [&] { return ::open(path.empty() ? "." : path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC); }));
+    if (!folder) return fail_system(errno);
+    return folder;
+}
+
+Result<> write_new_file(const fs::path& path, ByteView content, Access access, bool flush) {
+    QV_TRY(auto file, File::open(path, OpenFor::creating_new, access));
+    auto written = file.write_at(0, content);
+    if (written && flush) written = file.flush();
+    if (!written) ::unlink(path.c_str());
+    return written;
+}
+
+struct CloseFolder {
+    void operator()(DIR* folder) const { ::closedir(folder); }
+};
+
+// What a file is, whatever paths lead to it.
+struct Identity {
+    dev_t device = 0;
+    ino_t number = 0;
+    bool operator==(const Identity&) const = default;
+};
+
+Result<Identity> identity_of(const fs::path& path) {
+    struct stat status {};
+    if (::stat(path.c_str(), &status) != 0) return fail_system(errno);
+    return Identity{status.st_dev, status.st_ino};
+}
+
+// `inside` holds the folders that are being copied around this one, and the copies of them.
+Result<> copy_all(const fs::path& from, const fs::path& to, std::vector<Identity>& inside) {
+    QV_TRY(auto info, file_info(from));
+    if (info.kind == FileKind::other) return {};
+    if (info.kind == FileKind::file) return platform::copy_file(from, to);
+
+    QV_TRY(auto source, identity_of(from));
+    if (std::ranges::find(inside, source) != inside.end()) return {};
+    QV_TRY(create_folders(to));
+    QV_TRY(auto copy, identity_of(to));
+    inside.insert(inside.end(), {source, copy});
+    QV_TRY(auto entries, list_folder(from));
+    for (const auto& entry : entries) {
+        auto copied = copy_all(entry.path, to / entry.path.filename(), inside);
+        const bool leads_nowhere = entry.is(FileKind::link) && !path_exists(entry.path);
+        if (!copied && !leads_nowhere) return copied;
+    }
+    inside.resize(inside.size() - 2);
+    return {};
+}
+
+}  // namespace
+
+// --- What a path is -------------------------------------------------------------------------------
+
+Result<FileInfo> file_info(const fs::path& path, Links links) {
+    struct stat status {};
+    const int failed = links == Links::follow ? ::stat(path.c_str(), &status)
+                                              : ::lstat(without_last_slashes(path).c_str(), &status);
+    if (failed != 0) return fail_system(errno);
+    return file_info_from(status);
+}
+
+bool path_exists(const fs::path& path, Links links) { return file_info(path, links).has_value(); }
+
+bool is_file(const fs::path& path, Links links) {
+    auto info = file_info(path, links);
+    return info && info->kind == FileKind::file;
+}
+
+bool is_folder(const fs::path& path, Links links) {
+    auto info = file_info(path, links);
+    return info && info->kind == FileKind::folder;
+}
+
+Result<fs::path> canonical_path(const fs::path& path) {
+    const std::unique_ptr<char, decltype(&std::free)> real(::realpath(path.c_str(), nullptr), &std::free);
+    if (!real) return fail_system(errno);
+    return fs::path(real.get());
+}
+
+// --- Whole files ----------------------------------------------------------------------------------
+
+Result<std::string> read_file(const fs::path& path, std::uint64_t most) {
+    QV_TRY(auto file, File::open(path, OpenFor::reading));
+    QV_TRY(auto info, file.info());
+    if (info.size > most) return fail(fmt::format("more than {} bytes", most), ErrorKind::too_large);
+    // The size is only a hint: the file may grow meanwhile, and the system's own files say 0. So every read
+    // asks for more than is expected, and the first that gets less is the last.
+    std::string content;
+    std::uint64_t room = info.size + 4096;
+    for (;;) {
+        const std::size_t before = content.size();
+        content.resize(before + std::min(room, most - before + (most == no_limit ? 0 : 1)));
+        const std::span<std::uint8_t> fresh(reinterpret_cast<std::uint8_t*>(content.data()) + before,
+                                            content.size() - before);
+        QV_TRY(auto count, file.read_at(before, fresh));
+        content.resize(before + count);
+        if (content.size() > most) return fail(fmt::format("more than {} bytes", most), ErrorKind::too_large);
+        if (count < fresh.size()) return content;
+        room = content.size();
+    }
+}
+
+Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions options) {
+    const fs::path folder = path.parent_path();
+    const fs::path sibling = folder / fmt::format(".{:016x}.new", random_number<std::uint64_t>());
+    QV_TRY(write_new_file(sibling, content, options.access, options.durable));
+    if (::rename(sibling.c_str(), path.c_str()) != 0) {
+        const int code = errno;
+        ::unlink(sibling.c_str());
+        return fail_system(code);
+    }
+    if (!options.durable) return {};
+    QV_TRY(auto opened, open_folder(folder));
+    // Some file systems cannot flush a folder and need not.
+    if (::fsync(opened.get()) != 0 && errno != EINVAL) return fail_system(errno);
+    return {};
+}
+
+Result<> create_file(const fs::path& path, ByteView content, Access access) {
+    return write_new_file(path, content, access, false);
+}
+
+Result<> append_to_file(const fs::path& path, ByteView content) {
+    QV_TRY(auto file, File::open(path, OpenFor::creating));
+    if (::fcntl(file.descriptor(), F_SETFL, O_APPEND) != 0) return fail_system(errno);
+    while (!content.empty()) {
+        const ssize_t count =
+            uninterrupted([&] { return ::write(file.descriptor(), content.data(), content.size()); });
+        if (count < 0) return fail_system(errno);
+        content = content.subspan(static_cast<std::size_t>(count));
+    }
+    return {};
+}
+
+Result<> copy_file(const fs::path& from, const fs::path& to) {
+    QV_TRY(auto info, file_info(from));
+    if (info.kind == FileKind::folder) return fail_system(EISDIR);
+    if (info.kind != FileKind::file) return fail("not a plain file", ErrorKind::invalid_input);
+    std::error_code error;
+    fs::copy_file(from, to, fs::copy_options::overwrite_existing, error);
+    return result_of(error);
+}
+
+// --- Folders --------------------------------------------------------------------------------------
+
+Result<> create_folder(const fs::path& path, Access access) {
+    if (::mkdir(path.c_str(), folder_mode(access)) != 0) return fail_system(errno);
+    return {};
+}
+
+Result<> create_folders(const fs::path& path, Access access) {
+    if (path.empty()) return {};  // the current folder
+    auto made = create_folder(path, access);
+    if (!made && made.error().kind() == ErrorKind::not_found) {
+        const auto parent = parent_folder(path);
+        if (!parent || parent->empty()) return made;
+        QV_TRY(create_folders(*parent, access));
+        made = create_folder(path, access);
+    }
+    // Somebody else may make the same folder at the same time, which is as good.
+    if (!made && is_folder(path)) return {};
+    return made;
+}
+
+Result<std::vector<FolderEntry>> list_folder(const fs::path& path) {
+    const std::unique_ptr<DIR, CloseFolder> folder(::opendir(path.empty() ? "." : path.c_str()));
+    if (!folder) return fail_system(errno);
+    std::vector<FolderEntry> entries;
+    for (;;) {
+        errno = 0;
+        const dirent* entry = ::readdir(folder.get());
+        if (!entry && errno != 0) return fail_system(errno);
+        if (!entry) return entries;
+        const std::string_view name = entry->d_name;
+        if (name == "." || name == "..") continue;
+        struct stat status {};
+        if (::fstatat(::dirfd(folder.get()), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0) {
+            entries.push_back({path / name, file_info_from(status)});
+        } else {
+            entries.push_back({path / name, fail_system(errno)});
+        }
+    }
+}
+
+Result<> copy_tree(const fs::path& from, const fs::path& to) {
+    std::vector<Identity> inside;
+    return copy_all(from, to, inside);
+}
+
+std::uint64_t allocated_size(const fs::path& path) {
+    const auto info = file_info(path, Links::keep);
+    if (!info || info->kind == FileKind::link) return 0;
+    if (info->kind != FileKind::folder) return info->allocated;
+    std::uint64_t sum = 0;
+    if (const auto entries = list_folder(path)) {
+        for (const auto& entry : *entries) {
+            if (entry.is(FileKind::file)) sum += entry.info->allocated;
+            if (entry.is(FileKind::folder)) sum += allocated_size(entry.path);
+        }
+    }
+    return sum;
+}
+
+// --- Moving and deleting --------------------------------------------------------------------------
+
+Result<> rename_path(const fs::path& from, const fs::path& to) {
+    if (::rename(from.c_str(), to.c_str()) == 0) return {};
+    const auto error = Error::from_system(errno);
+    if (error.kind() == ErrorKind::not_found && path_exists(from, Links::keep)) {
+        return fail("the folder of the new path does not exist");
+    }
+    return fail(error);
+}
+
+Result<> remove_file(const fs::path& path) {
+    if (::unlink(path.c_str()) != 0) return fail_system(errno);
+    return {};
+}
+
+Result<> remove_empty_folder(const fs::path& path) {
+    if (::rmdir(path.c_str()) != 0) return fail_system(errno);
+    return {};
+}
+
+Result<> remove_tree(const fs::path& path) {
+    std::error_code error;
+    const auto count = fs::remove_all(without_last_slashes(path), error);
+    if (!error && count == 0) return fail_system(ENOENT);
+    return result_of(error);
+}
+
+// --- The rest -------------------------------------------------------------------------------------
+
+Result<> link_file(const fs::path& existing, const fs::path& link) {
+    if (::link(existing.c_str(), link.c_str()) != 0) return fail_system(errno);
+    return {};
+}
+
+Result<> link_folder(const fs::path& folder, const fs::path& link) {
+    if (!folder.is_absolute())
+        return fail("a link needs an absolute path to lead to", ErrorKind::invalid_input);
+    if (::symlink(folder.c_str(), link.c_str()) != 0) return fail_system(errno);
+    return {};
+}
+
+Result<> set_modified_now(const fs::path& path) {
+    if (::utimensat(AT_FDCWD, path.c_str(), nullptr, 0) != 0) return fail_system(errno);
+    return {};
+}
+
+Result<std::uint64_t> free_space(const fs::path& path) {
+    struct statvfs disk {};
+    if (uninterrupted([&] { return ::statvfs(path.c_str(), &disk); }) != 0) return fail_system(errno);
+    return static_cast<std::uint64_t>(disk.f_bavail) * disk.f_frsize;
+}
+
+}  // namespace qv::platform

@@ -1,0 +1,93 @@
+#include "platform/folders.h"
+
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <array>
+#include <string>
+
+#include <fmt/format.h>
+
+#include "platform/environment.h"
+#include "platform/files.h"
+
+namespace qv::platform {
+
+namespace {
+
+std::optional<std::filesystem::path> folder_in(std::string_view variable) {
+    auto value = environment_bytes(variable);
+    if (!value) return std::nullopt;
+    return std::filesystem::path(*std::move(value));
+}
+
+// Desktop rules say that a relative path in an XDG variable counts as none.
+std::optional<std::filesystem::path> absolute_folder_in(std::string_view variable) {
+    auto folder = folder_in(variable);
+    return folder && folder->is_absolute() ? folder : std::nullopt;
+}
+
+std::optional<std::filesystem::path> home_folder() {
+    if (auto home = absolute_folder_in("HOME")) return home;
+    passwd entry{};
+    passwd* found = nullptr;
+    std::array<char, 4096> buffer{};
+    ::getpwuid_r(::geteuid(), &entry, buffer.data(), buffer.size(), &found);
+    if (!found || found->pw_dir[0] != '/') return std::nullopt;
+    return std::filesystem::path(found->pw_dir);
+}
+
+// Makes the folder, and makes sure that it is ours alone: in a place where everybody may write, somebody else
+// could have made it first.
+Result<std::filesystem::path> private_folder(std::filesystem::path folder) {
+    if (::mkdir(folder.c_str(), 0700) != 0 && errno != EEXIST) {
+        return fail(Error::from_system(errno).with_context(folder.native()));
+    }
+    struct stat info {};
+    if (::lstat(folder.c_str(), &info) != 0) {
+        return fail(Error::from_system(errno).with_context(folder.native()));
+    }
+    if (!S_ISDIR(info.st_mode) || info.st_uid != ::geteuid()) {
+        return fail(fmt::format("{} belongs to somebody else", folder.native()), ErrorKind::access_denied);
+    }
+    if ((info.st_mode & 0077) != 0 && ::chmod(folder.c_str(), 0700) != 0) {
+        return fail(Error::from_system(errno).with_context(folder.native()));
+    }
+    return folder;
+}
+
+}  // namespace
+
+std::optional<std::filesystem::path> roaming_folder() { return folder_in("APPDATA"); }
+
+std::optional<std::filesystem::path> local_folder() { return folder_in("LOCALAPPDATA"); }
+
+void name_user_folders() {
+    if (roaming_folder() || local_folder()) return;
+    const auto name = [](std::string_view variable, std::string_view chosen, std::string_view below_home) {
+        auto folder = absolute_folder_in(chosen);
+        if (!folder) {
+            folder = home_folder();
+            if (!folder) return;
+            *folder /= below_home;
+        }
+        set_environment(variable, folder->native());
+    };
+    name("APPDATA", "XDG_DATA_HOME", ".local/share");
+    name("LOCALAPPDATA", "XDG_CACHE_HOME", ".cache");
+}
+
+Result<std::filesystem::path> temporary_folder() {
+    const auto shared = absolute_folder_in("TMPDIR").value_or("/tmp");
+    return private_folder(shared / fmt::format("quorvane2-{}", ::geteuid()));
+}
+
+Result<std::filesystem::path> runtime_folder() {
+    if (auto session = absolute_folder_in("XDG_RUNTIME_DIR"); session && is_folder(*session)) {
+        return private_folder(*session / "quorvane2");
+    }
+    return temporary_folder();
+}
+
+}  // namespace qv::platform

@@ -1,0 +1,106 @@
+#include "platform/open_file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "platform/linux/file_info.h"
+
+namespace qv::platform {
+
+namespace {
+
+int flags_for(OpenFor purpose) {
+    switch (purpose) {
+        case OpenFor::reading: return O_RDONLY;
+        case OpenFor::writing: return O_RDWR;
+        case OpenFor::creating: return O_RDWR | O_CREAT;
+        case OpenFor::creating_new: return O_RDWR | O_CREAT | O_EXCL;
+        case OpenFor::emptying: return O_RDWR | O_CREAT | O_TRUNC;
+    }
+    return O_RDONLY;
+}
+
+}  // namespace
+
+Result<File> File::open(const std::filesystem::path& path, OpenFor purpose, Access access) {
+    // Without O_NONBLOCK, opening a pipe would wait for its other end. Plain files ignore the flag.
+    const int flags = flags_for(purpose) | O_CLOEXEC | O_NONBLOCK;
+    Descriptor file(uninterrupted([&] { return ::open(path.c_str(), flags, file_mode(access)); }));
+    if (!file) {
+        if (errno == ENXIO) return fail("not a plain file", ErrorKind::invalid_input);
+        return fail_system(errno);
+    }
+    struct stat status {};
+    if (::fstat(file.get(), &status) != 0) return fail_system(errno);
+    if (S_ISDIR(status.st_mode)) return fail_system(EISDIR);
+    if (!S_ISREG(status.st_mode)) return fail("not a plain file", ErrorKind::invalid_input);
+    return File(std::move(file));
+}
+
+Result<std::size_t> File::read_at(std::uint64_t offset, std::span<std::uint8_t> buffer) const {
+    std::size_t done = 0;
+    while (done < buffer.size()) {
+        const ssize_t count = uninterrupted([&] {
+            return ::pread(file_.get(), buffer.data() + done, buffer.size() - done,
+                           static_cast<off_t>(offset + done));
+        });
+        if (count < 0) return fail_system(errno);
+        if (count == 0) break;
+        done += static_cast<std::size_t>(count);
+    }
+    return done;
+}
+
+Result<> File::write_at(std::uint64_t offset, ByteView bytes) const {
+    std::size_t done = 0;
+    while (done < bytes.size()) {
+        const ssize_t count = uninterrupted([&] {
+            return ::pwrite(file_.get(), bytes.data() + done, bytes.size() - done,
+                            static_cast<off_t>(offset + done));
+        });
+        if (count < 0) return fail_system(errno);
+        done += static_cast<std::size_t>(count);
+    }
+    return {};
+}
+
+Result<> File::resize(std::uint64_t length) const {
+    if (uninterrupted([&] { return ::ftruncate(file_.get(), static_cast<off_t>(length)); }) != 0) {
+        return fail_system(errno);
+    }
+    return {};
+}
+
+Result<> File::flush() const {
+    if (uninterrupted([&] { return ::fsync(file_.get()); }) != 0) return fail_system(errno);
+    return {};
+}
+
+Result<FileInfo> File::info() const {
+    struct stat status {};
+    if (::fstat(file_.get(), &status) != 0) return fail_system(errno);
+    return file_info_from(status);
+}
+
+Result<std::vector<DataRange>> File::data_ranges(std::uint64_t offset, std::uint64_t length,
+                                                 std::size_t most) const {
+    std::vector<DataRange> ranges;
+    const auto end = static_cast<off_t>(offset + length);
+    auto at = static_cast<off_t>(offset);
+    while (at < end && ranges.size() < most) {
+        const off_t data = ::lseek(file_.get(), at, SEEK_DATA);
+        if (data < 0 && errno == ENXIO) break;  // only a hole is left
+        if (data < 0 && errno == EINVAL) return fail_system(EOPNOTSUPP);
+        if (data < 0) return fail_system(errno);
+        if (data >= end) break;
+        off_t hole = ::lseek(file_.get(), data, SEEK_HOLE);
+        if (hole < 0) return fail_system(errno);
+        hole = std::min(hole, end);
+        ranges.push_back({static_cast<std::uint64_t>(data), static_cast<std::uint64_t>(hole - data)});
+        at = hole;
+    }
+    return ranges;
+}
+
+}  // namespace qv::platform

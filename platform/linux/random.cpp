@@ -1,0 +1,22 @@
+#include "platform/random.h"
+
+#include <sys/random.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+
+namespace qv::platform {
+
+void fill_random(std::span<std::uint8_t> bytes) {
+    while (!bytes.empty()) {
+        const ssize_t count = ::getrandom(bytes.data(), bytes.size(), 0);
+        if (count > 0) {
+            bytes = bytes.subspan(static_cast<std::size_t>(count));
+        } else if (errno != EINTR) {
+            std::abort();  // a kernel without random numbers; going on would make guessable keys
+        }
+    }
+}
+
+}  // namespace qv::platform

@@ -1,0 +1,66 @@
+#include "platform/threads.h"
+
+#include <pthread.h>
+#include <sched.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <string>
+#include <system_error>
+
+#include "base/text.h"
+#include "platform/log.h"
+
+namespace qv::platform {
+
+namespace {
+
+constexpr int disk_priority_of_thread = 1;   // IOPRIO_WHO_PROCESS; with id 0 it means the calling thread
+constexpr int idle_disk_priority = 3 << 13;  // the class IOPRIO_CLASS_IDLE
+
+// Never lowers the "nice" value: without privileges it could not be raised again.
+thread_local bool in_background = false;
+
+}  // namespace
+
+Result<std::jthread> start_thread(std::string_view name, std::move_only_function<void()> work) {
+    try {
+        return std::jthread([name = std::string(name), work = std::move(work)]() mutable {
+            ::pthread_setname_np(::pthread_self(), std::string(first_bytes(name, 15)).c_str());
+            try {
+                work();
+            } catch (const std::exception& error) {
+                log_error("threads", "{} ended early: {}", name, error.what());
+            }
+        });
+    } catch (const std::system_error& error) {
+        return fail(Error::from_system(error.code().value()).with_context("no new thread"));
+    }
+}
+
+Result<> start_detached_thread(std::string_view name, std::move_only_function<void()> work) {
+    QV_TRY(auto thread, start_thread(name, std::move(work)));
+    thread.detach();
+    return {};
+}
+
+BackgroundMode::BackgroundMode() {
+    if (in_background) return;
+    earlier_policy_ = ::sched_getscheduler(0);
+    earlier_disk_priority_ = static_cast<int>(::syscall(SYS_ioprio_get, disk_priority_of_thread, 0));
+    const sched_param none{};
+    if (earlier_policy_ != SCHED_OTHER || earlier_disk_priority_ < 0) return;
+    ::sched_setscheduler(0, SCHED_BATCH, &none);
+    ::syscall(SYS_ioprio_set, disk_priority_of_thread, 0, idle_disk_priority);
+    changed_ = in_background = true;
+}
+
+BackgroundMode::~BackgroundMode() {
+    if (!changed_) return;
+    const sched_param none{};
+    ::sched_setscheduler(0, earlier_policy_, &none);
+    ::syscall(SYS_ioprio_set, disk_priority_of_thread, 0, earlier_disk_priority_);
+    in_background = false;
+}
+
+}  // namespace qv::platform

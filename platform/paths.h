@@ -1,0 +1,32 @@
+// Paths compared and taken apart as people mean them, without asking the disk.
+//
+// "a//b/", "a/./b" and "a/b" are the same path here. ".." stays a component of its own, because what it
+// leads to depends on links. std::filesystem sees more: "a/b/" has an empty file name there, and joining an
+// absolute path drops what stood before it.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace qv::platform {
+
+// Byte for byte, component by component.
+bool same_path(const std::filesystem::path& a, const std::filesystem::path& b);
+
+// Whether `path` is `folder` or begins with it.
+bool lies_within(const std::filesystem::path& path, const std::filesystem::path& folder);
+
+// The last component; nothing for "/", "" and paths that end in "..".
+std::optional<std::filesystem::path> last_name(const std::filesystem::path& path);
+
+// The path without its last component ("" for a single name); nothing for "/" and "".
+std::optional<std::filesystem::path> parent_folder(const std::filesystem::path& path);
+
+// Whether an outside text can be appended to a folder without leaving it: one component, not empty, not "."
+// or "..", without "/", "\", NUL or a drive prefix such as "C:". The same on every system, since names
+// travel between them.
+bool is_plain_name(std::string_view name);
+
+}  // namespace qv::platform

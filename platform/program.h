@@ -1,0 +1,46 @@
+// This process: where its program lies, who runs it, and where its output goes.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+
+#include "base/result.h"
+
+namespace qv::platform {
+
+class File;
+
+// Prepares the process. The first thing in main, before any thread starts and any file opens:
+//   - takes down the environment, the program's path and the state of the standard streams,
+//   - names the user's folders in APPDATA and LOCALAPPDATA when neither is set (see folders.h),
+//   - puts the null device where a standard stream is missing, so that no file of ours lands there,
+//   - makes writing to a closed pipe or connection an error instead of the end of the process,
+//   - raises the number of files that may be open as far as the system lets it.
+// Tests and tools may leave it out; everything below then looks at its first use.
+void begin_program();
+
+// The full path of the running program, as it was at the start: it stays right when an update replaces
+// the file later.
+Result<std::filesystem::path> program_path();
+
+std::uint32_t process_id();
+
+// A stable text for the user this process runs as. Two processes of one user get the same text.
+std::string user_identity();
+
+// What a standard stream was connected to when the program started.
+enum class StreamKind {
+    missing,  // nothing: whoever started the program closed it
+    console,  // a terminal
+    device,   // another character device, such as the null device
+    other,    // a file, a pipe, a socket
+};
+StreamKind standard_output_kind();
+StreamKind standard_error_kind();
+
+// From now on standard output and standard error both go to the end of this file. The file may be
+// renamed or deleted meanwhile, and the caller's File may be closed.
+Result<> send_output_to(const File& file);
+
+}  // namespace qv::platform

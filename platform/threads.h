@@ -1,0 +1,37 @@
+// Threads with a name, and how gently they use the machine.
+//
+//     QV_TRY(auto thread, start_thread("mpv-events", [&] { … }));     // joined when `thread` goes
+//     QV_TRY(start_detached_thread("qv-sweep", [folder] { … }));      // owns all it uses
+//
+// Starting can fail when the system has no room for another thread; the work is then dropped and the error
+// says why. An exception that leaves the work ends this thread alone and is logged.
+#pragma once
+
+#include <functional>
+#include <string_view>
+#include <thread>
+
+#include "base/result.h"
+
+namespace qv::platform {
+
+// Debuggers and the system's tools show the first 15 bytes of the name.
+Result<std::jthread> start_thread(std::string_view name, std::move_only_function<void()> work);
+Result<> start_detached_thread(std::string_view name, std::move_only_function<void()> work);
+
+// While it lives, the thread that made it leaves processor and disk to others wherever they want them. One
+// inside another changes nothing. To be destroyed on the same thread.
+class BackgroundMode {
+public:
+    BackgroundMode();
+    ~BackgroundMode();
+    BackgroundMode(const BackgroundMode&) = delete;
+    BackgroundMode& operator=(const BackgroundMode&) = delete;
+
+private:
+    int earlier_disk_priority_ = 0;
+    int earlier_policy_ = 0;
+    bool changed_ = false;
+};
+
+}  // namespace qv::platform
