@@ -52,6 +52,9 @@ struct Setup {
     std::function<void(Window&)> on_window_ready;
     // Called on the window's thread at every change of the display, also before the window is ready.
     std::function<void(std::uint64_t window, const DisplayInfo&)> on_display_change;
+    // Called on a thread of its own when a later launch hands its command line to this one; the answer is
+    // that launch's exit code. The window comes to the front either way.
+    std::function<int(std::vector<std::string> arguments)> on_later_launch;
 };
 
 // The viewer closed the interface, or the interface closed itself.
