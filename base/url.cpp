@@ -418,11 +418,10 @@ std::string_view Url::password() const {
 
 std::string_view Url::host() const { return between(host_begin_, host_end_); }
 
-std::optional<std::array<std::uint8_t, 4>> Url::ipv4() const { return url_internal::parse_ipv4(host()); }
-
-std::optional<std::array<std::uint8_t, 16>> Url::ipv6() const {
-    if (!host().starts_with('[')) return std::nullopt;
-    return url_internal::parse_ipv6(host().substr(1, host().size() - 2));
+std::optional<IpAddress> Url::address() const {
+    std::string_view text = host();
+    if (text.starts_with('[')) text = text.substr(1, text.size() - 2);
+    return IpAddress::parse(text);
 }
 
 std::optional<std::uint16_t> Url::port() const { return port_; }

@@ -7,12 +7,11 @@
 // A Url always holds a valid address in its one normal text form, so two of them are the same address
 // exactly when they compare equal. Odd spellings disappear while reading: 0x7f.1 and 2130706433 both
 // become 127.0.0.1, %2e%2e counts as "..", names in other scripts become their "xn--" form. Judge a host
-// by host() or ipv4() and never by the text that a stranger gave.
+// by host() or address() and never by the text that a stranger gave.
 //
 // Everything returned as std::string_view points into the Url.
 #pragma once
 
-#include <array>
 #include <compare>
 #include <cstdint>
 #include <filesystem>
@@ -22,6 +21,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/address.h"
 #include "base/result.h"
 
 namespace qv {
@@ -52,8 +52,7 @@ public:
     // "mailto:x" and "file:///x".
     std::string_view host() const;
     // The host's address, when it is an address and not a name.
-    std::optional<std::array<std::uint8_t, 4>> ipv4() const;
-    std::optional<std::array<std::uint8_t, 16>> ipv6() const;
+    std::optional<IpAddress> address() const;
 
     // The port that the text names. It never names the scheme's own one (80 for http).
     std::optional<std::uint16_t> port() const;

@@ -6,7 +6,7 @@
 #include <unicode/bytestream.h>
 #include <unicode/idna.h>
 
-#include "base/numbers.h"
+#include "base/address.h"
 #include "base/text.h"
 #include "base/url.h"
 #include "base/url_internal.h"
@@ -114,103 +114,22 @@ Result<std::string> normal_ipv4(std::string_view text) {
 
 // --- IPv6 -----------------------------------------------------------------------------------------
 
-std::string ipv6_text(const std::array<std::uint8_t, 16>& address) {
-    std::array<unsigned, 8> pieces;
-    for (std::size_t i = 0; i < 8; ++i) pieces[i] = address[2 * i] * 256u + address[2 * i + 1];
-
-    // The first of the longest runs of zeros becomes "::", unless it is a single one.
-    std::size_t gap = 8, gap_length = 1;
-    for (std::size_t i = 0; i < 8; ++i) {
-        std::size_t end = i;
-        while (end < 8 && pieces[end] == 0) ++end;
-        if (end - i > gap_length) gap = i, gap_length = end - i;
-        i = end;
-    }
-    std::string text = "[";
-    for (std::size_t i = 0; i < 8; ++i) {
-        if (i == gap) {
-            text += i == 0 ? "::" : ":";
-            i += gap_length - 1;
-            continue;
-        }
-        text += fmt::format("{:x}", pieces[i]);
-        if (i < 7) text += ':';
-    }
-    return text += ']';
+Result<std::string> normal_ipv6(std::string_view text) {
+    const auto address = IpAddress::parse(text);
+    if (!address || !address->is_v6())
+        return fail("the host is no valid IPv6 address", ErrorKind::invalid_input);
+    const auto bytes = address->bytes();
+    // Inside a URL an IPv4 address that was mapped to IPv6 has no dots.
+    if (address->unmapped().is_v4())
+        return fmt::format("[::ffff:{:x}:{:x}]", bytes[12] * 256 + bytes[13], bytes[14] * 256 + bytes[15]);
+    return fmt::format("[{}]", address->text());
 }
 
 }  // namespace
 
-std::optional<std::array<std::uint8_t, 4>> parse_ipv4(std::string_view text) {
-    if (text.size() > 15 || std::ranges::count(text, '.') != 3) return std::nullopt;
-    std::array<std::uint8_t, 4> address{};
-    for (std::uint8_t& byte : address) {
-        const std::string_view part = text.substr(0, text.find('.'));
-        text.remove_prefix(std::min(part.size() + 1, text.size()));
-        const auto number = parse_number<std::uint8_t>(part);
-        if (!number || part.front() == '+' || (part.size() > 1 && part.front() == '0')) return std::nullopt;
-        byte = *number;
-    }
-    return address;
-}
-
-std::optional<std::array<std::uint8_t, 16>> parse_ipv6(std::string_view text) {
-    std::array<std::uint8_t, 16> address{};
-    std::size_t filled = 0;  // bytes
-    std::optional<std::size_t> gap;
-
-    if (text.starts_with("::")) {
-        gap = 0;
-        text.remove_prefix(2);
-    } else if (text.starts_with(':')) {
-        return std::nullopt;
-    }
-    while (!text.empty()) {
-        if (filled == 16) return std::nullopt;
-        if (text.front() == ':') {
-            if (gap) return std::nullopt;
-            gap = filled;
-            text.remove_prefix(1);
-            continue;
-        }
-        const std::size_t end = std::min(text.find(':'), text.size());
-        const std::string_view piece = text.substr(0, end);
-        if (piece.find('.') != std::string_view::npos) {
-            // An IPv4 address may fill the last four bytes.
-            const auto ipv4 = parse_ipv4(piece);
-            if (!ipv4 || filled > 12 || end != text.size()) return std::nullopt;
-            for (std::uint8_t byte : *ipv4) address[filled++] = byte;
-            break;
-        }
-        if (piece.size() > 4) return std::nullopt;
-        unsigned value = 0;
-        for (char c : piece) {
-            const auto digit = std::string_view("0123456789abcdef")
-                                   .find(c >= 'A' && c <= 'F' ? static_cast<char>(c + 32) : c);
-            if (digit == std::string_view::npos) return std::nullopt;
-            value = value * 16 + static_cast<unsigned>(digit);
-        }
-        address[filled++] = static_cast<std::uint8_t>(value >> 8);
-        address[filled++] = static_cast<std::uint8_t>(value);
-        text.remove_prefix(end);
-        if (text == ":") return std::nullopt;
-        if (!text.empty()) text.remove_prefix(1);
-    }
-    if (gap) {
-        if (filled == 16) return std::nullopt;
-        std::rotate(address.begin() + static_cast<std::ptrdiff_t>(*gap),
-                    address.begin() + static_cast<std::ptrdiff_t>(filled), address.end());
-    } else if (filled != 16) {
-        return std::nullopt;
-    }
-    return address;
-}
-
 Result<std::string> normal_host(std::string_view host, bool special) {
     if (host.starts_with('[')) {
-        const auto address = host.ends_with(']') ? parse_ipv6(host.substr(1, host.size() - 2)) : std::nullopt;
-        if (!address) return fail("the host is no valid IPv6 address", ErrorKind::invalid_input);
-        return ipv6_text(*address);
+        return normal_ipv6(host.ends_with(']') ? host.substr(1, host.size() - 2) : "");
     }
     const auto wrong = [] {
         return fail("the host has characters that no host may have", ErrorKind::invalid_input);

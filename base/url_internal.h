@@ -3,7 +3,6 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -40,11 +39,5 @@ void append_percent_encoded(std::string& result, std::string_view text, const Ke
 // The normal form of a host that is not empty. `special`: the scheme is one of the web's or file:, whose
 // hosts are names and IPv4 addresses; the hosts of other schemes are taken as written.
 Result<std::string> normal_host(std::string_view host, bool special);
-
-// Four decimal numbers and nothing odd.
-std::optional<std::array<std::uint8_t, 4>> parse_ipv4(std::string_view text);
-
-// An IPv6 address without its brackets.
-std::optional<std::array<std::uint8_t, 16>> parse_ipv6(std::string_view text);
 
 }  // namespace qv::url_internal
