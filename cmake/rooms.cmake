@@ -5,7 +5,7 @@ add_library(qv_flags INTERFACE)
 target_include_directories(qv_flags INTERFACE ${PROJECT_SOURCE_DIR})
 target_compile_options(qv_flags INTERFACE
     -Wall -Wextra -Wpedantic -Wshadow -Wnon-virtual-dtor -Wold-style-cast -Wcast-qual
-    -Woverloaded-virtual -Wimplicit-fallthrough -Werror=return-type -Werror=switch)
+    -Woverloaded-virtual -Wno-missing-field-initializers -Wimplicit-fallthrough -Werror=return-type -Werror=switch)
 option(QV_WERROR "Warnings stop the build" ON)
 if(QV_WERROR)
     target_compile_options(qv_flags INTERFACE -Werror)

@@ -1,0 +1,457 @@
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <string_view>
+
+#include "platform/linux/x11_window.h"
+
+namespace qv::platform::x11 {
+
+namespace {
+
+constexpr auto fullscreen_patience = std::chrono::seconds(1);
+
+// Values of the desktop's protocols.
+constexpr std::uint32_t state_remove = 0;
+constexpr std::uint32_t state_add = 1;
+constexpr std::uint32_t from_application = 1;
+constexpr std::uint32_t iconic_state = 3;
+constexpr std::uint32_t drag_protocol = 5;
+constexpr xcb_atom_t none = XCB_ATOM_NONE;
+
+std::uint32_t bits(int value) { return static_cast<std::uint32_t>(value); }
+
+bool contains(const std::vector<std::uint32_t>& atoms, xcb_atom_t atom) {
+    return std::ranges::find(atoms, atom) != atoms.end();
+}
+
+}  // namespace
+
+X11Window::X11Window(X11System& system, xcb_window_t id, const WindowOptions& options)
+    : system_(system), id_(id) {
+    xcb_connection_t* const connection = system_.connection();
+    const Atoms& atoms = system_.atoms();
+    state_.client = {options.position.value_or(Point{}).x, options.position.value_or(Point{}).y,
+                     options.size.width, options.size.height};
+    state_.frame = state_.client;
+    state_.scale = system_.scale();
+
+    set_property(connection, id_, atoms.wm_protocols, XCB_ATOM_ATOM,
+                 std::vector<std::uint32_t>{atoms.wm_delete_window, atoms.net_wm_ping});
+    set_property(connection, id_, atoms.net_wm_pid, XCB_ATOM_CARDINAL,
+                 std::vector<std::uint32_t>{bits(getpid())});
+    set_property(connection, id_, XCB_ATOM_WM_CLASS, XCB_ATOM_STRING,
+                 std::string_view("quorvane2\0Quorvane 2\0", 21));
+    set_property(connection, id_, atoms.xdnd_aware, XCB_ATOM_ATOM, std::vector<std::uint32_t>{drag_protocol});
+
+    // Which of the hints hold, then position, size, least size, and at the end the static gravity: places
+    // are those of the client area and not of the frame around it.
+    std::vector<std::uint32_t> hints(18);
+    hints[0] = 8U | 16U | 512U | (options.position ? 4U : 0U);
+    hints[1] = bits(state_.client.x);
+    hints[2] = bits(state_.client.y);
+    hints[3] = bits(options.size.width);
+    hints[4] = bits(options.size.height);
+    hints[5] = bits(options.least.width);
+    hints[6] = bits(options.least.height);
+    hints[17] = XCB_GRAVITY_STATIC;
+    set_property(connection, id_, XCB_ATOM_WM_NORMAL_HINTS, XCB_ATOM_WM_SIZE_HINTS, hints);
+    set_title(options.title);
+    xcb_flush(connection);
+}
+
+X11Window::~X11Window() {
+    system_.forget(id_);
+    xcb_destroy_window(system_.connection(), id_);
+    xcb_flush(system_.connection());
+}
+
+void X11Window::on_loop(std::move_only_function<void(X11Window&)> work) {
+    if (system_.on_loop_thread()) {
+        work(*this);
+        xcb_flush(system_.connection());
+        return;
+    }
+    system_.post([&system = system_, id = id_, work = std::move(work)]() mutable {
+        if (X11Window* window = system.find(id)) work(*window);
+    });
+}
+
+void X11Window::on_event(std::function<void(const WindowEvent&)> receiver) {
+    on_loop(
+        [receiver = std::move(receiver)](X11Window& self) mutable { self.receiver_ = std::move(receiver); });
+}
+
+void X11Window::send(const WindowEvent& event) {
+    const auto receiver = receiver_;  // it may replace itself
+    if (receiver) receiver(event);
+}
+
+WindowState X11Window::state() const {
+    std::lock_guard lock(state_mutex_);
+    return state_;
+}
+
+template <class Change>
+void X11Window::change_state(Change change) {
+    bool changed = false;
+    {
+        std::lock_guard lock(state_mutex_);
+        const WindowState before = state_;
+        change(state_);
+        changed = state_ != before;
+    }
+    if (changed) send(StateChanged{});
+}
+
+void X11Window::show() {
+    on_loop([](X11Window& self) {
+        self.shown_ = true;
+        xcb_map_window(self.system_.connection(), self.id_);
+    });
+}
+
+void X11Window::hide() {
+    on_loop([](X11Window& self) {
+        self.shown_ = false;
+        xcb_connection_t* const connection = self.system_.connection();
+        xcb_unmap_window(connection, self.id_);
+        // The manager may have unmapped a minimised window already: only this notice tells it to forget it.
+        xcb_unmap_notify_event_t notice{};
+        notice.response_type = XCB_UNMAP_NOTIFY;
+        notice.event = self.system_.screen().root;
+        notice.window = self.id_;
+        xcb_send_event(connection, 0, notice.event,
+                       XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY,
+                       reinterpret_cast<const char*>(&notice));
+        if (!self.mapped_)
+            self.change_state([](WindowState& state) { state.visible = state.minimised = false; });
+    });
+}
+
+void X11Window::set_title(std::string title) {
+    on_loop([title = std::move(title)](X11Window& self) {
+        const Atoms& atoms = self.system_.atoms();
+        set_property(self.system_.connection(), self.id_, atoms.net_wm_name, atoms.utf8_string, title);
+        set_property(self.system_.connection(), self.id_, XCB_ATOM_WM_NAME, atoms.utf8_string, title);
+    });
+}
+
+void X11Window::set_client(Rect client) {
+    on_loop([client](X11Window& self) { self.place(client); });
+}
+
+void X11Window::place(Rect client) {
+    const std::uint32_t values[] = {bits(client.x), bits(client.y), bits(std::clamp(client.width, 1, 32767)),
+                                    bits(std::clamp(client.height, 1, 32767))};
+    xcb_configure_window(
+        system_.connection(), id_,
+        XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y | XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT,
+        values);
+}
+
+void X11Window::send_to_desktop(xcb_atom_t type, std::uint32_t first, std::uint32_t second,
+                                std::uint32_t third) const {
+    xcb_client_message_event_t message{};
+    message.response_type = XCB_CLIENT_MESSAGE;
+    message.format = 32;
+    message.window = id_;
+    message.type = type;
+    message.data.data32[0] = first;
+    message.data.data32[1] = second;
+    message.data.data32[2] = third;
+    message.data.data32[3] = from_application;
+    xcb_send_event(system_.connection(), 0, system_.screen().root,
+                   XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY,
+                   reinterpret_cast<const char*>(&message));
+}
+
+void X11Window::set_fullscreen(bool on) {
+    on_loop([on](X11Window& self) {
+        const Atoms& atoms = self.system_.atoms();
+        const WindowState now = self.state();
+        if (now.fullscreen == on) {
+            self.send(StateChanged{});
+        } else if (!self.system_.managed()) {
+            if (on) {
+                self.before_fullscreen_ = now.client;
+                if (const auto display = self.system_.displays().nearest(now.client))
+                    self.place(display->bounds);
+            } else {
+                self.place(self.before_fullscreen_);
+            }
+            self.change_state([on](WindowState& state) { state.fullscreen = on; });
+        } else if (self.mapped_) {
+            self.fullscreen_deadline_ = Clock::now() + fullscreen_patience;
+            self.send_to_desktop(atoms.net_wm_state, on ? state_add : state_remove,
+                                 atoms.net_wm_state_fullscreen);
+        } else {
+            // Before the window is shown, its own property tells the manager what it should be.
+            set_property(self.system_.connection(), self.id_, atoms.net_wm_state, XCB_ATOM_ATOM,
+                         on ? std::vector<std::uint32_t>{atoms.net_wm_state_fullscreen}
+                            : std::vector<std::uint32_t>{});
+        }
+    });
+}
+
+void X11Window::deadline_passed() {
+    fullscreen_deadline_.reset();
+    send(StateChanged{});
+}
+
+void X11Window::minimise() {
+    on_loop(
+        [](X11Window& self) { self.send_to_desktop(self.system_.atoms().wm_change_state, iconic_state); });
+}
+
+void X11Window::raise() {
+    on_loop([](X11Window& self) {
+        self.shown_ = true;
+        xcb_connection_t* const connection = self.system_.connection();
+        xcb_map_window(connection, self.id_);
+        if (self.system_.managed()) {
+            self.send_to_desktop(self.system_.atoms().net_active_window, from_application, XCB_CURRENT_TIME);
+        } else {
+            const std::uint32_t above = XCB_STACK_MODE_ABOVE;
+            xcb_configure_window(connection, self.id_, XCB_CONFIG_WINDOW_STACK_MODE, &above);
+        }
+    });
+}
+
+void X11Window::request_close() {
+    system_.post([&system = system_, id = id_] {
+        if (X11Window* window = system.find(id)) window->send(CloseRequested{});
+    });
+}
+
+void X11Window::scale_changed() {
+    const double scale = system_.scale();
+    Size size;
+    {
+        std::lock_guard lock(state_mutex_);
+        state_.scale = scale;
+        size = state_.client.size();
+    }
+    send(Resized{size, scale});
+}
+
+void X11Window::place_changed(Rect client) {
+    Rect before;
+    double scale = 1;
+    {
+        std::lock_guard lock(state_mutex_);
+        before = state_.client;
+        scale = state_.scale;
+        // The borders stay as they are; `read_frame` reads them anew when the desktop changes them.
+        state_.frame = {state_.frame.x + client.x - before.x, state_.frame.y + client.y - before.y,
+                        state_.frame.width + client.width - before.width,
+                        state_.frame.height + client.height - before.height};
+        state_.client = client;
+    }
+    if (client.origin() != before.origin()) send(Moved{client.origin()});
+    if (client.size() != before.size()) send(Resized{client.size(), scale});
+}
+
+void X11Window::read_frame() {
+    const auto borders =  // left, right, top, bottom
+        read_property<std::int32_t>(system_.connection(), id_, system_.atoms().net_frame_extents);
+    if (borders.size() < 4) return;
+    std::lock_guard lock(state_mutex_);
+    state_.frame = {state_.client.x - borders[0], state_.client.y - borders[2],
+                    state_.client.width + borders[0] + borders[1],
+                    state_.client.height + borders[2] + borders[3]};
+}
+
+void X11Window::read_desktop_state() {
+    const Atoms& atoms = system_.atoms();
+    const auto states = read_property<std::uint32_t>(system_.connection(), id_, atoms.net_wm_state);
+    const auto icon = read_property<std::uint32_t>(system_.connection(), id_, atoms.wm_state);
+    const bool fullscreen = contains(states, atoms.net_wm_state_fullscreen);
+    const bool answered = fullscreen_deadline_ && fullscreen != state().fullscreen;
+    if (answered) fullscreen_deadline_.reset();
+    change_state([&](WindowState& state) {
+        state.fullscreen = fullscreen;
+        state.maximised = contains(states, atoms.net_wm_state_maximized_vert) &&
+                          contains(states, atoms.net_wm_state_maximized_horz);
+        state.minimised = shown_ && (contains(states, atoms.net_wm_state_hidden) ||
+                                     (!icon.empty() && icon[0] == iconic_state));
+    });
+}
+
+void X11Window::handle(const xcb_generic_event_t& event, bool repeated) {
+    switch (const int type = type_of(event)) {
+        case XCB_KEY_PRESS:
+        case XCB_KEY_RELEASE:
+            send(system_.keyboard().translate(as<xcb_key_press_event_t>(event), type == XCB_KEY_PRESS,
+                                              repeated));
+            break;
+        case XCB_BUTTON_PRESS:
+        case XCB_BUTTON_RELEASE:
+            handle_button(as<xcb_button_press_event_t>(event), type == XCB_BUTTON_PRESS);
+            break;
+        case XCB_MOTION_NOTIFY: {
+            const auto& motion = as<xcb_motion_notify_event_t>(event);
+            send(PointerMoved{{motion.event_x, motion.event_y}, modifiers_of(motion.state)});
+            break;
+        }
+        case XCB_LEAVE_NOTIFY:
+            if (as<xcb_leave_notify_event_t>(event).mode == XCB_NOTIFY_MODE_NORMAL) send(PointerLeft{});
+            break;
+        case XCB_FOCUS_IN:
+        case XCB_FOCUS_OUT: {
+            // Focus that only visits (a grabbed key, the pointer's own focus) changes nothing.
+            const auto& focus = as<xcb_focus_in_event_t>(event);
+            if (focus.mode == XCB_NOTIFY_MODE_GRAB || focus.mode == XCB_NOTIFY_MODE_UNGRAB ||
+                focus.detail == XCB_NOTIFY_DETAIL_POINTER)
+                break;
+            change_state([type](WindowState& state) { state.focused = type == XCB_FOCUS_IN; });
+            break;
+        }
+        case XCB_CONFIGURE_NOTIFY: {
+            const auto& place = as<xcb_configure_notify_event_t>(event);
+            Rect client{place.x, place.y, place.width, place.height};
+            if (has_parent_ && !sent_by_client(event)) {
+                // Inside a frame the position counts from the frame's corner.
+                const auto cookie =
+                    xcb_translate_coordinates(system_.connection(), id_, system_.screen().root, 0, 0);
+                const Reply<xcb_translate_coordinates_reply_t> reply(
+                    xcb_translate_coordinates_reply(system_.connection(), cookie, nullptr));
+                if (reply) {
+                    client.x = reply->dst_x;
+                    client.y = reply->dst_y;
+                }
+            }
+            place_changed(client);
+            break;
+        }
+        case XCB_REPARENT_NOTIFY:
+            has_parent_ = as<xcb_reparent_notify_event_t>(event).parent != system_.screen().root;
+            break;
+        case XCB_MAP_NOTIFY:
+        case XCB_UNMAP_NOTIFY:
+            // The desktop takes a minimised window away; for the viewer it is still there.
+            mapped_ = type == XCB_MAP_NOTIFY;
+            change_state(
+                [this](WindowState& state) { state.visible = mapped_ || (state.visible && shown_); });
+            if (system_.managed()) read_desktop_state();
+            break;
+        case XCB_PROPERTY_NOTIFY: {
+            const xcb_atom_t property = as<xcb_property_notify_event_t>(event).atom;
+            const Atoms& atoms = system_.atoms();
+            if (property == atoms.net_frame_extents) read_frame();
+            if ((property == atoms.net_wm_state || property == atoms.wm_state) && system_.managed())
+                read_desktop_state();
+            break;
+        }
+        case XCB_CLIENT_MESSAGE: handle_message(as<xcb_client_message_event_t>(event)); break;
+        case XCB_SELECTION_NOTIFY: receive_drop(); break;
+        default: break;
+    }
+}
+
+void X11Window::handle_button(const xcb_button_press_event_t& event, bool pressed) {
+    const Point position{event.event_x, event.event_y};
+    const Modifiers modifiers = modifiers_of(event.state);
+    const auto button = [&](PointerButton which) {
+        send(PointerPressed{which, pressed, position, modifiers});
+    };
+    const auto wheel = [&](double x, double y) {  // each notch is a press and a release of a button
+        if (pressed) send(Wheel{x, y, position, modifiers});
+    };
+    switch (event.detail) {
+        case 1: button(PointerButton::left); break;
+        case 2: button(PointerButton::middle); break;
+        case 3: button(PointerButton::right); break;
+        case 4: wheel(0, -1); break;
+        case 5: wheel(0, 1); break;
+        case 6: wheel(-1, 0); break;
+        case 7: wheel(1, 0); break;
+        case 8: button(PointerButton::back); break;
+        case 9: button(PointerButton::forward); break;
+        default: break;
+    }
+}
+
+void X11Window::handle_message(const xcb_client_message_event_t& message) {
+    const Atoms& atoms = system_.atoms();
+    const auto& data = message.data.data32;
+    if (message.type == atoms.wm_protocols && data[0] == atoms.wm_delete_window) {
+        send(CloseRequested{});
+    } else if (message.type == atoms.wm_protocols && data[0] == atoms.net_wm_ping) {
+        xcb_client_message_event_t answer = message;  // "still here"
+        answer.window = system_.screen().root;
+        xcb_send_event(system_.connection(), 0, answer.window,
+                       XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY,
+                       reinterpret_cast<const char*>(&answer));
+    } else if (message.type == atoms.xdnd_enter) {
+        drag_ = {.source = data[0]};
+        // Up to three kinds of data stand in the message itself, more of them in a property.
+        std::vector<std::uint32_t> kinds(std::begin(data) + 2, std::end(data));
+        if ((data[1] & 1U) != 0) {
+            constexpr std::string_view name = "XdndTypeList";
+            const Reply<xcb_intern_atom_reply_t> list(xcb_intern_atom_reply(
+                system_.connection(), xcb_intern_atom(system_.connection(), 0, name.size(), name.data()),
+                nullptr));
+            if (list) kinds = read_property<std::uint32_t>(system_.connection(), drag_.source, list->atom);
+        }
+        drag_.has_links = contains(kinds, atoms.text_uri_list);
+    } else if (message.type == atoms.xdnd_position) {
+        answer_drag(message);
+    } else if (message.type == atoms.xdnd_drop && drag_.source != 0) {
+        if (drag_.has_links) {
+            xcb_convert_selection(system_.connection(), id_, atoms.xdnd_selection, atoms.text_uri_list,
+                                  atoms.xdnd_selection, data[2]);
+        } else {
+            finish_drop(false);
+        }
+    }
+}
+
+void X11Window::answer_drag(const xcb_client_message_event_t& message) {
+    const auto& data = message.data.data32;
+    const Rect client = state().client;
+    drag_.position = {static_cast<int>(data[2] >> 16U) - client.x,
+                      static_cast<int>(data[2] & 0xffffU) - client.y};
+    xcb_client_message_event_t answer{};
+    answer.response_type = XCB_CLIENT_MESSAGE;
+    answer.format = 32;
+    answer.window = drag_.source;
+    answer.type = system_.atoms().xdnd_status;
+    answer.data.data32[0] = id_;
+    answer.data.data32[1] = drag_.has_links ? 1 : 0;
+    answer.data.data32[4] = drag_.has_links ? system_.atoms().xdnd_action_copy : none;
+    xcb_send_event(system_.connection(), 0, drag_.source, 0, reinterpret_cast<const char*>(&answer));
+}
+
+void X11Window::receive_drop() {
+    const xcb_atom_t property = system_.atoms().xdnd_selection;
+    const auto text = read_property<char>(system_.connection(), id_, property);
+    xcb_delete_property(system_.connection(), id_, property);
+    const Point position = drag_.position;
+    finish_drop(!text.empty());
+
+    Dropped dropped{.position = position};  // one URL a line; lines with "#" are remarks
+    std::string_view rest(text.data(), text.size());
+    while (!rest.empty()) {
+        const auto end = std::min(rest.find_first_of("\r\n"), rest.size());
+        if (end > 0 && rest[0] != '#') dropped.urls.emplace_back(rest.substr(0, end));
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+    }
+    if (!dropped.urls.empty()) send(dropped);
+}
+
+void X11Window::finish_drop(bool accepted) {
+    xcb_client_message_event_t answer{};
+    answer.response_type = XCB_CLIENT_MESSAGE;
+    answer.format = 32;
+    answer.window = drag_.source;
+    answer.type = system_.atoms().xdnd_finished;
+    answer.data.data32[0] = id_;
+    answer.data.data32[1] = accepted ? 1 : 0;
+    answer.data.data32[2] = accepted ? system_.atoms().xdnd_action_copy : none;
+    xcb_send_event(system_.connection(), 0, drag_.source, 0, reinterpret_cast<const char*>(&answer));
+    drag_ = {};
+}
+
+}  // namespace qv::platform::x11

@@ -1,0 +1,346 @@
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <unistd.h>
+#include <xcb/randr.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <cstring>
+#include <iterator>
+#include <string_view>
+
+#include "platform/linux/x11_window.h"
+#include "platform/log.h"
+
+namespace qv::platform {
+
+Result<std::unique_ptr<WindowSystem>> WindowSystem::open() {
+    int number = 0;
+    x11::Connection connection(xcb_connect(nullptr, &number));
+    if (xcb_connection_has_error(connection.get()) != 0) {
+        const char* name = std::getenv("DISPLAY");
+        if (name == nullptr || *name == '\0')
+            return fail("there is no display to open a window on (DISPLAY is not set)", ErrorKind::not_found);
+        return fail("the display " + std::string(name) + " does not answer", ErrorKind::not_found);
+    }
+    auto screen = xcb_setup_roots_iterator(xcb_get_setup(connection.get()));
+    for (; number > 0 && screen.rem > 1; --number) xcb_screen_next(&screen);
+    return std::make_unique<x11::X11System>(std::move(connection), screen.data);
+}
+
+namespace x11 {
+
+Atoms::Atoms(xcb_connection_t* connection) {
+    const std::pair<const char*, xcb_atom_t*> names[] = {
+        {"WM_PROTOCOLS", &wm_protocols},
+        {"WM_DELETE_WINDOW", &wm_delete_window},
+        {"WM_STATE", &wm_state},
+        {"WM_CHANGE_STATE", &wm_change_state},
+        {"_NET_WM_NAME", &net_wm_name},
+        {"_NET_WM_PING", &net_wm_ping},
+        {"_NET_WM_PID", &net_wm_pid},
+        {"_NET_WM_STATE", &net_wm_state},
+        {"_NET_WM_STATE_HIDDEN", &net_wm_state_hidden},
+        {"_NET_WM_STATE_FULLSCREEN", &net_wm_state_fullscreen},
+        {"_NET_WM_STATE_MAXIMIZED_VERT", &net_wm_state_maximized_vert},
+        {"_NET_WM_STATE_MAXIMIZED_HORZ", &net_wm_state_maximized_horz},
+        {"_NET_FRAME_EXTENTS", &net_frame_extents},
+        {"_NET_SUPPORTING_WM_CHECK", &net_supporting_wm_check},
+        {"_NET_ACTIVE_WINDOW", &net_active_window},
+        {"_NET_WORKAREA", &net_workarea},
+        {"UTF8_STRING", &utf8_string},
+        {"text/uri-list", &text_uri_list},
+        {"XdndAware", &xdnd_aware},
+        {"XdndEnter", &xdnd_enter},
+        {"XdndPosition", &xdnd_position},
+        {"XdndStatus", &xdnd_status},
+        {"XdndDrop", &xdnd_drop},
+        {"XdndFinished", &xdnd_finished},
+        {"XdndSelection", &xdnd_selection},
+        {"XdndActionCopy", &xdnd_action_copy},
+    };
+    std::vector<xcb_intern_atom_cookie_t> cookies;  // all questions first: one round trip instead of many
+    for (const auto& [name, atom] : names)
+        cookies.push_back(
+            xcb_intern_atom(connection, 0, static_cast<std::uint16_t>(std::strlen(name)), name));
+    for (std::size_t i = 0; i < cookies.size(); ++i) {
+        const Reply<xcb_intern_atom_reply_t> reply(xcb_intern_atom_reply(connection, cookies[i], nullptr));
+        *names[i].second = reply ? reply->atom : static_cast<xcb_atom_t>(XCB_ATOM_NONE);
+    }
+}
+
+X11System::X11System(Connection connection, xcb_screen_t* screen)
+    : thread_(std::this_thread::get_id()),
+      connection_(std::move(connection)),
+      screen_(screen),
+      atoms_(connection_.get()),
+      wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
+    const std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
+    xcb_change_window_attributes(connection_.get(), screen_->root, XCB_CW_EVENT_MASK, &events);
+    if (const auto* randr = xcb_get_extension_data(connection_.get(), &xcb_randr_id); randr->present != 0) {
+        display_events_ = randr->first_event;
+        xcb_randr_select_input(connection_.get(), screen_->root,
+                               XCB_RANDR_NOTIFY_MASK_SCREEN_CHANGE | XCB_RANDR_NOTIFY_MASK_CRTC_CHANGE);
+    }
+    read_scale();
+    read_displays();
+}
+
+X11System::~X11System() { close(wake_); }
+
+bool X11System::on_loop_thread() const { return std::this_thread::get_id() == thread_; }
+
+void X11System::wake() const {
+    const std::uint64_t one = 1;
+    [[maybe_unused]] const auto written = write(wake_, &one, sizeof one);  // full means awake already
+}
+
+void X11System::quit() {
+    {
+        std::lock_guard lock(posted_mutex_);
+        quit_ = true;
+    }
+    wake();
+}
+
+void X11System::post(std::move_only_function<void()> work) {
+    {
+        std::lock_guard lock(posted_mutex_);
+        posted_.push_back(std::move(work));
+    }
+    wake();
+}
+
+void X11System::run_posted() {
+    std::vector<std::move_only_function<void()>> works;
+    {
+        std::lock_guard lock(posted_mutex_);
+        works.swap(posted_);
+    }
+    for (auto& work : works) work();
+}
+
+Result<> X11System::run() {
+    for (;;) {
+        std::uint64_t count = 0;
+        [[maybe_unused]] const auto cleared = read(wake_, &count, sizeof count);
+        run_posted();
+        drain_events();
+        for (const auto& [id, window] : std::map(windows_))
+            if (find(id) != nullptr && window->deadline() && *window->deadline() <= Clock::now())
+                window->deadline_passed();
+        {
+            std::lock_guard lock(posted_mutex_);
+            if (std::exchange(quit_, false)) return {};
+        }
+        xcb_flush(connection_.get());
+        if (xcb_connection_has_error(connection_.get()) != 0)
+            return fail("the display is gone", ErrorKind::closed);
+        // Waiting for an answer may have read events that came before it: then nothing wakes the poll.
+        if (Event event{xcb_poll_for_queued_event(connection_.get())}) {
+            handle(*event, false);
+            continue;
+        }
+        pollfd sources[] = {{xcb_get_file_descriptor(connection_.get()), POLLIN, 0}, {wake_, POLLIN, 0}};
+        poll(sources, std::size(sources), patience());
+    }
+}
+
+int X11System::patience() const {
+    std::optional<Clock::time_point> first;
+    for (const auto& [id, window] : windows_)
+        if (const auto deadline = window->deadline(); deadline && (!first || *deadline < *first))
+            first = deadline;
+    if (!first) return -1;
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(*first - Clock::now()).count();
+    return static_cast<int>(std::max<long>(left, 0));
+}
+
+void X11System::drain_events() {
+    const auto key = [](const Event& event) { return as<xcb_key_press_event_t>(*event); };
+    Event event(xcb_poll_for_event(connection_.get()));
+    while (event) {
+        Event next(xcb_poll_for_event(connection_.get()));
+        bool repeated = false;
+        if (next && type_of(*next) == type_of(*event)) {
+            // Of several pointer moves in a row only the last one counts.
+            if (type_of(*event) == XCB_MOTION_NOTIFY &&
+                as<xcb_motion_notify_event_t>(*next).event == as<xcb_motion_notify_event_t>(*event).event) {
+                event = std::move(next);
+                continue;
+            }
+        } else if (next && type_of(*event) == XCB_KEY_RELEASE && type_of(*next) == XCB_KEY_PRESS &&
+                   key(event).detail == key(next).detail && key(event).time == key(next).time) {
+            // A key held down arrives as released and pressed again at the same moment.
+            event = std::move(next);
+            next.reset(xcb_poll_for_event(connection_.get()));
+            repeated = true;
+        }
+        handle(*event, repeated);
+        event = std::move(next);
+    }
+}
+
+void X11System::handle(const xcb_generic_event_t& event, bool repeated) {
+    const int type = type_of(event);
+    if (type == 0) {
+        const auto& error = as<xcb_generic_error_t>(event);
+        log_debug("window", "the display refused request {}.{}: error {}", error.major_code, error.minor_code,
+                  error.error_code);
+        return;
+    }
+    if (display_events_ >= 0 && (type == display_events_ + XCB_RANDR_SCREEN_CHANGE_NOTIFY ||
+                                 type == display_events_ + XCB_RANDR_NOTIFY)) {
+        read_displays();
+        return;
+    }
+    xcb_window_t target = 0;
+    switch (type) {
+        case XCB_MAPPING_NOTIFY: keyboard_.layout_changed(); return;
+        case XCB_KEY_PRESS:
+        case XCB_KEY_RELEASE:
+        case XCB_BUTTON_PRESS:
+        case XCB_BUTTON_RELEASE:
+        case XCB_MOTION_NOTIFY:
+        case XCB_ENTER_NOTIFY:
+        case XCB_LEAVE_NOTIFY: target = as<xcb_key_press_event_t>(event).event; break;
+        case XCB_FOCUS_IN:
+        case XCB_FOCUS_OUT: target = as<xcb_focus_in_event_t>(event).event; break;
+        case XCB_CONFIGURE_NOTIFY: target = as<xcb_configure_notify_event_t>(event).event; break;
+        case XCB_REPARENT_NOTIFY: target = as<xcb_reparent_notify_event_t>(event).event; break;
+        case XCB_MAP_NOTIFY: target = as<xcb_map_notify_event_t>(event).event; break;
+        case XCB_UNMAP_NOTIFY: target = as<xcb_unmap_notify_event_t>(event).event; break;
+        case XCB_CLIENT_MESSAGE: target = as<xcb_client_message_event_t>(event).window; break;
+        case XCB_SELECTION_NOTIFY: target = as<xcb_selection_notify_event_t>(event).requestor; break;
+        case XCB_PROPERTY_NOTIFY: {
+            const auto& property = as<xcb_property_notify_event_t>(event);
+            target = property.window;
+            if (target != screen_->root) break;
+            if (property.atom == XCB_ATOM_RESOURCE_MANAGER) read_scale();
+            if (property.atom == atoms_.net_workarea) read_displays();
+            return;
+        }
+        default: return;
+    }
+    if (X11Window* window = find(target)) window->handle(event, repeated);
+}
+
+X11Window* X11System::find(xcb_window_t id) const {
+    const auto found = windows_.find(id);
+    return found == windows_.end() ? nullptr : found->second;
+}
+
+bool X11System::managed() const {
+    // A manager that died leaves the name of its window behind; the window itself is gone.
+    const auto owner =
+        read_property<std::uint32_t>(connection_.get(), screen_->root, atoms_.net_supporting_wm_check);
+    return !owner.empty() &&
+           read_property<std::uint32_t>(connection_.get(), owner[0], atoms_.net_supporting_wm_check) == owner;
+}
+
+void X11System::read_scale() {
+    // The desktop's scale is its dots per inch over 96, a line in a text of settings.
+    const auto settings = read_property<char>(connection_.get(), screen_->root,
+                                              static_cast<xcb_atom_t>(XCB_ATOM_RESOURCE_MANAGER));
+    const std::string_view text(settings.data(), settings.size());
+    constexpr std::string_view key = "Xft.dpi:";
+    double dots = 96;
+    if (const auto at = text.find(key); at != std::string_view::npos) {
+        const auto value = text.find_first_not_of(" \t", at + key.size());
+        if (value != std::string_view::npos)
+            std::from_chars(text.data() + value, text.data() + text.size(), dots);
+    }
+    const double scale = dots >= 48 && dots <= 960 ? dots / 96 : 1;
+    if (std::exchange(scale_, scale) == scale) return;
+    for (const auto& [id, window] : std::map(windows_))
+        if (find(id) != nullptr) window->scale_changed();
+}
+
+void X11System::read_displays() {
+    xcb_connection_t* const connection = connection_.get();
+    std::vector<Display> displays;
+    const Reply<xcb_randr_get_monitors_reply_t> monitors(
+        display_events_ < 0 ? nullptr
+                            : xcb_randr_get_monitors_reply(
+                                  connection, xcb_randr_get_monitors(connection, screen_->root, 1), nullptr));
+    const Reply<xcb_randr_get_screen_resources_current_reply_t> resources(
+        !monitors
+            ? nullptr
+            : xcb_randr_get_screen_resources_current_reply(
+                  connection, xcb_randr_get_screen_resources_current(connection, screen_->root), nullptr));
+
+    const auto refresh_of = [&](xcb_randr_output_t output) {
+        const Reply<xcb_randr_get_output_info_reply_t> info(xcb_randr_get_output_info_reply(
+            connection, xcb_randr_get_output_info(connection, output, XCB_CURRENT_TIME), nullptr));
+        const Reply<xcb_randr_get_crtc_info_reply_t> crtc(
+            !info ? nullptr
+                  : xcb_randr_get_crtc_info_reply(
+                        connection, xcb_randr_get_crtc_info(connection, info->crtc, XCB_CURRENT_TIME),
+                        nullptr));
+        if (!crtc || !resources) return 60.0;
+        const auto* modes = xcb_randr_get_screen_resources_current_modes(resources.get());
+        for (int i = 0; i < resources->num_modes; ++i) {
+            const double dots = static_cast<double>(modes[i].htotal) * modes[i].vtotal;
+            if (modes[i].id == crtc->mode && dots > 0 && modes[i].dot_clock > 0)
+                return modes[i].dot_clock / dots;
+        }
+        return 60.0;
+    };
+
+    if (monitors) {
+        for (auto at = xcb_randr_get_monitors_monitors_iterator(monitors.get()); at.rem > 0;
+             xcb_randr_monitor_info_next(&at)) {
+            const auto& monitor = *at.data;
+            Display display{.bounds = {monitor.x, monitor.y, monitor.width, monitor.height}};
+            if (const Reply<xcb_get_atom_name_reply_t> name(xcb_get_atom_name_reply(
+                    connection, xcb_get_atom_name(connection, monitor.name), nullptr));
+                name)
+                display.name.assign(xcb_get_atom_name_name(name.get()), name->name_len);
+            if (monitor.nOutput > 0) display.refresh = refresh_of(*xcb_randr_monitor_info_outputs(&monitor));
+            displays.insert(monitor.primary != 0 ? displays.begin() : displays.end(), display);
+        }
+    }
+    if (displays.empty())
+        displays.push_back({.bounds = {0, 0, screen_->width_in_pixels, screen_->height_in_pixels}});
+
+    // The desktop names one work area for all displays together: each has the part that lies on it.
+    const auto area = read_property<std::int32_t>(connection, screen_->root, atoms_.net_workarea);
+    for (Display& display : displays) {
+        display.work_area = display.bounds;
+        if (area.size() < 4) continue;
+        const int left = std::max(area[0], display.bounds.x);
+        const int top = std::max(area[1], display.bounds.y);
+        const Rect part{left, top, std::min(area[0] + area[2], display.bounds.right()) - left,
+                        std::min(area[1] + area[3], display.bounds.bottom()) - top};
+        if (!part.empty()) display.work_area = part;
+    }
+    displays_.update(std::move(displays));
+}
+
+Result<std::unique_ptr<Window>> X11System::create(const WindowOptions& options) {
+    xcb_connection_t* const connection = connection_.get();
+    const xcb_window_t id = xcb_generate_id(connection);
+    // Black until the first picture comes; a resize keeps what is there instead of flashing.
+    const std::uint32_t values[] = {
+        screen_->black_pixel, XCB_GRAVITY_NORTH_WEST,
+        XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE | XCB_EVENT_MASK_BUTTON_PRESS |
+            XCB_EVENT_MASK_BUTTON_RELEASE | XCB_EVENT_MASK_POINTER_MOTION | XCB_EVENT_MASK_LEAVE_WINDOW |
+            XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_FOCUS_CHANGE | XCB_EVENT_MASK_PROPERTY_CHANGE};
+    const Point at = options.position.value_or(Point{});
+    const auto cookie = xcb_create_window_checked(
+        connection, XCB_COPY_FROM_PARENT, id, screen_->root, static_cast<std::int16_t>(at.x),
+        static_cast<std::int16_t>(at.y), static_cast<std::uint16_t>(std::clamp(options.size.width, 1, 32767)),
+        static_cast<std::uint16_t>(std::clamp(options.size.height, 1, 32767)), 0,
+        XCB_WINDOW_CLASS_INPUT_OUTPUT, screen_->root_visual,
+        XCB_CW_BACK_PIXEL | XCB_CW_BIT_GRAVITY | XCB_CW_EVENT_MASK, values);
+    if (const Reply<xcb_generic_error_t> error(xcb_request_check(connection, cookie)); error)
+        return fail("the display refuses a window (error " + std::to_string(error->error_code) + ")");
+    if (xcb_connection_has_error(connection) != 0) return fail("the display is gone", ErrorKind::closed);
+    auto window = std::make_unique<X11Window>(*this, id, options);
+    windows_[id] = window.get();
+    return window;
+}
+
+}  // namespace x11
+}  // namespace qv::platform

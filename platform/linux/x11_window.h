@@ -1,0 +1,134 @@
+// The parts of the window system that know each other. For platform/linux only.
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "platform/linux/keyboard.h"
+#include "platform/linux/x11.h"
+#include "platform/window.h"
+
+namespace qv::platform::x11 {
+
+using Clock = std::chrono::steady_clock;
+
+class X11Window;
+
+class X11System final : public WindowSystem {
+public:
+    explicit X11System(Connection connection, xcb_screen_t* screen);
+    ~X11System() override;
+
+    Result<std::unique_ptr<Window>> create(const WindowOptions& options) override;
+    Result<> run() override;
+    void quit() override;
+    void post(std::move_only_function<void()> work) override;
+    bool on_loop_thread() const override;
+    Displays& displays() override { return displays_; }
+
+    // Everything below: on the loop's thread.
+    xcb_connection_t* connection() const { return connection_.get(); }
+    const xcb_screen_t& screen() const { return *screen_; }
+    const Atoms& atoms() const { return atoms_; }
+    Keyboard& keyboard() { return keyboard_; }
+    double scale() const { return scale_; }
+    // Whether a window manager answers requests. Without one the program places its windows itself.
+    bool managed() const;
+    X11Window* find(xcb_window_t id) const;
+    void forget(xcb_window_t id) { windows_.erase(id); }
+
+private:
+    void drain_events();
+    void handle(const xcb_generic_event_t& event, bool repeated);
+    void run_posted();
+    void read_scale();
+    void read_displays();
+    void wake() const;
+    // How long the loop may sleep, in milliseconds; -1 without limit.
+    int patience() const;
+
+    const std::thread::id thread_;
+    const Connection connection_;
+    xcb_screen_t* const screen_;
+    const Atoms atoms_;
+    Keyboard keyboard_;
+    Displays displays_;
+    std::map<xcb_window_t, X11Window*> windows_;
+    double scale_ = 1;
+    int display_events_ = -1;  // number of the first event about displays, or -1
+    int wake_;                 // readable while there is posted work
+
+    std::mutex posted_mutex_;
+    std::vector<std::move_only_function<void()>> posted_;
+    bool quit_ = false;
+};
+
+class X11Window final : public Window {
+public:
+    X11Window(X11System& system, xcb_window_t id, const WindowOptions& options);
+    ~X11Window() override;
+
+    void on_event(std::function<void(const WindowEvent&)> receiver) override;
+    WindowState state() const override;
+    void show() override;
+    void hide() override;
+    void set_title(std::string title) override;
+    void set_client(Rect client) override;
+    void set_fullscreen(bool on) override;
+    void minimise() override;
+    void raise() override;
+    void request_close() override;
+    std::uint32_t id() const override { return id_; }
+
+    // Everything below: on the loop's thread.
+    void handle(const xcb_generic_event_t& event, bool repeated);
+    void scale_changed();
+    // When an unanswered request for fullscreen counts as refused.
+    std::optional<Clock::time_point> deadline() const { return fullscreen_deadline_; }
+    void deadline_passed();
+
+private:
+    // Runs `work` on the loop's thread if the window still lives then.
+    void on_loop(std::move_only_function<void(X11Window&)> work);
+    void send(const WindowEvent& event);
+    void send_to_desktop(xcb_atom_t type, std::uint32_t first, std::uint32_t second = 0,
+                         std::uint32_t third = 0) const;
+    void place(Rect client);
+    void place_changed(Rect client);
+    void read_frame();
+    void read_desktop_state();
+    template <class Change>
+    void change_state(Change change);
+    void handle_message(const xcb_client_message_event_t& message);
+    void handle_button(const xcb_button_press_event_t& event, bool pressed);
+    void answer_drag(const xcb_client_message_event_t& message);
+    void receive_drop();
+    void finish_drop(bool accepted);
+
+    X11System& system_;
+    const xcb_window_t id_;
+    std::function<void(const WindowEvent&)> receiver_;
+    bool has_parent_ = false;  // the window manager put a frame around the window
+    bool mapped_ = false;
+    bool shown_ = false;
+    std::optional<Clock::time_point> fullscreen_deadline_;
+    Rect before_fullscreen_;  // without a window manager
+
+    struct Drag {
+        xcb_window_t source = 0;
+        bool has_links = false;
+        Point position;
+    } drag_;
+
+    mutable std::mutex state_mutex_;
+    WindowState state_;
+};
+
+}  // namespace qv::platform::x11

@@ -1,0 +1,200 @@
+// Windows on the desktop, and the loop that serves them.
+//
+//     QV_TRY(auto windows, platform::WindowSystem::open());
+//     QV_TRY(auto window, windows->create({.title = "Quorvane 2", .size = {1280, 720}}));
+//     window->on_event([&](const platform::WindowEvent& event) {
+//         if (std::holds_alternative<platform::CloseRequested>(event)) windows->quit();
+//     });
+//     window->show();
+//     QV_TRY(windows->run());
+//
+// Threads: the loop's thread is the one that called `open`; it creates the windows, runs the loop and
+// receives every event. What a window is told to do may come from any thread: it is done by the loop, in the
+// order of the calls, and before the call returns when the loop's own thread makes it. The loop sleeps while
+// nothing happens.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <future>
+#include <memory>
+#include <optional>
+#include <string>
+#include <type_traits>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include "base/result.h"
+#include "platform/displays.h"
+#include "platform/geometry.h"
+
+namespace qv::platform {
+
+struct Modifiers {
+    bool shift = false;
+    bool control = false;
+    bool alt = false;
+    bool super = false;
+    bool operator==(const Modifiers&) const = default;
+};
+
+// The client area has another size, or the desktop another scale.
+struct Resized {
+    Size size;
+    double scale = 1;
+};
+// The client area lies elsewhere on the desktop.
+struct Moved {
+    Point position;
+};
+// Shown, hidden, minimised, maximised, fullscreen or focus: `Window::state()` tells which. A request for
+// fullscreen is always answered by one, also when the desktop refuses it and nothing changed.
+struct StateChanged {};
+// The viewer wants the window gone. Nothing closes by itself.
+struct CloseRequested {};
+struct Key {
+    // What the key means: the characters it types ("a", "A", "é", " "), or a name such as "Enter", "Escape",
+    // "ArrowLeft", "PageDown", "F5", "MediaPlayPause". These are the names that web pages know.
+    std::string key;
+    std::string text;  // what it types into a text field, UTF-8; empty for a name or a shortcut
+    Modifiers modifiers;
+    bool pressed = true;
+    bool repeated = false;  // held down
+};
+struct PointerMoved {
+    Point position;  // in pixels of the client area
+    Modifiers modifiers;
+};
+struct PointerLeft {};
+enum class PointerButton { left, middle, right, back, forward };
+struct PointerPressed {
+    PointerButton button = PointerButton::left;
+    bool pressed = true;
+    Point position;
+    Modifiers modifiers;
+};
+struct Wheel {
+    // Notches, positive to the right and towards the viewer (down).
+    double x = 0;
+    double y = 0;
+    Point position;
+    Modifiers modifiers;
+};
+// Files or links dropped on the window, as URLs ("file:///home/…").
+struct Dropped {
+    std::vector<std::string> urls;
+    Point position;
+};
+
+using WindowEvent = std::variant<Resized, Moved, StateChanged, CloseRequested, Key, PointerMoved, PointerLeft,
+                                 PointerPressed, Wheel, Dropped>;
+
+struct WindowOptions {
+    std::string title;
+    Size size{1280, 720};           // of the client area
+    std::optional<Point> position;  // else the desktop chooses
+    Size least{160, 90};            // the viewer cannot make it smaller
+};
+
+// A copy of what is known of a window.
+struct WindowState {
+    Rect client;  // the area that the program draws, on the desktop
+    Rect frame;   // the same with the desktop's title bar and borders
+    double scale = 1;
+    bool visible = false;
+    bool minimised = false;
+    bool maximised = false;
+    bool fullscreen = false;
+    bool focused = false;
+    bool operator==(const WindowState&) const = default;
+};
+
+class WindowSystem;
+
+// A window exists until the object goes, on the loop's thread. It is invisible until `show`, and everything
+// but looking at it works without.
+class Window {
+public:
+    virtual ~Window() = default;
+
+    // The one receiver of this window's events. Replacing it inside of an event is allowed.
+    virtual void on_event(std::function<void(const WindowEvent&)> receiver) = 0;
+
+    virtual WindowState state() const = 0;
+
+    virtual void show() = 0;
+    virtual void hide() = 0;
+    virtual void set_title(std::string title) = 0;
+    // Moves and resizes the client area. Changes neither focus nor stacking.
+    virtual void set_client(Rect client) = 0;
+    virtual void set_fullscreen(bool on) = 0;
+    virtual void minimise() = 0;
+    // Back from minimised, and in front of the others.
+    virtual void raise() = 0;
+    // Sends the window a CloseRequested, as the viewer would.
+    virtual void request_close() = 0;
+
+    // The window system's number for this window: what the compositor draws into.
+    virtual std::uint32_t id() const = 0;
+};
+
+namespace detail {
+template <class T>
+struct ResultOf {
+    using Type = Result<T>;
+};
+template <class T>
+struct ResultOf<Result<T>> {
+    using Type = Result<T>;
+};
+template <class T>
+using AsResult = typename ResultOf<T>::Type;
+}  // namespace detail
+
+class WindowSystem {
+public:
+    // Fails in one sentence for the viewer when there is no display.
+    static Result<std::unique_ptr<WindowSystem>> open();
+    virtual ~WindowSystem() = default;
+
+    virtual Result<std::unique_ptr<Window>> create(const WindowOptions& options) = 0;
+
+    // Serves events until `quit`. Fails with ErrorKind::closed when the display goes away.
+    virtual Result<> run() = 0;
+    // Any thread. Also ends a `run` that has not begun yet.
+    virtual void quit() = 0;
+
+    // Runs `work` on the loop's thread, after what was posted before it. Any thread; never waits. Work that
+    // the loop no longer reaches is dropped unrun when the window system goes.
+    virtual void post(std::move_only_function<void()> work) = 0;
+
+    // Runs `work` on the loop's thread and hands back its result; a Result stays as it is. On the loop's own
+    // thread that is a plain call. Fails with ErrorKind::closed when the window system goes before it ran.
+    template <class Work>
+    auto call(Work work) -> detail::AsResult<std::invoke_result_t<Work&>> {
+        using Answer = detail::AsResult<std::invoke_result_t<Work&>>;
+        auto answering = [work = std::move(work)]() mutable -> Answer {
+            if constexpr (std::is_void_v<std::invoke_result_t<Work&>>) {
+                work();
+                return {};
+            } else {
+                return work();
+            }
+        };
+        if (on_loop_thread()) return answering();
+        std::packaged_task<Answer()> task(std::move(answering));
+        std::future<Answer> answer = task.get_future();
+        post(std::move(task));
+        try {
+            return answer.get();
+        } catch (const std::future_error&) {
+            return fail("the window's loop has ended", ErrorKind::closed);
+        }
+    }
+    virtual bool on_loop_thread() const = 0;
+
+    virtual Displays& displays() = 0;
+};
+
+}  // namespace qv::platform
