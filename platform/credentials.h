@@ -1,0 +1,28 @@
+// Secrets, kept by the desktop's secret service for this user: encrypted on the disk, and open to the user's
+// own programs alone while the user is logged in.
+//
+// There is no other place. Without a secret service every function fails with its error, and nothing is kept.
+//
+// Every call blocks its thread, and for as long as the user takes when the service first asks for a password.
+// Call from threads that may wait, never from the window's or the script's. Any thread will do.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+
+namespace qv::platform {
+
+// `target` names one secret among all of this program's: "app.quorvane2.opensubtitles/session".
+
+// ErrorKind::not_found when there is none of that name.
+Result<std::string> read_credential(const std::string& target);
+
+// Replaces an earlier one. The secret is text in UTF-8 without NUL.
+Result<> write_credential(const std::string& target, const std::string& secret);
+
+// ErrorKind::not_found when there was none.
+Result<> delete_credential(const std::string& target);
+
+}  // namespace qv::platform

@@ -1,0 +1,72 @@
+#include "platform/credentials.h"
+
+#include <libsecret/secret.h>
+
+#include <memory>
+
+#include "base/text.h"
+
+namespace qv::platform {
+
+namespace {
+
+const SecretSchema& schema() {
+    static const SecretSchema schema = [] {
+        SecretSchema made{};
+        made.name = "app.quorvane2.Secret";
+        made.attributes[0] = {"target", SECRET_SCHEMA_ATTRIBUTE_STRING};
+        return made;
+    }();
+    return schema;
+}
+
+// Takes over the library's error.
+Error error_from(GError* problem) {
+    Error error(problem->message);
+    ::g_error_free(problem);
+    return error;
+}
+
+std::unexpected<Error> fail_absent() { return fail("no such secret is kept", ErrorKind::not_found); }
+
+struct ForgetValue {
+    void operator()(SecretValue* value) const { ::secret_value_unref(value); }
+};
+
+}  // namespace
+
+Result<std::string> read_credential(const std::string& target) {
+    GError* problem = nullptr;
+    const std::unique_ptr<SecretValue, ForgetValue> value(::secret_password_lookup_binary_sync(
+        &schema(), nullptr, &problem, "target", target.c_str(), nullptr));
+    if (problem) return fail(error_from(problem));
+    if (!value) return fail_absent();
+    gsize length = 0;
+    const char* text = ::secret_value_get(value.get(), &length);
+    std::string secret(text, length);
+    if (!is_valid_utf8(secret)) return fail("the secret is not text", ErrorKind::invalid_input);
+    return secret;
+}
+
+Result<> write_credential(const std::string& target, const std::string& secret) {
+    if (secret.find('\0') != secret.npos || !is_valid_utf8(secret)) {
+        return fail("the secret is not text", ErrorKind::invalid_input);
+    }
+    GError* problem = nullptr;
+    const std::string label = "Quorvane 2: " + target;
+    ::secret_password_store_sync(&schema(), SECRET_COLLECTION_DEFAULT, label.c_str(), secret.c_str(), nullptr,
+                                 &problem, "target", target.c_str(), nullptr);
+    if (problem) return fail(error_from(problem));
+    return {};
+}
+
+Result<> delete_credential(const std::string& target) {
+    GError* problem = nullptr;
+    const bool deleted =
+        ::secret_password_clear_sync(&schema(), nullptr, &problem, "target", target.c_str(), nullptr);
+    if (problem) return fail(error_from(problem));
+    if (!deleted) return fail_absent();
+    return {};
+}
+
+}  // namespace qv::platform

@@ -1,0 +1,183 @@
+#include "platform/linux/launcher.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <sched.h>
+#include <sys/eventfd.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <csignal>
+#include <cstdlib>
+#include <memory>
+#include <mutex>
+#include <semaphore>
+#include <thread>
+#include <vector>
+
+#include "platform/linux/open_files.h"
+#include "platform/threads.h"
+
+namespace qv::platform {
+
+namespace {
+
+struct Request {
+    explicit Request(const Launch& launch) : what(launch) {}
+
+    const Launch& what;
+    const pid_t parent = ::getpid();
+    const rlimit open_files = original_open_files_limit();
+    std::atomic<int> error = 0;  // errno of the step that failed in the child
+    Launched child;
+    std::binary_semaphore done{0};
+};
+
+// Runs in the new process until it becomes the other program. It still shares this process's memory, like
+// after vfork(): plain system calls only, nothing that allocates or locks.
+__attribute__((no_sanitize("address", "undefined"))) int become(void* argument) {
+    auto& request = *static_cast<Request*>(argument);
+    const Launch& what = request.what;
+    const auto give_up = [&] {
+        request.error = errno;
+        ::_exit(127);
+    };
+
+    // Our handlers must not run here, and what we ignore is no business of the other program.
+    struct sigaction fallback {};
+    fallback.sa_handler = SIG_DFL;
+    for (int signal = 1; signal < NSIG; ++signal) ::sigaction(signal, &fallback, nullptr);
+    sigset_t none;
+    ::sigemptyset(&none);
+    ::sigprocmask(SIG_SETMASK, &none, nullptr);
+
+    if (what.dies_with_us) {
+        ::setpgid(0, 0);
+        if (::prctl(PR_SET_PDEATHSIG, SIGKILL) != 0) give_up();
+        if (::getppid() != request.parent) ::_exit(127);  // it ended before the line above
+    } else {
+        ::setsid();
+    }
+    if (what.folder && ::chdir(what.folder) != 0) give_up();
+    for (int stream = 0; stream < 3; ++stream) {
+        const int source = what.streams[static_cast<std::size_t>(stream)];
+        if (source >= 0 && ::dup2(source, stream) < 0) give_up();
+    }
+    ::close_range(3, ~0U, 0);
+    ::setrlimit(RLIMIT_NOFILE, &request.open_files);
+    ::execve(what.program, what.arguments, what.environment);
+    give_up();
+    return 127;
+}
+
+class Launcher {
+public:
+    static Result<Launcher*> get() {
+        static auto& made = *new Result<Launcher*>(make());
+        return made;
+    }
+
+    void launch(Request& request) {
+        {
+            std::lock_guard lock(mutex_);
+            requests_.push_back(&request);
+        }
+        wake();
+        request.done.acquire();
+    }
+
+    void abandon(Descriptor process) {
+        {
+            std::lock_guard lock(mutex_);
+            abandoned_.push_back(std::move(process));
+        }
+        wake();
+    }
+
+private:
+    static Result<Launcher*> make() {
+        auto launcher = std::make_unique<Launcher>();
+        if (!launcher->woken_) return fail_system(errno);
+        // Whoever started us may have told the system to forget children at once, exit codes and all.
+        std::signal(SIGCHLD, SIG_DFL);
+        QV_TRY(start_detached_thread("qv-launcher", [launcher = launcher.get()] { launcher->run(); }));
+        return launcher.release();
+    }
+
+    void wake() const {
+        const std::uint64_t one = 1;
+        [[maybe_unused]] const auto written = ::write(woken_.get(), &one, sizeof one);
+    }
+
+    void run() {
+        sigset_t all;
+        ::sigfillset(&all);
+        ::pthread_sigmask(SIG_SETMASK, &all, nullptr);
+        std::vector<Descriptor> left;  // children that nobody waits for
+        for (;;) {
+            std::vector<pollfd> watched{{.fd = woken_.get(), .events = POLLIN, .revents = 0}};
+            for (const auto& process : left)
+                watched.push_back({.fd = process.get(), .events = POLLIN, .revents = 0});
+            ::poll(watched.data(), watched.size(), -1);
+
+            std::erase_if(left, [](const Descriptor& process) {
+                siginfo_t info{};
+                const int failed =
+                    ::waitid(P_PIDFD, static_cast<id_t>(process.get()), &info, WEXITED | WNOHANG);
+                return failed != 0 || info.si_pid != 0;
+            });
+
+            std::uint64_t count = 0;
+            if (watched[0].revents != 0) [[maybe_unused]]
+                const auto read = ::read(woken_.get(), &count, sizeof count);
+            std::vector<Request*> requests;
+            {
+                std::lock_guard lock(mutex_);
+                requests.swap(requests_);
+                std::ranges::move(abandoned_, std::back_inserter(left));
+                abandoned_.clear();
+            }
+            for (Request* request : requests) start(*request);
+        }
+    }
+
+    void start(Request& request) {
+        int process = -1;
+        const int flags = CLONE_VM | CLONE_VFORK | CLONE_PIDFD | SIGCHLD;
+        const pid_t id = ::clone(become, stack_.data() + stack_.size(), flags, &request, &process);
+        if (id < 0) {
+            request.error = errno;
+        } else {
+            request.child = {id, Descriptor(process)};
+            // The child never became the program: it has ended already.
+            if (request.error != 0) ::waitpid(id, nullptr, 0);
+        }
+        request.done.release();
+    }
+
+    const Descriptor woken_{::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)};
+    alignas(64) std::array<std::byte, 256 * 1024> stack_;  // for the child, until it is another program
+    std::mutex mutex_;
+    // Guarded by mutex_.
+    std::vector<Request*> requests_;
+    std::vector<Descriptor> abandoned_;
+};
+
+}  // namespace
+
+Result<Launched> launch(const Launch& what) {
+    QV_TRY(Launcher * launcher, Launcher::get());
+    Request request(what);
+    launcher->launch(request);
+    if (request.error != 0) return fail_system(request.error);
+    return std::move(request.child);
+}
+
+void abandon(Descriptor process) {
+    if (auto launcher = Launcher::get()) (*launcher)->abandon(std::move(process));
+}
+
+}  // namespace qv::platform

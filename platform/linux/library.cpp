@@ -1,0 +1,23 @@
+#include "platform/library.h"
+
+#include <dlfcn.h>
+
+namespace qv::platform {
+
+Result<Library> Library::load(const std::filesystem::path& path) {
+    void* handle = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+    if (!handle) return fail(::dlerror());
+    return Library(handle);
+}
+
+Library::~Library() {
+    if (handle_) ::dlclose(handle_);
+}
+
+Result<void*> Library::find(const std::string& name) const {
+    void* address = ::dlsym(handle_, name.c_str());
+    if (!address) return fail(::dlerror(), ErrorKind::not_found);
+    return address;
+}
+
+}  // namespace qv::platform

@@ -1,0 +1,99 @@
+// Starting other programs, ending them, and waiting for processes.
+//
+//     Command command{.program = ffmpeg, .arguments = {"-i", film, …}, .output = Stream::pipe};
+//     QV_TRY(auto started, start_program(command));
+//     while (auto line = started.output.next_line()) …
+//     if (started.process.wait() != 0) …
+//
+// A program gets exactly the arguments given; no shell takes part and PATH is not searched. It inherits
+// nothing but the three standard streams. Any thread may start one; it takes about a millisecond.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/result.h"
+#include "platform/clock.h"
+#include "platform/environment.h"
+#include "platform/pipe.h"
+
+namespace qv::platform {
+
+enum class Stream {
+    none,  // the null device
+    same,  // this process's own
+    pipe,  // a pipe to this process
+};
+
+enum class Life {
+    with_player,  // ends when this process ends, also by a crash, and when its last Process object goes
+    on_its_own,   // in a session of its own; goes on after this process
+};
+
+struct Command {
+    std::filesystem::path program;
+    std::vector<std::string> arguments{};  // without the program's name
+    std::filesystem::path folder{};        // where it runs; empty: where this process runs
+    std::vector<EnvironmentChange> environment{};
+    Stream input = Stream::none;
+    Stream output = Stream::none;
+    Stream errors = Stream::none;
+    Life life = Life::with_player;
+};
+
+// A program that was started here. Copies speak of the same one, and any thread may use any of them: while
+// one waits, another may kill.
+class Process {
+public:
+    std::uint32_t id() const;
+
+    // Waits until it has ended and gives its exit code; 128 and the signal's number when a signal ended it.
+    // What it had started itself and left behind ends with it, unless its life is its own.
+    int wait() const;
+    // The same, but nothing when the deadline passes first.
+    std::optional<int> wait_before(Deadline deadline) const;
+
+    // Ends it at once, together with what it has started. Does nothing once it has ended. wait() is still
+    // worth while: afterwards its files are closed.
+    void kill() const;
+
+    // Readable, for poll() and its like, once the program has ended. It stays the Process's.
+    int descriptor() const;
+
+private:
+    friend Result<struct Started> start_program(const Command& command);
+    struct State;
+    explicit Process(std::shared_ptr<State> state) : state_(std::move(state)) {}
+    std::shared_ptr<State> state_;
+};
+
+struct Started {
+    Process process;
+    // Each is empty unless the command asked for a pipe. Read output and errors at the same time: a program
+    // whose one pipe is full stands still.
+    PipeWriter input;
+    PipeReader output;
+    PipeReader errors;
+};
+
+// Fails with the system's words when the program cannot be started.
+Result<Started> start_program(const Command& command);
+
+struct Finished {
+    int exit_code = 0;
+    std::string output;
+    std::string errors;
+};
+// Runs a program to its end and collects both outputs whole.
+Result<Finished> run_program(Command command);
+
+// Waits for any process of this system by its id, child or not. True when it has ended or never existed;
+// false when the deadline came first, or when the system does not let us know.
+//     const bool runs = !wait_for_process(id, 0s);
+bool wait_for_process(std::uint32_t id, Deadline deadline);
+
+}  // namespace qv::platform
