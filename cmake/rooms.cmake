@@ -1,11 +1,11 @@
 # Every folder of the source tree is a room: one library whose dependencies are the arrows of
-# ARCHITECTURE.md. An include that follows no arrow does not link.
+# ARCHITECTURE.md. The test "rooms" finds every include that follows no arrow.
 
 add_library(qv_flags INTERFACE)
 target_include_directories(qv_flags INTERFACE ${PROJECT_SOURCE_DIR})
 target_compile_options(qv_flags INTERFACE
     -Wall -Wextra -Wpedantic -Wshadow -Wnon-virtual-dtor -Wold-style-cast -Wcast-qual
-    -Woverloaded-virtual -Wno-missing-field-initializers -Wimplicit-fallthrough -Werror=return-type -Werror=switch)
+    -Woverloaded-virtual -Wimplicit-fallthrough -Wno-missing-field-initializers)
 option(QV_WERROR "Warnings stop the build" ON)
 if(QV_WERROR)
     target_compile_options(qv_flags INTERFACE -Werror)
@@ -29,6 +29,31 @@ function(qv_room name)
         add_library(${name} INTERFACE)
         target_link_libraries(${name} INTERFACE qv_flags ${room_USES})
     endif()
+
+    # The rooms it may include: those it uses, and what they may include.
+    file(RELATIVE_PATH folder ${PROJECT_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+    set(reach ${folder})
+    foreach(used ${room_USES})
+        get_property(beyond GLOBAL PROPERTY reach_of_${used})
+        list(APPEND reach ${beyond})
+    endforeach()
+    list(REMOVE_DUPLICATES reach)
+    set_property(GLOBAL PROPERTY reach_of_${name} ${reach})
+    set_property(GLOBAL APPEND PROPERTY rooms ${name})
+endfunction()
+
+# Adds the test that compares the includes of every room with its arrows. Called after the last room.
+function(qv_test_rooms)
+    get_property(rooms GLOBAL PROPERTY rooms)
+    set(lines)
+    foreach(room ${rooms})
+        get_property(reach GLOBAL PROPERTY reach_of_${room})
+        string(JOIN " " line ${reach})
+        string(APPEND lines "${line}\n")
+    endforeach()
+    file(WRITE ${PROJECT_BINARY_DIR}/rooms.txt "${lines}")
+    add_test(NAME rooms COMMAND ${PROJECT_SOURCE_DIR}/tools/check-rooms ${PROJECT_BINARY_DIR}/rooms.txt
+             WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
 endfunction()
 
 # qv_tests(NAME rooms...) makes one test program of every .cpp file in the folder.
