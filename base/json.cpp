@@ -1,9 +1,17 @@
 #include "base/json.h"
 
+#include <algorithm>
 #include <array>
 #include <charconv>
 #include <cmath>
 #include <cstring>
+#include <memory>
+#include <stdexcept>
+
+#include <fmt/format.h>
+
+#include "base/numbers.h"
+#include "base/text.h"
 
 namespace qv {
 
@@ -32,9 +40,11 @@ void JsonObject::set(std::string_view key, Json value) {
     }
 }
 
-void JsonObject::append(std::string key, Json value) {
-    members_.push_back(JsonMember{std::move(key), std::move(value)});
+Json& JsonObject::append(std::string key, Json value) {
+    return members_.emplace_back(std::move(key), std::move(value)).value;
 }
+
+void JsonObject::reserve(std::size_t count) { members_.reserve(count); }
 
 bool JsonObject::remove(std::string_view key) {
     return std::erase_if(members_, [&](const JsonMember& member) { return member.key == key; }) > 0;
@@ -48,76 +58,101 @@ JsonMember* JsonObject::begin() { return members_.data(); }
 JsonMember* JsonObject::end() { return members_.data() + members_.size(); }
 bool JsonObject::operator==(const JsonObject& other) const { return members_ == other.members_; }
 
+Json::Json(const Json& other) {
+    switch (other.kind_) {
+        case Kind::null: break;
+        case Kind::boolean: boolean_ = other.boolean_; break;
+        case Kind::integer: integer_ = other.integer_; break;
+        case Kind::large: large_ = other.large_; break;
+        case Kind::real: real_ = other.real_; break;
+        case Kind::text: std::construct_at(&text_, other.text_); break;
+        case Kind::bytes: std::construct_at(&bytes_, other.bytes_); break;
+        case Kind::array: std::construct_at(&array_, other.array_); break;
+        case Kind::object: std::construct_at(&object_, other.object_); break;
+    }
+    kind_ = other.kind_;
+}
+
+Json::Json(Json&& other) noexcept { take(other); }
+
+Json& Json::operator=(Json&& other) noexcept {
+    if (this != &other) {
+        Json taken(std::move(other));  // `other` may live inside this very value
+        if (kind_ >= Kind::text) destroy();
+        take(taken);
+    }
+    return *this;
+}
+
+void Json::take(Json& other) noexcept {
+    switch (other.kind_) {
+        case Kind::null: break;
+        case Kind::boolean: boolean_ = other.boolean_; break;
+        case Kind::integer: integer_ = other.integer_; break;
+        case Kind::large: large_ = other.large_; break;
+        case Kind::real: real_ = other.real_; break;
+        case Kind::text: std::construct_at(&text_, std::move(other.text_)); break;
+        case Kind::bytes: std::construct_at(&bytes_, std::move(other.bytes_)); break;
+        case Kind::array: std::construct_at(&array_, std::move(other.array_)); break;
+        case Kind::object: std::construct_at(&object_, std::move(other.object_)); break;
+    }
+    kind_ = other.kind_;
+    if (other.kind_ >= Kind::text) other.destroy();
+    other.kind_ = Kind::null;
+}
+
+void Json::destroy() noexcept {
+    switch (kind_) {
+        case Kind::text: std::destroy_at(&text_); break;
+        case Kind::bytes: std::destroy_at(&bytes_); break;
+        case Kind::array: std::destroy_at(&array_); break;
+        case Kind::object: std::destroy_at(&object_); break;
+        default: break;
+    }
+    kind_ = Kind::null;
+}
+
+void Json::wrong_kind() { throw std::logic_error("a JSON value of another kind was expected"); }
+
 std::optional<std::int64_t> Json::as_i64() const {
-    if (const auto* number = std::get_if<std::int64_t>(&value_)) return *number;
+    if (kind_ == Kind::integer) return integer_;
     return std::nullopt;
 }
 
 std::optional<std::uint64_t> Json::as_u64() const {
-    if (const auto* number = std::get_if<std::uint64_t>(&value_)) return *number;
-    if (const auto* number = std::get_if<std::int64_t>(&value_); number && *number >= 0) {
-        return static_cast<std::uint64_t>(*number);
-    }
+    if (kind_ == Kind::large) return large_;
+    if (kind_ == Kind::integer && integer_ >= 0) return static_cast<std::uint64_t>(integer_);
     return std::nullopt;
 }
 
 std::optional<double> Json::as_f64() const {
-    if (const auto* number = std::get_if<double>(&value_)) return *number;
-    if (const auto* number = std::get_if<std::int64_t>(&value_)) return static_cast<double>(*number);
-    if (const auto* number = std::get_if<std::uint64_t>(&value_)) return static_cast<double>(*number);
-    return std::nullopt;
+    switch (kind_) {
+        case Kind::integer: return static_cast<double>(integer_);
+        case Kind::large: return static_cast<double>(large_);
+        case Kind::real: return real_;
+        default: return std::nullopt;
+    }
 }
 
-const Json* Json::find(std::string_view key) const { return is_object() ? object().find(key) : nullptr; }
+const Json* Json::find(std::string_view key) const { return is_object() ? object_.find(key) : nullptr; }
 
-bool Json::operator==(const Json& other) const { return value_ == other.value_; }
+bool Json::operator==(const Json& other) const {
+    if (kind_ != other.kind_) return false;
+    switch (kind_) {
+        case Kind::null: return true;
+        case Kind::boolean: return boolean_ == other.boolean_;
+        case Kind::integer: return integer_ == other.integer_;
+        case Kind::large: return large_ == other.large_;
+        case Kind::real: return real_ == other.real_;
+        case Kind::text: return text_ == other.text_;
+        case Kind::bytes: return bytes_ == other.bytes_;
+        case Kind::array: return array_ == other.array_;
+        case Kind::object: return object_ == other.object_;
+    }
+    return false;
+}
 
 namespace {
-
-// Length of the UTF-8 sequence at `at`, or 0 when it is invalid. `bad` then holds the length of the part
-// that one replacement character stands for.
-int utf8_length(const char* at, const char* end, int& bad) {
-    auto byte = [&](int index) {
-        return at + index < end ? static_cast<unsigned char>(at[index]) : static_cast<unsigned char>(0);
-    };
-    const unsigned char first = byte(0);
-    if (first < 0x80) return 1;
-    bad = 1;
-    if (first < 0xC2 || first > 0xF4) return 0;
-    const int length = first < 0xE0 ? 2 : first < 0xF0 ? 3 : 4;
-    unsigned char low = 0x80;
-    unsigned char high = 0xBF;
-    if (first == 0xE0) low = 0xA0;   // shorter forms exist
-    if (first == 0xED) high = 0x9F;  // surrogates
-    if (first == 0xF0) low = 0x90;
-    if (first == 0xF4) high = 0x8F;  // above U+10FFFF
-    for (int index = 1; index < length; ++index) {
-        if (byte(index) < low || byte(index) > high) return 0;
-        bad = index + 1;
-        low = 0x80;
-        high = 0xBF;
-    }
-    return length;
-}
-
-void append_utf8(std::string& out, char32_t code) {
-    auto put = [&](char32_t byte) { out.push_back(static_cast<char>(static_cast<unsigned char>(byte))); };
-    if (code < 0x80) {
-        put(code);
-    } else if (code < 0x800) {
-        put(0xC0 | (code >> 6));
-        put(0x80 | (code & 0x3F));
-    } else if (code < 0x10000) {
-        put(0xE0 | (code >> 12));
-        put(0x80 | ((code >> 6) & 0x3F));
-        put(0x80 | (code & 0x3F));
-    } else {
-        put(0xF0 | (code >> 18));
-        put(0x80 | ((code >> 12) & 0x3F));
-        put(0x80 | ((code >> 6) & 0x3F));
-        put(0x80 | (code & 0x3F));
-    }
-}
 
 // Skips characters that stand for themselves in a JSON text: ASCII without `"`, `\` and control characters.
 const char* skip_plain(const char* at, const char* end) {
@@ -126,23 +161,22 @@ const char* skip_plain(const char* at, const char* end) {
     while (end - at >= 8) {
         std::uint64_t word;
         std::memcpy(&word, at, 8);
-        const std::uint64_t quote = word ^ (ones * '"');
-        const std::uint64_t slash = word ^ (ones * '\\');
-        const std::uint64_t special = (word | (word - ones * 0x20) | (quote - ones) | (slash - ones)) & tops;
-        if (special != 0) break;
+        // A byte's top bit ends up set when the byte is not plain. Borrows can only add bits, and only
+        // where a lower byte has set its own.
+        const std::uint64_t quote = (word ^ (ones * '"')) - ones;
+        const std::uint64_t slash = (word ^ (ones * '\\')) - ones;
+        if (((word | (word - ones * ' ') | quote | slash) & tops) != 0) break;
         at += 8;
     }
-    while (at < end) {
-        const auto byte = static_cast<unsigned char>(*at);
-        if (byte < 0x20 || byte >= 0x80 || byte == '"' || byte == '\\') break;
-        ++at;
-    }
+    while (at < end && static_cast<signed char>(*at) >= ' ' && *at != '"' && *at != '\\') ++at;
     return at;
 }
 
+// Reads a text from front to back, once. Every function begins at `at_`, leaves `at_` behind what it
+// read, and on failure at the character that is wrong.
 class Parser {
 public:
-    explicit Parser(std::string_view text) : begin_(text.data()), at_(begin_), end_(begin_ + text.size()) {}
+    explicit Parser(std::string_view text) : text_(text), at_(text.data()), end_(at_ + text.size()) {}
 
     Result<Json> whole() {
         Json root;
@@ -151,29 +185,17 @@ public:
             if (at_ == end_) return root;
             fault("trailing characters");
         }
-        return fail(problem_ + position(), ErrorKind::invalid_input);
+        const auto passed = static_cast<std::size_t>(at_ - text_.data());
+        return fail(problem_ + json_place(text_, passed + 1), ErrorKind::invalid_input);
     }
 
 private:
-    // Notes what is wrong with the character at `at_`.
-    bool fault(std::string_view problem) {
+    bool fault(const char* problem) {
         problem_ = problem;
         return false;
     }
 
-    std::string position() const {
-        const char* last = at_ < end_ ? at_ : end_ - 1;
-        std::size_t line = 1;
-        std::size_t column = 0;
-        for (const char* at = begin_; at <= last && at < end_; ++at) {
-            ++column;
-            if (*at == '\n' && at != last) {
-                ++line;
-                column = 0;
-            }
-        }
-        return " at line " + std::to_string(line) + " column " + std::to_string(column);
-    }
+    bool next_is(char letter) const { return at_ < end_ && *at_ == letter; }
 
     void skip_space() {
         while (at_ < end_ && (*at_ == ' ' || *at_ == '\n' || *at_ == '\r' || *at_ == '\t')) ++at_;
@@ -185,86 +207,71 @@ private:
         switch (*at_) {
             case '{': return object(out, depth);
             case '[': return array(out, depth);
-            case '"': {
-                std::string text;
-                if (!string(text)) return false;
-                out = Json(std::move(text));
-                return true;
-            }
-            case 't': return word("true", out, Json(true));
-            case 'f': return word("false", out, Json(false));
-            case 'n': return word("null", out, Json());
+            case '"': out = std::string(); return string(out.text());
+            case 't': out = true; return word("true");
+            case 'f': out = false; return word("false");
+            case 'n': return word("null");
             default: return number(out);
         }
     }
 
-    bool word(std::string_view expected, Json& out, Json meaning) {
+    bool word(std::string_view expected) {
         for (char letter : expected) {
             if (at_ == end_) return fault("EOF while parsing a value");
             if (*at_ != letter) return fault("expected ident");
             ++at_;
         }
-        out = std::move(meaning);
         return true;
     }
 
     bool array(Json& out, int depth) {
         if (depth == json_depth_limit) return fault("recursion limit exceeded");
+        JsonArray& items = (out = JsonArray()).array();
         ++at_;
-        JsonArray items;
         skip_space();
-        if (at_ < end_ && *at_ == ']') {
-            ++at_;
-            out = std::move(items);
-            return true;
-        }
-        while (true) {
-            if (!value(items.emplace_back(), depth + 1)) return false;
-            skip_space();
-            if (at_ == end_) return fault("EOF while parsing a list");
-            if (*at_ == ']') break;
-            if (*at_ != ',') return fault("expected `,` or `]`");
-            ++at_;
-            skip_space();
-            if (at_ < end_ && *at_ == ']') return fault("trailing comma");
+        if (!next_is(']')) {
+            items.reserve(usual_size_[depth].array);
+            do {
+                if (!value(items.emplace_back(), depth + 1)) return false;
+            } while (another());
+            if (!next_is(']')) return fault(at_ == end_ ? "EOF while parsing a list" : "expected `,` or `]`");
+            usual_size_[depth].array = items.size();
         }
         ++at_;
-        out = std::move(items);
         return true;
     }
 
     bool object(Json& out, int depth) {
         if (depth == json_depth_limit) return fault("recursion limit exceeded");
+        JsonObject& members = (out = JsonObject()).object();
         ++at_;
-        JsonObject members;
         skip_space();
-        if (at_ < end_ && *at_ == '}') {
-            ++at_;
-            out = std::move(members);
-            return true;
-        }
-        while (true) {
-            if (at_ == end_) return fault("EOF while parsing an object");
-            if (*at_ != '"') return fault("key must be a string");
-            std::string key;
-            if (!string(key)) return false;
-            skip_space();
-            if (at_ == end_) return fault("EOF while parsing an object");
-            if (*at_ != ':') return fault("expected `:`");
-            ++at_;
-            Json member;
-            if (!value(member, depth + 1)) return false;
-            members.append(std::move(key), std::move(member));
-            skip_space();
-            if (at_ == end_) return fault("EOF while parsing an object");
-            if (*at_ == '}') break;
-            if (*at_ != ',') return fault("expected `,` or `}`");
-            ++at_;
-            skip_space();
-            if (at_ < end_ && *at_ == '}') return fault("trailing comma");
+        if (!next_is('}')) {
+            members.reserve(usual_size_[depth].object);
+            do {
+                skip_space();
+                if (!next_is('"'))
+                    return fault(at_ == end_ ? "EOF while parsing an object" : "key must be a string");
+                std::string key;
+                if (!string(key)) return false;
+                skip_space();
+                if (!next_is(':')) return fault(at_ == end_ ? "EOF while parsing an object" : "expected `:`");
+                ++at_;
+                if (!value(members.append(std::move(key), Json()), depth + 1)) return false;
+            } while (another());
+            if (!next_is('}'))
+                return fault(at_ == end_ ? "EOF while parsing an object" : "expected `,` or `}`");
+            usual_size_[depth].object = members.size();
         }
         ++at_;
-        out = std::move(members);
+        return true;
+    }
+
+    // Passes a comma between two items.
+    bool another() {
+        skip_space();
+        if (!next_is(',')) return false;
+        ++at_;
         return true;
     }
 
@@ -273,81 +280,64 @@ private:
         while (true) {
             at_ = skip_plain(at_, end_);
             if (at_ == end_) return fault("EOF while parsing a string");
-            const auto byte = static_cast<unsigned char>(*at_);
-            if (byte == '"') {
+            if (*at_ == '"') {
                 out.append(start, at_);
                 ++at_;
                 return true;
             }
-            if (byte == '\\') {
+            if (*at_ == '\\') {
                 out.append(start, at_);
                 if (!escape(out)) return false;
                 start = at_;
-            } else if (byte < 0x20) {
+            } else if (static_cast<unsigned char>(*at_) < ' ') {
                 return fault("control character (\\u0000-\\u001F) found while parsing a string");
             } else {
-                int bad = 0;
-                const int length = utf8_length(at_, end_, bad);
-                if (length == 0) return fault("invalid unicode code point");
-                at_ += length;
+                std::string_view rest(at_, end_);
+                if (take_character(rest) == U'\uFFFD' && !std::string_view(at_, end_).starts_with("\uFFFD")) {
+                    return fault("invalid unicode code point");
+                }
+                at_ = rest.data();
             }
         }
     }
 
     bool escape(std::string& out) {
+        constexpr std::string_view letters = "\"\\/bfnrt";
+        constexpr std::string_view meanings = "\"\\/\b\f\n\r\t";
         ++at_;
         if (at_ == end_) return fault("EOF while parsing a string");
-        switch (*at_) {
-            case '"': out.push_back('"'); break;
-            case '\\': out.push_back('\\'); break;
-            case '/': out.push_back('/'); break;
-            case 'b': out.push_back('\b'); break;
-            case 'f': out.push_back('\f'); break;
-            case 'n': out.push_back('\n'); break;
-            case 'r': out.push_back('\r'); break;
-            case 't': out.push_back('\t'); break;
-            case 'u': {
-                ++at_;
-                char32_t code = 0;
-                if (!four_digits(code)) return false;
-                if (code >= 0xDC00 && code < 0xE000) return fault("lone leading surrogate in hex escape");
-                if (code >= 0xD800 && code < 0xDC00) {
-                    if (end_ - at_ < 2 || at_[0] != '\\' || at_[1] != 'u') {
-                        return fault("unexpected end of hex escape");
-                    }
-                    at_ += 2;
-                    char32_t second = 0;
-                    if (!four_digits(second)) return false;
-                    if (second < 0xDC00 || second >= 0xE000) {
-                        return fault("lone leading surrogate in hex escape");
-                    }
-                    code = 0x10000 + ((code - 0xD800) << 10) + (second - 0xDC00);
-                }
-                append_utf8(out, code);
-                return true;
-            }
-            default: return fault("invalid escape");
+        if (*at_ != 'u') {
+            const std::size_t index = letters.find(*at_);
+            if (index == std::string_view::npos) return fault("invalid escape");
+            out += meanings[index];
+            ++at_;
+            return true;
         }
         ++at_;
+        char32_t character = 0;
+        if (!hex_digits(character)) return false;
+        if (character >= 0xD800 && character < 0xDC00 && std::string_view(at_, end_).starts_with("\\u")) {
+            at_ += 2;
+            char32_t second = 0;
+            if (!hex_digits(second)) return false;
+            const bool pair = second >= 0xDC00 && second < 0xE000;
+            character = pair ? 0x10000 + ((character - 0xD800) << 10) + (second - 0xDC00) : 0xD800;
+        }
+        if (character >= 0xD800 && character < 0xE000) return fault("lone surrogate in hex escape");
+        append_character(out, character);
         return true;
     }
 
-    bool four_digits(char32_t& code) {
-        for (int count = 0; count < 4; ++count, ++at_) {
-            if (at_ == end_) return fault("EOF while parsing a string");
-            const char digit = *at_;
-            char32_t nibble = 0;
-            if (digit >= '0' && digit <= '9') {
-                nibble = static_cast<char32_t>(digit - '0');
-            } else if (digit >= 'a' && digit <= 'f') {
-                nibble = static_cast<char32_t>(digit - 'a' + 10);
-            } else if (digit >= 'A' && digit <= 'F') {
-                nibble = static_cast<char32_t>(digit - 'A' + 10);
-            } else {
-                return fault("invalid escape");
-            }
-            code = code * 16 + nibble;
+    bool hex_digits(char32_t& unit) {
+        if (end_ - at_ < 4) return fault("EOF while parsing a string");
+        std::uint16_t digits = 0;
+        const char* stop = std::from_chars(at_, at_ + 4, digits, 16).ptr;
+        if (stop != at_ + 4) {
+            at_ = stop;
+            return fault("invalid escape");
         }
+        at_ = stop;
+        unit = digits;
         return true;
     }
 
@@ -359,48 +349,64 @@ private:
 
     bool number(Json& out) {
         const char* start = at_;
-        const bool negative = *at_ == '-';
+        const bool negative = next_is('-');
         if (negative) ++at_;
-        const char* whole = at_;
-        if (!digits()) return fault(negative ? "invalid number" : "expected value");
-        if (*whole == '0' && at_ - whole > 1) {
-            at_ = whole + 1;
-            return fault("invalid number");
+        if (next_is('0')) {
+            ++at_;
+            if (at_ < end_ && *at_ >= '0' && *at_ <= '9') return fault("invalid number");
+        } else if (!digits()) {
+            return fault(negative ? "invalid number" : "expected value");
         }
         bool real = false;
-        if (at_ < end_ && *at_ == '.') {
+        if (next_is('.')) {
             real = true;
             ++at_;
             if (!digits()) return fault("invalid number");
         }
-        if (at_ < end_ && (*at_ == 'e' || *at_ == 'E')) {
+        if (next_is('e') || next_is('E')) {
             real = true;
             ++at_;
-            if (at_ < end_ && (*at_ == '+' || *at_ == '-')) ++at_;
+            if (next_is('+') || next_is('-')) ++at_;
             if (!digits()) return fault("invalid number");
         }
-        if (!real) {
-            std::int64_t integer = 0;
-            if (std::from_chars(start, at_, integer).ec == std::errc()) {
-                out = Json(integer);
-                return true;
-            }
-            std::uint64_t large = 0;
-            if (std::from_chars(start, at_, large).ec == std::errc()) {
-                out = Json(large);
-                return true;
-            }
+        return real ? real_number(start, out) : integer(start, out);
+    }
+
+    bool integer(const char* start, Json& out) {
+        std::int64_t number = 0;
+        std::uint64_t large = 0;
+        if (std::from_chars(start, at_, number).ec == std::errc()) {
+            out = number;
+        } else if (std::from_chars(start, at_, large).ec == std::errc()) {
+            out = large;
+        } else {
+            return real_number(start, out);
         }
-        double number = 0;
-        if (std::from_chars(start, at_, number).ec != std::errc()) return fault("number out of range");
-        out = Json(number);
         return true;
     }
 
-    const char* begin_;
+    bool real_number(const char* start, Json& out) {
+        double number = 0;
+        if (std::from_chars(start, at_, number).ec != std::errc()) {
+            number = parse_decimal({start, at_}).value_or(0);  // tells too large from too small
+            if (std::isinf(number)) return fault("number out of range");
+        }
+        out = number;
+        return true;
+    }
+
+    std::string_view text_;
     const char* at_;
     const char* end_;
     std::string problem_;
+
+    // Neighbours tend to have the same shape, so the size of the last array and object of each depth tells
+    // how much room the next one needs. What is reserved in vain never exceeds what was filled before.
+    struct Sizes {
+        std::size_t array = 0;
+        std::size_t object = 0;
+    };
+    std::array<Sizes, json_depth_limit> usual_size_;
 };
 
 class Writer {
@@ -474,48 +480,33 @@ private:
         if (text.find_first_of(".e", start) == std::string::npos) text += ".0";
     }
 
-    void string(std::string_view value) {
+    void string(std::string_view rest) {
         text += '"';
-        const char* at = value.data();
-        const char* end = at + value.size();
         while (true) {
-            const char* plain = skip_plain(at, end);
-            text.append(at, plain);
-            at = plain;
-            if (at == end) break;
-            const auto byte = static_cast<unsigned char>(*at);
-            if (byte >= 0x80) {
-                int bad = 0;
-                const int length = utf8_length(at, end, bad);
-                if (length > 0) {
-                    text.append(at, static_cast<std::size_t>(length));
-                } else {
-                    text += "\xEF\xBF\xBD";
-                }
-                at += length > 0 ? length : bad;
-                continue;
+            const char* end = rest.data() + rest.size();
+            const char* plain = skip_plain(rest.data(), end);
+            text.append(rest.data(), plain);
+            rest = {plain, end};
+            if (rest.empty()) break;
+            const char32_t character = take_character(rest);
+            if (character < 0x80) {
+                escape(static_cast<char>(character));
+            } else {
+                append_character(text, character);
             }
-            escape(byte);
-            ++at;
         }
         text += '"';
     }
 
-    void escape(unsigned char byte) {
-        switch (byte) {
-            case '"': text += "\\\""; break;
-            case '\\': text += "\\\\"; break;
-            case '\b': text += "\\b"; break;
-            case '\f': text += "\\f"; break;
-            case '\n': text += "\\n"; break;
-            case '\r': text += "\\r"; break;
-            case '\t': text += "\\t"; break;
-            default: {
-                constexpr std::string_view hex = "0123456789abcdef";
-                text += "\\u00";
-                text += hex[byte >> 4];
-                text += hex[byte & 15];
-            }
+    void escape(char letter) {
+        constexpr std::string_view meanings = "\"\\\b\f\n\r\t";
+        constexpr std::string_view letters = "\"\\bfnrt";
+        text += '\\';
+        if (const std::size_t index = meanings.find(letter); index != std::string_view::npos) {
+            text += letters[index];
+        } else {
+            text += letter < 0x10 ? "u000" : "u001";
+            text += "0123456789abcdef"[letter & 15];
         }
     }
 
@@ -523,20 +514,25 @@ private:
     std::size_t depth_ = 0;
 };
 
+std::string write(const Json& value, bool pretty) {
+    Writer writer(pretty);
+    writer.value(value);
+    return std::move(writer.text);
+}
+
 }  // namespace
+
+std::string json_place(std::string_view text, std::size_t passed) {
+    text = text.substr(0, passed);
+    const auto lines = std::ranges::count(text, '\n');
+    const std::size_t line_start = text.rfind('\n') + 1;  // 0 on the first line
+    return fmt::format(" at line {} column {}", lines + 1, text.size() - line_start);
+}
 
 Result<Json> parse_json(std::string_view text) { return Parser(text).whole(); }
 
-std::string write_json(const Json& value) {
-    Writer writer(false);
-    writer.value(value);
-    return std::move(writer.text);
-}
+std::string write_json(const Json& value) { return write(value, false); }
 
-std::string write_json_pretty(const Json& value) {
-    Writer writer(true);
-    writer.value(value);
-    return std::move(writer.text);
-}
+std::string write_json_pretty(const Json& value) { return write(value, true); }
 
 }  // namespace qv

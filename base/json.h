@@ -18,7 +18,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <variant>
+#include <utility>
 #include <vector>
 
 #include "base/bytes.h"
@@ -48,7 +48,9 @@ public:
     // Replaces the value of a key where it stands, or appends a new member.
     void set(std::string_view key, Json value);
     // Appends without looking for the key: for readers that must notice repeats, and for speed.
-    void append(std::string key, Json value);
+    Json& append(std::string key, Json value);
+    // Makes room for so many members at once.
+    void reserve(std::size_t count);
     // Takes every occurrence of a key away. False when there was none.
     bool remove(std::string_view key);
 
@@ -67,51 +69,58 @@ private:
 
 class Json {
 public:
-    Json() = default;  // null
+    Json() {}  // null
     Json(std::nullptr_t) {}
     template <std::same_as<bool> T>
-    Json(T value) : value_(value) {}
+    Json(T value) : kind_(Kind::boolean), boolean_(value) {}
     template <std::integral T>
-    requires(!std::same_as<T, bool>) Json(T value) : value_(std::in_place_type<std::int64_t>, 0) {
-        if constexpr (std::signed_integral<T>) {
-            value_ = static_cast<std::int64_t>(value);
-        } else if (value > static_cast<std::uint64_t>(INT64_MAX)) {
-            value_ = static_cast<std::uint64_t>(value);
+    requires(!std::same_as<T, bool>) Json(T value) : kind_(Kind::integer) {
+        if (std::in_range<std::int64_t>(value)) {
+            integer_ = static_cast<std::int64_t>(value);
         } else {
-            value_ = static_cast<std::int64_t>(value);
+            kind_ = Kind::large;
+            large_ = static_cast<std::uint64_t>(value);
         }
     }
-    Json(double value) : value_(value) {}
-    Json(std::string value) : value_(std::move(value)) {}
-    Json(std::string_view value) : value_(std::string(value)) {}
-    Json(const char* value) : value_(std::string(value)) {}
-    Json(Bytes value) : value_(std::move(value)) {}
-    Json(JsonArray value) : value_(std::move(value)) {}
-    Json(JsonObject value) : value_(std::move(value)) {}
+    Json(double value) : kind_(Kind::real), real_(value) {}
+    Json(std::string value) : kind_(Kind::text), text_(std::move(value)) {}
+    Json(std::string_view value) : kind_(Kind::text), text_(value) {}
+    Json(const char* value) : kind_(Kind::text), text_(value) {}
+    Json(Bytes value) : kind_(Kind::bytes), bytes_(std::move(value)) {}
+    Json(JsonArray value) : kind_(Kind::array), array_(std::move(value)) {}
+    Json(JsonObject value) : kind_(Kind::object), object_(std::move(value)) {}
 
-    bool is_null() const { return std::holds_alternative<std::monostate>(value_); }
-    bool is_bool() const { return std::holds_alternative<bool>(value_); }
-    bool is_integer() const {  // written without fraction and exponent
-        return std::holds_alternative<std::int64_t>(value_) || std::holds_alternative<std::uint64_t>(value_);
+    // A Json that was moved from is null.
+    Json(const Json& other);
+    Json(Json&& other) noexcept;
+    Json& operator=(const Json& other) { return *this = Json(other); }
+    Json& operator=(Json&& other) noexcept;
+    ~Json() {
+        if (kind_ >= Kind::text) destroy();
     }
-    bool is_real() const { return std::holds_alternative<double>(value_); }
-    bool is_number() const { return is_integer() || is_real(); }
-    bool is_text() const { return std::holds_alternative<std::string>(value_); }
-    bool is_bytes() const { return std::holds_alternative<Bytes>(value_); }
-    bool is_array() const { return std::holds_alternative<JsonArray>(value_); }
-    bool is_object() const { return std::holds_alternative<JsonObject>(value_); }
 
-    // Each of these needs a value of its kind; test first. Anything else throws
-    // std::bad_variant_access.
-    bool boolean() const { return std::get<bool>(value_); }
-    const std::string& text() const { return std::get<std::string>(value_); }
-    std::string& text() { return std::get<std::string>(value_); }
-    const Bytes& bytes() const { return std::get<Bytes>(value_); }
-    Bytes& bytes() { return std::get<Bytes>(value_); }
-    const JsonArray& array() const { return std::get<JsonArray>(value_); }
-    JsonArray& array() { return std::get<JsonArray>(value_); }
-    const JsonObject& object() const { return std::get<JsonObject>(value_); }
-    JsonObject& object() { return std::get<JsonObject>(value_); }
+    bool is_null() const { return kind_ == Kind::null; }
+    bool is_bool() const { return kind_ == Kind::boolean; }
+    // Written without fraction and exponent.
+    bool is_integer() const { return kind_ == Kind::integer || kind_ == Kind::large; }
+    bool is_real() const { return kind_ == Kind::real; }
+    bool is_number() const { return is_integer() || is_real(); }
+    bool is_text() const { return kind_ == Kind::text; }
+    bool is_bytes() const { return kind_ == Kind::bytes; }
+    bool is_array() const { return kind_ == Kind::array; }
+    bool is_object() const { return kind_ == Kind::object; }
+
+    // Each of these needs a value of its kind; test first. Anything else is a mistake in the program and
+    // throws std::logic_error.
+    bool boolean() const { return need(Kind::boolean), boolean_; }
+    const std::string& text() const { return need(Kind::text), text_; }
+    std::string& text() { return need(Kind::text), text_; }
+    const Bytes& bytes() const { return need(Kind::bytes), bytes_; }
+    Bytes& bytes() { return need(Kind::bytes), bytes_; }
+    const JsonArray& array() const { return need(Kind::array), array_; }
+    JsonArray& array() { return need(Kind::array), array_; }
+    const JsonObject& object() const { return need(Kind::object), object_; }
+    JsonObject& object() { return need(Kind::object), object_; }
 
     // An integer that fits exactly, else nothing. A real is never an integer, not even 12.0.
     std::optional<std::int64_t> as_i64() const;
@@ -126,10 +135,28 @@ public:
     bool operator==(const Json& other) const;
 
 private:
-    // An integer that fits int64_t is always held as one; uint64_t holds only what lies above.
-    std::variant<std::monostate, bool, std::int64_t, std::uint64_t, double, std::string, Bytes, JsonArray,
-                 JsonObject>
-        value_;
+    // An integer that fits int64_t is always held as one; `large` holds only what lies above. The kinds
+    // from `text` on own memory.
+    enum class Kind : std::uint8_t { null, boolean, integer, large, real, text, bytes, array, object };
+
+    void need(Kind kind) const {
+        if (kind_ != kind) wrong_kind();
+    }
+    [[noreturn]] static void wrong_kind();
+    void take(Json& other) noexcept;  // this one owns nothing yet
+    void destroy() noexcept;
+
+    Kind kind_ = Kind::null;
+    union {
+        bool boolean_;
+        std::int64_t integer_;
+        std::uint64_t large_;
+        double real_;
+        std::string text_;
+        Bytes bytes_;
+        JsonArray array_;
+        JsonObject object_;
+    };
 };
 
 struct JsonMember {
@@ -145,6 +172,9 @@ inline constexpr int json_depth_limit = 128;
 // Reads one value; only white space may follow it. A byte-order mark, invalid UTF-8 and everything else
 // outside of RFC 8259 is refused. The error ends in " at line L column C".
 Result<Json> parse_json(std::string_view text);
+
+// " at line L column C" for the last of so many bytes passed. Columns count bytes, both count from 1.
+std::string json_place(std::string_view text, std::size_t passed);
 
 // Compact text. Only `"`, `\` and control characters are escaped; invalid UTF-8 becomes U+FFFD, numbers
 // that are not finite become null, bytes become an array of numbers. A real keeps a point or an

@@ -4,6 +4,8 @@
 
 #include <fmt/format.h>
 
+#include "base/text.h"
+
 namespace qv {
 namespace {
 
@@ -13,7 +15,7 @@ std::string describe(const Json& met) {
     if (met.is_number()) {
         return fmt::format("{} `{}`", met.is_integer() ? "integer" : "floating point", write_json(met));
     }
-    if (met.is_text()) return "string " + write_json(met);
+    if (met.is_text()) return "string " + qv::quoted(met.text());
     if (met.is_bytes()) return "byte array";
     return met.is_array() ? "sequence" : "map";
 }
@@ -64,13 +66,7 @@ public:
 
     void skip_space() { at_ = text_.find_first_not_of(" \t\r\n", at_); }
 
-    // The line and column of the last character passed.
-    std::string place() const {
-        const std::string_view passed = text_.substr(0, at_);
-        const auto lines = std::count(passed.begin(), passed.end(), '\n');
-        const std::size_t line_start = passed.rfind('\n') + 1;  // 0 on the first line
-        return fmt::format(" at line {} column {}", lines + 1, at_ - line_start);
-    }
+    std::size_t passed() const { return at_; }
 
 private:
     void skip_past(char letter) { at_ = text_.find(letter, at_) + 1; }
@@ -101,6 +97,12 @@ bool JsonReader::wrong_value(const Json& met, std::string_view expected) {
     return fault(fmt::format("invalid value: {}, expected {}", describe(met), expected));
 }
 
+bool JsonReader::repeated(std::string_view key, std::size_t index) {
+    spot_ = Spot::key;
+    fault(fmt::format("duplicate field `{}`", key));
+    return inside(index);
+}
+
 bool JsonReader::inside(std::size_t index) {
     path_.push_back(index);
     return false;
@@ -114,8 +116,12 @@ Error JsonReader::error_in(std::string_view text) const {
         finder.enter(path_[left - 1], left == 1 && spot_ == Spot::key);
     }
     finder.skip_space();
-    if (spot_ != Spot::begin) finder.skip_value();
-    return Error(problem_ + finder.place(), ErrorKind::invalid_input);
+    std::size_t passed = finder.passed() + 1;
+    if (spot_ != Spot::begin) {
+        finder.skip_value();
+        passed = finder.passed();
+    }
+    return Error(problem_ + json_place(text, passed), ErrorKind::invalid_input);
 }
 
 bool read_json_record(JsonReader& reader, const Json& from, void* record, const JsonRecordView& view) {
@@ -149,11 +155,7 @@ bool read_json_record(JsonReader& reader, const Json& from, void* record, const 
         }
         if (index < fields.size()) {
             const std::uint64_t bit = std::uint64_t{1} << index;
-            if (seen & bit) {
-                reader.spot_ = JsonReader::Spot::key;
-                reader.fault(fmt::format("duplicate field `{}`", member.key));
-                return reader.inside(position);
-            }
+            if (seen & bit) return reader.repeated(member.key, position);
             seen |= bit;
             if (!fields[index].read(reader, member.value, record)) return reader.inside(position);
             next = index + 1;
@@ -187,13 +189,13 @@ bool JsonForm<bool>::read(JsonReader& reader, const Json& from, bool& to) {
 
 bool JsonForm<std::string>::read(JsonReader& reader, const Json& from, std::string& to) {
     if (!from.is_text()) return reader.wrong_type(from, "a string");
-    to = from.text();
+    to = reader.take(from.text());
     return true;
 }
 
 bool JsonForm<Bytes>::read(JsonReader& reader, const Json& from, Bytes& to) {
     if (from.is_bytes()) {
-        to = from.bytes();
+        to = reader.take(from.bytes());
         return true;
     }
     if (!from.is_array()) return reader.wrong_type(from, "a byte array");
@@ -231,8 +233,7 @@ const std::string* kind_of(JsonReader& reader, const Json& from) {
     for (const JsonMember& member : from.object()) {
         if (member.key == "kind") {
             if (kind != nullptr) {
-                reader.fault("duplicate field `kind`");
-                reader.inside(position);
+                reader.repeated(member.key, position);
                 return nullptr;
             }
             if (!member.value.is_text()) {

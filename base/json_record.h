@@ -66,9 +66,12 @@
 namespace qv {
 
 // Reads a T. The error says what was met and what was expected, such as
-// "invalid type: null, expected a string" or "missing field `path`".
+// "invalid type: null, expected a string" or "missing field `path`". From a value that is given away, texts
+// and bytes are moved instead of copied.
 template <class T>
 Result<T> from_json(const Json& value);
+template <class T>
+Result<T> from_json(Json&& value);
 
 // The same from text. Every error ends in " at line L column C".
 template <class T>
@@ -80,12 +83,24 @@ Json to_json(T&& value);
 // One reading. Remembers the first fault and the way to it.
 class JsonReader {
 public:
+    enum class Source { kept, given_away };
+    explicit JsonReader(Source source) : source_(source) {}
+
+    // A part of what is read: moved out when the caller gave the whole away, else a copy.
+    template <class T>
+    T take(const T& part) const {
+        if (source_ == Source::given_away) return std::move(const_cast<T&>(part));
+        return part;
+    }
+
     // All of these return false, so that a JsonForm can write `return reader.fault(…)`.
     bool fault(std::string problem);
     // "invalid type: string `x`, expected i64"
     bool wrong_type(const Json& met, std::string_view expected);
     // "invalid value: integer `-1`, expected u32"
     bool wrong_value(const Json& met, std::string_view expected);
+    // "duplicate field `path`": the key of member `index` was there before.
+    bool repeated(std::string_view key, std::size_t index);
     // Called by whatever holds other values, from the inside out: the fault lies in its item `index`.
     bool inside(std::size_t index);
 
@@ -95,8 +110,7 @@ public:
 private:
     enum class Spot { begin, key, end };
 
-    friend bool read_json_record(JsonReader&, const Json&, void*, const struct JsonRecordView&);
-
+    Source source_;
     std::string problem_;
     std::vector<std::size_t> path_;  // innermost first
     Spot spot_ = Spot::end;
@@ -202,8 +216,8 @@ constexpr JsonField json_field(std::string_view name, JsonFieldRule rule = json_
 
 template <>
 struct JsonForm<Json> {
-    static bool read(JsonReader&, const Json& from, Json& to) {
-        to = from;
+    static bool read(JsonReader& reader, const Json& from, Json& to) {
+        to = reader.take(from);
         return true;
     }
     static Json write(const Json& value) { return value; }
@@ -399,18 +413,26 @@ struct JsonForm<std::variant<Records...>> {
 
 template <class T>
 Result<T> from_json(const Json& value) {
-    JsonReader reader;
-    T result{};
-    if (!JsonForm<T>::read(reader, value, result)) return fail(reader.error());
+    JsonReader reader(JsonReader::Source::kept);
+    Result<T> result;
+    if (!JsonForm<T>::read(reader, value, *result)) result = fail(reader.error());
+    return result;
+}
+
+template <class T>
+Result<T> from_json(Json&& value) {
+    JsonReader reader(JsonReader::Source::given_away);
+    Result<T> result;
+    if (!JsonForm<T>::read(reader, value, *result)) result = fail(reader.error());
     return result;
 }
 
 template <class T>
 Result<T> read_json(std::string_view text) {
     QV_TRY(Json value, parse_json(text));
-    JsonReader reader;
-    T result{};
-    if (!JsonForm<T>::read(reader, value, result)) return fail(reader.error_in(text));
+    JsonReader reader(JsonReader::Source::given_away);
+    Result<T> result;
+    if (!JsonForm<T>::read(reader, value, *result)) result = fail(reader.error_in(text));
     return result;
 }
 

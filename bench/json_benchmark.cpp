@@ -3,8 +3,8 @@
 //
 //     build/release/json_benchmark [MEGABYTES]
 #include <algorithm>
-#include <chrono>
 #include <cstdlib>
+#include <ctime>
 #include <random>
 
 #include <fmt/format.h>
@@ -145,15 +145,14 @@ private:
     std::mt19937_64 random_{7};
 };
 
-// The best of five, because anything slower measures the neighbours.
+// The best of five rounds, in processor time: anything slower measures the machine's other work.
 template <class Work>
 void measure(std::string_view name, std::size_t bytes, Work work) {
     double best = 1e9;
     for (int round = 0; round < 5; ++round) {
-        const auto start = std::chrono::steady_clock::now();
+        const std::clock_t start = std::clock();
         work();
-        best =
-            std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+        best = std::min(best, static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC);
     }
     fmt::print("{:<34} {:6.0f} MB/s\n", name, static_cast<double>(bytes) / 1e6 / best);
 }
