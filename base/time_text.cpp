@@ -15,6 +15,20 @@ namespace {
 using Clock = system_clock::time_point;
 static_assert(std::is_same_v<Clock::duration, nanoseconds>);
 
+// A point in time as whole seconds and the nanoseconds after them. The library's floor() would leave the
+// clock's range at its very beginning.
+struct Split {
+    sys_seconds second;
+    long fraction;
+};
+Split split(Clock time) {
+    constexpr long in_a_second = 1'000'000'000;
+    long second = time.time_since_epoch().count() / in_a_second;
+    long fraction = time.time_since_epoch().count() % in_a_second;
+    if (fraction < 0) --second, fraction += in_a_second;
+    return {sys_seconds(seconds(second)), fraction};
+}
+
 // Takes exactly `count` digits off the text.
 std::optional<int> take_digits(std::string_view& text, std::size_t count) {
     const std::string_view digits = text.substr(0, count);
@@ -66,11 +80,10 @@ std::optional<nanoseconds> take_fraction(std::string_view& text) {
 }  // namespace
 
 std::string rfc3339(Clock time) {
-    const auto second = floor<seconds>(time);
+    const auto [second, fraction] = split(time);
     const auto day = floor<days>(second);
     const year_month_day date(day);
     const hh_mm_ss clock(second - day);
-    const auto fraction = (time - second).count();
 
     std::string text = fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}", int(date.year()),
                                    unsigned(date.month()), unsigned(date.day()), clock.hours().count(),
@@ -112,10 +125,10 @@ std::optional<Clock> parse_rfc3339(std::string_view text) {
 }
 
 std::string utc_time_of_day(Clock time) {
-    const auto since_midnight = floor<milliseconds>(time - floor<days>(time));
-    const hh_mm_ss clock(since_midnight);
+    const auto [second, fraction] = split(time);
+    const hh_mm_ss clock(second - floor<days>(second));
     return fmt::format("{:02}:{:02}:{:02}.{:03}", clock.hours().count(), clock.minutes().count(),
-                       clock.seconds().count(), clock.subseconds().count());
+                       clock.seconds().count(), fraction / 1'000'000);
 }
 
 std::string duration_text(nanoseconds duration) {
