@@ -1,0 +1,375 @@
+#include "host/script_engine.h"
+
+#include <JavaScriptCore/JavaScript.h>
+
+#include <algorithm>
+#include <cmath>
+#include <exception>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "host/prelude.h"
+
+// The engine exports this and its headers leave it out. Without it nothing is lost but the reports on
+// rejected promises that nobody handles.
+extern "C" __attribute__((weak)) void JSGlobalContextSetUnhandledRejectionCallback(JSGlobalContextRef,
+                                                                                   JSObjectRef, JSValueRef*);
+
+namespace qv::host {
+namespace {
+
+class ScriptText {
+public:
+    explicit ScriptText(const std::string& utf8) : text_(JSStringCreateWithUTF8CString(utf8.c_str())) {}
+    explicit ScriptText(JSStringRef owned) : text_(owned) {}
+    ~ScriptText() {
+        if (text_) JSStringRelease(text_);
+    }
+    ScriptText(const ScriptText&) = delete;
+    ScriptText& operator=(const ScriptText&) = delete;
+
+    operator JSStringRef() const { return text_; }
+
+    std::string utf8() const {
+        const std::size_t length = JSStringGetLength(text_);
+        std::string text(JSStringGetMaximumUTF8CStringSize(text_), '\0');
+        text.resize(std::max<std::size_t>(JSStringGetUTF8CString(text_, text.data(), text.size()), 1) - 1);
+        // The engine stops at half a surrogate pair. Only plain letters are known to be complete.
+        const bool plain = std::ranges::all_of(text, [](char c) { return static_cast<signed char>(c) >= 0; });
+        if (plain && text.size() == length) return text;
+        return decode_utf16le(
+            {reinterpret_cast<const std::uint8_t*>(JSStringGetCharactersPtr(text_)), length * 2});
+    }
+
+private:
+    JSStringRef text_;
+};
+
+// --- From the program to the script --------------------------------------------------------------
+
+JSValueRef make_bytes(JSContextRef context, Bytes bytes) {
+    if (bytes.empty()) return JSObjectMakeTypedArray(context, kJSTypedArrayTypeUint8Array, 0, nullptr);
+    auto kept = std::make_unique<Bytes>(std::move(bytes));
+    std::uint8_t* data = kept->data();
+    const std::size_t size = kept->size();
+    const auto release = [](void*, void* owner) {
+        std::unique_ptr<Bytes>(static_cast<Bytes*>(owner)).reset();
+    };
+    return JSObjectMakeTypedArrayWithBytesNoCopy(context, kJSTypedArrayTypeUint8Array, data, size, release,
+                                                 kept.release(), nullptr);
+}
+
+// JSON text has no bytes. They are taken out before and put back after, each at the end of its path.
+struct TakenBytes {
+    std::vector<std::string> path;
+    Bytes bytes;
+};
+
+void take_bytes(Json& value, std::vector<std::string>& path, std::vector<TakenBytes>& taken) {
+    if (value.is_bytes()) {
+        taken.push_back({path, std::move(value.bytes())});
+        value = nullptr;
+    } else if (value.is_array()) {
+        for (std::size_t index = 0; Json & item : value.array()) {
+            if (item.is_bytes() || item.is_array() || item.is_object()) {
+                path.push_back(std::to_string(index));
+                take_bytes(item, path, taken);
+                path.pop_back();
+            }
+            ++index;
+        }
+    } else if (value.is_object()) {
+        for (JsonMember& member : value.object()) {
+            if (member.value.is_bytes() || member.value.is_array() || member.value.is_object()) {
+                path.push_back(member.key);
+                take_bytes(member.value, path, taken);
+                path.pop_back();
+            }
+        }
+    }
+}
+
+void put_back(JSContextRef context, JSValueRef root, TakenBytes taken) {
+    JSObjectRef holder = JSValueToObject(context, root, nullptr);
+    for (std::size_t step = 0; step + 1 < taken.path.size(); ++step) {
+        holder = JSValueToObject(
+            context, JSObjectGetProperty(context, holder, ScriptText(taken.path[step]), nullptr), nullptr);
+    }
+    JSObjectSetProperty(context, holder, ScriptText(taken.path.back()),
+                        make_bytes(context, std::move(taken.bytes)), kJSPropertyAttributeNone, nullptr);
+}
+
+JSValueRef to_script(JSContextRef context, Json value) {
+    if (value.is_null()) return JSValueMakeNull(context);
+    if (value.is_bool()) return JSValueMakeBoolean(context, value.boolean());
+    if (value.is_number()) return JSValueMakeNumber(context, *value.as_f64());
+    if (value.is_bytes()) return make_bytes(context, std::move(value.bytes()));
+    // The engine reads JSON text faster than it takes an object member by member.
+    std::vector<std::string> path;
+    std::vector<TakenBytes> taken;
+    take_bytes(value, path, taken);
+    JSValueRef made = JSValueMakeFromJSONString(context, ScriptText(write_json(value)));
+    for (TakenBytes& bytes : taken) put_back(context, made, std::move(bytes));
+    return made;
+}
+
+JSValueRef make_error(JSContextRef context, const std::string& message) {
+    const JSValueRef text = to_script(context, message);
+    return JSObjectMakeError(context, 1, &text, nullptr);
+}
+
+// --- From the script to the program --------------------------------------------------------------
+
+// The engine writes half a surrogate pair as "\ud83d", which is no valid text; here it becomes U+FFFD.
+std::string without_lone_surrogates(std::string json) {
+    for (std::size_t at = 0; (at = json.find('\\', at)) != std::string::npos;) {
+        if (json.compare(at, 3, "\\ud") == 0 && json[at + 3] >= '8') json.replace(at, 6, "\\ufffd");
+        at += 2;
+    }
+    return json;
+}
+
+Json from_number(double number) {
+    constexpr double two_to_63 = 9223372036854775808.0;
+    if (number == std::trunc(number)) {
+        if (number >= -two_to_63 && number < two_to_63) return static_cast<std::int64_t>(number);
+        if (number > 0 && number < 2 * two_to_63) return static_cast<std::uint64_t>(number);
+    }
+    return number;
+}
+
+// Reads an argument. `thrown` is set when the value itself threw an exception while it was read.
+Result<Json> from_script(JSContextRef context, JSValueRef value, JSValueRef& thrown) {
+    switch (JSValueGetType(context, value)) {
+        case kJSTypeUndefined:
+        case kJSTypeNull: return Json();
+        case kJSTypeBoolean: return JSValueToBoolean(context, value);
+        case kJSTypeNumber: return from_number(JSValueToNumber(context, value, nullptr));
+        case kJSTypeString: return ScriptText(JSValueToStringCopy(context, value, nullptr)).utf8();
+        default: break;
+    }
+    const JSTypedArrayType array = JSValueGetTypedArrayType(context, value, nullptr);
+    if (array == kJSTypedArrayTypeUint8Array || array == kJSTypedArrayTypeArrayBuffer) {
+        JSObjectRef object = JSValueToObject(context, value, nullptr);
+        const bool whole = array == kJSTypedArrayTypeArrayBuffer;
+        const auto* data =
+            static_cast<const std::uint8_t*>(whole ? JSObjectGetArrayBufferBytesPtr(context, object, nullptr)
+                                                   : JSObjectGetTypedArrayBytesPtr(context, object, nullptr));
+        const std::size_t offset = whole ? 0 : JSObjectGetTypedArrayByteOffset(context, object, nullptr);
+        const std::size_t size = whole ? JSObjectGetArrayBufferByteLength(context, object, nullptr)
+                                       : JSObjectGetTypedArrayByteLength(context, object, nullptr);
+        if (size == 0) return Bytes();
+        return Bytes(data + offset, data + offset + size);
+    }
+    const ScriptText json(JSValueCreateJSONString(context, value, 0, &thrown));
+    if (thrown) return fail("the value threw an exception");
+    if (!json) return fail("invalid type: function, expected a value");
+    const std::string text = json.utf8();
+    Result<Json> read = parse_json(text);
+    return read ? read : parse_json(without_lone_surrogates(text));
+}
+
+}  // namespace
+
+Result<Json> run_command(const ModuleTable::Entry& command, Command::Job& work) {
+    try {
+        return work();
+    } catch (const std::exception& problem) {
+        return fail(fmt::format("{} panicked: {}", command.name(), problem.what()));
+    } catch (...) {
+        return fail(fmt::format("{} panicked: a panic", command.name()));
+    }
+}
+
+// --- The engine ----------------------------------------------------------------------------------
+
+struct ScriptEngine::Insides {
+    // A global object of its own, and whose it is.
+    struct Isolate {
+        Insides* engine = nullptr;
+        JSGlobalContextRef context = nullptr;
+        Caller caller;
+        JSObjectRef prelude = nullptr;  // what the prelude gave back
+    };
+    struct Promise {
+        Isolate* isolate;
+        JSObjectRef fulfil;
+        JSObjectRef reject;
+    };
+
+    std::shared_ptr<const ModuleTable> modules;
+    StartBody start_body;
+    JSContextGroupRef group = JSContextGroupCreate();
+    JSClassRef door = nullptr;
+    std::vector<std::unique_ptr<Isolate>> isolates;  // the interface's comes first
+    JSObjectRef deliver = nullptr;
+    std::map<std::uint64_t, Promise> promises;
+    std::uint64_t last_promise = 0;
+
+    Isolate& make_isolate(Caller caller);
+    JSObjectRef prelude_function(Isolate& isolate, const char* name);
+    std::string describe(Isolate& isolate, JSValueRef error);
+
+    // The script's only way out: call(number of the command, arguments …).
+    static JSValueRef call(JSContextRef context, JSObjectRef function, JSObjectRef, std::size_t count,
+                           const JSValueRef values[], JSValueRef* exception);
+    JSValueRef call_body(Isolate& isolate, const ModuleTable::Entry& command, Command::Job work);
+};
+
+JSValueRef ScriptEngine::Insides::call(JSContextRef context, JSObjectRef function, JSObjectRef,
+                                       std::size_t count, const JSValueRef values[], JSValueRef* exception) {
+    auto& isolate = *static_cast<Isolate*>(JSObjectGetPrivate(function));
+    Insides& engine = *isolate.engine;
+    const auto refuse = [&](const std::string& message) {
+        *exception = make_error(context, message);
+        return JSValueMakeUndefined(context);
+    };
+
+    const double number = count > 0 ? JSValueToNumber(context, values[0], nullptr) : -1;
+    const ModuleTable::Entry* command =
+        number >= 0 ? engine.modules->command(static_cast<std::size_t>(number)) : nullptr;
+    if (!command) return refuse("there is no such command");
+    if (isolate.caller.is_plugin() && !command->for_plugins) {
+        return refuse(fmt::format("{} is the player's own", command->module));
+    }
+
+    JSValueRef thrown = nullptr;
+    const std::function<Result<Json>(int)> argument = [&](int index) -> Result<Json> {
+        const std::size_t place = static_cast<std::size_t>(index) + 1;
+        if (place >= count) return Json();
+        Result<Json> read = from_script(context, values[place], thrown);
+        if (!read) return fail(detail::argument_error(index, read.error()));
+        return read;
+    };
+    Result<Command::Job> work = command->command->prepare(isolate.caller, argument);
+    if (thrown) {
+        *exception = thrown;
+        return JSValueMakeUndefined(context);
+    }
+    if (!work) return refuse(fmt::format("{}: {}", command->name(), work.error().message()));
+    if (command->command->kind == CommandKind::body) {
+        return engine.call_body(isolate, *command, *std::move(work));
+    }
+    Result<Json> answer = run_command(*command, *work);
+    if (!answer) return refuse(answer.error().message());
+    return to_script(context, *std::move(answer));
+}
+
+JSValueRef ScriptEngine::Insides::call_body(Isolate& isolate, const ModuleTable::Entry& command,
+                                            Command::Job work) {
+    Promise made{&isolate, nullptr, nullptr};
+    JSObjectRef promise = JSObjectMakeDeferredPromise(isolate.context, &made.fulfil, &made.reject, nullptr);
+    JSValueProtect(isolate.context, made.fulfil);
+    JSValueProtect(isolate.context, made.reject);
+    promises.emplace(++last_promise, made);
+    start_body(command, std::move(work), last_promise);
+    return promise;
+}
+
+ScriptEngine::Insides::Isolate& ScriptEngine::Insides::make_isolate(Caller caller) {
+    auto& isolate = *isolates.emplace_back(std::make_unique<Isolate>());
+    isolate.engine = this;
+    isolate.caller = std::move(caller);
+    isolate.context = JSGlobalContextCreateInGroup(group, nullptr);
+
+    // Its place in the engine's name for functions without a file keeps the prelude out of error places.
+    JSContextRef context = isolate.context;
+    JSValueRef exception = nullptr;
+    JSValueRef equip =
+        JSEvaluateScript(context, ScriptText(std::string(prelude)), nullptr, nullptr, 1, nullptr);
+    const JSValueRef values[] = {JSObjectMake(context, door, &isolate),
+                                 to_script(context, modules->describe()),
+                                 JSValueMakeBoolean(context, isolate.caller.is_plugin())};
+    JSValueRef functions = JSObjectCallAsFunction(context, JSValueToObject(context, equip, nullptr), nullptr,
+                                                  std::size(values), values, &exception);
+    isolate.prelude = JSValueToObject(context, functions, nullptr);
+    JSValueProtect(context, isolate.prelude);
+    return isolate;
+}
+
+JSObjectRef ScriptEngine::Insides::prelude_function(Isolate& isolate, const char* name) {
+    return JSValueToObject(isolate.context,
+                           JSObjectGetProperty(isolate.context, isolate.prelude, ScriptText(name), nullptr),
+                           nullptr);
+}
+
+std::string ScriptEngine::Insides::describe(Isolate& isolate, JSValueRef error) {
+    JSValueRef text = JSObjectCallAsFunction(isolate.context, prelude_function(isolate, "describe"), nullptr,
+                                             1, &error, nullptr);
+    if (!text) return "an exception that cannot be shown";
+    return ScriptText(JSValueToStringCopy(isolate.context, text, nullptr)).utf8();
+}
+
+ScriptEngine::ScriptEngine(std::shared_ptr<const ModuleTable> modules, StartBody start_body)
+    : insides_(std::make_unique<Insides>()) {
+    insides_->modules = std::move(modules);
+    insides_->start_body = std::move(start_body);
+    JSClassDefinition door = kJSClassDefinitionEmpty;
+    door.className = "Function";
+    door.callAsFunction = &Insides::call;
+    insides_->door = JSClassCreate(&door);
+
+    Insides::Isolate& interface = insides_->make_isolate({});
+    insides_->deliver = insides_->prelude_function(interface, "deliver");
+    if (JSGlobalContextSetUnhandledRejectionCallback) {
+        JSGlobalContextSetUnhandledRejectionCallback(
+            interface.context, insides_->prelude_function(interface, "unhandled"), nullptr);
+    }
+}
+
+ScriptEngine::~ScriptEngine() {
+    for (const auto& isolate : insides_->isolates) JSGlobalContextRelease(isolate->context);
+    JSClassRelease(insides_->door);
+    JSContextGroupRelease(insides_->group);
+}
+
+Result<> ScriptEngine::run_interface(std::string_view text, const std::string& file) {
+    Insides::Isolate& interface = *insides_->isolates.front();
+    JSContextRef context = interface.context;
+    // As one asynchronous function the text may wait at its outermost level.
+    const ScriptText main(fmt::format("(async () => {{{}\n}})", text));
+    JSValueRef exception = nullptr;
+    JSValueRef function = JSEvaluateScript(context, main, nullptr, ScriptText(file), 1, &exception);
+    if (exception) return fail(insides_->describe(interface, exception));
+    JSObjectCallAsFunction(context, insides_->prelude_function(interface, "start"), nullptr, 1, &function,
+                           nullptr);
+    JSValueRef fault = JSObjectCallAsFunction(context, insides_->prelude_function(interface, "startFault"),
+                                              nullptr, 0, nullptr, nullptr);
+    if (JSValueIsString(context, fault)) {
+        return fail(ScriptText(JSValueToStringCopy(context, fault, nullptr)).utf8());
+    }
+    return {};
+}
+
+Result<> ScriptEngine::run_plugin(std::string_view text, const std::string& name) {
+    Insides::Isolate& plugin = insides_->make_isolate({name});
+    JSValueRef exception = nullptr;
+    JSEvaluateScript(plugin.context, ScriptText(std::string(text)), nullptr, ScriptText(name), 1, &exception);
+    if (exception) return fail(insides_->describe(plugin, exception));
+    return {};
+}
+
+void ScriptEngine::deliver(std::size_t event, Json payload) {
+    JSContextRef context = insides_->isolates.front()->context;
+    const JSValueRef values[] = {JSValueMakeNumber(context, static_cast<double>(event)),
+                                 to_script(context, std::move(payload))};
+    JSObjectCallAsFunction(context, insides_->deliver, nullptr, std::size(values), values, nullptr);
+}
+
+void ScriptEngine::settle(std::uint64_t call, Result<Json> answer) {
+    const auto found = insides_->promises.find(call);
+    const Insides::Promise promise = found->second;
+    insides_->promises.erase(found);
+    JSContextRef context = promise.isolate->context;
+    const JSValueRef value =
+        answer ? to_script(context, *std::move(answer)) : make_error(context, answer.error().message());
+    JSObjectCallAsFunction(context, answer ? promise.fulfil : promise.reject, nullptr, 1, &value, nullptr);
+    JSValueUnprotect(context, promise.fulfil);
+    JSValueUnprotect(context, promise.reject);
+}
+
+}  // namespace qv::host

@@ -1,0 +1,51 @@
+// The JavaScript engine with everything it knows of the world: the modules it may call and their events.
+//
+// It lives on one thread from its making to its end. What the script sees is described in
+// interface/README.md; the part of it that is written in JavaScript stands in prelude.cpp.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "base/result.h"
+#include "host/module_table.h"
+
+namespace qv::host {
+
+class ScriptEngine {
+public:
+    // Does the work of a body command on another thread and brings its answer back through `settle`.
+    using StartBody =
+        std::function<void(const ModuleTable::Entry& command, Command::Job work, std::uint64_t call)>;
+
+    ScriptEngine(std::shared_ptr<const ModuleTable> modules, StartBody start_body);
+    ~ScriptEngine();
+
+    // Runs the interface up to its first wait. An error names file and line: the interface did not start.
+    // What goes wrong later is reported on the console.
+    Result<> run_interface(std::string_view text, const std::string& file);
+
+    // Runs a text as a plugin, in an isolate that shares nothing with the interface and reaches the module
+    // "pluginapi" alone. `name` is the isolate's name: the plugin's id, "#" and 64 hex digits.
+    Result<> run_plugin(std::string_view text, const std::string& name);
+
+    // Hands an event to the interface's listeners. A listener that throws is reported on the console.
+    void deliver(std::size_t event, Json payload);
+
+    // Fulfils or rejects the promise that a body command's call has answered.
+    void settle(std::uint64_t call, Result<Json> answer);
+
+private:
+    struct Insides;
+    std::unique_ptr<Insides> insides_;
+};
+
+// A command's work, with whatever it throws turned into an error.
+Result<Json> run_command(const ModuleTable::Entry& command, Command::Job& work);
+
+}  // namespace qv::host

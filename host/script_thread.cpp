@@ -1,0 +1,172 @@
+#include "host/script_thread.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+
+#include "host/script_engine.h"
+#include "platform/log.h"
+#include "platform/thread_pool.h"
+#include "platform/threads.h"
+
+namespace qv::host {
+namespace {
+
+using platform::Clock;
+
+// Some bodies block for minutes, so every one has a thread to itself.
+platform::ThreadPool& body_threads() {
+    static auto& threads = *new platform::ThreadPool("qv-bodies");
+    return threads;
+}
+
+void print(std::string text) {
+    text += '\n';
+    std::fwrite(text.data(), 1, text.size(), stdout);
+    std::fflush(stdout);
+}
+
+}  // namespace
+
+Result<std::shared_ptr<ScriptThread>> ScriptThread::start(std::vector<Module> modules,
+                                                          std::function<void(Result<>)> ended) {
+    std::shared_ptr<ScriptThread> thread(new ScriptThread);
+    modules.push_back(thread->own_module());
+    QV_TRY(thread->modules_, ModuleTable::make(std::move(modules)));
+    thread->timer_event_ = thread->modules_->event("script", "timer").value();
+    thread->running_ = 1;
+    QV_TRY(platform::start_detached_thread("qv-script", [thread, ended = std::move(ended)] {
+        thread->work();
+        ended(thread->outcome_);
+        const std::scoped_lock lock(thread->mutex_);
+        --thread->running_;
+        thread->changed_.notify_all();
+    }));
+    return thread;
+}
+
+// The console and time, as the prelude needs them.
+Module ScriptThread::own_module() {
+    Module module("script");
+    module.at_once("print", {"text"}, print);
+    module.at_once("printError", {"text"}, [](std::string text) { platform::log_line("{}", text); });
+    module.at_once("now", {}, [start = Clock::now()] {
+        return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+    });
+    module.at_once("startTimer", {"id", "delay"}, [this](std::uint64_t id, double delay) {
+        const double most = 1e12;  // 30 years; more would overflow the clock
+        const std::chrono::duration<double, std::milli> span(std::clamp(delay, 0.0, most));
+        timers_.emplace(Clock::now() + std::chrono::ceil<Clock::duration>(span), id);
+    });
+    module.at_once("stopTimer", {"id"}, [this](std::uint64_t id) {
+        std::erase_if(timers_, [id](const Timer& timer) { return timer.second == id; });
+    });
+    module.event("timer");
+    return module;
+}
+
+void ScriptThread::push(Task task) {
+    const std::scoped_lock lock(mutex_);
+    if (!open_) return;
+    queue_.push_back(std::move(task));
+    if (queue_.size() == 1) changed_.notify_all();
+}
+
+void ScriptThread::work() {
+    ScriptEngine engine(modules_, [this](const ModuleTable::Entry& command, Command::Job work,
+                                         std::uint64_t call) { start_body(command, std::move(work), call); });
+    while (!closing_) {
+        std::vector<Task> tasks;
+        {
+            std::unique_lock lock(mutex_);
+            const auto arrived = [this] { return !queue_.empty(); };
+            if (timers_.empty()) {
+                changed_.wait(lock, arrived);
+            } else {
+                changed_.wait_until(lock, timers_.begin()->first, arrived);
+            }
+            tasks.swap(queue_);
+        }
+        for (Task& task : tasks) {
+            task(engine);
+            if (closing_) break;
+            fire_due_timers(engine);  // a flood of events must not hold them up
+        }
+        fire_due_timers(engine);
+    }
+    std::vector<Task> dropped;
+    const std::scoped_lock lock(mutex_);
+    open_ = false;
+    dropped.swap(queue_);
+}
+
+void ScriptThread::fire_due_timers(ScriptEngine& engine) {
+    if (timers_.empty()) return;
+    // Timers that start now wait for the next turn, so that a chain of them leaves room for events.
+    const Clock::time_point now = Clock::now();
+    while (!closing_ && !timers_.empty() && timers_.begin()->first <= now) {
+        const std::uint64_t id = timers_.begin()->second;
+        timers_.erase(timers_.begin());
+        engine.deliver(timer_event_, id);
+    }
+}
+
+void ScriptThread::run(std::string text, std::string file) {
+    push([this, text = std::move(text), file = std::move(file)](ScriptEngine& engine) {
+        outcome_ = engine.run_interface(text, file);
+        if (!outcome_) closing_ = true;
+    });
+}
+
+void ScriptThread::run_plugin(std::string text, std::string name) {
+    push([text = std::move(text), name = std::move(name)](ScriptEngine& engine) {
+        if (auto done = engine.run_plugin(text, name); !done) {
+            platform::log_line("{}", done.error().message());
+        }
+    });
+}
+
+void ScriptThread::emit(std::string_view module, std::string_view event, Json payload) {
+    const auto number = modules_->event(module, event);
+    if (!number) return;
+    push([number = *number, payload = std::move(payload)](ScriptEngine& engine) mutable {
+        engine.deliver(number, std::move(payload));
+    });
+}
+
+void ScriptThread::close() {
+    push([this](ScriptEngine& engine) {
+        if (const auto event = modules_->event("ui", "close")) engine.deliver(*event, nullptr);
+        closing_ = true;
+    });
+}
+
+void ScriptThread::start_body(const ModuleTable::Entry& command, Command::Job work, std::uint64_t call) {
+    {
+        const std::scoped_lock lock(mutex_);
+        ++running_;
+    }
+    auto body = [self = shared_from_this(), &command, work = std::move(work), call]() mutable {
+        Result<Json> answer = run_command(command, work);
+        work = nullptr;  // what it holds goes here, not on the script's thread
+        self->push([call, answer = std::move(answer)](ScriptEngine& engine) mutable {
+            engine.settle(call, std::move(answer));
+        });
+        const std::scoped_lock lock(self->mutex_);
+        --self->running_;
+        self->changed_.notify_all();
+    };
+    if (auto started = body_threads().run(std::move(body)); !started) {
+        push([call, error = started.error()](ScriptEngine& engine) { engine.settle(call, fail(error)); });
+        const std::scoped_lock lock(mutex_);
+        --running_;
+    }
+}
+
+bool ScriptThread::wait(platform::Deadline deadline) {
+    std::unique_lock lock(mutex_);
+    return changed_.wait_until(lock, deadline.at(), [this] { return running_ == 0; });
+}
+
+}  // namespace qv::host

@@ -1,0 +1,79 @@
+// The interface at work: its script on a thread of its own, and everything that comes to it, in order.
+//
+// Events, the answers of body commands and the end all reach the script through one queue, so a promise is
+// settled behind the events that its command sent.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/json.h"
+#include "base/result.h"
+#include "host/event_sink.h"
+#include "host/module.h"
+#include "host/module_table.h"
+#include "platform/clock.h"
+
+namespace qv::host {
+
+class ScriptEngine;
+
+// Everything but `start` may be called from any thread and returns at once, unless it says otherwise.
+class ScriptThread final : public EventSink, public std::enable_shared_from_this<ScriptThread> {
+public:
+    // Makes the engine ready; nothing of the interface runs yet. `modules` must hold the host's own modules
+    // "ui" and "storage" as well as the program's. `ended` is called once, on the script's thread, when all
+    // is over: with an error when the interface did not start.
+    static Result<std::shared_ptr<ScriptThread>> start(std::vector<Module> modules,
+                                                       std::function<void(Result<>)> ended);
+
+    // Runs the interface's text. `file` is what error messages call it.
+    void run(std::string text, std::string file);
+
+    // Runs a text in an isolate of its own, with the rights of the plugin that `name` begins with.
+    void run_plugin(std::string text, std::string name);
+
+    void emit(std::string_view module, std::string_view event, Json payload) override;
+
+    // Ends the script behind everything that is queued now. The last it hears is the event "close" of "ui".
+    void close();
+
+    // Waits until the script's thread and all bodies have ended. False when the deadline comes first: what
+    // still runs is left behind then, and keeps alive what it uses.
+    bool wait(platform::Deadline deadline);
+
+private:
+    using Task = std::move_only_function<void(ScriptEngine&)>;
+    using Timer = std::pair<platform::Clock::time_point, std::uint64_t>;
+
+    ScriptThread() = default;
+    Module own_module();
+    void push(Task task);
+    void work();
+    void fire_due_timers(ScriptEngine& engine);
+    void start_body(const ModuleTable::Entry& command, Command::Job work, std::uint64_t call);
+
+    std::shared_ptr<const ModuleTable> modules_;
+
+    // The script's thread alone uses these.
+    std::set<Timer> timers_;
+    std::size_t timer_event_ = 0;
+    bool closing_ = false;
+    Result<> outcome_;
+
+    std::mutex mutex_;  // guards what follows
+    std::condition_variable changed_;
+    std::vector<Task> queue_;
+    bool open_ = true;  // the queue takes tasks
+    int running_ = 0;   // the script's thread and the bodies
+};
+
+}  // namespace qv::host
