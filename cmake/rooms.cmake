@@ -12,7 +12,10 @@ if(QV_WERROR)
 endif()
 option(QV_SANITIZE "Build with the address and undefined behaviour sanitizers" OFF)
 if(QV_SANITIZE)
-    target_compile_options(qv_flags INTERFACE -fsanitize=address,undefined -fno-sanitize-recover=undefined
+    # Without "vptr": libraries built without type information (the script engine) share inline functions of
+    # the standard library with this program, and their objects would fail its check.
+    target_compile_options(qv_flags INTERFACE -fsanitize=address,undefined -fno-sanitize=vptr
+                                              -fno-sanitize-recover=undefined
                                               -fno-omit-frame-pointer)
     target_link_options(qv_flags INTERFACE -fsanitize=address,undefined)
 endif()
