@@ -1,0 +1,30 @@
+#include "src/app/command_line.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "platform/files.h"
+
+namespace qv::app {
+
+std::vector<std::string> start_sources(std::span<const std::string> arguments) {
+    std::vector<std::string> sources;
+    for (const std::string& argument : arguments) {
+        if (argument.starts_with("--") || argument == "-f") continue;
+        if (starts_with_ignoring_ascii_case(argument, "quorvane2:")) continue;
+        if (auto file = platform::canonical_path(argument)) {
+            sources.push_back(file->native());
+        } else if (argument.find("://") != std::string::npos) {
+            sources.push_back(argument);
+        }
+    }
+    return sources;
+}
+
+bool fullscreen_requested_on_command_line(std::span<const std::string> arguments) {
+    return std::ranges::any_of(arguments, [](const std::string& argument) {
+        return argument == "--fullscreen" || argument == "--fs" || argument == "-f";
+    });
+}
+
+}  // namespace qv::app

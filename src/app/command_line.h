@@ -1,0 +1,19 @@
+// What the viewer asked for on the command line:  quorvane2 [--fullscreen | --fs | -f] [FILE or LINK …]
+//
+// Both take the arguments without the program's own name.
+#pragma once
+
+#include <span>
+#include <string>
+#include <vector>
+
+namespace qv::app {
+
+// The files and links to open, in order. A file that exists is named by its full path; a link is anything
+// else with "://" in it. The rest is left out: switches, links of the program's own scheme "quorvane2:", and
+// files that do not exist.
+std::vector<std::string> start_sources(std::span<const std::string> arguments);
+
+bool fullscreen_requested_on_command_line(std::span<const std::string> arguments);
+
+}  // namespace qv::app

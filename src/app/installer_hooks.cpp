@@ -1,0 +1,49 @@
+#include "src/app/installer_hooks.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "platform/program.h"
+#include "platform/registry.h"
+#include "src/home/updater_log.h"
+
+namespace qv::app {
+
+namespace {
+
+constexpr std::string_view prefix = "--installer-";
+
+// Links that begin with "quorvane2:" opened this copy. Another copy may have taken them over since; then they
+// stay as they are.
+Result<> forget_link_scheme() {
+    QV_TRY(const auto program, platform::program_path());
+    QV_TRY(auto edit, platform::RegistryEdit::begin());
+    const auto command =
+        edit.tree.value(platform::Root::user, R"(Software\Classes\quorvane2\shell\open\command)", "");
+    if (!command) return {};
+    const auto opener =
+        std::string_view(*command).substr(std::min(command->find_first_not_of('"'), command->size()));
+    if (!starts_with_ignoring_ascii_case(opener, program.native())) return {};
+    edit.tree.remove_key(R"(Software\Classes\quorvane2)");
+    return edit.save();
+}
+
+}  // namespace
+
+bool started_by_installer(std::span<const std::string> arguments) {
+    return !arguments.empty() && arguments.front().starts_with(prefix);
+}
+
+void run_installer_hook(std::span<const std::string> arguments) {
+    const std::string_view hook = std::string_view(arguments.front()).substr(prefix.size());
+    const std::string version = arguments.size() > 1 ? arguments[1] : "";
+    home::append_update_log(
+        fmt::format("hook {}{} {}", hook, hook == "before-update" ? " (obsolete)" : "", version));
+    if (hook == "before-uninstall") {
+        if (auto done = forget_link_scheme(); !done) {
+            home::append_update_log("link scheme: " + done.error().message());
+        }
+    }
+}
+
+}  // namespace qv::app

@@ -1,0 +1,169 @@
+#include "src/app/start_up.h"
+
+#include <fmt/format.h>
+
+#include <chrono>
+#include <optional>
+#include <thread>
+#include <utility>
+
+#include "base/json_record.h"
+#include "base/numbers.h"
+#include "host/host.h"
+#include "platform/environment.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/processes.h"
+#include "platform/program.h"
+#include "src/app/cache_migration.h"
+#include "src/app/command_line.h"
+#include "src/app/installer_hooks.h"
+#include "src/home/folders.h"
+#include "src/home/guest_folder.h"
+#include "src/home/installed_version.h"
+#include "src/home/log_redirection.h"
+#include "src/home/storage_owner.h"
+#include "src/home/switches.h"
+#include "src/home/updater_log.h"
+
+namespace qv::app {
+
+namespace {
+
+using namespace std::chrono_literals;
+using platform::log_line;
+
+constexpr auto retry_pause = 50ms;
+
+// A player that restarts itself leaves its process id: its files are free once it has ended.
+void wait_for_predecessor() {
+    const auto id = parse_number<std::uint32_t>(platform::environment_text("QV_AFTER_EXIT").value_or(""));
+    if (!id) return;
+    platform::remove_environment("QV_AFTER_EXIT");
+    platform::wait_for_process(*id, 15s);
+}
+
+// An installed copy that nobody watches writes its log to a file. A window that another player opened has the
+// null device where its output would go.
+void keep_log_if_unseen(std::span<const std::string> arguments) {
+    if (started_by_installer(arguments)) return;
+    const auto errors = platform::standard_error_kind();
+    if (errors == platform::StreamKind::missing ||
+        (errors == platform::StreamKind::device && home::guest_dir_env_is_set())) {
+        home::redirect_log();
+    }
+}
+
+void note_start_of_installed_copy() {
+    const auto program = platform::program_path();
+    home::append_update_log(fmt::format("start version {} exe {}", home::installed_version_text(),
+                                        program ? program->native() : ""));
+    if (auto reason = home::update_block_reason()) {
+        home::append_update_log("update not looked for: " + *reason);
+    }
+}
+
+// Names this process as the user of its guest folder, which is otherwise taken for abandoned and deleted.
+Result<> claim_guest_folder() {
+    const auto folder = home::resolve_data_dir();
+    const std::uint32_t id = platform::process_id();
+    Result<> claimed;
+    for (int attempt = 0; attempt < 20; ++attempt) {
+        if (attempt > 0) std::this_thread::sleep_for(retry_pause);
+        claimed = home::write_guest_pid_file(folder, id);
+        if (claimed || home::read_guest_pid(folder) == id) return {};
+    }
+    return claimed;
+}
+
+// Marks the data folder as in use until this process ends. Waits while a guest window writes the storage
+// there.
+std::optional<platform::FileLock> claim_data_folder() {
+    const auto folder = home::resolve_data_dir();
+    static_cast<void>(platform::create_folders(folder));
+    for (int failures = 0;;) {
+        auto claim = home::claim_storage_owner(folder, home::StorageClaim::shared);
+        if (claim) return *std::move(claim);
+        if (claim.error().kind() != ErrorKind::busy && ++failures == 100) {
+            log_line("[guest] the storage file could not be marked as this player's: {}",
+                     claim.error().message());
+            return std::nullopt;
+        }
+        std::this_thread::sleep_for(retry_pause);
+    }
+}
+
+// The files and links that the player which opened this window wants to see in it.
+std::vector<std::string> take_guest_files() {
+    const auto text = platform::environment_text("QV_GUEST_FILES");
+    platform::remove_environment("QV_GUEST_FILES");
+    if (!text) return {};
+    return read_json<std::vector<std::string>>(*text).value_or(std::vector<std::string>());
+}
+
+// The picture has a route of its own through the system's compositor unless this names another one.
+bool is_output_route_named() {
+    const auto route = platform::environment_text("QVUI_ROUTE");
+    return route == "layer" || route == "split" || route == "video" || route == "element";
+}
+
+int exit_code_of(const host::Closed& closed) {
+    log_line("[quorvane] exit clean={}", closed.clean);
+    return closed.clean ? 0 : 1;
+}
+
+int exit_code_of(const host::HandedOver& handed_over) {
+    home::append_update_log(
+        fmt::format("launch handed to the running instance, exit {}", handed_over.exit_code));
+    return handed_over.exit_code;
+}
+
+int run_player(std::span<const std::string> arguments) {
+    const bool installed = home::installed_layout_present();
+    if (installed) keep_log_if_unseen(arguments);
+    if (started_by_installer(arguments)) {
+        run_installer_hook(arguments);
+        return 0;
+    }
+    if (installed) note_start_of_installed_copy();
+    move_old_caches();
+
+    std::optional<platform::FileLock> storage_claim;
+    const bool guest = home::guest_dir_env_is_set();
+    if (!guest) {
+        storage_claim = claim_data_folder();
+    } else if (auto claimed = claim_guest_folder(); !claimed) {
+        log_line("[guest] this window's folder could not be named as its own, and it does not start: {}",
+                 claimed.error().message());
+        return 1;
+    }
+    home::log_start_mark("main");
+
+    auto sources = start_sources(arguments);
+    for (std::string& file : take_guest_files()) sources.push_back(std::move(file));
+
+    host::Setup setup;
+    setup.package = home::resolve_ui_package_path();
+    setup.data_folder = home::resolve_data_dir();
+    setup.visible = !home::switch_is_on("QVUI_HIDDEN");
+    setup.transparent = !is_output_route_named();
+    setup.single_instance = installed && !guest;
+    setup.arguments = sources;
+
+    const auto end = host::run(std::move(setup));
+    if (!end) {
+        log_line("{}", end.error().message());
+        home::append_update_log("start failed: " + end.error().message());
+        return 2;
+    }
+    return std::visit([](const auto& how) { return exit_code_of(how); }, *end);
+}
+
+}  // namespace
+
+int run_player_process(std::vector<std::string> arguments) {
+    wait_for_predecessor();
+    return run_player(arguments);
+}
+
+}  // namespace qv::app

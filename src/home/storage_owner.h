@@ -1,0 +1,23 @@
+// Who may write the storage of a data folder.
+//
+// Every player that runs in a folder of its own holds the file "storage.owner" there shared, from its start
+// to its end. A window that was opened by another player keeps what it changed in that player's storage: when
+// no player runs there any more, it writes the storage itself and holds the file exclusively meanwhile.
+#pragma once
+
+#include <filesystem>
+
+#include "base/result.h"
+#include "platform/file_lock.h"
+
+namespace qv::home {
+
+enum class StorageClaim {
+    shared,     // "I run here"
+    exclusive,  // "I write here, and nobody else is running"
+};
+
+// Tries once and never waits. Fails with ErrorKind::busy while another claim is in the way.
+Result<platform::FileLock> claim_storage_owner(const std::filesystem::path& data_folder, StorageClaim claim);
+
+}  // namespace qv::home

@@ -1,0 +1,46 @@
+#include "src/home/switches.h"
+
+#include <chrono>
+
+#include "base/numbers.h"
+#include "platform/clock.h"
+#include "platform/environment.h"
+#include "platform/log.h"
+
+namespace qv::home {
+
+namespace {
+bool is_zero(std::string_view variable) { return platform::environment_text(variable) == "0"; }
+}  // namespace
+
+bool switch_is_on(std::string_view variable) { return platform::environment_text(variable) == "1"; }
+
+bool fs_flush_off() {
+    static const bool off = is_zero("QVUI_FS_FLUSH");
+    return off;
+}
+
+bool size_jump_on() {
+    static const bool on = !is_zero("QVUI_SIZE_JUMP");
+    return on;
+}
+
+bool ground_cover_on() {
+    static const bool on = !is_zero("QVUI_GROUND_COVER");
+    return on;
+}
+
+std::uint8_t rz_sync_level() {
+    static const std::uint8_t level =
+        parse_number<std::uint8_t>(platform::environment_text("QVUI_RZ_SYNC").value_or("")).value_or(2);
+    return level;
+}
+
+void log_start_mark(std::string_view name) {
+    static const bool on = switch_is_on("QVUI_GLASS_START_LOG");
+    if (!on) return;
+    const std::chrono::duration<double, std::milli> now = platform::Clock::now().time_since_epoch();
+    platform::log_line("[start] {:.1f} {}", now.count(), name);
+}
+
+}  // namespace qv::home

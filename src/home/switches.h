@@ -1,0 +1,23 @@
+// Switches that the environment sets for one run: for tests, for measuring, and for finding faults.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace qv::home {
+
+// On only when the variable is exactly "1". Read anew at each call.
+bool switch_is_on(std::string_view variable);
+
+// How resizing and fullscreen behave. Each is read at its first use and then keeps its value.
+bool fs_flush_off();           // QVUI_FS_FLUSH=0
+bool size_jump_on();           // unless QVUI_SIZE_JUMP=0
+bool ground_cover_on();        // unless QVUI_GROUND_COVER=0
+std::uint8_t rz_sync_level();  // QVUI_RZ_SYNC: 0 never resizes in step with the picture; else 2
+
+// QVUI_GLASS_START_LOG=1: write a line at each step of the start, with the time in milliseconds. Steps of
+// one start compare with each other alone.
+//     log_start_mark("main")  ->  [start] 81234.5 main
+void log_start_mark(std::string_view name);
+
+}  // namespace qv::home

@@ -1,0 +1,13 @@
+// The diary of installing and updating: the file "updater.log" in the data folder. Every start of an
+// installed copy and every step of an update leaves a line there, so that it can be told later what happened
+// when.
+#pragma once
+
+#include <string_view>
+
+namespace qv::home {
+
+// Adds "SECONDS.MILLISECONDS pid ID TEXT". Any thread may call it; a line that cannot be written is lost.
+void append_update_log(std::string_view text);
+
+}  // namespace qv::home
