@@ -58,7 +58,7 @@ void Module::event(std::string name) {
     events_.push_back(std::move(name));
 }
 
-void Module::add_command(Command command, std::size_t argument_count) {
+void Module::add(Command command) {
     if (!error_) return;
     const auto refuse = [&](std::string_view reason) {
         error_ = fail(fmt::format("module {}: the command `{}` {}", name_, command.name, reason));
@@ -67,9 +67,9 @@ void Module::add_command(Command command, std::size_t argument_count) {
     if (std::ranges::find(commands_, command.name, &Command::name) != commands_.end()) {
         return refuse("stands twice");
     }
-    if (command.parameters.size() != argument_count) {
-        return refuse(
-            fmt::format("names {} parameters and takes {}", command.parameters.size(), argument_count));
+    if (command.parameters.size() != command.argument_count) {
+        return refuse(fmt::format("names {} parameters and takes {}", command.parameters.size(),
+                                  command.argument_count));
     }
     commands_.push_back(std::move(command));
 }

@@ -50,7 +50,7 @@ enum class CommandKind {
     body,     // runs on a worker thread; the call answers a promise at once
 };
 
-// One registered command with its types erased. Built by Module; run by the host.
+// One command with its types erased. Built by make_command; run by the host.
 struct Command {
     // The work of one call, with its arguments already read.
     using Job = std::move_only_function<Result<Json>()>;
@@ -58,11 +58,17 @@ struct Command {
     std::string name;
     std::vector<std::string> parameters;
     CommandKind kind = CommandKind::at_once;
+    std::size_t argument_count = 0;  // how many arguments `prepare` asks for
     // Reads the arguments on the script's thread (`argument(n)`, n from 0) and gives the work back, or the
     // argument error. May be called from one thread at a time only.
     std::function<Result<Job>(const Caller& caller, const std::function<Result<Json>(int)>& argument)>
         prepare;
 };
+
+// Makes a command of any callable, as Module::at_once and Module::body do; for those who have the work before
+// they have the module.
+template <class Work>
+Command make_command(CommandKind kind, std::string name, std::vector<std::string> parameters, Work work);
 
 class Module {
 public:
@@ -74,12 +80,13 @@ public:
     // first such mistake is kept in `error()`, later registrations are dropped, and the host refuses to run.
     template <class Work>
     void at_once(std::string name, std::vector<std::string> parameters, Work work) {
-        add(CommandKind::at_once, std::move(name), std::move(parameters), std::move(work));
+        add(make_command(CommandKind::at_once, std::move(name), std::move(parameters), std::move(work)));
     }
     template <class Work>
     void body(std::string name, std::vector<std::string> parameters, Work work) {
-        add(CommandKind::body, std::move(name), std::move(parameters), std::move(work));
+        add(make_command(CommandKind::body, std::move(name), std::move(parameters), std::move(work)));
     }
+    void add(Command command);
 
     // Declares an event. Only declared events are delivered.
     void event(std::string name);
@@ -90,10 +97,6 @@ public:
     const Result<>& error() const { return error_; }
 
 private:
-    template <class Work>
-    void add(CommandKind kind, std::string name, std::vector<std::string> parameters, Work work);
-    void add_command(Command command, std::size_t argument_count);
-
     std::string name_;
     std::vector<Command> commands_;
     std::vector<std::string> events_;
@@ -105,7 +108,7 @@ private:
 // declared, or while no host runs.
 void emit_module_event(std::string_view module, std::string_view event, Json payload);
 
-// Everything below only helps Module::add read a callable's signature.
+// Everything below only helps make_command read a callable's signature.
 namespace detail {
 
 template <class F>
@@ -140,13 +143,9 @@ Result<> read_arguments(Tuple& values, const std::function<Result<Json>(int)>& a
         using Value = std::tuple_element_t<I, Tuple>;
         Result<Json> given = argument(index);
         if (!given) return fail(std::move(given).error());
-        if constexpr (std::is_same_v<Value, Json>) {
-            std::get<I>(values) = *std::move(given);
-        } else {
-            Result<Value> value = from_json<Value>(*given);
-            if (!value) return fail(argument_error(index, value.error()));
-            std::get<I>(values) = *std::move(value);
-        }
+        Result<Value> value = from_json<Value>(*std::move(given));
+        if (!value) return fail(argument_error(index, value.error()));
+        std::get<I>(values) = *std::move(value);
         return read_arguments<Skip, I + 1>(values, argument);
     }
 }
@@ -168,7 +167,7 @@ Result<Json> answer(T value) {
 }  // namespace detail
 
 template <class Work>
-void Module::add(CommandKind kind, std::string name, std::vector<std::string> parameters, Work work) {
+Command make_command(CommandKind kind, std::string name, std::vector<std::string> parameters, Work work) {
     using Signature = detail::Signature<Work>;
     using Arguments = typename Signature::Arguments;
     constexpr std::size_t skip = detail::takes_caller<Arguments> ? 1 : 0;
@@ -188,8 +187,8 @@ void Module::add(CommandKind kind, std::string name, std::vector<std::string> pa
             }
         });
     };
-    add_command(Command{std::move(name), std::move(parameters), kind, std::move(prepare)},
-                std::tuple_size_v<Arguments> - skip);
+    return {std::move(name), std::move(parameters), kind, std::tuple_size_v<Arguments> - skip,
+            std::move(prepare)};
 }
 
 }  // namespace qv::host
