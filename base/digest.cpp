@@ -44,13 +44,6 @@ constexpr auto base64_values = [] {
     return values;
 }();
 
-int hex_digit(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    return -1;
-}
-
 std::uint64_t read_word(const std::uint8_t* bytes) {
     std::uint64_t word = 0;
     for (int i = 0; i < 8; ++i) word |= std::uint64_t{bytes[i]} << (8 * i);
@@ -150,6 +143,13 @@ template class SipHash<1, 3>;
 template class SipHash<2, 4>;
 
 // --- Bytes as text --------------------------------------------------------------------------------
+
+int hex_digit(char c) {
+    if (c >= '0' && c <= '9') return c - '0';
+    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
+    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
+    return -1;
+}
 
 std::string hex(ByteView data) {
     std::string text;

@@ -81,6 +81,9 @@ inline std::uint64_t fnv1a_64(ByteView data, std::uint64_t state = 0xcbf29ce4842
 
 // --- Bytes as text --------------------------------------------------------------------------------
 
+// The value of a hexadecimal digit of either case, or -1.
+int hex_digit(char c);
+
 // Lower-case digits, two for each byte.
 std::string hex(ByteView data);
 

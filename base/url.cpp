@@ -200,28 +200,29 @@ private:
         return {};
     }
 
-    // What stands after the scheme of a document that has the same one, or a text without a scheme.
+    // A text without a scheme of its own, in a document at `start`.
     Result<> relative(Parts start) {
         if (take_slash()) {
             if (take_slash()) return special_ ? web_authority() : authority();
-            start.path.clear();
-            start.query.reset();
-            continue_from(std::move(start));
+            url_ = std::move(start);
+            url_.path.clear();
+            url_.query.reset();
+            url_.fragment.reset();
             path();
-            return {};
+        } else if (continue_from(std::move(start))) {
+            shorten_path();
+            path();
         }
-        continue_from(std::move(start));
-        if (rest_.empty() || rest_.front() == '#') return {};
-        url_.query.reset();
-        if (rest_.front() == '?') return {};
-        shorten_path();
-        path();
         return {};
     }
 
-    void continue_from(Parts start) {
+    // Takes the document's address over. False when the rest changes no more than its query and fragment.
+    bool continue_from(Parts start) {
         url_ = std::move(start);
         url_.fragment.reset();
+        if (rest_.empty() || rest_.front() == '#') return false;
+        url_.query.reset();
+        return rest_.front() != '?';
     }
 
     Result<> after_file_scheme(const Url* base) {
@@ -236,22 +237,13 @@ private:
                 if (!starts_with_drive_letter(rest_) && has_drive_letter(start->path))
                     url_.path = start->path.substr(0, 3);
             }
-            path();
-            return {};
-        }
-        if (!start) {
-            path();
-            return {};
-        }
-        const bool drive = starts_with_drive_letter(rest_);
-        continue_from(std::move(*start));
-        if (rest_.empty() || rest_.front() == '#') return {};
-        url_.query.reset();
-        if (rest_.front() == '?') return {};
-        if (drive) {
-            url_.path.clear();
-        } else {
-            shorten_path();
+        } else if (start) {
+            if (!continue_from(std::move(*start))) return {};
+            if (starts_with_drive_letter(rest_)) {
+                url_.path.clear();
+            } else {
+                shorten_path();
+            }
         }
         path();
         return {};
@@ -389,7 +381,7 @@ Url::Parts Url::parts() const {
     parts.scheme = scheme();
     parts.user = user();
     parts.password = password();
-    if (host_begin_ > scheme_end_ + 1) parts.host = host();
+    if (has_authority()) parts.host = host();
     parts.port = port_;
     parts.path = path();
     parts.opaque_path = has_opaque_path();

@@ -116,8 +116,8 @@ private:
 
 // --- Encodings ------------------------------------------------------------------------------------
 
-// Writes every byte other than A-Z, a-z, 0-9 and `kept` as %XX. With the usual "-._~" the result is safe
-// as one segment of a path or one value of a query.
+// Writes every byte other than A-Z, a-z, 0-9 and `kept` as %XX. With the usual "-._~" the result fits
+// anywhere in an address. As a segment of a path, "." and ".." keep their meaning.
 std::string percent_encode(std::string_view text, std::string_view kept = "-._~");
 // Turns each %XX into its byte; a "%" without two digits stays. The result may be any bytes.
 std::string percent_decode(std::string_view text);

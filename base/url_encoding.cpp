@@ -1,3 +1,6 @@
+#include <algorithm>
+
+#include "base/digest.h"
 #include "base/text.h"
 #include "base/url.h"
 #include "base/url_internal.h"
@@ -8,13 +11,6 @@ namespace {
 
 using url_internal::append_percent_encoded;
 using url_internal::KeptBytes;
-
-int hex_digit(char c) {
-    if (c >= '0' && c <= '9') return c - '0';
-    if (c >= 'a' && c <= 'f') return c - 'a' + 10;
-    if (c >= 'A' && c <= 'F') return c - 'A' + 10;
-    return -1;
-}
 
 void append_form_encoded(std::string& result, std::string_view text) {
     static constexpr KeptBytes kept(" *-._");

@@ -1,12 +1,12 @@
 #include <algorithm>
 #include <optional>
-#include <vector>
 
 #include <fmt/format.h>
 #include <unicode/bytestream.h>
 #include <unicode/idna.h>
 
 #include "base/address.h"
+#include "base/digest.h"
 #include "base/text.h"
 #include "base/url.h"
 #include "base/url_internal.h"
@@ -19,16 +19,6 @@ constexpr std::string_view forbidden = std::string_view("\0\t\n\r #/:<>?@[\\]^|"
 
 bool is_ascii(std::string_view text) {
     return std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
-}
-
-std::vector<std::string_view> split_at_dots(std::string_view text) {
-    std::vector<std::string_view> parts;
-    for (;;) {
-        const std::size_t dot = text.find('.');
-        parts.push_back(text.substr(0, dot));
-        if (dot == std::string_view::npos) return parts;
-        text.remove_prefix(dot + 1);
-    }
 }
 
 // --- Names ----------------------------------------------------------------------------------------
@@ -67,7 +57,7 @@ Result<std::string> ascii_name(std::string_view name) {
 // 2^32, which no address can hold.
 std::optional<std::uint64_t> ipv4_number(std::string_view text) {
     if (text.empty()) return std::nullopt;
-    unsigned base = 10;
+    int base = 10;
     if (text.starts_with("0x") || text.starts_with("0X")) {
         text.remove_prefix(2);
         base = 16;
@@ -77,12 +67,10 @@ std::optional<std::uint64_t> ipv4_number(std::string_view text) {
     }
     std::uint64_t value = 0;
     for (char c : text) {
-        const char lower = c >= 'A' && c <= 'F' ? static_cast<char>(c + 32) : c;
-        const unsigned digit = lower >= '0' && lower <= '9'   ? static_cast<unsigned>(lower - '0')
-                               : lower >= 'a' && lower <= 'f' ? static_cast<unsigned>(lower - 'a' + 10)
-                                                              : 16;
-        if (digit >= base) return std::nullopt;
-        value = std::min<std::uint64_t>(value * base + digit, std::uint64_t{1} << 32);
+        const int digit = hex_digit(c);
+        if (digit < 0 || digit >= base) return std::nullopt;
+        value = std::min<std::uint64_t>(value * static_cast<unsigned>(base) + static_cast<unsigned>(digit),
+                                        std::uint64_t{1} << 32);
     }
     return value;
 }
@@ -98,14 +86,15 @@ bool ends_in_number(std::string_view name) {
 Result<std::string> normal_ipv4(std::string_view text) {
     const auto wrong = [] { return fail("the host is no valid IPv4 address", ErrorKind::invalid_input); };
     if (text.ends_with('.')) text.remove_suffix(1);
-    if (std::ranges::count(text, '.') > 3) return wrong();
-    const auto parts = split_at_dots(text);
+    const auto dots = std::ranges::count(text, '.');
+    if (dots > 3) return wrong();
     // All numbers but the last are one byte each; the last fills what remains.
     std::uint64_t address = 0;
-    for (std::size_t i = 0; i < parts.size(); ++i) {
-        const auto number = ipv4_number(parts[i]);
-        const bool last = i + 1 == parts.size();
-        const std::uint64_t bits = last ? 8 * (4 - i) : 8;
+    for (auto i = dots; i >= 0; --i) {
+        const std::string_view part = text.substr(0, text.find('.'));
+        text.remove_prefix(std::min(part.size() + 1, text.size()));
+        const auto number = ipv4_number(part);
+        const auto bits = i == 0 ? 8 * (4 - dots) : 8;
         if (!number || *number >> bits != 0) return wrong();
         address = address << bits | *number;
     }
