@@ -33,15 +33,8 @@ std::optional<fs::path> beside_program(const char* name) {
 }
 
 std::optional<fs::path> find_portable_root() {
-    const auto program = platform::program_path();
-    if (!program) return std::nullopt;
-    const fs::path folder = program->parent_path();
-    if (!equals_ignoring_ascii_case(folder.filename().native(), "current")) return std::nullopt;
-    const fs::path root = folder.parent_path();
-    if (!platform::path_exists(root / ".portable") || !platform::path_exists(root / "Update.exe")) {
-        return std::nullopt;
-    }
-    return root;
+    auto root = installation_root();
+    return root && platform::path_exists(*root / ".portable") ? root : std::nullopt;
 }
 
 // What lies beside the program in an installed copy lies here in the source tree.
@@ -61,6 +54,15 @@ fs::path resolve_cache_dir() {
         if (auto folder = platform::local_folder()) return *folder / user_folder / "cache";
     }
     return resolve_data_dir() / "cache";
+}
+
+std::optional<fs::path> installation_root() {
+    const auto program = platform::program_path();
+    if (!program) return std::nullopt;
+    const fs::path folder = program->parent_path();
+    if (!equals_ignoring_ascii_case(folder.filename().native(), "current")) return std::nullopt;
+    fs::path root = folder.parent_path();
+    return platform::path_exists(root / "Update.exe") ? std::optional(std::move(root)) : std::nullopt;
 }
 
 const std::optional<fs::path>& portable_root() {

@@ -7,8 +7,7 @@
 
 namespace qv::home {
 
-// An installed copy runs from the folder "current", with the updater "Update.exe" in the folder above. Every
-// other copy was built or unpacked by hand and fails here.
+// Fails for a copy that was built or unpacked by hand.
 Result<std::string> installed_version();
 
 // The same for people: "2.0.0", or "(not installed: …)".

@@ -1,0 +1,85 @@
+// The real program in a folder of its own, run as its viewer runs it.
+//
+//     Player player;
+//     player.install("ui.close()");                 // puts this interface beside the program
+//     auto done = player.run({"film.mkv"});         // waits for its end
+//     EXPECT_EQ(done.exit_code, 0) << done.errors;
+//     EXPECT_EQ(player.text_of("data/quorvane.log"), …);
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "platform/processes.h"
+#include "platform/program.h"
+
+namespace qv::test {
+
+class Player {
+public:
+    Player() {
+        std::string name = (std::filesystem::temp_directory_path() / "quorvane-test-XXXXXX").native();
+        if (!mkdtemp(name.data())) throw std::runtime_error("no temporary folder");
+        folder = name;
+        program = platform::program_path().value().parent_path() / "quorvane2";
+        environment = {{"QVUI_DATA_DIR", (folder / "data").native()},
+                       {"APPDATA", (folder / "roaming").native()},
+                       {"LOCALAPPDATA", (folder / "local").native()}};
+    }
+    ~Player() {
+        std::error_code ignored;
+        std::filesystem::remove_all(folder, ignored);
+    }
+    Player(const Player&) = delete;
+    Player& operator=(const Player&) = delete;
+
+    // Makes it an installed copy: the program and an interface side by side. `place` is a folder's name.
+    void install(const std::string& interface, const std::string& place = "program") {
+        std::filesystem::create_directories(folder / place);
+        std::filesystem::copy_file(program, folder / place / "quorvane2");
+        program = folder / place / "quorvane2";
+        write(place + "/interface.js", interface);
+    }
+
+    void write(const std::string& path, const std::string& text) const {
+        std::filesystem::create_directories((folder / path).parent_path());
+        std::ofstream(folder / path, std::ios::binary) << text;
+    }
+    std::string text_of(const std::string& path) const {
+        std::ifstream file(folder / path, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+    bool has(const std::string& path) const { return std::filesystem::exists(folder / path); }
+
+    // How to start it. Change what a test is about and pass it to run_program or start_program.
+    platform::Command command(std::vector<std::string> arguments = {}) const {
+        platform::Command command{.program = program, .arguments = std::move(arguments), .folder = folder};
+        command.environment = environment;
+        return command;
+    }
+    platform::Finished run(std::vector<std::string> arguments = {}) const {
+        auto done = platform::run_program(command(std::move(arguments)));
+        if (!done) throw std::runtime_error(done.error().message());
+        return *std::move(done);
+    }
+    // Started without standard output and standard error, as a desktop may do it. Gives the exit code.
+    int run_unseen(std::vector<std::string> arguments = {}) const {
+        auto command = this->command({"-c", R"(exec "$0" "$@" >&- 2>&-)", program.native()});
+        command.program = "/bin/sh";
+        command.arguments.insert(command.arguments.end(), arguments.begin(), arguments.end());
+        return platform::run_program(command).value().exit_code;
+    }
+
+    std::filesystem::path folder;   // everything it may touch lies in here
+    std::filesystem::path program;  // the development build until install()
+    std::vector<platform::EnvironmentChange> environment;
+};
+
+}  // namespace qv::test
