@@ -43,7 +43,6 @@ struct Setup {
     std::filesystem::path data_folder;  // holds localStorage.json
     std::string title = "Quorvane 2";
     bool visible = true;                 // false: the window is never shown; everything else works
-    bool transparent = false;            // the window's ground shows what lies behind it
     bool single_instance = false;        // hand a later launch to the one that runs
     std::vector<std::string> arguments;  // the command line, handed over when another instance runs
     std::vector<Module> modules;

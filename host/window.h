@@ -1,0 +1,89 @@
+// The interface's window, as the program behind it sees it.
+//
+// The program gets it once, when the window exists and before any script runs (host/host.h), and may keep
+// it: a Window lives until the process ends. After the interface has closed it is hidden, what it is told
+// changes nothing any more, and work for its thread fails with ErrorKind::closed.
+//
+// The script places named elements in the window:  ui.place("video", {x, y, width, height}).
+// The program follows them in one of two ways. It reads where "video" and "overlay" lie:
+//
+//     if (auto place = window.place_of("video")) render(place->width, place->height);
+//
+// or it provides the layer that shows an element, and is told of every step:
+//
+//     window.provide_layer("video", [player] { return std::make_unique<PictureLayer>(player); });
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "platform/window.h"
+
+namespace qv::platform {
+class Composition;
+class Visual;
+struct ShownFrame;
+}  // namespace qv::platform
+
+namespace qv::host {
+
+// Where an element lies, in pixels of the window.
+struct Place {
+    double x = 0;
+    double y = 0;
+    double width = 0;
+    double height = 0;
+    bool operator==(const Place&) const = default;
+};
+
+// Where a layer hangs its own visuals.
+struct LayerSite {
+    platform::Window* window = nullptr;
+    // Both are nullptr when the window cannot show pictures; the reason is in the log.
+    platform::Composition* composition = nullptr;
+    platform::Visual* parent = nullptr;  // covers the window; the layer moves its own visuals inside
+};
+
+// What the program shows in the place of an element. The host commits the composition after `attach` and
+// `place`; at any other time the layer does so itself.
+class Layer {
+public:
+    virtual ~Layer() = default;
+
+    // Comes first, on the script's thread. When it comes again, whatever hung at the old site is gone.
+    virtual void attach(const LayerSite& site) = 0;
+
+    // The script has placed the element, or hidden it. `scale` is that of the desktop. On the script's
+    // thread.
+    virtual void place(const std::optional<Place>& place, double scale) = 0;
+
+    // The window has shown a picture, with or without something new from this layer. On the compositor's
+    // thread, which must not be kept waiting.
+    virtual void frame(const platform::ShownFrame& frame) = 0;
+};
+
+// Any thread may call any of this.
+class Window {
+public:
+    virtual ~Window() = default;
+
+    // Title, fullscreen, closing, the window system's own number for it.
+    virtual platform::Window& window() = 0;
+    // The window's thread, to run work on, and the displays.
+    virtual platform::WindowSystem& system() = 0;
+    // nullptr when the window cannot show pictures.
+    virtual platform::Composition* composition() = 0;
+
+    // Where the script has put an element; nothing while it is hidden.
+    virtual std::optional<Place> place_of(std::string_view element) const = 0;
+
+    // From now on `make` makes the layer for the element of this name, when the script places it for the
+    // first time. An earlier provider of the name is replaced; a layer that exists stays.
+    using LayerProvider = std::function<std::unique_ptr<Layer>()>;
+    virtual void provide_layer(std::string name, LayerProvider make) = 0;
+};
+
+}  // namespace qv::host
