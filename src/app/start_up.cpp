@@ -101,12 +101,6 @@ std::vector<std::string> take_guest_files() {
     return read_json<std::vector<std::string>>(*text).value_or(std::vector<std::string>());
 }
 
-// The picture has a route of its own through the system's compositor unless this names another one.
-bool is_output_route_named() {
-    const auto route = platform::environment_text("QVUI_ROUTE");
-    return route == "layer" || route == "split" || route == "video" || route == "element";
-}
-
 int exit_code_of(const host::Closed& closed) {
     log_line("[quorvane] exit clean={}", closed.clean);
     return closed.clean ? 0 : 1;
@@ -146,7 +140,6 @@ int run_player(std::span<const std::string> arguments) {
     setup.package = home::resolve_ui_package_path();
     setup.data_folder = home::resolve_data_dir();
     setup.visible = !home::switch_is_on("QVUI_HIDDEN");
-    setup.transparent = !is_output_route_named();
     setup.single_instance = installed && !guest;
     setup.arguments = sources;
 
