@@ -1,0 +1,103 @@
+#include "host/storage.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <thread>
+
+#include "platform/files.h"
+
+namespace qv::host {
+namespace {
+
+using testing::ContainsRegex;
+using testing::HasSubstr;
+
+class StorageTest : public testing::Test {
+protected:
+    StorageTest() {
+        std::string name = "/tmp/qv-storage-XXXXXX";
+        folder = ::mkdtemp(name.data());
+        file = folder / storage_file_name;
+    }
+    ~StorageTest() override { (void)platform::remove_tree(folder); }
+
+    std::filesystem::path folder;
+    std::filesystem::path file;
+};
+
+TEST_F(StorageTest, KeepsTextsInTheirOrderWithWhatOthersPutThere) {
+    ASSERT_TRUE(platform::replace_file(file, R"({"format":"quorvane-2/storage","version":1,"entries":)"
+                                             R"([["a","1"],{"odd":true},["a","2"],["gone","x"]]})"));
+    const auto storage = Storage::open(folder);
+    EXPECT_EQ(storage->get("a"), "1");
+    EXPECT_EQ(storage->get("missing"), std::nullopt);
+    storage->set("new", "é \"quoted\"");
+    storage->set("a", "3");
+    storage->remove("gone");
+    storage->flush();
+    const std::string saved = R"({"format":"quorvane-2/storage","version":1,"entries":)"
+                              R"([["a","3"],{"odd":true},["a","2"],["new","é \"quoted\""]]})";
+    EXPECT_EQ(*platform::read_file(file), saved);
+    EXPECT_EQ(Storage::open(folder)->get("new"), "é \"quoted\"");
+}
+
+TEST_F(StorageTest, SavesByItself) {
+    const auto storage = Storage::open(folder);
+    for (int number = 0; number < 1000; ++number) storage->set("position", std::to_string(number));
+    while (!platform::path_exists(file)) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    EXPECT_THAT(*platform::read_file(file), HasSubstr(R"([["position","999"]])"));
+}
+
+TEST_F(StorageTest, MovesAsideWhatItCannotRead) {
+    const char* const broken[] = {"{\"format\":\"quorv",
+                                  R"({"format":"quorvane-2/storage","version":2,"entries":[]})",
+                                  R"({"format":"quorvane-2/storage","version":1})", ""};
+    int number = 0;
+    for (const char* text : broken) {
+        ASSERT_TRUE(platform::replace_file(file, text));
+        testing::internal::CaptureStderr();
+        const auto storage = Storage::open(folder);
+        EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                    ContainsRegex("cannot be used and is now localStorage"));
+        storage->set("a", "1");
+        storage->flush();
+        const auto aside = "localStorage.broken-" + std::to_string(++number) + ".json";
+        EXPECT_EQ(*platform::read_file(folder / aside), text);
+        EXPECT_EQ(Storage::open(folder)->get("a"), "1");
+    }
+}
+
+// A disk that takes no more leaves the last file whole, and the viewer is told once.
+TEST_F(StorageTest, AFullDiskLosesNothing) {
+    const auto storage = Storage::open(folder);
+    storage->set("a", "1");
+    storage->flush();
+    const std::string before = *platform::read_file(file);
+
+    const auto old_handler = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit limit{};
+    ::getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit small{4096, limit.rlim_max};
+    ::setrlimit(RLIMIT_FSIZE, &small);
+    testing::internal::CaptureStderr();
+    for (const char* letter : {"b", "c"}) {
+        storage->set(letter, std::string(10000, 'x'));
+        storage->flush();
+    }
+    ::setrlimit(RLIMIT_FSIZE, &limit);
+    std::signal(SIGXFSZ, old_handler);
+
+    const std::string told = testing::internal::GetCapturedStderr();
+    EXPECT_THAT(told, HasSubstr("cannot be saved"));
+    EXPECT_EQ(std::ranges::count(told, '\n'), 1) << told;
+    EXPECT_EQ(*platform::read_file(file), before);
+    storage->flush();
+    EXPECT_EQ(Storage::open(folder)->get("c"), std::string(10000, 'x'));
+}
+
+}  // namespace
+}  // namespace qv::host
