@@ -166,11 +166,14 @@ public:
     virtual void quit() = 0;
 
     // Runs `work` on the loop's thread, after what was posted before it. Any thread; never waits. Work that
-    // the loop no longer reaches is dropped unrun when the window system goes.
+    // the loop no longer reaches is dropped unrun when the window system goes or is retired.
     virtual void post(std::move_only_function<void()> work) = 0;
+    // Says that `run` will not be called again: for a window system that outlives its loop, so that nobody
+    // waits in vain. Any thread.
+    virtual void retire() = 0;
 
     // Runs `work` on the loop's thread and hands back its result; a Result stays as it is. On the loop's own
-    // thread that is a plain call. Fails with ErrorKind::closed when the window system goes before it ran.
+    // thread that is a plain call. Fails with ErrorKind::closed when the work is dropped unrun.
     template <class Work>
     auto call(Work work) -> detail::AsResult<std::invoke_result_t<Work&>> {
         using Answer = detail::AsResult<std::invoke_result_t<Work&>>;

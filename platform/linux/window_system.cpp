@@ -107,9 +107,17 @@ void X11System::quit() {
 void X11System::post(std::move_only_function<void()> work) {
     {
         std::lock_guard lock(posted_mutex_);
+        if (retired_) return;
         posted_.push_back(std::move(work));
     }
     wake();
+}
+
+void X11System::retire() {
+    std::vector<std::move_only_function<void()>> dropped;  // goes after the lock
+    std::lock_guard lock(posted_mutex_);
+    retired_ = true;
+    dropped.swap(posted_);
 }
 
 void X11System::run_posted() {

@@ -29,6 +29,7 @@ public:
     Result<std::unique_ptr<Window>> create(const WindowOptions& options) override;
     Result<> run() override;
     void quit() override;
+    void retire() override;
     void post(std::move_only_function<void()> work) override;
     bool on_loop_thread() const override;
     Displays& displays() override { return displays_; }
@@ -68,6 +69,7 @@ private:
     std::mutex posted_mutex_;
     std::vector<std::move_only_function<void()>> posted_;
     bool quit_ = false;
+    bool retired_ = false;
 };
 
 class X11Window final : public Window {
