@@ -15,6 +15,7 @@
 #include "platform/log.h"
 #include "platform/processes.h"
 #include "platform/program.h"
+#include "src/app/all_commands.h"
 #include "src/app/cache_migration.h"
 #include "src/app/command_line.h"
 #include "src/app/installer_hooks.h"
@@ -112,6 +113,11 @@ int exit_code_of(const host::HandedOver& handed_over) {
     return handed_over.exit_code;
 }
 
+Result<host::End> run_interface(host::Setup setup, commands::Launch launch) {
+    QV_TRY(setup.modules, all_commands(std::move(launch)).modules());
+    return host::run(std::move(setup));
+}
+
 int run_player(std::span<const std::string> arguments) {
     const bool installed = home::installed_layout_present();
     if (installed) keep_log_if_unseen(arguments);
@@ -143,7 +149,8 @@ int run_player(std::span<const std::string> arguments) {
     setup.single_instance = installed && !guest;
     setup.arguments = sources;
 
-    const auto end = host::run(std::move(setup));
+    const auto end =
+        run_interface(std::move(setup), {sources, fullscreen_requested_on_command_line(arguments)});
     if (!end) {
         log_line("{}", end.error().message());
         home::append_update_log("start failed: " + end.error().message());

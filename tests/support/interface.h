@@ -1,0 +1,72 @@
+// Native modules as an interface meets them: from a script, through the real script engine, without a window.
+//
+//     TestInterface interface(*std::move(commands).modules());
+//     EXPECT_EQ(interface.run("return native('mpv').isGuest()"), "false");
+#pragma once
+
+#include <chrono>
+#include <future>
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "host/event_sink.h"
+#include "host/script_thread.h"
+
+namespace qv::test {
+
+class TestInterface {
+public:
+    explicit TestInterface(std::vector<host::Module> modules) {
+        host::Module ui("ui");
+        ui.event("close");
+        host::Module test("test");
+        test.event("run");
+        test.at_once("answer", {"value"}, [this](Json value) { answer_.set_value(write_json(value)); });
+        modules.push_back(std::move(ui));
+        modules.emplace_back("storage");
+        modules.push_back(std::move(test));
+
+        auto started = host::ScriptThread::start(std::move(modules), [](Result<>) {});
+        if (!started) throw std::runtime_error(started.error().message());
+        thread_ = *started;
+        host::set_event_sink(thread_);
+        thread_->run(R"(
+            const test = native("test");
+            const text = (error) => "Error: " + error.message;
+            test.on("run", (body) => {
+                new Function(`return (async () => {${body}\n})()`)().catch(text).then(test.answer);
+            });
+        )",
+                     "interface.js");
+    }
+
+    ~TestInterface() {
+        host::set_event_sink(nullptr);
+        thread_->close();
+        thread_->wait(std::chrono::seconds(10));
+    }
+
+    // Runs a text as the body of an async function. Gives what it returns as JSON text; an error that it does
+    // not catch is the text "Error: …".
+    std::string run(const std::string& body) {
+        answer_ = {};
+        auto answer = answer_.get_future();
+        thread_->emit("test", "run", body);
+        if (answer.wait_for(std::chrono::seconds(10)) != std::future_status::ready) return "no answer";
+        return answer.get();
+    }
+
+    // Runs a text as a plugin, behind everything that runs already.
+    void run_plugin(std::string text, std::string name) {
+        thread_->run_plugin(std::move(text), std::move(name));
+    }
+
+private:
+    std::promise<std::string> answer_;
+    std::shared_ptr<host::ScriptThread> thread_;
+};
+
+}  // namespace qv::test
