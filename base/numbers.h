@@ -39,7 +39,8 @@ template <std::integral T>
 constexpr T to_integer(double value) {
     using Limits = std::numeric_limits<T>;
     // The first value above T's range is a power of two, so a double holds it exactly.
-    constexpr double above = 2.0 * static_cast<double>(Limits::max() / 2 + 1);
+    constexpr T half_of_it = Limits::max() / 2 + 1;
+    constexpr double above = 2.0 * static_cast<double>(half_of_it);
     if (value != value) return 0;
     if (value >= above) return Limits::max();
     if (value <= static_cast<double>(Limits::min())) return Limits::min();
