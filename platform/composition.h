@@ -1,6 +1,6 @@
 // What a window shows: a tree of visuals that changes all at once.
 //
-//     QV_TRY(auto composition, platform::Composition::create(window));
+//     QV_TRY(auto composition, platform::Composition::create(windows, window));
 //     auto video = composition->create_visual();
 //     video->set_content(chain);
 //     video->set_offset(0, 40);
@@ -29,11 +29,13 @@
 #include <vector>
 
 #include "base/result.h"
+#include "platform/clock.h"
 #include "platform/graphics.h"
 
 namespace qv::platform {
 
 class Window;
+class WindowSystem;
 
 // A value that runs by itself: from `begin` on (seconds after the start) the segment's cubic,
 // constant + linear·t + quadratic·t² + cubic·t³ with t counted from its own begin, until the next segment
@@ -58,7 +60,7 @@ struct Animation {
 namespace detail {
 struct Running;
 struct Node;
-struct Tree;
+class Tree;
 }  // namespace detail
 
 // A number or an animation of it.
@@ -69,8 +71,11 @@ public:
     Value(int number) : number_(static_cast<float>(number)) {}
     Value(Animation animation);
 
+    // The value now. Starts an animation that has not begun, and sets `moving` while one runs. For the
+    // compositor, whose thread alone calls it.
+    float at(Clock::time_point now, bool& moving) const;
+
 private:
-    friend struct detail::Running;
     float number_ = 0;
     std::shared_ptr<detail::Running> running_;
 };
@@ -112,23 +117,22 @@ public:
     void remove(const Visual& child);
 
 private:
-    friend class Composition;
-    friend struct detail::Tree;
+    friend class detail::Tree;
     explicit Visual(std::shared_ptr<detail::Tree> tree);
 
     const std::shared_ptr<detail::Tree> tree_;
-    std::unique_ptr<detail::Node> node_;  // guarded by the tree's lock
+    const std::unique_ptr<detail::Node> node_;  // guarded by the tree's lock
 };
 
 // A picture that the window has shown.
 struct ShownFrame {
     std::uint64_t number = 0;  // counts up from 1
-    std::chrono::steady_clock::time_point at;
+    Clock::time_point at;
 };
 
 // The display's beat: it shows a new picture at `blank`, `blank + period`, and so on.
 struct DisplayBeat {
-    std::chrono::steady_clock::time_point blank;
+    Clock::time_point blank;
     std::chrono::nanoseconds period{};
 };
 
@@ -140,8 +144,8 @@ struct CompositionOptions {
 // Any thread, save where told otherwise.
 class Composition {
 public:
-    // On the loop's thread. The window must outlive the composition.
-    static Result<std::unique_ptr<Composition>> create(Window& window,
+    // On the loop's thread, which also ends it, before the window.
+    static Result<std::unique_ptr<Composition>> create(WindowSystem& windows, Window& window,
                                                        const CompositionOptions& options = {});
     virtual ~Composition() = default;
 
@@ -154,7 +158,8 @@ public:
     virtual ShownFrame last_frame() const = 0;
     virtual DisplayBeat beat() const = 0;
 
-    // Calls `listener` on the compositor's thread after every picture shown. It must not wait.
+    // Calls `listener` after every picture shown, on the thread that showed it: the compositor's, or that of
+    // a chain whose canvas is the window. It must not wait.
     virtual void on_frame(std::function<void(const ShownFrame&)> listener) = 0;
     // Calls `listener` on the compositor's thread when the graphics card or the display failed. The window
     // goes on with the pictures that can still be had.
@@ -163,9 +168,6 @@ public:
     // Draws the tree of the last commit once more and hands out the picture, as bgra8. Not on the
     // compositor's thread.
     virtual Result<Picture> read_picture() = 0;
-
-protected:
-    static std::shared_ptr<Visual> make_visual(std::shared_ptr<detail::Tree> tree);
 };
 
 }  // namespace qv::platform

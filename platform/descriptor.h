@@ -22,6 +22,9 @@ public:
     int get() const { return number_; }
     explicit operator bool() const { return number_ >= 0; }
 
+    // Hands the number over to somebody who will close it.
+    int release() { return std::exchange(number_, -1); }
+
     void close() {
         if (number_ >= 0) ::close(std::exchange(number_, -1));
     }

@@ -16,7 +16,6 @@
 #pragma once
 
 #include <array>
-#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -29,6 +28,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "platform/clock.h"
 #include "platform/geometry.h"
 
 namespace qv::platform {
@@ -74,7 +74,7 @@ public:
     // The highest value reached so far; 0 at first.
     virtual std::uint64_t reached() const = 0;
     // Sleeps until `value` is reached. False when the time is up first.
-    virtual bool wait(std::uint64_t value, std::chrono::nanoseconds patience) const = 0;
+    virtual bool wait(std::uint64_t value, Deadline deadline) const = 0;
 };
 
 // A compiled fragment shader.

@@ -137,6 +137,10 @@ public:
 
     // The window system's number for this window: what the compositor draws into.
     virtual std::uint32_t id() const = 0;
+
+    // Calls `needed` on the loop's thread when the window must be painted anew: it was shown, resized or
+    // uncovered. The compositor's.
+    virtual void on_repaint(std::function<void()> needed) = 0;
 };
 
 namespace detail {

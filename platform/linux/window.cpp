@@ -225,6 +225,10 @@ void X11Window::request_close() {
     });
 }
 
+void X11Window::on_repaint(std::function<void()> needed) {
+    on_loop([needed = std::move(needed)](X11Window& self) mutable { self.repaint_ = std::move(needed); });
+}
+
 void X11Window::scale_changed() {
     const double scale = system_.scale();
     Size size;
@@ -249,6 +253,7 @@ void X11Window::place_changed(Rect client) {
                         state_.frame.height + client.height - before.height};
         state_.client = client;
     }
+    if (client.size() != before.size() && repaint_) repaint_();
     if (client.origin() != before.origin()) send(Moved{client.origin()});
     if (client.size() != before.size()) send(Resized{client.size(), scale});
 }
@@ -325,6 +330,9 @@ void X11Window::handle(const xcb_generic_event_t& event, bool repeated) {
             place_changed(client);
             break;
         }
+        case XCB_EXPOSE:
+            if (as<xcb_expose_event_t>(event).count == 0 && repaint_) repaint_();
+            break;
         case XCB_REPARENT_NOTIFY:
             has_parent_ = as<xcb_reparent_notify_event_t>(event).parent != system_.screen().root;
             break;

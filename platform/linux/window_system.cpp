@@ -217,6 +217,7 @@ void X11System::handle(const xcb_generic_event_t& event, bool repeated) {
         case XCB_FOCUS_OUT: target = as<xcb_focus_in_event_t>(event).event; break;
         case XCB_CONFIGURE_NOTIFY: target = as<xcb_configure_notify_event_t>(event).event; break;
         case XCB_REPARENT_NOTIFY: target = as<xcb_reparent_notify_event_t>(event).event; break;
+        case XCB_EXPOSE: target = as<xcb_expose_event_t>(event).window; break;
         case XCB_MAP_NOTIFY: target = as<xcb_map_notify_event_t>(event).event; break;
         case XCB_UNMAP_NOTIFY: target = as<xcb_unmap_notify_event_t>(event).event; break;
         case XCB_CLIENT_MESSAGE: target = as<xcb_client_message_event_t>(event).window; break;
@@ -330,11 +331,12 @@ Result<std::unique_ptr<Window>> X11System::create(const WindowOptions& options) 
     xcb_connection_t* const connection = connection_.get();
     const xcb_window_t id = xcb_generate_id(connection);
     // Black until the first picture comes; a resize keeps what is there instead of flashing.
-    const std::uint32_t values[] = {
-        screen_->black_pixel, XCB_GRAVITY_NORTH_WEST,
-        XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE | XCB_EVENT_MASK_BUTTON_PRESS |
-            XCB_EVENT_MASK_BUTTON_RELEASE | XCB_EVENT_MASK_POINTER_MOTION | XCB_EVENT_MASK_LEAVE_WINDOW |
-            XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_FOCUS_CHANGE | XCB_EVENT_MASK_PROPERTY_CHANGE};
+    const std::uint32_t values[] = {screen_->black_pixel, XCB_GRAVITY_NORTH_WEST,
+                                    XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE |
+                                        XCB_EVENT_MASK_BUTTON_PRESS | XCB_EVENT_MASK_BUTTON_RELEASE |
+                                        XCB_EVENT_MASK_POINTER_MOTION | XCB_EVENT_MASK_LEAVE_WINDOW |
+                                        XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_EXPOSURE |
+                                        XCB_EVENT_MASK_FOCUS_CHANGE | XCB_EVENT_MASK_PROPERTY_CHANGE};
     const Point at = options.position.value_or(Point{});
     const auto cookie = xcb_create_window_checked(
         connection, XCB_COPY_FROM_PARENT, id, screen_->root, static_cast<std::int16_t>(at.x),

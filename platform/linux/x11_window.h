@@ -1,7 +1,6 @@
 // The parts of the window system that know each other. For platform/linux only.
 #pragma once
 
-#include <chrono>
 #include <functional>
 #include <map>
 #include <memory>
@@ -11,13 +10,12 @@
 #include <thread>
 #include <vector>
 
+#include "platform/clock.h"
 #include "platform/linux/keyboard.h"
 #include "platform/linux/x11.h"
 #include "platform/window.h"
 
 namespace qv::platform::x11 {
-
-using Clock = std::chrono::steady_clock;
 
 class X11Window;
 
@@ -88,6 +86,7 @@ public:
     void raise() override;
     void request_close() override;
     std::uint32_t id() const override { return id_; }
+    void on_repaint(std::function<void()> needed) override;
 
     // Everything below: on the loop's thread.
     void handle(const xcb_generic_event_t& event, bool repeated);
@@ -117,6 +116,7 @@ private:
     X11System& system_;
     const xcb_window_t id_;
     std::function<void(const WindowEvent&)> receiver_;
+    std::function<void()> repaint_;
     bool has_parent_ = false;  // the window manager put a frame around the window
     bool mapped_ = false;
     bool shown_ = false;

@@ -1,0 +1,323 @@
+#include <xcb/present.h>
+
+#include <algorithm>
+#include <cmath>
+#include <condition_variable>
+#include <future>
+#include <mutex>
+#include <thread>
+#include <utility>
+
+#include "platform/composition.h"
+#include "platform/linux/chain.h"
+#include "platform/linux/painter.h"
+#include "platform/linux/x11.h"
+#include "platform/log.h"
+#include "platform/scene.h"
+#include "platform/threads.h"
+#include "platform/window.h"
+
+namespace qv::platform {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// When the display shows its pictures. The display is asked now and then; between, the beat is reckoned on.
+class BeatKeeper {
+public:
+    explicit BeatKeeper(xcb_window_t window) : connection_(xcb_connect(nullptr, nullptr)), window_(window) {
+        const auto* present = xcb_get_extension_data(connection_.get(), &xcb_present_id);
+        if (present == nullptr || present->present == 0) return;
+        opcode_ = present->major_opcode;
+        xcb_present_select_input(connection_.get(), xcb_generate_id(connection_.get()), window_,
+                                 XCB_PRESENT_EVENT_MASK_COMPLETE_NOTIFY);
+    }
+
+    // A moment at which a picture was shown, when the display has told one since the last call. Asks anew
+    // when the last answer is old. Never waits.
+    std::optional<Clock::time_point> blank() {
+        if (opcode_ == 0) return std::nullopt;
+        std::optional<Clock::time_point> blank;
+        while (const x11::Event event{xcb_poll_for_event(connection_.get())}) {
+            const auto& generic = x11::as<xcb_ge_generic_event_t>(*event);
+            if (x11::type_of(*event) != XCB_GE_GENERIC || generic.extension != opcode_) continue;
+            // The display counts microseconds on the clock that the program has, too.
+            const auto& complete = x11::as<xcb_present_complete_notify_event_t>(*event);
+            blank = Clock::time_point(std::chrono::microseconds(complete.ust));
+        }
+        if (const auto now = Clock::now(); now - asked_ >= 1s) {
+            asked_ = now;
+            xcb_present_notify_msc(connection_.get(), window_, 0, 0, 0, 0);
+            xcb_flush(connection_.get());
+        }
+        return blank;
+    }
+
+private:
+    const x11::Connection connection_;
+    const xcb_window_t window_;
+    std::uint8_t opcode_ = 0;
+    Clock::time_point asked_;
+};
+
+// What the threads that use a composition and the compositor's own thread share.
+class Core final : public Chain::Viewer, public std::enable_shared_from_this<Core> {
+public:
+    Core(WindowSystem& windows, Window& window, const CompositionOptions& options)
+        : windows_(windows), window_(window), options_(options) {}
+
+    void show(std::shared_ptr<const Scene> scene) {
+        watch(*scene);
+        std::lock_guard lock(mutex_);
+        std::swap(scene_, scene);
+        changed_ = true;
+        wake_.notify_one();
+    }
+    void repaint() {
+        std::lock_guard lock(mutex_);
+        changed_ = true;
+        wake_.notify_one();
+    }
+    void chain_presented() override { repaint(); }
+    void chain_shown() override { count_frame(); }
+
+    void stop() {
+        std::lock_guard lock(mutex_);
+        stop_ = true;
+        wake_.notify_one();
+    }
+
+    void wait_for_frame() {
+        std::unique_lock lock(mutex_);
+        const auto before = last_.number;
+        shown_.wait_for(lock, period_, [&] { return last_.number != before; });
+    }
+    ShownFrame last_frame() const {
+        std::lock_guard lock(mutex_);
+        return last_;
+    }
+    DisplayBeat beat() const {
+        std::lock_guard lock(mutex_);
+        const auto since = Clock::now() - blank_;
+        return {blank_ + since / period_ * period_, period_};
+    }
+    void on_frame(std::function<void(const ShownFrame&)> listener) {
+        std::lock_guard lock(mutex_);
+        frame_listener_ = std::move(listener);
+    }
+    void on_lost(std::function<void(const Error&)> listener) {
+        std::lock_guard lock(mutex_);
+        lost_listener_ = std::move(listener);
+    }
+
+    Result<Picture> read_picture() {
+        std::promise<Result<Picture>> promise;
+        auto answer = promise.get_future();
+        {
+            std::lock_guard lock(mutex_);
+            if (stop_) return fail("the window is closing", ErrorKind::closed);
+            readers_.push_back(std::move(promise));
+            wake_.notify_one();
+        }
+        return answer.get();
+    }
+
+    // The compositor's thread.
+    void run() {
+        BeatKeeper keeper(window_.id());
+        open_painter();
+        Clock::time_point last;
+        bool moving = false;
+        for (;;) {
+            std::shared_ptr<const Scene> scene;
+            std::vector<std::promise<Result<Picture>>> readers;
+            {
+                std::unique_lock lock(mutex_);
+                wake_.wait(lock, [&] { return stop_ || changed_ || moving || !readers_.empty(); });
+                // One picture for each refresh; a little early is in time, for what comes in at that very
+                // rate.
+                wake_.wait_until(lock, last + period_ - 1ms, [&] { return stop_ || !readers_.empty(); });
+                if (stop_) break;
+                scene = scene_;
+                readers.swap(readers_);
+                changed_ = false;
+            }
+            last = Clock::now();
+            const WindowState state = window_.state();
+            read_refresh(state.client);
+            moving = false;
+            const auto quads = scene->quads(state.client.size(), last, moving);
+            for (auto& reader : readers) reader.set_value(read(quads, state.client.size()));
+            // Nobody sees a hidden window, but its animations go on and its frames count.
+            if (state.visible && !state.minimised && !paint(quads, state.client.size())) {
+                wait_for_picture();
+                continue;
+            }
+            count_frame();
+            if (const auto blank = keeper.blank()) {
+                std::lock_guard lock(mutex_);
+                blank_ = *blank;
+            }
+        }
+        std::unique_lock lock(mutex_);
+        const auto readers = std::exchange(readers_, {});
+        lock.unlock();
+        for (const auto& reader : readers)
+            const_cast<std::promise<Result<Picture>>&>(reader).set_value(
+                fail("the window is closing", ErrorKind::closed));
+        painter_.reset();
+    }
+
+private:
+    void watch(const Scene& scene) {
+        if (const auto* chain = std::get_if<std::shared_ptr<PresentationChain>>(&scene.look.content);
+            chain && *chain)
+            static_cast<Chain&>(**chain).set_viewer(weak_from_this());
+        for (const Scene& child : scene.children) watch(child);
+    }
+
+    void open_painter() {
+        const bool in_memory = options_.in_memory.value_or(PresentationChain::prefers_memory());
+        auto painter = in_memory ? make_memory_painter(window_.id()) : make_gl_painter(window_.id());
+        if (!painter && !in_memory) {
+            log_warn("window", "drawing without the graphics card: {}", painter.error().message());
+            painter = make_memory_painter(window_.id());
+        }
+        if (painter) {
+            painter_ = *std::move(painter);
+        } else {
+            log_error("window", "nothing can be shown: {}", painter.error().message());
+        }
+    }
+
+    // False when a picture must come first.
+    bool paint(const std::vector<Quad>& quads, Size size) {
+        if (!painter_ || size.empty()) return true;
+        const auto shown = painter_->show(quads, size);
+        if (shown) return *shown;
+        if (shown.error().kind() == ErrorKind::closed) {
+            replace_painter(shown.error());
+        } else {
+            log_warn("window", "a picture was not shown: {}", shown.error().message());
+        }
+        return true;
+    }
+
+    Result<Picture> read(const std::vector<Quad>& quads, Size size) {
+        if (size.empty()) return fail("the window has no size");
+        for (;;) {
+            if (!painter_) return fail("nothing can be shown", ErrorKind::closed);
+            QV_TRY(auto picture, painter_->picture(quads, size));
+            if (picture) return *std::move(picture);
+            wait_for_picture();
+        }
+    }
+
+    // Until a chain has presented, or a little while.
+    void wait_for_picture() {
+        std::unique_lock lock(mutex_);
+        wake_.wait_for(lock, 20ms, [&] { return stop_ || changed_; });
+        changed_ = true;
+    }
+
+    void replace_painter(const Error& error) {
+        std::unique_lock lock(mutex_);
+        const auto listener = lost_listener_;
+        lock.unlock();
+        log_error("window", "{}", error.message());
+        painter_.reset();
+        open_painter();
+        if (listener) listener(error);
+        if (painter_) repaint();
+    }
+
+    void count_frame() {
+        std::unique_lock lock(mutex_);
+        last_ = {last_.number + 1, Clock::now()};
+        const ShownFrame frame = last_;
+        const auto listener = frame_listener_;
+        shown_.notify_all();
+        lock.unlock();
+        if (listener) listener(frame);
+    }
+
+    void read_refresh(const Rect& place) {
+        const auto display = windows_.displays().nearest(place);
+        const double refresh =
+            display && display->refresh >= 20 && display->refresh <= 1000 ? display->refresh : 60;
+        std::lock_guard lock(mutex_);
+        period_ = std::chrono::nanoseconds(std::llround(1e9 / refresh));
+    }
+
+    WindowSystem& windows_;
+    Window& window_;
+    const CompositionOptions options_;
+    std::unique_ptr<Painter> painter_;  // the compositor's thread's own
+
+    mutable std::mutex mutex_;
+    std::condition_variable wake_;
+    std::condition_variable shown_;
+    std::shared_ptr<const Scene> scene_ = std::make_shared<Scene>();
+    bool changed_ = true;
+    bool stop_ = false;
+    std::vector<std::promise<Result<Picture>>> readers_;
+    ShownFrame last_;
+    Clock::time_point blank_;
+    std::chrono::nanoseconds period_ = 16'666'667ns;
+    std::function<void(const ShownFrame&)> frame_listener_;
+    std::function<void(const Error&)> lost_listener_;
+};
+
+class Compositor final : public Composition {
+public:
+    Compositor(WindowSystem& windows, Window& window, const CompositionOptions& options)
+        : window_(window),
+          tree_(std::make_shared<detail::Tree>()),
+          root_(tree_->create()),
+          core_(std::make_shared<Core>(windows, window, options)) {}
+
+    Result<> start() {
+        QV_TRY(thread_, start_thread("qv-compositor", [core = core_] { core->run(); }));
+        window_.on_repaint([core = core_] { core->repaint(); });
+        return {};
+    }
+    ~Compositor() override {
+        window_.on_repaint(nullptr);
+        core_->stop();
+    }
+
+    Visual& root() override { return *root_; }
+    std::shared_ptr<Visual> create_visual() override { return tree_->create(); }
+    void commit() override {
+        std::lock_guard lock(commit_mutex_);
+        core_->show(std::make_shared<Scene>(tree_->scene(*root_)));
+    }
+    void wait_for_frame() override { core_->wait_for_frame(); }
+    ShownFrame last_frame() const override { return core_->last_frame(); }
+    DisplayBeat beat() const override { return core_->beat(); }
+    void on_frame(std::function<void(const ShownFrame&)> listener) override {
+        core_->on_frame(std::move(listener));
+    }
+    void on_lost(std::function<void(const Error&)> listener) override { core_->on_lost(std::move(listener)); }
+    Result<Picture> read_picture() override { return core_->read_picture(); }
+
+private:
+    Window& window_;
+    const std::shared_ptr<detail::Tree> tree_;
+    const std::shared_ptr<Visual> root_;
+    const std::shared_ptr<Core> core_;
+    std::mutex commit_mutex_;  // so that the later commit is the one that shows
+    std::jthread thread_;      // joined first
+};
+
+}  // namespace
+
+Result<std::unique_ptr<Composition>> Composition::create(WindowSystem& windows, Window& window,
+                                                         const CompositionOptions& options) {
+    auto compositor = std::make_unique<Compositor>(windows, window, options);
+    QV_TRY(compositor->start());
+    return compositor;
+}
+
+}  // namespace qv::platform
