@@ -49,6 +49,8 @@ public:
     VirtualDisplay(const VirtualDisplay&) = delete;
     VirtualDisplay& operator=(const VirtualDisplay&) = delete;
 
+    pid_t process() const { return server_; }
+
     // Takes the display away from under the program.
     void stop() {
         if (server_ == 0) return;
