@@ -1,7 +1,5 @@
 #include "platform/log.h"
 
-#include <fmt/format.h>
-
 #include <chrono>
 #include <cstdio>
 #include <string>
@@ -22,7 +20,8 @@ const Route* route_of(std::string_view target) {
 }
 
 // Standard error is unbuffered and has a lock of its own: one call writes one whole line.
-void write_to_standard_error(const fmt::memory_buffer& line) {
+void write_to_standard_error(std::string line) {
+    line += '\n';
     std::fwrite(line.data(), 1, line.size(), stderr);
 }
 
@@ -34,28 +33,21 @@ bool log_enabled(LogLevel level, std::string_view target) {
 
 void detail::write_record(LogLevel level, std::string_view target, fmt::string_view format,
                           fmt::format_args values) {
-    fmt::memory_buffer line;
+    const std::string message = fmt::vformat(format, values);
     if (const Route* route = route_of(target)) {
-        fmt::vformat_to(fmt::appender(line), format, values);
-        route->write(level, {line.data(), line.size()});
+        route->write(level, message);
         return;
     }
     using namespace std::chrono;
     const auto now = floor<milliseconds>(system_clock::now());
     const hh_mm_ss time(now - floor<days>(now));
-    fmt::format_to(fmt::appender(line), "{:02}:{:02}:{:02}.{:03} [{}] {} ", time.hours().count(),
-                   time.minutes().count(), time.seconds().count(), time.subseconds().count(), target,
-                   log_level_word(level));
-    fmt::vformat_to(fmt::appender(line), format, values);
-    line.push_back('\n');
-    write_to_standard_error(line);
+    write_to_standard_error(fmt::format("{:02}:{:02}:{:02}.{:03} [{}] {} {}", time.hours().count(),
+                                        time.minutes().count(), time.seconds().count(),
+                                        time.subseconds().count(), target, log_level_word(level), message));
 }
 
 void detail::write_line(fmt::string_view format, fmt::format_args values) {
-    fmt::memory_buffer line;
-    fmt::vformat_to(fmt::appender(line), format, values);
-    line.push_back('\n');
-    write_to_standard_error(line);
+    write_to_standard_error(fmt::vformat(format, values));
 }
 
 void route_log_records(std::string_view target, void (*write)(LogLevel level, std::string_view message)) {

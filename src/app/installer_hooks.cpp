@@ -1,6 +1,6 @@
 #include "src/app/installer_hooks.h"
 
-#include <fmt/format.h>
+#include <fmt/core.h>
 
 #include "base/text.h"
 #include "platform/program.h"

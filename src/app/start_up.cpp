@@ -1,6 +1,6 @@
 #include "src/app/start_up.h"
 
-#include <fmt/format.h>
+#include <fmt/core.h>
 
 #include <chrono>
 #include <optional>

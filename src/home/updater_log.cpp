@@ -1,6 +1,6 @@
 #include "src/home/updater_log.h"
 
-#include <fmt/format.h>
+#include <fmt/core.h>
 
 #include <algorithm>
 #include <chrono>
