@@ -365,9 +365,10 @@ void ScriptEngine::settle(std::uint64_t call, Result<Json> answer) {
     const Insides::Promise promise = found->second;
     insides_->promises.erase(found);
     JSContextRef context = promise.isolate->context;
+    const JSObjectRef settle = answer ? promise.fulfil : promise.reject;
     const JSValueRef value =
         answer ? to_script(context, *std::move(answer)) : make_error(context, answer.error().message());
-    JSObjectCallAsFunction(context, answer ? promise.fulfil : promise.reject, nullptr, 1, &value, nullptr);
+    JSObjectCallAsFunction(context, settle, nullptr, 1, &value, nullptr);
     JSValueUnprotect(context, promise.fulfil);
     JSValueUnprotect(context, promise.reject);
 }

@@ -36,7 +36,7 @@
     X(DeleteVertexArrays, DELETEVERTEXARRAYS)         \
     X(Disable, DISABLE)                               \
     X(DrawArrays, DRAWARRAYS)                         \
-    X(DrawBuffer, DRAWBUFFER)                           \
+    X(DrawBuffer, DRAWBUFFER)                         \
     X(Enable, ENABLE)                                 \
     X(Finish, FINISH)                                 \
     X(Flush, FLUSH)                                   \

@@ -105,7 +105,7 @@ TEST(RequestHead, RefusesWhatCanBeReadTwoWays) {
         "GET / HTTP/1.1\r\nContent-Length : 1\r\n\r\n",
         "GET / HTTP/1.1\r\nA: b\r\n Content-Length: 1\r\n\r\n",
         "GET / HTTP/1.1\r\nA: b\rContent-Length: 1\r\n\r\n",
-        std::string_view("GET / HTTP/1.1\r\nA: \0b\r\n\r\n", 27),
+        std::string_view("GET / HTTP/1.1\r\nA: \0b\r\n\r\n", 25),
         "GET / HTTP/1.1\r\nno colon\r\n\r\n",
         "GET /a b HTTP/1.1\r\n\r\n",
         "GET  HTTP/1.1\r\n\r\n",

@@ -1,0 +1,84 @@
+// How long the viewer waits for the interface, and what the player costs while nothing happens. Runs the real
+// program on a virtual display, with an interface of one line.
+#include <fmt/core.h>
+#include <time.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <stdexcept>
+#include <thread>
+#include <vector>
+
+#include "platform/clock.h"
+#include "platform/processes.h"
+#include "platform/program.h"
+#include "tests/support/virtual_display.h"
+
+using namespace qv;
+using namespace std::chrono_literals;
+
+namespace {
+
+using Milliseconds = std::chrono::duration<double, std::milli>;
+
+struct Running {
+    platform::Started program;
+    Milliseconds to_first_line;
+};
+
+// From the start of the process to the first line that it writes.
+Running start(platform::Command command) {
+    command.output = platform::Stream::pipe;
+    command.errors = platform::Stream::same;
+    const auto begin = platform::Clock::now();
+    auto started = platform::start_program(command).value();
+    if (!started.output.next_line()) throw std::runtime_error("it ended without a line");
+    return {std::move(started), platform::Clock::now() - begin};
+}
+
+void print_starts(const char* what, const platform::Command& command) {
+    std::vector<double> times;
+    for (int i = 0; i < 20; ++i) times.push_back(start(command).to_first_line.count());
+    std::ranges::sort(times);
+    fmt::print("{:<42} {:6.1f} ms, the slowest of {} {:6.1f} ms\n", what, times[times.size() / 2],
+               times.size(), times.back());
+}
+
+Milliseconds processor_time(std::uint32_t process) {
+    clockid_t clock{};
+    timespec time{};
+    if (clock_getcpuclockid(static_cast<pid_t>(process), &clock) != 0 || clock_gettime(clock, &time) != 0) {
+        throw std::runtime_error("the player has ended");
+    }
+    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
+
+}  // namespace
+
+int main() {
+    const test::VirtualDisplay display;
+    auto folder = (std::filesystem::temp_directory_path() / "quorvane-start-XXXXXX").native();
+    if (!mkdtemp(folder.data())) return 1;
+    std::ofstream(folder + "/interface.js") << "console.log('here');\n";
+
+    platform::Command player{.program = platform::program_path().value().parent_path() / "quorvane2"};
+    player.environment = {{"QVUI_DATA_DIR", folder + "/data"},
+                          {"QVUI_PAYLOAD", folder + "/interface.js"},
+                          {"DISPLAY", std::getenv("DISPLAY")}};
+
+    print_starts("a process that only writes a line", {.program = "/bin/echo", .arguments = {"here"}});
+    print_starts("the interface's first line of script", player);
+
+    const auto idle = start(player);
+    std::this_thread::sleep_for(1s);
+    const auto before = processor_time(idle.program.process.id());
+    std::this_thread::sleep_for(10s);
+    fmt::print("{:<42} {:6.1f} ms\n", "processor time in 10 idle seconds",
+               (processor_time(idle.program.process.id()) - before).count());
+    idle.program.process.kill();
+    idle.program.process.wait();
+    std::filesystem::remove_all(folder);
+}
