@@ -26,8 +26,11 @@ public:
     }
 
     // Lets the library go, and its functions with it, unless somebody else has loaded it too. A library whose
-    // threads may still run must be kept for ever.
+    // threads may still run must be kept.
     ~Library();
+    // Leaves the library in the process for ever.
+    void keep() && { handle_ = nullptr; }
+
     Library(Library&& other) noexcept : handle_(std::exchange(other.handle_, nullptr)) {}
     Library& operator=(Library&& other) noexcept {
         std::swap(handle_, other.handle_);

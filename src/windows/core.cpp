@@ -1,0 +1,172 @@
+#include "src/windows/core.h"
+
+#include <fmt/core.h>
+
+#include <chrono>
+#include <future>
+#include <stop_token>
+#include <thread>
+#include <utility>
+
+#include "base/text.h"
+#include "platform/log.h"
+#include "platform/threads.h"
+#include "src/home/switches.h"
+#include "src/windows/core_options.h"
+#include "src/windows/events.h"
+#include "src/windows/mpv_values.h"
+
+namespace qv::windows {
+
+namespace {
+
+using namespace std::chrono_literals;
+using platform::log_line;
+
+constexpr auto patience_with_graphics = 20s;
+
+}  // namespace
+
+// Ends by being destroyed, half started or running: first everybody else lets go, while the core still
+// answers them; then the threads; then the core.
+struct RunningCore {
+    explicit RunningCore(std::unique_ptr<Mpv> core) : mpv(std::move(core)) {
+        auto last_one = std::make_shared<std::promise<void>>();
+        all_let_go = last_one->get_future();
+        shared = std::shared_ptr<Mpv>(mpv.get(), [last_one](Mpv*) { last_one->set_value(); });
+    }
+    ~RunningCore() {
+        shared.reset();
+        all_let_go.wait();
+        stop.request_stop();
+        render = {};
+        mpv->lib().mpv_wakeup(mpv->handle());
+        side_threads.clear();
+    }
+
+    std::unique_ptr<Mpv> mpv;
+    std::shared_ptr<Mpv> shared;  // copies are what lock_mpv_core hands out
+    std::future<void> all_let_go;
+    std::stop_source stop;
+    std::jthread render;
+    std::vector<std::jthread> side_threads;
+};
+
+namespace {
+
+void log_options(const CoreOptions& options) {
+    if (!home::switch_is_on("QVUI_MPV_LOG")) return;
+    std::string list;
+    for (const CoreOption& option : options.list) {
+        list += fmt::format("{}({}, {})", list.empty() ? "" : ", ", qv::quoted(option.name),
+                            qv::quoted(option.value));
+    }
+    log_line("[quorvane mpv] options: [{}]", list);
+}
+
+// Tells previews and the screen what the core starts with.
+void note_options(PlayerState& player, const CoreOptions& options) {
+    PictureOptions picture{.hwdec = "no", .sdr_transfer = options.sdr_transfer};
+    bool sdr = false;
+    for (const auto& [name, value, built_in] : options.list) {
+        if (is_render_affecting_property(name)) picture.options.emplace_back(name, value);
+        if (name == "hwdec") picture.hwdec = value;
+        if (name == "target-colorspace-hint") sdr = value == "no";
+    }
+    player.picture_options.set(std::move(picture));
+    player.picture.sdr_chosen = sdr;
+    log_line("[qvui hdr] output choice at start: {}",
+             sdr ? "SDR (tone-mapped, 8-bit sRGB)" : "Auto (HDR where the display is in HDR)");
+}
+
+Result<> set_options(Mpv& mpv, const CoreOptions& options) {
+    for (const CoreOption& option : options.list) {
+        auto set = mpv.set(option.name, option.value);
+        if (set) continue;
+        if (!option.built_in) return set;
+        log_line("[quorvane mpv] {}", set.error().message());
+    }
+    return {};
+}
+
+Result<> observe(const Mpv& mpv, const ObservedProperties& properties) {
+    std::uint64_t id = 0;
+    for (const auto& [name, format] : properties) {
+        QV_TRY(refuse_nul(name));
+        const int code =
+            mpv.lib().mpv_observe_property(mpv.handle(), ++id, name.c_str(), mpv_format_of(format));
+        if (code < 0) log_line("[quorvane mpv] observe {}: {}", name, mpv.lib().error_text(code));
+    }
+    return {};
+}
+
+// Waits until pictures can be drawn.
+Result<> start_render_thread(RunningCore& core, const CoreTask& task) {
+    std::promise<Result<>> answer;
+    auto started = answer.get_future();
+    QV_TRY(core.render, platform::start_thread("mpv-render", [task, answer = std::move(answer)]() mutable {
+               task.player.threads.render(task, std::move(answer));
+           }));
+    Error silence("the render context did not start");
+    if (started.wait_for(patience_with_graphics) != std::future_status::ready) return fail(silence);
+    try {
+        auto result = started.get();
+        if (!result) log_line("[quorvane mpv] {}", result.error().message());
+        return result;
+    } catch (const std::future_error&) {  // the thread ended without an answer
+        return fail(silence);
+    }
+}
+
+Result<> start_side_thread(RunningCore& core, const CoreTask& task, const char* name,
+                           const std::function<void(const CoreTask&)>& work) {
+    if (!work) return {};
+    QV_TRY(auto thread, platform::start_thread(name, [task, work] { work(task); }));
+    core.side_threads.push_back(std::move(thread));
+    return {};
+}
+
+}  // namespace
+
+Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
+                         const ObservedProperties& observed) {
+    const std::scoped_lock lock(player.core_mutex);
+    if (player.core) return fail("mpv is already initialized");
+    if (!player.window) return fail("no video surface");
+    QV_TRY(auto lib, LibMpv::load(player.libmpv));
+
+    home::log_start_mark("mpv create");
+    QV_TRY(auto mpv, Mpv::create(std::move(lib)));
+    auto core = std::make_shared<RunningCore>(std::move(mpv));
+    const CoreOptions options = core_options(wanted, player);
+    log_options(options);
+    note_options(player, options);
+    QV_TRY(set_options(*core->mpv, options));
+    QV_TRY(core->mpv->start());
+    home::log_start_mark("mpv initialized");
+    QV_TRY(observe(*core->mpv, observed));
+
+    const CoreTask task{player, *core->mpv, core->stop.get_token(), options.sdr_transfer};
+    if (player.threads.render) QV_TRY(start_render_thread(*core, task));
+    QV_TRY(start_side_thread(*core, task, "mpv-events", run_mpv_event_loop));
+    QV_TRY(start_side_thread(*core, task, "mpv-control", player.threads.control));
+    QV_TRY(start_side_thread(*core, task, "mpv-render-watch", player.threads.render_watch));
+    player.core = std::move(core);
+    return {};
+}
+
+Result<std::shared_ptr<Mpv>> lock_mpv_core(PlayerState& player) {
+    const std::scoped_lock lock(player.core_mutex);
+    if (!player.core) return fail("mpv is not initialized");
+    return player.core->shared;
+}
+
+void destroy_mpv_core(PlayerState& player) {
+    std::shared_ptr<RunningCore> core;
+    {
+        const std::scoped_lock lock(player.core_mutex);
+        core = std::move(player.core);
+    }
+}
+
+}  // namespace qv::windows

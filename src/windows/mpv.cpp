@@ -1,0 +1,95 @@
+#include "src/windows/mpv.h"
+
+#include <fmt/core.h>
+
+#include <array>
+#include <string_view>
+#include <utility>
+
+#include "base/text.h"
+#include "platform/log.h"
+
+namespace qv::windows {
+
+namespace {
+
+// Newer names of options that older versions of mpv have under another one.
+constexpr std::array<std::pair<std::string_view, const char*>, 1> older_names{
+    {{"display-fps-override", "override-display-fps"}}};
+
+const char* older_name(std::string_view option) {
+    for (const auto& [name, older] : older_names) {
+        if (name == option) return older;
+    }
+    return nullptr;
+}
+
+}  // namespace
+
+Result<std::unique_ptr<Mpv>> Mpv::create(std::shared_ptr<const LibMpv> lib) {
+    mpv_handle* handle = lib->mpv_create();
+    if (!handle) return fail("mpv_create failed");
+    return std::unique_ptr<Mpv>(new Mpv(std::move(lib), handle));
+}
+
+Mpv::~Mpv() { lib_->mpv_terminate_destroy(handle_); }
+
+Result<> Mpv::start() {
+    const int code = lib_->mpv_initialize(handle_);
+    if (code < 0) return fail("mpv_initialize: " + lib_->error_text(code));
+    return {};
+}
+
+Result<> Mpv::set(const std::string& option, const std::string& value) {
+    QV_TRY(refuse_nul(option));
+    QV_TRY(refuse_nul(value));
+    if (missing_.with([&](const auto& missing) { return missing.contains(option); })) return {};
+
+    int code = lib_->mpv_set_option_string(handle_, option.c_str(), value.c_str());
+    if (code == MPV_ERROR_OPTION_NOT_FOUND) {
+        if (const char* older = older_name(option)) {
+            code = lib_->mpv_set_option_string(handle_, older, value.c_str());
+        }
+    }
+    if (code == MPV_ERROR_OPTION_NOT_FOUND) {
+        const bool first = missing_.with([&](auto& missing) { return missing.insert(option).second; });
+        if (first) platform::log_line("[quorvane mpv] this libmpv has no option {}: left alone", option);
+        return {};
+    }
+    if (code < 0) {
+        return fail(
+            fmt::format("Error setting option '{}' to '{}': {}", option, value, lib_->error_text(code)));
+    }
+    return {};
+}
+
+std::int64_t Mpv::integer(const char* property, std::int64_t otherwise) const {
+    std::int64_t value = 0;
+    return lib_->mpv_get_property(handle_, property, MPV_FORMAT_INT64, &value) < 0 ? otherwise : value;
+}
+
+double Mpv::number(const char* property, double otherwise) const {
+    double value = 0;
+    return lib_->mpv_get_property(handle_, property, MPV_FORMAT_DOUBLE, &value) < 0 ? otherwise : value;
+}
+
+bool Mpv::flag(const char* property, bool otherwise) const {
+    int value = 0;
+    return lib_->mpv_get_property(handle_, property, MPV_FORMAT_FLAG, &value) < 0 ? otherwise : value != 0;
+}
+
+std::optional<std::string> Mpv::text(const char* property) const {
+    char* value = nullptr;
+    if (lib_->mpv_get_property(handle_, property, MPV_FORMAT_STRING, &value) < 0 || !value)
+        return std::nullopt;
+    std::string text = lossy_utf8(value);
+    lib_->mpv_free(value);
+    return text;
+}
+
+Result<> refuse_nul(const std::string& text) {
+    if (text.find('\0') != std::string::npos) return fail(text + " contains a NUL");
+    return {};
+}
+
+}  // namespace qv::windows
