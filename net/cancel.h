@@ -1,0 +1,68 @@
+// Ending whole groups of tasks: a tree of tokens, one for each thing that can be stopped (a session, its
+// torrents, their connections).
+//
+//     CancelToken torrent = session.child();
+//     spawn(run_under(torrent, watch_peers(…)));
+//     torrent.cancel();                            // ends this torrent's tasks; the session lives on
+//     session.cancel();                            // ends all that is left
+//
+// Tokens are small and shared by copying. Any thread may use them. Dropping one cancels nothing.
+#pragma once
+
+#include <memory>
+
+#include "net/race.h"
+#include "net/task.h"
+#include "net/waiter.h"
+
+namespace qv::net {
+
+class CancelToken {
+    struct Node;
+
+public:
+    CancelToken();
+
+    // A token that is cancelled with this one, or on its own.
+    CancelToken child() const;
+
+    // For good, with all its children. The tasks under it end at the points where they wait, soon after.
+    void cancel() const;
+    bool is_cancelled() const;
+
+    class Cancelled {
+    public:
+        explicit Cancelled(std::shared_ptr<Node> node) : node_(std::move(node)) {}
+        bool await_ready() const noexcept { return false; }
+        bool await_suspend(std::coroutine_handle<> coroutine);
+        void await_resume() const noexcept {}
+
+    private:
+        std::shared_ptr<Node> node_;
+        Waiter waiter_;
+    };
+    // Waits until the token is cancelled.
+    Cancelled cancelled() const { return Cancelled(node_); }
+
+private:
+    explicit CancelToken(std::shared_ptr<Node> node) : node_(std::move(node)) {}
+
+    std::shared_ptr<Node> node_;
+};
+
+// Runs the operation until it ends or the token is cancelled; then it is destroyed where it waits and the
+// result is ErrorKind::cancelled. An operation that cancels its own token still goes on to its next wait.
+template <class Awaitable>
+auto run_under(CancelToken token, Awaitable operation)
+    -> Task<detail::AsResult<detail::ResultOf<Awaitable>>> {
+    if (token.is_cancelled()) co_return fail("cancelled", ErrorKind::cancelled);
+    auto ended = co_await race(token.cancelled(), std::move(operation));
+    if (ended.index() == 0) co_return fail("cancelled", ErrorKind::cancelled);
+    if constexpr (std::is_void_v<detail::ResultOf<Awaitable>>) {
+        co_return Result<>();
+    } else {
+        co_return std::get<1>(std::move(ended));
+    }
+}
+
+}  // namespace qv::net

@@ -1,0 +1,210 @@
+// Several operations side by side within one task.
+//
+//     auto first = co_await race(frames.receive(), commands.receive(), sleep_for(5s));
+//     if (first.index() == 0) show(std::get<0>(first));
+//
+//     auto [head, cover] = co_await join(load_head(id), load_cover(id));
+//
+//     QV_CO_TRY(auto reply, co_await with_timeout(10s, read_reply(stream)));
+//
+// They take turns on one thread, so they share the task's data without a lock. None of them outlives the
+// expression: whoever is still waiting when it ends is destroyed there.
+#pragma once
+
+#include <array>
+#include <coroutine>
+#include <cstddef>
+#include <tuple>
+#include <type_traits>
+#include <utility>
+#include <variant>
+
+#include "base/result.h"
+#include "net/task.h"
+#include "net/timer.h"
+
+namespace qv::net {
+
+namespace detail {
+
+template <class Awaitable>
+auto result_of(Awaitable&& awaitable) {
+    if constexpr (requires { std::move(awaitable).operator co_await(); })
+        return std::type_identity<decltype(std::move(awaitable).operator co_await().await_resume())>();
+    else
+        return std::type_identity<decltype(awaitable.await_resume())>();
+}
+
+template <class T>
+Task<T> as_task(Task<T> task) {
+    return task;
+}
+template <class Awaitable>
+auto as_task(Awaitable awaitable) -> Task<typename decltype(result_of(std::declval<Awaitable>()))::type> {
+    co_return co_await std::move(awaitable);
+}
+template <class Awaitable>
+using ResultOf = typename decltype(as_task(std::declval<Awaitable>()))::Value;
+
+template <class T>
+using Filled = std::conditional_t<std::is_void_v<T>, std::monostate, T>;
+
+template <class T>
+Filled<T> take(Task<T>& task) {
+    if constexpr (std::is_void_v<T>) {
+        task.coroutine().promise().take();
+        return {};
+    } else {
+        return task.coroutine().promise().take();
+    }
+}
+
+template <class T>
+struct ResultForm {
+    using Type = Result<T>;
+};
+template <class T>
+struct ResultForm<Result<T>> {
+    using Type = Result<T>;
+};
+template <class T>
+using AsResult = typename ResultForm<T>::Type;
+
+// A number below `count`, another each time.
+std::size_t choose(std::size_t count);
+
+}  // namespace detail
+
+template <class... T>
+class Race {
+public:
+    explicit Race(Task<T>... tasks) : tasks_(std::move(tasks)...) {}
+
+    bool await_ready() const noexcept { return false; }
+    bool await_suspend(std::coroutine_handle<> caller) {
+        constexpr std::size_t count = sizeof...(T);
+        const std::array<std::coroutine_handle<>, count> all = std::apply(
+            [](auto&... task) { return std::array<std::coroutine_handle<>, count>{task.coroutine()...}; },
+            tasks_);
+        const std::size_t first = detail::choose(count);
+        for (std::size_t i = 0; i < count; ++i) {
+            const auto coroutine = all[(first + i) % count];
+            coroutine.resume();
+            if (coroutine.done()) return false;
+        }
+        std::apply([&](auto&... task) { ((task.coroutine().promise().caller = caller), ...); }, tasks_);
+        return true;
+    }
+    std::variant<detail::Filled<T>...> await_resume() {
+        auto tasks = std::move(tasks_);  // so that all of them end here, also when the winner has thrown
+        return result(tasks, std::index_sequence_for<T...>());
+    }
+
+private:
+    using Result = std::variant<detail::Filled<T>...>;
+    template <std::size_t... i>
+    static Result result(std::tuple<Task<T>...>& tasks, std::index_sequence<i...>) {
+        std::optional<Result> result;
+        ((!result && std::get<i>(tasks).coroutine().done()
+              ? void(result.emplace(std::in_place_index<i>, detail::take(std::get<i>(tasks))))
+              : void()),
+         ...);
+        return *std::move(result);
+    }
+
+    std::tuple<Task<T>...> tasks_;
+};
+
+template <class... T>
+class Join {
+public:
+    explicit Join(Task<T>... tasks) : tasks_(std::move(tasks)...) {}
+
+    bool await_ready() const noexcept { return false; }
+    bool await_suspend(std::coroutine_handle<> caller) {
+        running_ = sizeof...(T);
+        return std::apply([&](auto&... task) { return (start(task.coroutine(), caller) && ...); }, tasks_) &&
+               running_ > 0;
+    }
+    std::tuple<detail::Filled<T>...> await_resume() {
+        auto tasks = std::move(tasks_);
+        std::apply([](auto&... task) { (rethrow(task.coroutine().promise()), ...); }, tasks);
+        return std::apply(
+            [](auto&... task) { return std::tuple<detail::Filled<T>...>{detail::take(task)...}; }, tasks);
+    }
+
+private:
+    // False when it has thrown: then the others need not start.
+    template <class Promise>
+    bool start(std::coroutine_handle<Promise> coroutine, std::coroutine_handle<> caller) {
+        coroutine.resume();
+        if (coroutine.done()) {
+            --running_;
+            return !coroutine.promise().exception;
+        }
+        coroutine.promise().caller = caller;
+        coroutine.promise().others = &running_;
+        return true;
+    }
+    static void rethrow(detail::PromiseBase& promise) {
+        if (promise.exception) std::rethrow_exception(promise.exception);
+    }
+
+    std::tuple<Task<T>...> tasks_;
+    unsigned running_ = 0;
+};
+
+template <class T>
+class WithTimeout {
+public:
+    WithTimeout(Clock::time_point deadline, Task<T> task) : task_(std::move(task)), sleep_(deadline) {}
+
+    bool await_ready() const noexcept { return false; }
+    bool await_suspend(std::coroutine_handle<> caller) {
+        const auto coroutine = task_.coroutine();
+        coroutine.resume();
+        if (coroutine.done()) return false;
+        coroutine.promise().caller = caller;
+        sleep_.await_suspend(caller);
+        return true;
+    }
+    auto await_resume() {
+        Task<T> task = std::move(task_);
+        using Outcome = detail::AsResult<T>;
+        if (!task.coroutine().done()) return Outcome(fail("timed out", ErrorKind::timed_out));
+        if constexpr (std::is_void_v<T>) {
+            task.coroutine().promise().take();
+            return Outcome();
+        } else {
+            return Outcome(task.coroutine().promise().take());
+        }
+    }
+
+private:
+    Task<T> task_;
+    Sleep sleep_;
+};
+
+// The result of whoever ends first, as a std::variant in the order of the arguments (std::monostate stands
+// for void). The others are destroyed where they wait and have taken nothing: what a queue, a socket or a
+// semaphore had ready for them is still there. When several are ready at once, chance decides.
+template <class... Awaitables>
+auto race(Awaitables... operations) {
+    return Race<detail::ResultOf<Awaitables>...>(detail::as_task(std::move(operations))...);
+}
+
+// All results, as a std::tuple in the order of the arguments. An exception of one ends the others at once
+// and goes on to the caller; a failed Result does not: race them where the first failure should end all.
+template <class... Awaitables>
+auto join(Awaitables... operations) {
+    return Join<detail::ResultOf<Awaitables>...>(detail::as_task(std::move(operations))...);
+}
+
+// The operation's result as a Result, or ErrorKind::timed_out when the time is up first; the operation is
+// then destroyed. An operation that gives a Result already gives the same one here.
+template <class Rep, class Period, class Awaitable>
+auto with_timeout(std::chrono::duration<Rep, Period> span, Awaitable operation) {
+    return WithTimeout<detail::ResultOf<Awaitable>>(time_after(span), detail::as_task(std::move(operation)));
+}
+
+}  // namespace qv::net

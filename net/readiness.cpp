@@ -1,0 +1,86 @@
+#include "net/readiness.h"
+
+#include <sys/epoll.h>
+
+#include <array>
+#include <atomic>
+#include <cstdlib>
+
+#include "platform/log.h"
+
+namespace qv::net {
+
+namespace {
+
+// What is known of one descriptor. Descriptor numbers are small and used again and again, so there is one
+// record for each number, made when first needed and kept for good. An event that comes late, for an
+// earlier owner of the number, finds a sound record and costs the new owner one attempt.
+struct Source {
+    std::mutex mutex;
+    bool watched = false;
+    std::array<std::atomic<std::uint32_t>, 2> events{};  // how often each direction has become ready
+    std::array<WaiterList, 2> waiting;
+};
+
+constexpr std::size_t block_size = 256;
+using Block = std::array<Source, block_size>;
+constinit std::array<std::atomic<Block*>, 8192> blocks{};
+
+Source& source_of(int descriptor) {
+    const auto number = static_cast<std::size_t>(descriptor);
+    if (number >= blocks.size() * block_size) {
+        platform::log_error("net", "descriptor {} is out of range", descriptor);
+        std::abort();
+    }
+    std::atomic<Block*>& place = blocks[number / block_size];
+    Block* block = place.load(std::memory_order_acquire);
+    if (block == nullptr) {
+        auto* made = new Block;
+        if (place.compare_exchange_strong(block, made, std::memory_order_acq_rel)) {
+            block = made;
+        } else {
+            delete made;
+        }
+    }
+    return (*block)[number % block_size];
+}
+
+}  // namespace
+
+void expect_events(int descriptor) {
+    Source& source = source_of(descriptor);
+    std::lock_guard lock(source.mutex);
+    source.watched = false;
+}
+
+Moment::Moment(int descriptor, Direction direction)
+    : descriptor_(descriptor),
+      direction_(direction),
+      events_(source_of(descriptor).events[static_cast<std::size_t>(direction)]) {}
+
+bool Moment::Passed::await_suspend(std::coroutine_handle<> coroutine) {
+    const auto direction = static_cast<std::size_t>(moment_.direction_);
+    Source& source = source_of(moment_.descriptor_);
+    std::lock_guard lock(source.mutex);
+    if (!source.watched) {
+        source.watched = true;
+        detail::watch(moment_.descriptor_);  // reports at once what is ready already
+    }
+    if (source.events[direction] != moment_.events_) return false;
+    waiter_.wait(coroutine, source.waiting[direction], source.mutex);
+    return true;
+}
+
+void detail::deliver(int descriptor, std::uint32_t epoll_events) {
+    Source& source = source_of(descriptor);
+    std::lock_guard lock(source.mutex);
+    const auto pass_on = [&](Moment::Direction direction, std::uint32_t mask) {
+        if ((epoll_events & (mask | EPOLLERR | EPOLLHUP)) == 0) return;
+        ++source.events[static_cast<std::size_t>(direction)];
+        source.waiting[static_cast<std::size_t>(direction)].wake_all();
+    };
+    pass_on(Moment::Direction::reading, EPOLLIN | EPOLLRDHUP);
+    pass_on(Moment::Direction::writing, EPOLLOUT);
+}
+
+}  // namespace qv::net

@@ -1,0 +1,61 @@
+// Waiting until a descriptor can be read or written: what every socket class is made of.
+//
+//     for (;;) {
+//         const Moment moment = reading(socket);
+//         const ssize_t count = ::recv(socket.get(), …);
+//         if (count >= 0) co_return count;
+//         if (errno != EAGAIN) co_return fail_system(errno);
+//         co_await moment.passed();                          // something has happened since; try again
+//     }
+//
+// A wake-up is a hint that trying again may help, never a promise.
+#pragma once
+
+#include <coroutine>
+#include <cstdint>
+
+#include "net/waiter.h"
+
+namespace qv::net {
+
+// The state of one direction of a descriptor, remembered before an attempt.
+class Moment {
+public:
+    enum class Direction : std::uint8_t { reading, writing };
+    Moment(int descriptor, Direction direction);
+
+    class Passed;
+    Passed passed() const;
+
+private:
+    int descriptor_;
+    Direction direction_;
+    std::uint32_t events_;
+};
+
+class Moment::Passed {
+public:
+    explicit Passed(const Moment& moment) : moment_(moment) {}
+    bool await_ready() const noexcept { return false; }
+    bool await_suspend(std::coroutine_handle<> coroutine);
+    void await_resume() const noexcept {}
+
+private:
+    Moment moment_;
+    Waiter waiter_;
+};
+inline Moment::Passed Moment::passed() const { return Passed(*this); }
+
+inline Moment reading(int descriptor) { return {descriptor, Moment::Direction::reading}; }
+inline Moment writing(int descriptor) { return {descriptor, Moment::Direction::writing}; }
+
+// To be called once for each new descriptor, before anybody waits for it: its number may have had another
+// owner before.
+void expect_events(int descriptor);
+
+namespace detail {
+void watch(int descriptor);                                // runtime.cpp: asks the system for its events
+void deliver(int descriptor, std::uint32_t epoll_events);  // readiness.cpp: passes them on
+}  // namespace detail
+
+}  // namespace qv::net

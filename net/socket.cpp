@@ -1,0 +1,71 @@
+#include "net/socket.h"
+
+#include <netinet/in.h>
+
+#include <cerrno>
+#include <cstring>
+
+#include "net/readiness.h"
+
+namespace qv::net {
+
+SocketAddress::SocketAddress(const Endpoint& endpoint) {
+    const auto bytes = endpoint.address.bytes();
+    if (endpoint.address.is_v4()) {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(endpoint.port);
+        std::memcpy(&address.sin_addr, bytes.data(), bytes.size());
+        std::memcpy(&storage_, &address, size = sizeof address);
+    } else {
+        sockaddr_in6 address{};
+        address.sin6_family = AF_INET6;
+        address.sin6_port = htons(endpoint.port);
+        address.sin6_scope_id = endpoint.scope;
+        std::memcpy(&address.sin6_addr, bytes.data(), bytes.size());
+        std::memcpy(&storage_, &address, size = sizeof address);
+    }
+}
+
+Endpoint SocketAddress::endpoint() const {
+    if (storage_.ss_family == AF_INET6) {
+        sockaddr_in6 address;
+        std::memcpy(&address, &storage_, sizeof address);
+        std::array<std::uint8_t, 16> bytes;
+        std::memcpy(bytes.data(), &address.sin6_addr, bytes.size());
+        return {IpAddress(bytes).unmapped(), ntohs(address.sin6_port), address.sin6_scope_id};
+    }
+    sockaddr_in address;
+    std::memcpy(&address, &storage_, sizeof address);
+    std::array<std::uint8_t, 4> bytes;
+    std::memcpy(bytes.data(), &address.sin_addr, bytes.size());
+    return {IpAddress(bytes), ntohs(address.sin_port)};
+}
+
+Result<platform::Descriptor> open_socket(const IpAddress& family_of, int type) {
+    platform::Descriptor socket(
+        ::socket(family_of.is_v6() ? AF_INET6 : AF_INET, type | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (!socket) return fail_system(errno);
+    expect_events(socket.get());
+    return socket;
+}
+
+Result<> bind_to_device(int socket, const std::string& device) {
+    if (::setsockopt(socket, SOL_SOCKET, SO_BINDTODEVICE, device.c_str(),
+                     static_cast<socklen_t>(device.size() + 1)) != 0)
+        return fail_system(errno);
+    return {};
+}
+
+Result<> set_option(int socket, int level, int option, int value) {
+    if (::setsockopt(socket, level, option, &value, sizeof value) != 0) return fail_system(errno);
+    return {};
+}
+
+Result<Endpoint> local_endpoint(int socket) {
+    SocketAddress address;
+    if (::getsockname(socket, address.get(), &address.size) != 0) return fail_system(errno);
+    return address.endpoint();
+}
+
+}  // namespace qv::net

@@ -1,0 +1,42 @@
+// What TCP and UDP have in common: opening a socket the way this program wants it, and its addresses. For
+// the classes of tcp.h and udp.h; everybody else uses those.
+#pragma once
+
+#include <sys/socket.h>
+
+#include <string>
+
+#include "base/address.h"
+#include "base/result.h"
+#include "platform/descriptor.h"
+
+namespace qv::net {
+
+// An Endpoint in the system's form and back.
+class SocketAddress {
+public:
+    SocketAddress() = default;  // to be filled by the system
+    explicit SocketAddress(const Endpoint& endpoint);
+
+    // IPv4 addresses that an IPv6 socket reports come back as what they are.
+    Endpoint endpoint() const;
+
+    sockaddr* get() { return reinterpret_cast<sockaddr*>(&storage_); }
+    const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&storage_); }
+    socklen_t size = sizeof(sockaddr_storage);
+
+private:
+    sockaddr_storage storage_{};
+};
+
+// A new socket that never blocks and that no child process inherits. `type` is SOCK_STREAM or SOCK_DGRAM.
+Result<platform::Descriptor> open_socket(const IpAddress& family_of, int type);
+
+// Keeps the socket to one network interface ("eth0"), for what it sends and what it receives.
+Result<> bind_to_device(int socket, const std::string& device);
+
+Result<> set_option(int socket, int level, int option, int value);
+
+Result<Endpoint> local_endpoint(int socket);
+
+}  // namespace qv::net

@@ -1,0 +1,443 @@
+// What tasks share with each other and with plain threads:
+//
+//     Mutex       one at a time, also across waits        auto held = co_await mutex.lock();
+//     Semaphore   at most so many at a time               auto permit = co_await slots.acquire();
+//     Notify      "look again, something has changed"     changed.notify_all();
+//     Queue<T>    items for one receiver                  queue.sender.push(item);
+//     OneShot<T>  one answer to one question              answer.sender.send(value);
+//
+// Whoever is destroyed while waiting here leaves no trace: its turn, its permit or its item goes to the next.
+// Everything that does not need a co_await may be called from any thread and never waits.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <limits>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+#include "net/task.h"
+#include "net/waiter.h"
+
+namespace qv::net {
+
+// --- Semaphore and Mutex --------------------------------------------------------------------------
+
+class Semaphore {
+    struct State;
+
+public:
+    // Given back when it goes. It may be moved into another task and may outlive the semaphore.
+    class Permit {
+    public:
+        Permit(Permit&&) = default;
+        Permit& operator=(Permit&& other) noexcept {
+            std::swap(state_, other.state_);
+            return *this;
+        }
+        ~Permit();
+
+    private:
+        friend class Semaphore;
+        explicit Permit(std::shared_ptr<State> state) : state_(std::move(state)) {}
+        std::shared_ptr<State> state_;
+    };
+
+    class Acquire {
+    public:
+        Acquire(Acquire&&) = default;
+        ~Acquire();
+        bool await_ready() const noexcept { return false; }
+        bool await_suspend(std::coroutine_handle<> coroutine);
+        Permit await_resume() { return Permit(std::move(state_)); }
+
+    private:
+        friend class Semaphore;
+        explicit Acquire(std::shared_ptr<State> state) : state_(std::move(state)) {}
+        std::shared_ptr<State> state_;
+        Waiter waiter_;
+    };
+
+    explicit Semaphore(std::size_t permits);
+
+    // Waits for a permit. Those who ask first get theirs first.
+    Acquire acquire() { return Acquire(state_); }
+    // Nothing when all are given out.
+    std::optional<Permit> try_acquire();
+
+private:
+    std::shared_ptr<State> state_;
+};
+
+// A lock that may be held across a co_await, unlike std::mutex. Granted in the order of asking.
+class Mutex {
+public:
+    using Guard = Semaphore::Permit;
+    Semaphore::Acquire lock() { return one_.acquire(); }
+    std::optional<Guard> try_lock() { return one_.try_acquire(); }
+
+private:
+    Semaphore one_{1};
+};
+
+// --- Notify ---------------------------------------------------------------------------------------
+
+// Tells tasks to look at some state again. Ask for the wait first and look at the state then, so that no
+// change falls between the two:
+//
+//     for (;;) {
+//         auto changed = notify.wait();
+//         if (ready()) break;
+//         co_await changed;
+//     }
+//
+// It must outlive those who wait.
+class Notify {
+public:
+    class Wait {
+    public:
+        Wait(Wait&&) = default;
+        ~Wait();
+        bool await_ready() const noexcept { return false; }
+        bool await_suspend(std::coroutine_handle<> coroutine);
+        void await_resume() const noexcept {}
+
+    private:
+        friend class Notify;
+        struct Entry : Waiter {
+            bool alone = false;  // woken by notify_one
+        };
+        explicit Wait(Notify& notify);
+        Notify* notify_;
+        std::uint64_t calls_;
+        Entry entry_;
+    };
+
+    // Wakes every wait that has been asked for until now. Later ones know nothing of it.
+    void notify_all();
+    // Wakes the one that waits longest. When nobody does, the next to wait goes on at once; several such
+    // calls count as one.
+    void notify_one();
+
+    Wait wait() { return Wait(*this); }
+
+private:
+    std::mutex mutex_;
+    WaiterList waiting_;
+    std::uint64_t calls_ = 0;  // of notify_all
+    bool kept_ = false;
+};
+
+// --- Queue ----------------------------------------------------------------------------------------
+
+namespace detail {
+
+template <class T>
+struct QueueState {
+    explicit QueueState(std::size_t most) : capacity(most) {}
+
+    const std::size_t capacity;
+    std::mutex mutex;
+    std::deque<T> items;
+    std::size_t promised = 0;  // places kept for woken senders
+    std::size_t senders = 1;
+    bool receiver_gone = false;
+    WaiterList receiving;
+    WaiterList sending;
+    WaiterList watching;  // for the end of the receiver
+
+    bool has_room() const { return items.size() + promised < capacity; }
+    void add(T item) {
+        items.push_back(std::move(item));
+        receiving.wake_first();
+    }
+    void offer_room() {
+        if (has_room() && sending.wake_first()) ++promised;
+    }
+    std::optional<T> take() {
+        if (items.empty()) return std::nullopt;
+        std::optional<T> item(std::move(items.front()));
+        items.pop_front();
+        offer_room();
+        return item;
+    }
+};
+
+}  // namespace detail
+
+// Puts items into a queue. Copies lead to the same queue; when the last one goes, the receiver is told.
+template <class T>
+class Sender {
+    using State = detail::QueueState<T>;
+
+public:
+    explicit Sender(std::shared_ptr<State> state) : state_(std::move(state)) {}
+    Sender(const Sender& other) : state_(other.state_) {
+        if (!state_) return;
+        std::lock_guard lock(state_->mutex);
+        ++state_->senders;
+    }
+    Sender(Sender&&) = default;
+    Sender& operator=(Sender other) noexcept {
+        std::swap(state_, other.state_);
+        return *this;
+    }
+    ~Sender() {
+        if (!state_) return;
+        std::lock_guard lock(state_->mutex);
+        if (--state_->senders == 0) state_->receiving.wake_all();
+    }
+
+    // Never waits. False when the receiver is gone, and when a bounded queue is full.
+    bool push(T item) const {
+        std::lock_guard lock(state_->mutex);
+        if (state_->receiver_gone || !state_->has_room()) return false;
+        state_->add(std::move(item));
+        return true;
+    }
+
+    class Send {
+    public:
+        Send(std::shared_ptr<State> state, T item) : state_(std::move(state)), item_(std::move(item)) {}
+        Send(Send&&) = default;
+        ~Send() {
+            if (!waiter_.withdraw()) return;
+            std::lock_guard lock(state_->mutex);
+            if (state_->receiver_gone) return;
+            --state_->promised;
+            state_->offer_room();
+        }
+        bool await_ready() const noexcept { return false; }
+        bool await_suspend(std::coroutine_handle<> coroutine) {
+            std::lock_guard lock(state_->mutex);
+            if (state_->receiver_gone) return false;
+            if (state_->has_room() && state_->sending.empty()) {
+                ++state_->promised;
+                return false;
+            }
+            waiter_.wait(coroutine, state_->sending, state_->mutex);
+            return true;
+        }
+        bool await_resume() {
+            std::lock_guard lock(state_->mutex);
+            if (state_->receiver_gone) return false;
+            --state_->promised;
+            state_->add(std::move(item_));
+            return true;
+        }
+
+    private:
+        std::shared_ptr<State> state_;
+        T item_;
+        Waiter waiter_;
+    };
+    // Waits for room in a bounded queue: `if (!co_await sender.send(item)) …`. False when the receiver is
+    // gone. A send that is given up while it waits has sent nothing.
+    Send send(T item) const { return Send(state_, std::move(item)); }
+
+    bool is_closed() const {
+        std::lock_guard lock(state_->mutex);
+        return state_->receiver_gone;
+    }
+
+    class Closed {
+    public:
+        explicit Closed(std::shared_ptr<State> state) : state_(std::move(state)) {}
+        bool await_ready() const noexcept { return false; }
+        bool await_suspend(std::coroutine_handle<> coroutine) {
+            std::lock_guard lock(state_->mutex);
+            if (state_->receiver_gone) return false;
+            waiter_.wait(coroutine, state_->watching, state_->mutex);
+            return true;
+        }
+        void await_resume() const noexcept {}
+
+    private:
+        std::shared_ptr<State> state_;
+        Waiter waiter_;
+    };
+    // Waits until the receiver is gone: co_await race(sender.closed(), …).
+    Closed closed() const { return Closed(state_); }
+
+    // Whether both lead to the same queue.
+    friend bool operator==(const Sender&, const Sender&) = default;
+
+private:
+    std::shared_ptr<State> state_;
+};
+
+// Takes items out of a queue, one task at a time. Items that are still there when it goes are destroyed.
+template <class T>
+class Receiver {
+    using State = detail::QueueState<T>;
+
+public:
+    explicit Receiver(std::shared_ptr<State> state) : state_(std::move(state)) {}
+    Receiver(Receiver&&) = default;
+    Receiver& operator=(Receiver&& other) noexcept {
+        std::swap(state_, other.state_);
+        return *this;
+    }
+    ~Receiver() {
+        if (!state_) return;
+        std::deque<T> rest;
+        std::lock_guard lock(state_->mutex);
+        rest.swap(state_->items);
+        state_->receiver_gone = true;
+        state_->sending.wake_all();
+        state_->watching.wake_all();
+    }
+
+    class Receive {
+    public:
+        explicit Receive(std::shared_ptr<State> state) : state_(std::move(state)) {}
+        bool await_ready() const noexcept { return false; }
+        bool await_suspend(std::coroutine_handle<> coroutine) {
+            std::lock_guard lock(state_->mutex);
+            const bool ready = !state_->items.empty() || state_->senders == 0;
+            if (ready && detail::spend_budget()) return false;
+            waiter_.wait(coroutine, state_->receiving, state_->mutex);
+            if (ready) state_->receiving.wake_first();
+            return true;
+        }
+        std::optional<T> await_resume() {
+            std::lock_guard lock(state_->mutex);
+            return state_->take();
+        }
+
+    private:
+        std::shared_ptr<State> state_;
+        Waiter waiter_;
+    };
+    // The next item: `while (auto item = co_await receiver.receive()) …`. Nothing once all senders are gone
+    // and the queue is empty.
+    Receive receive() { return Receive(state_); }
+
+    // Nothing when no item is there yet.
+    std::optional<T> try_receive() {
+        std::lock_guard lock(state_->mutex);
+        return state_->take();
+    }
+
+private:
+    std::shared_ptr<State> state_;
+};
+
+// Both ends of a new queue. Move each to where it belongs, so that the other end notices when it goes.
+//     Queue<Message> frames(16);
+//     spawn(read_frames(stream, std::move(frames.sender)));
+//     while (auto frame = co_await frames.receiver.receive()) …
+template <class T>
+class Queue {
+public:
+    // A bounded queue makes send() wait; the others grow.
+    explicit Queue(std::size_t capacity = std::numeric_limits<std::size_t>::max())
+        : Queue(std::make_shared<detail::QueueState<T>>(capacity)) {}
+
+    Sender<T> sender;
+    Receiver<T> receiver;
+
+private:
+    explicit Queue(std::shared_ptr<detail::QueueState<T>> state) : sender(state), receiver(state) {}
+};
+
+// --- OneShot --------------------------------------------------------------------------------------
+
+namespace detail {
+template <class T>
+struct OneShotState {
+    std::mutex mutex;
+    std::optional<T> value;
+    bool sender_gone = false;
+    bool receiver_gone = false;
+    WaiterList waiting;
+};
+}  // namespace detail
+
+template <class T>
+class OneShotSender {
+public:
+    explicit OneShotSender(std::shared_ptr<detail::OneShotState<T>> state) : state_(std::move(state)) {}
+    OneShotSender(OneShotSender&&) = default;
+    OneShotSender& operator=(OneShotSender&& other) noexcept {
+        std::swap(state_, other.state_);
+        return *this;
+    }
+    ~OneShotSender() {
+        if (!state_) return;
+        std::lock_guard lock(state_->mutex);
+        state_->sender_gone = true;
+        state_->waiting.wake_all();
+    }
+
+    // Once. False when the receiver is gone.
+    bool send(T value) {
+        const OneShotSender last(std::move(*this));
+        std::lock_guard lock(last.state_->mutex);
+        if (last.state_->receiver_gone) return false;
+        last.state_->value.emplace(std::move(value));
+        return true;
+    }
+
+private:
+    std::shared_ptr<detail::OneShotState<T>> state_;
+};
+
+template <class T>
+class OneShotReceiver {
+public:
+    explicit OneShotReceiver(std::shared_ptr<detail::OneShotState<T>> state) : state_(std::move(state)) {}
+    OneShotReceiver(OneShotReceiver&&) = default;
+    OneShotReceiver& operator=(OneShotReceiver&& other) noexcept {
+        std::swap(state_, other.state_);
+        return *this;
+    }
+    ~OneShotReceiver() {
+        if (!state_) return;
+        std::lock_guard lock(state_->mutex);
+        state_->receiver_gone = true;
+    }
+
+    class Receive {
+    public:
+        explicit Receive(std::shared_ptr<detail::OneShotState<T>> state) : state_(std::move(state)) {}
+        bool await_ready() const noexcept { return false; }
+        bool await_suspend(std::coroutine_handle<> coroutine) {
+            std::lock_guard lock(state_->mutex);
+            if (state_->sender_gone) return false;
+            waiter_.wait(coroutine, state_->waiting, state_->mutex);
+            return true;
+        }
+        std::optional<T> await_resume() { return std::exchange(state_->value, std::nullopt); }
+
+    private:
+        std::shared_ptr<detail::OneShotState<T>> state_;
+        Waiter waiter_;
+    };
+    // The value, once; nothing when the sender has gone without sending one.
+    Receive receive() { return Receive(state_); }
+
+private:
+    std::shared_ptr<detail::OneShotState<T>> state_;
+};
+
+// Both ends of a place for one value.
+//     OneShot<Reply> answer;
+//     requests.push(Request(question, std::move(answer.sender)));
+//     auto reply = co_await with_timeout(10s, answer.receiver.receive());
+template <class T>
+class OneShot {
+public:
+    OneShot() : OneShot(std::make_shared<detail::OneShotState<T>>()) {}
+
+    OneShotSender<T> sender;
+    OneShotReceiver<T> receiver;
+
+private:
+    explicit OneShot(std::shared_ptr<detail::OneShotState<T>> state) : sender(state), receiver(state) {}
+};
+
+}  // namespace qv::net

@@ -1,0 +1,165 @@
+#include "net/tcp.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/uio.h>
+
+#include <array>
+#include <cerrno>
+
+#include "net/readiness.h"
+#include "net/socket.h"
+#include "net/timer.h"
+
+namespace qv::net {
+
+namespace {
+
+constexpr int waiting_connections = 1024;
+
+iovec region(std::span<const std::uint8_t> bytes) {
+    return {const_cast<std::uint8_t*>(bytes.data()), bytes.size()};
+}
+
+Result<platform::Descriptor> listening_socket(const Endpoint& at, const ListenOptions& options) {
+    QV_TRY(auto socket, open_socket(at.address, SOCK_STREAM));
+    if (at.address.is_v6()) QV_TRY(set_option(socket.get(), IPPROTO_IPV6, IPV6_V6ONLY, !options.dual_stack));
+    QV_TRY(set_option(socket.get(), SOL_SOCKET, SO_REUSEADDR, 1));
+    if (!options.device.empty()) QV_TRY(bind_to_device(socket.get(), options.device));
+    const SocketAddress address(at);
+    if (::bind(socket.get(), address.get(), address.size) != 0) return fail_system(errno);
+    if (::listen(socket.get(), waiting_connections) != 0) return fail_system(errno);
+    return socket;
+}
+
+}  // namespace
+
+// --- Streams --------------------------------------------------------------------------------------
+
+TcpStream::TcpStream(platform::Descriptor socket, Endpoint peer) : socket_(std::move(socket)), peer_(peer) {
+    // Whole messages are written at once, so waiting for more would only delay them.
+    (void)set_option(socket_.get(), IPPROTO_TCP, TCP_NODELAY, 1);
+}
+
+Task<Result<TcpStream>> TcpStream::connect(Endpoint to, ConnectOptions options) {
+    QV_CO_TRY(auto socket, open_socket(to.address, SOCK_STREAM));
+    if (!options.device.empty()) QV_CO_TRY(bind_to_device(socket.get(), options.device));
+    if (options.local_address) {
+        const SocketAddress local(Endpoint{*options.local_address});
+        if (::bind(socket.get(), local.get(), local.size) != 0) co_return fail_system(errno);
+    }
+    const SocketAddress address(to);
+    for (;;) {
+        const Moment moment = writing(socket.get());
+        // Asked again, the system says how the connecting goes.
+        if (::connect(socket.get(), address.get(), address.size) == 0 || errno == EISCONN) break;
+        if (errno != EINPROGRESS && errno != EALREADY && errno != EINTR) co_return fail_system(errno);
+        co_await moment.passed();
+    }
+    co_return TcpStream(std::move(socket), to);
+}
+
+Task<Result<std::size_t>> TcpStream::read(std::span<std::uint8_t> first, std::span<std::uint8_t> second) {
+    const std::array<iovec, 2> regions{region(first), region(second)};
+    if (!detail::spend_budget()) co_await yield_now();
+    for (;;) {
+        const Moment moment = reading(socket_.get());
+        const ssize_t count = ::readv(socket_.get(), regions.data(), second.empty() ? 1 : 2);
+        if (count >= 0) co_return static_cast<std::size_t>(count);
+        if (errno == EINTR) continue;
+        if (errno != EAGAIN) co_return fail_system(errno);
+        co_await moment.passed();
+    }
+}
+
+Task<Result<>> TcpStream::write(ByteView first, ByteView second) {
+    std::array<iovec, 2> regions{region(first), region(second)};
+    if (!detail::spend_budget()) co_await yield_now();
+    for (;;) {
+        const Moment moment = writing(socket_.get());
+        msghdr message{};
+        message.msg_iov = regions.data();
+        message.msg_iovlen = regions.size();
+        const ssize_t count = ::sendmsg(socket_.get(), &message, MSG_NOSIGNAL);
+        if (count < 0) {
+            if (errno == EINTR) continue;
+            if (errno != EAGAIN) co_return fail_system(errno);
+            co_await moment.passed();
+            continue;
+        }
+        auto sent = static_cast<std::size_t>(count);
+        for (iovec& part : regions) {
+            const std::size_t gone = std::min(sent, part.iov_len);
+            part.iov_base = static_cast<std::uint8_t*>(part.iov_base) + gone;
+            part.iov_len -= gone;
+            sent -= gone;
+        }
+        if (regions[0].iov_len + regions[1].iov_len == 0) co_return Result<>();
+    }
+}
+
+Task<Result<>> TcpStream::finish() {
+    if (::shutdown(socket_.get(), SHUT_WR) != 0) co_return fail_system(errno);
+    co_return Result<>();
+}
+
+Task<> TcpStream::hung_up() {
+    for (;;) {
+        const Moment moment = reading(socket_.get());
+        pollfd state{socket_.get(), POLLRDHUP, 0};
+        if (::poll(&state, 1, 0) == 1) co_return;
+        co_await moment.passed();
+    }
+}
+
+Result<Endpoint> TcpStream::local() const { return local_endpoint(socket_.get()); }
+
+// --- Listeners ------------------------------------------------------------------------------------
+
+Result<TcpListener> TcpListener::bind(Endpoint at, const ListenOptions& options) {
+    auto socket = listening_socket(at, options);
+    if (!socket && options.dual_stack && at.address == IpAddress::any_v6()) {
+        const int code = socket.error().system_code();
+        if (code == EAFNOSUPPORT || code == EADDRNOTAVAIL)
+            socket = listening_socket({IpAddress::any_v4(), at.port}, options);
+    }
+    if (!socket) return fail(std::move(socket).error());
+    return adopt(*std::move(socket));
+}
+
+Result<TcpListener> TcpListener::adopt(platform::Descriptor socket) {
+    QV_TRY(const Endpoint local, local_endpoint(socket.get()));
+    return TcpListener(std::move(socket), local);
+}
+
+Task<Result<TcpStream>> TcpListener::accept() {
+    if (!detail::spend_budget()) co_await yield_now();
+    for (;;) {
+        const Moment moment = reading(socket_.get());
+        SocketAddress peer;
+        platform::Descriptor client(
+            ::accept4(socket_.get(), peer.get(), &peer.size, SOCK_CLOEXEC | SOCK_NONBLOCK));
+        if (client) {
+            expect_events(client.get());
+            co_return TcpStream(std::move(client), peer.endpoint());
+        }
+        switch (errno) {
+            case EAGAIN: co_await moment.passed(); break;
+            // What has gone wrong with a single connection shows here too.
+            case EINTR:
+            case ECONNABORTED:
+            case EPROTO:
+            case ENOPROTOOPT:
+            case EOPNOTSUPP:
+            case ENETDOWN:
+            case ENETUNREACH:
+            case ENONET:
+            case EHOSTDOWN:
+            case EHOSTUNREACH: break;
+            default: co_return fail_system(errno);
+        }
+    }
+}
+
+}  // namespace qv::net

@@ -1,0 +1,78 @@
+// TCP connections and listeners.
+//
+//     QV_CO_TRY(auto stream, co_await with_timeout(6s, TcpStream::connect(endpoint)));
+//
+//     QV_CO_TRY(auto listener, TcpListener::bind(Endpoint{IpAddress::loopback_v4()}));    // any free port
+//     for (;;) {
+//         auto client = co_await listener.accept();
+//         …
+//     }
+//
+// An answer that is not sent in one piece leaves in pieces: nothing is held back to be sent together.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "base/address.h"
+#include "net/stream.h"
+#include "platform/descriptor.h"
+
+namespace qv::net {
+
+struct ConnectOptions {
+    ConnectOptions() {}  // so that it is never built with braces beside a co_await
+    std::string device;  // "eth0": leave through this interface only
+    std::optional<IpAddress> local_address;
+};
+
+class TcpStream final : public Stream {
+public:
+    static Task<Result<TcpStream>> connect(Endpoint to, ConnectOptions options = ConnectOptions());
+
+    // Takes over a connected socket.
+    TcpStream(platform::Descriptor socket, Endpoint peer);
+
+    Task<Result<std::size_t>> read(std::span<std::uint8_t> first,
+                                   std::span<std::uint8_t> second = std::span<std::uint8_t>()) override;
+    Task<Result<>> write(ByteView first, ByteView second = ByteView()) override;
+    Task<Result<>> finish() override;
+    Task<> hung_up() override;
+
+    const Endpoint& peer() const { return peer_; }
+    Result<Endpoint> local() const;
+
+private:
+    platform::Descriptor socket_;
+    Endpoint peer_;
+};
+
+struct ListenOptions {
+    // Together with the address [::]: IPv4 as well, and IPv4 alone where the machine has no IPv6.
+    bool dual_stack = false;
+    std::string device;
+};
+
+class TcpListener {
+public:
+    // Port 0 lets the system choose one: local() tells which. An address that was in use a moment ago can be
+    // used again at once.
+    static Result<TcpListener> bind(Endpoint at, const ListenOptions& options = {});
+
+    // Takes over a listening socket.
+    static Result<TcpListener> adopt(platform::Descriptor socket);
+
+    // The next connection. Connections that break before they are accepted are passed over. A failure, such
+    // as too many open files, leaves the listener usable; wait a little before the next try.
+    Task<Result<TcpStream>> accept();
+
+    const Endpoint& local() const { return local_; }
+
+private:
+    TcpListener(platform::Descriptor socket, Endpoint local) : socket_(std::move(socket)), local_(local) {}
+
+    platform::Descriptor socket_;
+    Endpoint local_;
+};
+
+}  // namespace qv::net
