@@ -75,7 +75,7 @@ Result<> create_file(const std::filesystem::path& path, ByteView content, Access
 Result<> append_to_file(const std::filesystem::path& path, ByteView content);
 
 // Copies a plain file, links followed, over whatever file is there. Others may read an unfinished copy.
-Result<> copy_file(const std::filesystem::path& from, const std::filesystem::path& to);
+Result<> copy_plain_file(const std::filesystem::path& from, const std::filesystem::path& to);
 
 // --- Folders --------------------------------------------------------------------------------------
 

@@ -12,9 +12,8 @@
 namespace qv::platform {
 
 enum class InterfaceType {
-    ethernet,  // cards, and whatever behaves like one: bridges, a container's own end
-    wifi,
-    vpn,  // tunnels of every kind: OpenVPN, WireGuard, PPP
+    card,    // cable or Wi-Fi, and whatever behaves the same: bridges, a container's own end
+    tunnel,  // what VPNs make: OpenVPN, WireGuard, PPP and others
     loopback,
     other,
 };
@@ -25,14 +24,16 @@ struct InterfaceAddress {
 };
 
 struct NetworkInterface {
-    std::string name;  // "eth0"; also what a socket is bound to
+    std::string name{};  // "eth0"; also what a socket is bound to
     unsigned index = 0;
     InterfaceType type = InterfaceType::other;
     bool up = false;
-    std::vector<InterfaceAddress> addresses;  // in the system's order
-    // The route to everywhere else, when one leads through this interface.
-    std::optional<IpAddress> gateway;  // IPv4 before IPv6
-    std::uint32_t metric = 0;          // of that route over IPv4, lower is preferred; 0 without one
+    std::vector<InterfaceAddress> addresses{};  // in the system's order
+    // The gateway to everywhere else, when there is one behind this interface, and how much the system would
+    // rather take another way: of several routes the one with the lowest metric is used. IPv4 counts before
+    // IPv6.
+    std::optional<IpAddress> gateway{};
+    std::uint32_t metric = 0;
 };
 
 // In the system's order, those without an address included.

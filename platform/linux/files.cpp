@@ -74,7 +74,7 @@ Result<Identity> identity_of(const fs::path& path) {
 Result<> copy_all(const fs::path& from, const fs::path& to, std::vector<Identity>& inside) {
     QV_TRY(auto info, file_info(from));
     if (info.kind == FileKind::other) return {};
-    if (info.kind == FileKind::file) return platform::copy_file(from, to);
+    if (info.kind == FileKind::file) return copy_plain_file(from, to);
 
     QV_TRY(auto source, identity_of(from));
     if (std::ranges::find(inside, source) != inside.end()) return {};
@@ -176,7 +176,7 @@ Result<> append_to_file(const fs::path& path, ByteView content) {
     return {};
 }
 
-Result<> copy_file(const fs::path& from, const fs::path& to) {
+Result<> copy_plain_file(const fs::path& from, const fs::path& to) {
     QV_TRY(auto info, file_info(from));
     if (info.kind == FileKind::folder) return fail_system(EISDIR);
     if (info.kind != FileKind::file) return fail("not a plain file", ErrorKind::invalid_input);

@@ -1,0 +1,59 @@
+#include "platform/credentials.h"
+
+#include <gtest/gtest.h>
+
+#include "tests/support/second_process.h"
+#include "tests/support/temporary_folder.h"
+
+namespace qv::platform {
+namespace {
+
+TEST(Credentials, AreKeptReplacedAndDeletedByName) {
+    if (test::played_part().empty()) {
+        // Once more in a desktop session of its own, with a keyring that nobody needs to open by hand.
+        const test::TemporaryFolder home;
+        const std::string session =
+            "printf password | gnome-keyring-daemon --unlock --components=secrets; "
+            "exec \"$0\" --gtest_filter=Credentials.AreKeptReplaced*";
+        const auto finished =
+            run_program({.program = "/usr/bin/dbus-run-session",
+                         .arguments = {"--", "/bin/sh", "-c", session, program_path().value()},
+                         .environment = {{"HOME", home.path().native()},
+                                         {"XDG_RUNTIME_DIR", home.path().native()},
+                                         {"XDG_DATA_HOME", home.path().native()},
+                                         {"QV_TEST_PART", "session"}}});
+        ASSERT_TRUE(finished) << finished.error().message();
+        EXPECT_EQ(finished->exit_code, 0) << finished->output << finished->errors;
+        return;
+    }
+    const std::string one = "app.quorvane2.test/session";
+    const std::string two = "app.quorvane2.test/password";
+    EXPECT_EQ(read_credential(one).error().kind(), ErrorKind::not_found);
+    ASSERT_TRUE(write_credential(one, "first"));
+    ASSERT_TRUE(write_credential(two, std::string(2048, 'x')));
+    ASSERT_TRUE(write_credential(one, "zweiter Schlüssel"));
+    EXPECT_EQ(read_credential(one), "zweiter Schlüssel");
+    EXPECT_EQ(read_credential(two), std::string(2048, 'x'));
+    EXPECT_TRUE(delete_credential(one));
+    EXPECT_EQ(delete_credential(one).error().kind(), ErrorKind::not_found);
+    EXPECT_EQ(read_credential(one).error().kind(), ErrorKind::not_found);
+    EXPECT_TRUE(read_credential(two));
+    EXPECT_EQ(write_credential(one, "\xff").error().kind(), ErrorKind::invalid_input);
+}
+
+TEST(Credentials, AreKeptNowhereWithoutASecretService) {
+    if (test::played_part().empty()) {
+        test::SecondProcess alone("alone", {{"DBUS_SESSION_BUS_ADDRESS", "unix:path=/none"}});
+        EXPECT_EQ(alone.heard(), "refused");
+        return;
+    }
+    const auto written = write_credential("app.quorvane2.test/session", "secret");
+    ASSERT_FALSE(written);
+    EXPECT_EQ(written.error().kind(), ErrorKind::other) << written.error().message();
+    EXPECT_EQ(read_credential("app.quorvane2.test/session").error().kind(), ErrorKind::other);
+    EXPECT_EQ(delete_credential("app.quorvane2.test/session").error().kind(), ErrorKind::other);
+    test::say(HasFailure() ? "accepted" : "refused");
+}
+
+}  // namespace
+}  // namespace qv::platform

@@ -1,0 +1,224 @@
+#include "platform/files.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <thread>
+
+#include "tests/support/second_process.h"
+#include "tests/support/temporary_folder.h"
+
+namespace qv::platform {
+namespace {
+
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+
+class Files : public testing::Test {
+protected:
+    // The names in a folder, each with a mark for what it is.
+    static std::vector<std::string> names(const std::filesystem::path& path) {
+        std::vector<std::string> names;
+        const auto entries = list_folder(path).value();
+        for (const auto& entry : entries) {
+            names.push_back(entry.name() + " /@?"[static_cast<int>(entry.info->kind)]);
+        }
+        return names;
+    }
+    static mode_t mode(const std::filesystem::path& path) {
+        struct stat status {};
+        ::lstat(path.c_str(), &status);
+        return status.st_mode & 0777;
+    }
+
+    test::TemporaryFolder folder_;
+};
+
+TEST_F(Files, ReplacingGivesNewContentAndPermissionsAndLeavesNothingElse) {
+    const mode_t earlier = ::umask(022);
+    const auto file = folder_ / "settings.json";
+    ASSERT_TRUE(replace_file(file, "one"));
+    EXPECT_EQ(mode(file), 0644U);
+    ASSERT_TRUE(replace_file(file, "two", {.access = Access::owner_only, .durable = false}));
+    EXPECT_EQ(mode(file), 0600U);
+    ASSERT_TRUE(replace_file(file, "three", {.access = Access::program}));
+    EXPECT_EQ(mode(file), 0755U);
+    EXPECT_EQ(read_file(file), "three");
+    ::umask(earlier);
+
+    ASSERT_TRUE(create_folder(folder_ / "taken"));
+    EXPECT_FALSE(replace_file(folder_ / "taken", "four"));
+    EXPECT_EQ(replace_file(folder_ / "missing" / "file", "four").error().kind(), ErrorKind::not_found);
+    EXPECT_THAT(names(folder_.path()), UnorderedElementsAre("settings.json ", "taken/"));
+}
+
+TEST_F(Files, AFileBeingReplacedIsWholeWhenItsWriterIsKilled) {
+    constexpr std::size_t length = 1'000'000;
+    if (test::played_part() == "writer") {
+        const std::filesystem::path file = environment_text("QV_TEST_FILE").value();
+        ASSERT_TRUE(replace_file(file, std::string(length, 'a')));
+        test::say("writing");
+        for (char letter = 'b';; letter = letter == 'z' ? 'a' : static_cast<char>(letter + 1)) {
+            ASSERT_TRUE(replace_file(file, std::string(length, letter), {.durable = false}));
+        }
+    }
+    const auto file = folder_ / "state";
+    for (int round = 0; round < 10; ++round) {
+        test::SecondProcess writer("writer", {{"QV_TEST_FILE", file.native()}});
+        ASSERT_EQ(writer.heard(), "writing");
+        std::this_thread::sleep_for(std::chrono::microseconds(700 * round));
+        writer.process().kill();
+        writer.process().wait();
+        const auto content = read_file(file).value();
+        ASSERT_EQ(content, std::string(length, content.at(0)));
+    }
+}
+
+TEST_F(Files, CreatingNeverTouchesWhatExists) {
+    ASSERT_TRUE(create_file(folder_ / "id", "first", Access::owner_only));
+    EXPECT_EQ(create_file(folder_ / "id", "second").error().kind(), ErrorKind::already_exists);
+    EXPECT_EQ(read_file(folder_ / "id"), "first");
+    EXPECT_EQ(mode(folder_ / "id"), 0600U);
+}
+
+TEST_F(Files, ReadingKnowsItsLimitsAndRefusesWhatIsNoFile) {
+    ASSERT_TRUE(create_file(folder_ / "ten", "0123456789"));
+    EXPECT_EQ(read_file(folder_ / "ten", 10), "0123456789");
+    EXPECT_EQ(read_file(folder_ / "ten", 9).error().kind(), ErrorKind::too_large);
+    EXPECT_THAT(read_file("/proc/self/maps").value(), testing::HasSubstr("stack"));  // its size reads 0
+    EXPECT_EQ(read_file("/proc/self/maps", 100).error().kind(), ErrorKind::too_large);
+
+    EXPECT_EQ(read_file(folder_ / "none").error().message(), "No such file or directory (os error 2)");
+    EXPECT_EQ(read_file(folder_.path()).error().message(), "Is a directory (os error 21)");
+    ASSERT_EQ(::mkfifo((folder_ / "pipe").c_str(), 0600), 0);
+    EXPECT_EQ(read_file(folder_ / "pipe").error().message(), "not a plain file");
+    EXPECT_EQ(read_file("/dev/zero").error().message(), "not a plain file");
+}
+
+TEST_F(Files, AppendedPiecesOfManyWritersStayWhole) {
+    {
+        std::vector<std::jthread> writers;
+        for (char letter : {'a', 'b', 'c', 'd'}) {
+            writers.emplace_back([&, letter] {
+                for (int n = 0; n < 100; ++n) {
+                    ASSERT_TRUE(append_to_file(folder_ / "log", std::string(99, letter) + "\n"));
+                }
+            });
+        }
+    }
+    const auto log = read_file(folder_ / "log").value();
+    ASSERT_EQ(log.size(), 40'000U);
+    for (std::size_t at = 0; at < log.size(); at += 100) {
+        ASSERT_EQ(log.substr(at, 100), std::string(99, log[at]) + "\n");
+    }
+}
+
+TEST_F(Files, FoldersAreMadeWithTheirParentsAndMayExist) {
+    const auto deep = folder_ / "a" / "b" / "c";
+    ASSERT_TRUE(create_folders(deep, Access::owner_only));
+    EXPECT_EQ(mode(folder_ / "a"), 0700U);
+    EXPECT_TRUE(create_folders(deep));
+    EXPECT_TRUE(create_folders(""));
+    EXPECT_EQ(create_folder(deep).error().kind(), ErrorKind::already_exists);
+    EXPECT_EQ(create_folder(folder_ / "x" / "y").error().kind(), ErrorKind::not_found);
+    ASSERT_TRUE(create_file(folder_ / "file", ""));
+    EXPECT_FALSE(create_folders(folder_ / "file"));
+    EXPECT_FALSE(create_folders(folder_ / "file" / "below"));
+}
+
+TEST_F(Files, LinksCountAsWhatTheyAreOnlyWhenAskedTo) {
+    ASSERT_TRUE(create_folder(folder_ / "real"));
+    ASSERT_TRUE(link_folder(folder_ / "real", folder_ / "link"));
+    EXPECT_FALSE(link_folder("relative", folder_ / "other"));
+    std::filesystem::create_symlink("nowhere", folder_ / "broken");
+
+    EXPECT_TRUE(is_folder(folder_ / "link"));
+    EXPECT_FALSE(is_folder(folder_ / "link", Links::keep));
+    EXPECT_FALSE(is_folder((folder_ / "link").native() + "/", Links::keep));
+    EXPECT_FALSE(path_exists(folder_ / "broken"));
+    EXPECT_TRUE(path_exists(folder_ / "broken", Links::keep));
+    EXPECT_EQ(canonical_path(folder_ / "link"), std::filesystem::canonical(folder_ / "real"));
+    EXPECT_EQ(canonical_path(folder_ / "broken").error().kind(), ErrorKind::not_found);
+    EXPECT_THAT(names(folder_.path()), UnorderedElementsAre("real/", "link@", "broken@"));
+}
+
+TEST_F(Files, DeletingATreeLeavesAloneWhatItsLinksLeadTo) {
+    ASSERT_TRUE(create_folders(folder_ / "kept"));
+    ASSERT_TRUE(create_file(folder_ / "kept" / "film", "x"));
+    for (const char* link : {"a", "b"}) ASSERT_TRUE(link_folder(folder_ / "kept", folder_ / link));
+    ASSERT_TRUE(create_folders(folder_ / "tree" / "below"));
+    ASSERT_TRUE(link_folder(folder_ / "kept", folder_ / "tree" / "below" / "link"));
+
+    EXPECT_TRUE(remove_tree(folder_ / "tree"));
+    EXPECT_TRUE(remove_tree(folder_ / "a"));
+    EXPECT_TRUE(remove_tree((folder_ / "b").native() + "/"));
+    EXPECT_EQ(remove_tree(folder_ / "a").error().kind(), ErrorKind::not_found);
+    EXPECT_FALSE(remove_empty_folder(folder_ / "kept"));
+    EXPECT_THAT(names(folder_.path()), ElementsAre("kept/"));
+    EXPECT_THAT(names(folder_ / "kept"), ElementsAre("film "));
+}
+
+TEST_F(Files, RenamingReplacesFilesButNoFoldersInUse) {
+    ASSERT_TRUE(create_file(folder_ / "old", "old"));
+    ASSERT_TRUE(create_file(folder_ / "new", "new"));
+    ASSERT_TRUE(create_folders(folder_ / "empty"));
+    ASSERT_TRUE(create_folders(folder_ / "full" / "below"));
+    EXPECT_TRUE(rename_path(folder_ / "new", folder_ / "old"));
+    EXPECT_EQ(read_file(folder_ / "old"), "new");
+    EXPECT_FALSE(rename_path(folder_ / "empty", folder_ / "full"));
+    EXPECT_TRUE(rename_path(folder_ / "full", folder_ / "empty"));
+    EXPECT_EQ(rename_path(folder_ / "new", folder_ / "x").error().kind(), ErrorKind::not_found);
+    EXPECT_NE(rename_path(folder_ / "old", folder_ / "x" / "y").error().kind(), ErrorKind::not_found);
+}
+
+TEST_F(Files, CopiesOfTreesAreCompleteAndFinite) {
+    ASSERT_TRUE(create_folders(folder_ / "from" / "below"));
+    ASSERT_TRUE(create_file(folder_ / "from" / "file", "new"));
+    ASSERT_TRUE(create_file(folder_ / "outside", "linked"));
+    std::filesystem::create_symlink(folder_ / "outside", folder_ / "from" / "below" / "link");
+    std::filesystem::create_symlink("nowhere", folder_ / "from" / "broken");
+    ASSERT_TRUE(link_folder(folder_ / "from", folder_ / "from" / "below" / "loop"));
+    ASSERT_TRUE(create_folders(folder_ / "to"));
+    ASSERT_TRUE(create_file(folder_ / "to" / "file", "old"));
+    ASSERT_TRUE(create_file(folder_ / "to" / "other", "stays"));
+
+    ASSERT_TRUE(copy_tree(folder_ / "from", folder_ / "to"));
+    EXPECT_THAT(names(folder_ / "to"), UnorderedElementsAre("file ", "other ", "below/"));
+    EXPECT_THAT(names(folder_ / "to" / "below"), ElementsAre("link "));
+    EXPECT_EQ(read_file(folder_ / "to" / "file"), "new");
+    EXPECT_EQ(read_file(folder_ / "to" / "below" / "link"), "linked");
+
+    ASSERT_TRUE(copy_tree(folder_ / "from", folder_ / "from" / "below" / "copy"));
+    EXPECT_THAT(names(folder_ / "from" / "below" / "copy"), UnorderedElementsAre("file ", "below/"));
+    EXPECT_EQ(copy_tree(folder_ / "missing", folder_ / "to").error().kind(), ErrorKind::not_found);
+}
+
+TEST_F(Files, SizesOnTheDiskLeaveHolesAndLinksOut) {
+    ASSERT_TRUE(create_folders(folder_ / "tree" / "below"));
+    const auto empty = allocated_size(folder_ / "tree");
+    ASSERT_TRUE(create_file(folder_ / "tree" / "below" / "full", std::string(40960, 'x')));
+    std::filesystem::resize_file(folder_ / "tree" / "below" / "full", 1 << 30);
+    std::filesystem::create_symlink(folder_ / "tree", folder_ / "link");
+    EXPECT_EQ(allocated_size(folder_ / "tree") - empty, 40960U);
+    EXPECT_EQ(allocated_size(folder_ / "link"), 0U);
+    EXPECT_EQ(allocated_size(folder_ / "missing"), 0U);
+    EXPECT_GT(free_space(folder_.path()).value(), 0U);
+    EXPECT_EQ(free_space(folder_ / "missing").error().kind(), ErrorKind::not_found);
+}
+
+TEST_F(Files, TimesTellTheLastChange) {
+    const auto file = folder_ / "file";
+    ASSERT_TRUE(create_file(file, ""));
+    const timespec long_ago[2]{{-5, 250'000'000}, {-5, 250'000'000}};
+    ASSERT_EQ(::utimensat(AT_FDCWD, file.c_str(), long_ago, 0), 0);
+    EXPECT_EQ(file_info(file)->modified.time_since_epoch(), std::chrono::milliseconds(-4750));
+    ASSERT_TRUE(set_modified_now(file));
+    EXPECT_LT(std::chrono::system_clock::now() - file_info(file)->modified, std::chrono::minutes(1));
+}
+
+}  // namespace
+}  // namespace qv::platform
