@@ -2,11 +2,15 @@
 
 #include <utility>
 
+#include "src/commands/playback_commands.h"
+
 namespace qv::app {
 
-commands::Commands all_commands(commands::Launch launch) {
+commands::Commands all_commands(commands::Launch launch,
+                                const std::shared_ptr<windows::PlayerState>& player) {
     commands::Commands commands;
     add_player_commands(commands, std::move(launch));
+    add_playback_commands(commands, player);
     return commands;
 }
 

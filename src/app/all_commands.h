@@ -1,11 +1,14 @@
 // Everything that the interface can call, with the work of all subsystems in its place.
 #pragma once
 
+#include <memory>
+
 #include "src/commands/commands.h"
 #include "src/commands/player_commands.h"
+#include "src/windows/player_state.h"
 
 namespace qv::app {
 
-commands::Commands all_commands(commands::Launch launch);
+commands::Commands all_commands(commands::Launch launch, const std::shared_ptr<windows::PlayerState>& player);
 
 }  // namespace qv::app

@@ -26,6 +26,8 @@
 #include "src/home/storage_owner.h"
 #include "src/home/switches.h"
 #include "src/home/updater_log.h"
+#include "src/windows/core.h"
+#include "src/windows/player_state.h"
 
 namespace qv::app {
 
@@ -114,8 +116,21 @@ int exit_code_of(const host::HandedOver& handed_over) {
 }
 
 Result<host::End> run_interface(host::Setup setup, commands::Launch launch) {
-    QV_TRY(setup.modules, all_commands(std::move(launch)).modules());
-    return host::run(std::move(setup));
+    // Never freed: threads that are left behind may still use it.
+    static const auto& player = *new auto(windows::new_player_state(
+        windows::libmpv_path(), home::switch_is_on("QVUI_MUTE"),
+        windows::output_route_of(platform::environment_text("QVUI_ROUTE").value_or(""))));
+    setup.on_window_ready = [](host::Window& window) { player->window = &window; };
+    setup.on_display_change = [](std::uint64_t window, const host::DisplayInfo& display) {
+        windows::display_change_hook(*player, window, display);
+    };
+    QV_TRY(setup.modules, all_commands(std::move(launch), player).modules());
+    auto end = host::run(std::move(setup));
+    // A call that hangs in mpv, which is what an unclean end may mean, would keep the core's end waiting for
+    // ever.
+    const auto* closed = end ? std::get_if<host::Closed>(&*end) : nullptr;
+    if (closed && closed->clean) windows::destroy_mpv_core(*player);
+    return end;
 }
 
 int run_player(std::span<const std::string> arguments) {

@@ -8,7 +8,7 @@ namespace {
 
 // Also prints what is left to do:  ctest --test-dir build/release -R AllCommands -V
 TEST(AllCommands, FitTheirTables) {
-    commands::Commands commands = all_commands({});
+    commands::Commands commands = all_commands({}, windows::new_player_state({}, true, {}));
     const auto unbuilt = commands.unbuilt();
     fmt::print("{} commands are not built yet: {}\n", unbuilt.size(), fmt::join(unbuilt, " "));
     const auto modules = std::move(commands).modules();
