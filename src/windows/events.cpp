@@ -119,7 +119,9 @@ std::optional<JsonObject> event_payload(const mpv_event& event) {
 void run_mpv_event_loop(const CoreTask& task) {
     PictureState& picture = task.player.picture;
     for (;;) {
-        const mpv_event& event = *task.mpv.lib().mpv_wait_event(task.mpv.handle(), longest_wait);
+        // An event that arrives together with mpv_wakeup swallows it, so the flag is asked each time.
+        const double wait = task.stop.stop_requested() ? 0 : longest_wait;
+        const mpv_event& event = *task.mpv.lib().mpv_wait_event(task.mpv.handle(), wait);
         if (event.event_id == MPV_EVENT_NONE) {
             if (task.stop.stop_requested()) return;
             continue;

@@ -1,0 +1,28 @@
+// Short films for tests, made by ffmpeg.
+#pragma once
+
+#include <filesystem>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "platform/processes.h"
+
+namespace qv::test {
+
+// Runs ffmpeg with these arguments; the last names the file to make.
+inline void run_ffmpeg(std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), {"-nostdin", "-v", "error", "-y"});
+    const auto done =
+        platform::run_program({.program = "/usr/bin/ffmpeg", .arguments = std::move(arguments)});
+    if (!done) throw std::runtime_error(done.error().message());
+    if (done->exit_code != 0) throw std::runtime_error("ffmpeg: " + done->errors);
+}
+
+// A moving test card of 64 by 48 pixels with a tone.
+inline void make_film(const std::filesystem::path& file, const std::string& seconds) {
+    run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:r=25:d=" + seconds, "-f", "lavfi", "-i",
+                "sine=d=" + seconds, "-c:v", "mpeg4", "-c:a", "pcm_s16le", file.native()});
+}
+
+}  // namespace qv::test

@@ -1,0 +1,19 @@
+// Stands for the interface's window where a test shows nothing.
+#pragma once
+
+#include <stdexcept>
+
+#include "host/window.h"
+
+namespace qv::test {
+
+class NoWindow final : public host::Window {
+public:
+    platform::Window& window() override { throw std::logic_error("there is no window"); }
+    platform::WindowSystem& system() override { throw std::logic_error("there is no window"); }
+    platform::Composition* composition() override { return nullptr; }
+    std::optional<host::Place> place_of(std::string_view) const override { return std::nullopt; }
+    void provide_layer(std::string, LayerProvider) override {}
+};
+
+}  // namespace qv::test
