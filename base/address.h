@@ -7,11 +7,9 @@
 // (version 4 first) and hash, so they serve as keys.
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <compare>
 #include <cstdint>
-#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -24,9 +22,8 @@ public:
     constexpr IpAddress() = default;  // 0.0.0.0
     constexpr IpAddress(std::uint8_t a, std::uint8_t b, std::uint8_t c, std::uint8_t d)
         : bytes_{a, b, c, d} {}
-    constexpr explicit IpAddress(const std::array<std::uint8_t, 4>& v4) {
-        std::copy(v4.begin(), v4.end(), bytes_.begin());
-    }
+    constexpr explicit IpAddress(const std::array<std::uint8_t, 4>& v4)
+        : bytes_{v4[0], v4[1], v4[2], v4[3]} {}
     constexpr explicit IpAddress(const std::array<std::uint8_t, 16>& v6) : is_v6_(true), bytes_(v6) {}
 
     static constexpr IpAddress any_v4() { return {}; }

@@ -27,20 +27,12 @@ namespace qv::net {
 
 namespace detail {
 
-template <class Awaitable>
-auto result_of(Awaitable&& awaitable) {
-    if constexpr (requires { std::move(awaitable).operator co_await(); })
-        return std::type_identity<decltype(std::move(awaitable).operator co_await().await_resume())>();
-    else
-        return std::type_identity<decltype(awaitable.await_resume())>();
-}
-
 template <class T>
 Task<T> as_task(Task<T> task) {
     return task;
 }
 template <class Awaitable>
-auto as_task(Awaitable awaitable) -> Task<typename decltype(result_of(std::declval<Awaitable>()))::type> {
+auto as_task(Awaitable awaitable) -> Task<decltype(awaitable.await_resume())> {
     co_return co_await std::move(awaitable);
 }
 template <class Awaitable>

@@ -23,6 +23,7 @@
 #include <string>
 #include <type_traits>
 #include <utility>
+#include <vector>
 
 #include "base/result.h"
 #include "net/race.h"
@@ -236,8 +237,27 @@ public:
         if (task_) task_->abort();
     }
 
+    bool is_finished() const {
+        std::lock_guard lock(task_->mutex);
+        return task_->ended;
+    }
+
 private:
     std::shared_ptr<detail::Background> task_;
+};
+
+// Tasks that end with their owner: those that still run when it goes are aborted.
+class TaskSet {
+public:
+    template <class T>
+    void spawn(Task<T> task);
+
+    void abort_all() { tasks_.clear(); }
+
+private:
+    void make_room();
+
+    std::vector<AbortOnDrop> tasks_;
 };
 
 // Starts a task in the background. Any thread may call this.
@@ -246,6 +266,12 @@ JoinHandle<T> spawn(Task<T> task) {
     auto started = std::make_shared<detail::BackgroundTask<T>>(std::move(task));
     detail::start(std::shared_ptr<detail::Root>(started));
     return JoinHandle<T>(std::move(started));
+}
+
+template <class T>
+void TaskSet::spawn(Task<T> task) {
+    make_room();
+    tasks_.emplace_back(net::spawn(std::move(task)));
 }
 
 // Runs a function that may block on a thread of its own. It owns its data, because whoever asked may be
@@ -267,6 +293,19 @@ T block_on(Task<T> task) {
     detail::run_to_end(running, *running);
     if (!*running->value) std::rethrow_exception(running->value->error().exception());
     return *std::move(*running->value);
+}
+
+// Starts the shared runtime now, so that the first task need not wait for its threads.
+void start_net_runtime();
+
+// The same two by the names that say where the work runs.
+template <class T>
+T block_on_net_runtime(Task<T> task) {
+    return block_on(std::move(task));
+}
+template <class Function>
+auto spawn_blocking_on_net_runtime(Function function) {
+    return spawn_blocking(std::move(function));
 }
 
 }  // namespace qv::net

@@ -180,7 +180,7 @@ public:
         std::lock_guard lock(state_->mutex);
         ++state_->senders;
     }
-    Sender(Sender&&) = default;
+    Sender(Sender&&) noexcept = default;
     Sender& operator=(Sender other) noexcept {
         std::swap(state_, other.state_);
         return *this;
@@ -202,7 +202,7 @@ public:
     class Send {
     public:
         Send(std::shared_ptr<State> state, T item) : state_(std::move(state)), item_(std::move(item)) {}
-        Send(Send&&) = default;
+        Send(Send&&) noexcept = default;
         ~Send() {
             if (!waiter_.withdraw()) return;
             std::lock_guard lock(state_->mutex);
@@ -276,7 +276,7 @@ class Receiver {
 
 public:
     explicit Receiver(std::shared_ptr<State> state) : state_(std::move(state)) {}
-    Receiver(Receiver&&) = default;
+    Receiver(Receiver&&) noexcept = default;
     Receiver& operator=(Receiver&& other) noexcept {
         std::swap(state_, other.state_);
         return *this;
@@ -361,7 +361,7 @@ template <class T>
 class OneShotSender {
 public:
     explicit OneShotSender(std::shared_ptr<detail::OneShotState<T>> state) : state_(std::move(state)) {}
-    OneShotSender(OneShotSender&&) = default;
+    OneShotSender(OneShotSender&&) noexcept = default;
     OneShotSender& operator=(OneShotSender&& other) noexcept {
         std::swap(state_, other.state_);
         return *this;
@@ -390,7 +390,7 @@ template <class T>
 class OneShotReceiver {
 public:
     explicit OneShotReceiver(std::shared_ptr<detail::OneShotState<T>> state) : state_(std::move(state)) {}
-    OneShotReceiver(OneShotReceiver&&) = default;
+    OneShotReceiver(OneShotReceiver&&) noexcept = default;
     OneShotReceiver& operator=(OneShotReceiver&& other) noexcept {
         std::swap(state_, other.state_);
         return *this;

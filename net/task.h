@@ -26,7 +26,7 @@
 //     const Mail mail{.to = "x"};
 //     co_await send(mail);
 // For the same reason a function that gives a Task has no braces as a default argument.
-// tests/net/coroutine_rules_test.cpp finds these places.
+// tools/lint finds these places.
 #pragma once
 
 #include <coroutine>
