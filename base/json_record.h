@@ -29,8 +29,9 @@
 // An enumeration names its values in a function beside it:
 //
 //     enum class Target { hls, ts };
-//     constexpr auto json_names(Target) { return json_enum<Target>({{"hls", Target::hls}, {"ts",
-//     Target::ts}}); }
+//     constexpr auto json_names(Target) {
+//         return json_enum<Target>({{"hls", Target::hls}, {"ts", Target::ts}});
+//     }
 //
 // A tagged union is a std::variant of records that each carry a kind; the key `kind` tells them apart:
 //
@@ -95,7 +96,7 @@ public:
 
     // All of these return false, so that a JsonForm can write `return reader.fault(…)`.
     bool fault(std::string problem);
-    // "invalid type: string `x`, expected i64"
+    // `invalid type: string "x", expected i64`
     bool wrong_type(const Json& met, std::string_view expected);
     // "invalid value: integer `-1`, expected u32"
     bool wrong_value(const Json& met, std::string_view expected);

@@ -39,6 +39,16 @@ struct Film {
     };
 };
 
+struct Folder {
+    std::string name;
+    std::vector<Folder> folders;
+
+    static constexpr JsonField json[] = {
+        json_field<&Folder::name>("name"),
+        json_field<&Folder::folders>("folders", json_may_miss),
+    };
+};
+
 struct LocalFile {
     std::string path;
 
@@ -114,6 +124,13 @@ TEST(JsonRecord, MapsPairsAndNamesNest) {
         {R"([])", "invalid type: sequence, expected struct Film at line 1 column 1"},
     };
     for (const auto& [text, expected] : cases) EXPECT_EQ(reread<Film>(text), expected) << text;
+}
+
+TEST(JsonRecord, RecordsHoldTheirOwnKind) {
+    EXPECT_EQ(reread<Folder>(R"({"name":"a","folders":[{"name":"b"},{}]})"),
+              "missing field `name` at line 1 column 38");
+    EXPECT_EQ(reread<Folder>(R"({"name":"a","folders":[{"name":"b"}]})"),
+              R"({"name":"a","folders":[{"name":"b","folders":[]}]})");
 }
 
 TEST(JsonRecord, KindTellsTheRecordsOfAUnionApart) {

@@ -81,7 +81,7 @@ TEST(Json, DepthIsLimited) {
     const auto nested = [](int depth) { return std::string(depth, '[') + std::string(depth, ']'); };
     EXPECT_TRUE(parse_json(nested(json_depth_limit)));
     EXPECT_EQ(problem(nested(json_depth_limit + 1)), "recursion limit exceeded at line 1 column 129");
-    EXPECT_FALSE(parse_json(std::string(10'000'000, '[')));
+    EXPECT_FALSE(parse_json(std::string(1'000'000, '[')));
 }
 
 TEST(Json, WriterNeverFails) {
