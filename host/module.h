@@ -108,9 +108,8 @@ private:
 // declared, or while no host runs.
 void emit_module_event(std::string_view module, std::string_view event, Json payload);
 
-// Everything below only helps make_command read a callable's signature.
-namespace detail {
-
+// What a callable gives and takes: Signature<Work>::Return and ::Arguments, a tuple. For those who put
+// something of their own around the work of a command.
 template <class F>
 struct Signature : Signature<decltype(&F::operator())> {};
 template <class C, class R, class... A>
@@ -125,6 +124,24 @@ struct Signature<R (*)(A...)> {
     using Return = R;
     using Arguments = std::tuple<std::decay_t<A>...>;
 };
+
+// What a command answers when its work gives this.
+inline Result<Json> answer(Result<> done) {
+    if (!done) return fail(std::move(done).error());
+    return Json();
+}
+template <class T>
+Result<Json> answer(Result<T> value) {
+    if (!value) return fail(std::move(value).error());
+    return to_json(*std::move(value));
+}
+template <class T>
+Result<Json> answer(T value) {
+    return to_json(std::move(value));
+}
+
+// Everything below only helps make_command read the arguments.
+namespace detail {
 
 template <class Tuple>
 inline constexpr bool takes_caller = false;
@@ -150,26 +167,12 @@ Result<> read_arguments(Tuple& values, const std::function<Result<Json>(int)>& a
     }
 }
 
-inline Result<Json> answer(Result<> done) {
-    if (!done) return fail(std::move(done).error());
-    return Json();
-}
-template <class T>
-Result<Json> answer(Result<T> value) {
-    if (!value) return fail(std::move(value).error());
-    return to_json(*std::move(value));
-}
-template <class T>
-Result<Json> answer(T value) {
-    return to_json(std::move(value));
-}
-
 }  // namespace detail
 
 template <class Work>
 Command make_command(CommandKind kind, std::string name, std::vector<std::string> parameters, Work work) {
-    using Signature = detail::Signature<Work>;
-    using Arguments = typename Signature::Arguments;
+    using Return = typename Signature<Work>::Return;
+    using Arguments = typename Signature<Work>::Arguments;
     constexpr std::size_t skip = detail::takes_caller<Arguments> ? 1 : 0;
 
     auto shared = std::make_shared<Work>(std::move(work));
@@ -179,11 +182,11 @@ Command make_command(CommandKind kind, std::string name, std::vector<std::string
         if constexpr (skip == 1) std::get<0>(values) = caller;
         if (auto read = detail::read_arguments<skip>(values, argument); !read) return fail(read.error());
         return Command::Job([shared, values = std::move(values)]() mutable -> Result<Json> {
-            if constexpr (std::is_void_v<typename Signature::Return>) {
+            if constexpr (std::is_void_v<Return>) {
                 std::apply(*shared, std::move(values));
                 return Json();
             } else {
-                return detail::answer(std::apply(*shared, std::move(values)));
+                return answer(std::apply(*shared, std::move(values)));
             }
         });
     };

@@ -47,11 +47,13 @@ void keep_for_plugins(host::Command& command) {
 
 Commands::Commands() {
     for (const ModuleEntry& module : module_tables()) {
-        for (const CommandEntry& entry : module.commands) slots_.push_back({&module, unbuilt_command(entry)});
+        for (const CommandEntry& entry : module.commands) {
+            slots_.push_back({&module, entry.answer, unbuilt_command(entry)});
+        }
     }
 }
 
-void Commands::add(std::string_view module, host::Command work) {
+void Commands::add(std::string_view module, host::Command work, bool by_event) {
     const auto mistake = [&](std::string_view text) {
         mistakes_ += fmt::format("{}{}.{} {}", mistakes_.empty() ? "" : "; ", module, work.name, text);
     };
@@ -60,6 +62,10 @@ void Commands::add(std::string_view module, host::Command work) {
     });
     if (slot == slots_.end()) return mistake("is in no table");
     if (slot->built) return mistake("is implemented twice");
+    if (by_event != (slot->answer == Answer::by_event)) {
+        return mistake(by_event ? "answers at once or by promise and is implemented with a Task"
+                                : "answers by event and is implemented without a Task");
+    }
     if (work.argument_count != slot->command.argument_count) {
         return mistake(fmt::format("has {} parameters and is implemented with {}",
                                    slot->command.argument_count, work.argument_count));

@@ -16,6 +16,12 @@
 // gives nothing, a value or a Result. Where it runs is up to the table: `at_once` on the script's thread,
 // which waits for it, `by_promise` on a worker.
 //
+// Work that answers `by_event` gives a Task, which runs in the background. It does not see the number that
+// the interface passes first, and several of its calls may run side by side:
+//
+//     commands.implement("catalog", "oembedTitle", [](std::string url) { return read_title(std::move(url));
+//     });
+//
 // A command that nobody has implemented yet is there all the same and fails with "not built yet".
 //
 // Start-up's thread alone uses this, before the host runs.
@@ -28,6 +34,7 @@
 
 #include "base/result.h"
 #include "host/module.h"
+#include "src/commands/request.h"
 #include "src/commands/tables.h"
 
 namespace qv::commands {
@@ -40,7 +47,12 @@ public:
     // that has its work already are mistakes in the program; `modules` tells them.
     template <class Work>
     void implement(std::string_view module, std::string_view command, Work work) {
-        add(module, host::make_command({}, std::string(command), {}, std::move(work)));
+        if constexpr (gives_task<Work>) {
+            add(module, host::make_command({}, std::string(command), {}, Request(module, std::move(work))),
+                true);
+        } else {
+            add(module, host::make_command({}, std::string(command), {}, std::move(work)), false);
+        }
     }
 
     // All modules in their order, ready for the host. Fails with every mistake that was made.
@@ -52,11 +64,12 @@ public:
 private:
     struct Slot {
         const ModuleEntry* module;
+        Answer answer;
         host::Command command;
         bool built = false;
     };
 
-    void add(std::string_view module, host::Command work);
+    void add(std::string_view module, host::Command work, bool by_event);
 
     std::vector<Slot> slots_;  // in the order of the tables
     std::string mistakes_;

@@ -65,6 +65,12 @@ Result<std::string> make_folder(const fs::path& folder) {
 void add_folder_commands(Commands& commands) {
     commands.implement("mpv", "resourceDir", [] { return path_text(home::resolve_resources_dir()); });
     commands.implement("mpv", "dataDir", [] { return path_text(home::resolve_data_dir()); });
+    commands.implement("mpv", "portableState", [] {
+        const bool portable = home::portable_root().has_value();
+        return JsonObject{{"portable", portable},
+                          {"installed", !portable},
+                          {"location", path_text(home::resolve_data_dir())}};
+    });
     commands.implement("mpv", "screenshotDir",
                        [] { return make_folder(home::resolve_data_dir() / "screenshots"); });
     commands.implement("mpv", "screenshotClipPath", []() -> Result<std::string> {

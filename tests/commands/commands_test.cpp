@@ -7,12 +7,16 @@
 #include <future>
 #include <map>
 
+#include "net/runtime.h"
 #include "tests/support/interface.h"
 
 namespace qv::commands {
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
+using testing::EndsWith;
+using testing::StartsWith;
 
 const host::Command& find(const std::vector<host::Module>& modules, std::string_view module,
                           std::string_view command) {
@@ -102,6 +106,36 @@ TEST(Commands, PluginsAndTheInterfaceHaveTheirOwnModules) {
               "demo#0123 key; native:plugins is the player's own; native:mpv is the player's own");
 }
 
+net::Task<Result<std::string>> find_folder(std::string infoHash) {
+    co_await net::yield_now();
+    if (infoHash == "unknown") co_return fail("no such torrent");
+    if (infoHash == "broken") throw std::runtime_error("a \"bad\" index");
+    co_return "/films/" + infoHash;
+}
+
+TEST(Commands, RequestsAreAnsweredOnceWhateverHappens) {
+    Commands commands;
+    commands.implement("torrents", "torrentFolder", find_folder);
+    commands.implement("torrents", "torrentClearCache", []() -> net::Task<> { co_return; });
+    test::TestInterface interface(std::move(commands).modules().value());
+    const auto ask = [&](const std::string& call) {
+        return interface.run(
+            "const torrents = native('torrents'); let given;"
+            "const done = new Promise((resolve) => torrents.on('done', resolve));"
+            "given = torrents." +
+            call + "; return [given, await done];");
+    };
+    EXPECT_EQ(ask("torrentFolder(7, 'abc')"), R"([null,{"id":7,"ok":true,"value":"/films/abc"}])");
+    EXPECT_EQ(ask("torrentFolder(-0.5, 'unknown')"),
+              R"([null,{"id":-0.5,"ok":false,"error":"no such torrent"}])");
+    EXPECT_EQ(ask("torrentClearCache(NaN)"), R"([null,{"id":null,"ok":true,"value":null}])");
+    EXPECT_THAT(ask("torrentFolder(8, 'broken')"),
+                AllOf(StartsWith(R"([null,{"id":8,"ok":false,"error":"internal error: task )"),
+                      EndsWith(R"( panicked with message \"a \\\"bad\\\" index\""}])")));
+    EXPECT_EQ(ask("torrentFolder(9)"),
+              R"("Error: native:torrents.torrentFolder: argument 2: invalid type: null, expected a string")");
+}
+
 TEST(Commands, MistakesAreAllTold) {
     Commands commands;
     commands.implement("mpv", "command", [](std::string, Json) {});
@@ -109,11 +143,15 @@ TEST(Commands, MistakesAreAllTold) {
     commands.implement("cast", "command", [] {});
     commands.implement("mpv", "zoomPan", [](double, double) {});
     commands.implement("mpv", "command", [](std::string, Json) {});
+    commands.implement("mpv", "destroy", []() -> net::Task<> { co_return; });
+    commands.implement("torrents", "torrentDir", [](double) {});
     const auto modules = std::move(commands).modules();
     ASSERT_FALSE(modules);
     EXPECT_EQ(modules.error().message(),
               "mpv.comand is in no table; cast.command is in no table; "
-              "mpv.zoomPan has 3 parameters and is implemented with 2; mpv.command is implemented twice");
+              "mpv.zoomPan has 3 parameters and is implemented with 2; mpv.command is implemented twice; "
+              "mpv.destroy answers at once or by promise and is implemented with a Task; "
+              "torrents.torrentDir answers by event and is implemented without a Task");
 }
 
 }  // namespace
