@@ -11,6 +11,7 @@
 #include "base/text.h"
 #include "platform/log.h"
 #include "platform/threads.h"
+#include "src/home/mpv_log.h"
 #include "src/home/switches.h"
 #include "src/windows/core_options.h"
 #include "src/windows/events.h"
@@ -89,6 +90,19 @@ Result<> set_options(Mpv& mpv, const CoreOptions& options) {
     return {};
 }
 
+// The file that mpv logs to, with its own abbreviations such as "~~/" written out.
+std::optional<std::string> log_file_of(const Mpv& mpv) {
+    auto file = mpv.text("log-file");
+    if (!file || file->empty()) return file;
+    const char* command[] = {"expand-path", file->c_str(), nullptr};
+    mpv_node answer{};
+    if (mpv.lib().mpv_command_ret(mpv.handle(), command, &answer) < 0) return std::nullopt;
+    std::optional<std::string> path;
+    if (answer.format == MPV_FORMAT_STRING) path = answer.u.string;
+    mpv.lib().mpv_free_node_contents(&answer);
+    return path;
+}
+
 Result<> observe(const Mpv& mpv, const ObservedProperties& properties) {
     std::uint64_t id = 0;
     for (const auto& [name, format] : properties) {
@@ -143,6 +157,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     note_options(player, options);
     QV_TRY(set_options(*core->mpv, options));
     QV_TRY(core->mpv->start());
+    home::note_mpv_log(log_file_of(*core->mpv));
     home::log_start_mark("mpv initialized");
     QV_TRY(observe(*core->mpv, observed));
 
@@ -167,6 +182,9 @@ void destroy_mpv_core(PlayerState& player) {
         const std::scoped_lock lock(player.core_mutex);
         core = std::move(player.core);
     }
+    if (!core) return;
+    core.reset();
+    home::settle_private_log(home::mpv_log_folder());
 }
 
 }  // namespace qv::windows

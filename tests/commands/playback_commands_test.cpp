@@ -21,11 +21,11 @@ namespace {
 class Playback : public testing::Test {
 protected:
     static void SetUpTestSuite() {
-        folder_ = new test::TemporaryFolder;
-        test::make_film(*folder_ / "film.mkv", "0.4");
-        std::ofstream(*folder_ / "no film.mkv") << "Once upon a time";
+        folder = new test::TemporaryFolder;
+        test::make_film(*folder / "film.mkv", "0.4");
+        std::ofstream(*folder / "no film.mkv") << "Once upon a time";
     }
-    static void TearDownTestSuite() { delete std::exchange(folder_, nullptr); }
+    static void TearDownTestSuite() { delete std::exchange(folder, nullptr); }
 
     void start(bool muted = false, const std::filesystem::path& libmpv = windows::libmpv_path()) {
         player_ = windows::new_player_state(libmpv, muted, {});
@@ -46,14 +46,14 @@ protected:
             };)");
     }
     std::string run(const std::string& body) { return interface_->run(body); }
-    static std::string file(const char* name) { return "\"" + (*folder_ / name).native() + "\""; }
+    static std::string file(const char* name) { return "\"" + (*folder / name).native() + "\""; }
 
     test::NoWindow window_;
     std::shared_ptr<windows::PlayerState> player_;
     std::unique_ptr<test::TestInterface> interface_;
 
 private:
-    static inline test::TemporaryFolder* folder_ = nullptr;
+    static inline test::TemporaryFolder* folder = nullptr;
 };
 
 TEST_F(Playback, PlaysAndTellsTheInterface) {

@@ -89,7 +89,7 @@ TEST(Events, CarryWhatTheInterfaceNeeds) {
         EXPECT_EQ(payload ? write_json(*payload) : "none", text);
     }
     EXPECT_FALSE(event_payload({MPV_EVENT_LOG_MESSAGE, 0, 0, nullptr}));
-    EXPECT_FALSE(event_payload({static_cast<mpv_event_id>(99), 0, 0, nullptr}));
+    EXPECT_FALSE(event_payload({static_cast<mpv_event_id>(26), 0, 0, nullptr}));
 }
 
 }  // namespace

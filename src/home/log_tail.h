@@ -1,0 +1,24 @@
+// The end of a log, as much as a person wants to see of it.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "platform/open_file.h"
+
+namespace qv::home {
+
+struct LogTail {
+    std::string text;         // whole lines, valid UTF-8
+    std::uint64_t total = 0;  // the length of the whole log in bytes
+};
+
+// The last `most` bytes without the line that they cut apart. Nothing when the file cannot be read.
+std::optional<LogTail> read_file_tail(const platform::File& file, std::uint64_t most);
+
+// The same of a log at hand.
+LogTail tail_text(std::string_view log, std::uint64_t most);
+
+}  // namespace qv::home

@@ -1,0 +1,129 @@
+#include "src/home/mpv_log.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <utility>
+
+#include "platform/environment.h"
+#include "platform/files.h"
+#include "src/home/folders.h"
+#include "src/home/log_tail.h"
+#include "src/home/private_terms.h"
+#include "tests/support/temporary_folder.h"
+
+namespace qv::home {
+namespace {
+
+class MpvLog : public testing::Test {
+protected:
+    MpvLog() {
+        platform::set_environment("QVUI_DATA_DIR", home.path().native());
+        static_cast<void>(platform::create_folders(folder()));
+    }
+    ~MpvLog() override { platform::remove_environment("QVUI_DATA_DIR"); }
+
+    static std::filesystem::path folder() { return mpv_log_folder(); }
+    static void write(const char* name, const std::string& text) {
+        ASSERT_TRUE(platform::replace_file(folder() / name, text));
+    }
+    static std::string content(const char* name) {
+        return platform::read_file(folder() / name).value_or("none");
+    }
+
+    test::TemporaryFolder home;
+};
+
+TEST_F(MpvLog, MasksWhatIsPrivate) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"open HTTPS://a.example/?key=1\nplain", "open ************************\nplain"},
+        {"hex://00\r\nx", "********\r\nx"},
+        {"http-header-fields=A: b", "***********************"},
+        {"Cookie: a=1; path=/\nok", "Cookie: ***********\nok"},
+        {"a; PATH=/", "*********"},
+        {"AVOption headers = 'A: b\nCookie: c\nX: y\n] '  \nhttp:/ is none",
+         "AVOption headers********\n*********\n****\n] '  \nhttp:/ is none"},
+        {"AVOption headers\nA: b", "AVOption headers\n****"},
+    };
+    for (const auto& [text, masked] : cases) {
+        write("mpv.log", text);
+        EXPECT_EQ(read_mpv_log(folder()).value(), masked);
+        EXPECT_EQ(content("mpv.log"), masked);
+    }
+}
+
+TEST_F(MpvLog, StartsAtItsMarker) {
+    const std::string text = "http://a\nhttp://b\nKino Kino";
+    const std::pair<const char*, const char*> cases[] = {
+        {"+9", "http://a\n********\nKino Kino"},  {"9", "http://a\n********\nKino Kino"},
+        {"9\n", "********\n********\nKino Kino"}, {"-5", "********\n********\nKino Kino"},
+        {"999", "http://a\nhttp://b\nKino Kino"},
+    };
+    for (const auto& [marker, masked] : cases) {
+        write("mpv.log", text);
+        write("mpv.private-from", marker);
+        EXPECT_EQ(read_mpv_log(folder()).value(), masked) << marker;
+    }
+    const std::string terms[] = {"Kino", "htt"};
+    EXPECT_EQ(read_mpv_log(folder(), terms).value(), "http://a\nhttp://b\n**** ****");
+}
+
+// The order of one run: what an earlier one left private, this one's log, a plugin's film, the next core.
+TEST_F(MpvLog, KeepsPluginFilmsPrivateOverCrashesAndCores) {
+    write("mpv.log", "http://left-by-a-crash");
+    write("mpv.private-from", "0");
+    rotate_mpv_log();
+    EXPECT_EQ(content("mpv.prev.log"), "**********************");
+    EXPECT_EQ(content("mpv.private-from"), "none");
+
+    note_mpv_log((folder() / "mpv.log").native());
+    EXPECT_TRUE(is_own_mpv_log(current_mpv_log().get().value()));
+    EXPECT_EQ(content("mpv.private-from"), "none");
+    write("mpv.log", "http://mine\n");
+    begin_private_log();
+    begin_private_log();
+    EXPECT_EQ(content("mpv.private-from"), "12");
+    write("mpv.log", "http://mine\nhttp://theirs\n");
+    EXPECT_TRUE(settle_private_log(folder()));
+    EXPECT_EQ(content("mpv.log"), "http://mine\n*************\n");
+    EXPECT_EQ(content("mpv.private-from"), "none");
+
+    note_mpv_log("");
+    EXPECT_FALSE(current_mpv_log().get());
+    EXPECT_EQ(content("mpv.private-from"), "0");
+    rotate_mpv_log();  // only once in a process
+    EXPECT_EQ(content("mpv.log"), "http://mine\n*************\n");
+}
+
+TEST_F(MpvLog, StaysPrivateWhileItCannotBeMasked) {
+    ASSERT_TRUE(platform::create_folder(folder() / "mpv.log"));  // neither to be read nor to be written
+    write("mpv.private-from", "0");
+    EXPECT_FALSE(settle_private_log(folder()));
+    EXPECT_EQ(content("mpv.private-from"), "0");
+}
+
+TEST_F(MpvLog, TailBeginsWithAWholeLine) {
+    const std::string log = "one\ntwo\nthr\xFF\n";
+    write("mpv.log", log);
+    const auto file = platform::File::open(folder() / "mpv.log", platform::OpenFor::reading);
+    const std::pair<std::uint64_t, const char*> cases[] = {
+        {100, "one\ntwo\nthr\uFFFD\n"}, {12, "two\nthr\uFFFD\n"}, {6, "thr\uFFFD\n"}, {0, ""}};
+    for (const auto& [most, text] : cases) {
+        const auto tail = read_file_tail(file.value(), most);
+        ASSERT_TRUE(tail);
+        EXPECT_EQ(tail->text, text) << most;
+        EXPECT_EQ(tail->total, log.size());
+        EXPECT_EQ(tail_text(log, most).text, text) << most;
+    }
+    EXPECT_EQ(tail_text("no line end", 5).text, "");
+}
+
+TEST(PrivateTerms, KeepEachNameOnce) {
+    for (const char* name : {" Küche ", "Küche", "  ab ", "\u2003äöü"}) register_private_term(name);
+    EXPECT_EQ(private_terms(), (std::vector<std::string>{"Küche", "äöü"}));
+    for (int i = 0; i < 600; ++i) register_private_term("device " + std::to_string(i));
+    EXPECT_EQ(private_terms().size(), 512);
+}
+
+}  // namespace
+}  // namespace qv::home
