@@ -3,6 +3,7 @@
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/sendfile.h>
 #include <sys/uio.h>
 
 #include <array>
@@ -97,6 +98,25 @@ Task<Result<>> TcpStream::write(ByteView first, ByteView second) {
         }
         if (regions[0].iov_len + regions[1].iov_len == 0) co_return Result<>();
     }
+}
+
+Task<Result<>> TcpStream::send_file(std::shared_ptr<const platform::File> file, std::uint64_t offset,
+                                    std::uint64_t length) {
+    auto position = static_cast<off_t>(offset);
+    while (length > 0) {
+        const Moment moment = writing(socket_.get());
+        const ssize_t count = ::sendfile(socket_.get(), file->descriptor(), &position,
+                                         std::min<std::uint64_t>(length, 1 << 30));
+        if (count == 0) co_return fail("the file is shorter than expected", ErrorKind::unexpected_end);
+        if (count < 0) {
+            if (errno == EINTR) continue;
+            if (errno != EAGAIN) co_return fail_system(errno);
+            co_await moment.passed();
+            continue;
+        }
+        length -= static_cast<std::uint64_t>(count);
+    }
+    co_return Result<>();
 }
 
 Task<Result<>> TcpStream::finish() {

@@ -17,6 +17,7 @@
 #include "base/address.h"
 #include "net/stream.h"
 #include "platform/descriptor.h"
+#include "platform/open_file.h"
 
 namespace qv::net {
 
@@ -38,6 +39,11 @@ public:
     Task<Result<>> write(ByteView first, ByteView second = ByteView()) override;
     Task<Result<>> finish() override;
     Task<> hung_up() override;
+
+    // Sends a part of a file without copying it through the program. A file that turns out to be shorter
+    // fails with ErrorKind::unexpected_end.
+    Task<Result<>> send_file(std::shared_ptr<const platform::File> file, std::uint64_t offset,
+                             std::uint64_t length);
 
     const Endpoint& peer() const { return peer_; }
     Result<Endpoint> local() const;
