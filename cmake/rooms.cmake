@@ -59,12 +59,12 @@ function(qv_test_rooms)
              WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
 endfunction()
 
-# qv_tests(NAME rooms...) makes one test program of every .cpp file in the folder.
+# qv_tests(NAME rooms...) makes one test program of every .cpp file in the folder. `ctest -L NAME` runs it alone.
 function(qv_tests name)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
     if(sources)
         add_executable(${name} ${sources})
         target_link_libraries(${name} PRIVATE ${ARGN} GTest::gmock_main)
-        gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+        gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120 LABELS ${name})
     endif()
 endfunction()
