@@ -317,14 +317,17 @@ private:
         char32_t character = 0;
         if (!hex_digits(character)) return false;
         if (character >= 0xD800 && character < 0xDC00 && std::string_view(at_, end_).starts_with("\\u")) {
-            at_ += 2;
+            const char* second_half = at_;
             char32_t second = 0;
+            at_ += 2;
             if (!hex_digits(second)) return false;
-            const bool pair = second >= 0xDC00 && second < 0xE000;
-            character = pair ? 0x10000 + ((character - 0xD800) << 10) + (second - 0xDC00) : 0xD800;
+            if (second >= 0xDC00 && second < 0xE000) {
+                character = 0x10000 + ((character - 0xD800) << 10) + (second - 0xDC00);
+            } else {
+                at_ = second_half;
+            }
         }
-        if (character >= 0xD800 && character < 0xE000) return fault("lone surrogate in hex escape");
-        append_character(out, character);
+        append_character(out, character);  // a half without its partner becomes U+FFFD
         return true;
     }
 

@@ -170,7 +170,8 @@ struct JsonMember {
 inline constexpr int json_depth_limit = 128;
 
 // Reads one value; only white space may follow it. A byte-order mark, invalid UTF-8 and everything else
-// outside of RFC 8259 is refused. The error ends in " at line L column C".
+// outside of RFC 8259 is refused. Half a character, which scripts write as "\ud83d" when they cut a text in
+// the middle of it, is read as U+FFFD. The error ends in " at line L column C".
 Result<Json> parse_json(std::string_view text);
 
 // " at line L column C" for the last of so many bytes passed. Columns count bytes, both count from 1.

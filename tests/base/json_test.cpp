@@ -45,6 +45,8 @@ TEST(Json, NumbersKeepTheirKind) {
 TEST(Json, EscapesAndWhiteSpaceAreRead) {
     EXPECT_EQ(parse_json(" [ \"\\u00e9\\ud83d\\ude00\\/\" ,\r\n\t{ \"a\" : 1 } ] "),
               Json(JsonArray{"é😀/", JsonObject{{"a", 1}}}));
+    EXPECT_EQ(parse_json(R"("\ud83d \ude00 \ud83d\n \ud83dA \ud83d\ud83d\ude00")"),
+              Json("\uFFFD \uFFFD \uFFFD\n \uFFFDA \uFFFD😀"));
 }
 
 TEST(Json, ErrorsNameTheProblemAndThePlace) {
@@ -69,8 +71,6 @@ TEST(Json, ErrorsNameTheProblemAndThePlace) {
         {"NaN", "expected value at line 1 column 1"},
         {"\"\\x\"", "invalid escape at line 1 column 3"},
         {"\"\\u12g4\"", "invalid escape at line 1 column 6"},
-        {"\"\\ud800\"", "lone surrogate in hex escape at line 1 column 8"},
-        {"\"\\ud800\\u0041\"", "lone surrogate in hex escape at line 1 column 14"},
         {"\"a\tb\"", "control character (\\u0000-\\u001F) found while parsing a string at line 1 column 3"},
         {"\"\xC0\x80\"", "invalid unicode code point at line 1 column 2"},
     };
