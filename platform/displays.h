@@ -18,8 +18,8 @@
 
 namespace qv::platform {
 
-// What is known of a display's colours. This system tells nothing about them, so a display that it lists
-// has `known` clear; a list set by hand may say more.
+// What is known of a display's colours. This system shows everything as SDR and tells no more about a display
+// that it lists; a list set by hand may say more.
 struct DisplayColour {
     bool known = false;
     bool hdr = false;

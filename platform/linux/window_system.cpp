@@ -313,9 +313,11 @@ void X11System::read_displays() {
     if (displays.empty())
         displays.push_back({.bounds = {0, 0, screen_->width_in_pixels, screen_->height_in_pixels}});
 
-    // The desktop names one work area for all displays together: each has the part that lies on it.
+    // The desktop shows everything as SDR, and names one work area for all displays together: each has the
+    // part that lies on it.
     const auto area = read_property<std::int32_t>(connection, screen_->root, atoms_.net_workarea);
     for (Display& display : displays) {
+        display.colour.known = true;
         display.work_area = display.bounds;
         if (area.size() < 4) continue;
         const int left = std::max(area[0], display.bounds.x);
