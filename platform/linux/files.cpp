@@ -11,7 +11,7 @@
 #include <memory>
 #include <system_error>
 
-#include <fmt/format.h>
+#include <fmt/core.h>
 
 #include "platform/linux/file_info.h"
 #include "platform/open_file.h"

@@ -7,7 +7,7 @@
 #include <array>
 #include <string>
 
-#include <fmt/format.h>
+#include <fmt/core.h>
 
 #include "platform/environment.h"
 #include "platform/files.h"

@@ -75,8 +75,14 @@ __attribute__((no_sanitize("address", "undefined"))) int become(void* argument) 
 
 class Launcher {
 public:
+    // Made with the first program that starts, and never destroyed.
     static Result<Launcher*> get() {
-        static auto& made = *new Result<Launcher*>(make());
+        static std::mutex mutex;
+        static Launcher* made = nullptr;  // guarded by mutex
+        std::lock_guard lock(mutex);
+        if (!made) {
+            QV_TRY(made, make());
+        }
         return made;
     }
 
@@ -107,10 +113,7 @@ private:
         return launcher.release();
     }
 
-    void wake() const {
-        const std::uint64_t one = 1;
-        [[maybe_unused]] const auto written = ::write(woken_.get(), &one, sizeof one);
-    }
+    void wake() const { ::eventfd_write(woken_.get(), 1); }
 
     void run() {
         sigset_t all;
@@ -130,9 +133,8 @@ private:
                 return failed != 0 || info.si_pid != 0;
             });
 
-            std::uint64_t count = 0;
-            if (watched[0].revents != 0) [[maybe_unused]]
-                const auto read = ::read(woken_.get(), &count, sizeof count);
+            eventfd_t ignored = 0;
+            ::eventfd_read(woken_.get(), &ignored);
             std::vector<Request*> requests;
             {
                 std::lock_guard lock(mutex_);

@@ -17,14 +17,26 @@ namespace qv::platform {
 
 namespace {
 
+// The kernel answers in records that begin with their own length and are padded to four bytes. Takes the
+// first one off, its head read into `head`; nothing when the rest is no record.
+template <class Head, class Length>
+std::optional<std::string_view> take_record(std::string_view& bytes, Head& head, Length Head::*own_length) {
+    if (bytes.size() < sizeof head) return std::nullopt;
+    std::memcpy(&head, bytes.data(), sizeof head);
+    const std::size_t length = head.*own_length;
+    if (length < sizeof head || length > bytes.size()) return std::nullopt;
+    const auto content = bytes.substr(sizeof head, length - sizeof head);
+    bytes.remove_prefix(std::min<std::size_t>(bytes.size(), (length + 3) & ~std::size_t{3}));
+    return content;
+}
+
 using Attributes = std::map<int, std::string_view>;  // the bytes of each, by its number
 
-Attributes attributes_in(const void* first, std::size_t length) {
+Attributes attributes_in(std::string_view bytes) {
     Attributes attributes;
-    auto left = static_cast<unsigned>(length);
-    for (const auto* at = static_cast<const rtattr*>(first); RTA_OK(at, left); at = RTA_NEXT(at, left)) {
-        attributes[at->rta_type & NLA_TYPE_MASK] = {static_cast<const char*>(RTA_DATA(at)), RTA_PAYLOAD(at)};
-    }
+    rtattr head{};
+    while (const auto content = take_record(bytes, head, &rtattr::rta_len))
+        attributes[head.rta_type & NLA_TYPE_MASK] = *content;
     return attributes;
 }
 
@@ -62,21 +74,20 @@ Result<> read_table(std::uint16_t table, Use use) {
     request.header.nlmsg_flags = NLM_F_REQUEST | NLM_F_DUMP;
     if (::send(socket.get(), &request, sizeof request, 0) < 0) return fail_system(errno);
 
-    alignas(nlmsghdr) std::array<char, 65536> answer;
+    std::array<char, 65536> answer;
     for (;;) {
         const ssize_t count =
             uninterrupted([&] { return ::recv(socket.get(), answer.data(), answer.size(), 0); });
         if (count < 0) return fail_system(errno);
-        auto left = static_cast<unsigned>(count);
-        for (const auto* message = reinterpret_cast<const nlmsghdr*>(answer.data()); NLMSG_OK(message, left);
-             message = NLMSG_NEXT(message, left)) {
-            if (message->nlmsg_type == NLMSG_DONE) return {};
-            const char* content = reinterpret_cast<const char*>(message) + NLMSG_HDRLEN;
-            if (message->nlmsg_type == NLMSG_ERROR) {
-                return fail_system(-reinterpret_cast<const nlmsgerr*>(content)->error);
-            }
-            const auto* record = reinterpret_cast<const Record*>(content);
-            use(*record, attributes_in(record + 1, message->nlmsg_len - NLMSG_LENGTH(sizeof(Record))));
+        std::string_view rest(answer.data(), static_cast<std::size_t>(count));
+        nlmsghdr head{};
+        while (const auto content = take_record(rest, head, &nlmsghdr::nlmsg_len)) {
+            if (head.nlmsg_type == NLMSG_DONE) return {};
+            if (head.nlmsg_type == NLMSG_ERROR) return fail("the system does not list its network");
+            Record record{};
+            if (content->size() < sizeof record) continue;
+            std::memcpy(&record, content->data(), sizeof record);
+            use(record, attributes_in(content->substr(sizeof record)));
         }
     }
 }
@@ -84,7 +95,7 @@ Result<> read_table(std::uint16_t table, Use use) {
 InterfaceType type_of(const ifinfomsg& link, const Attributes& attributes) {
     std::string_view driver;
     if (const auto details = attributes.find(IFLA_LINKINFO); details != attributes.end()) {
-        auto inner = attributes_in(details->second.data(), details->second.size());
+        auto inner = attributes_in(details->second);
         driver = inner[IFLA_INFO_KIND];
         driver = driver.substr(0, driver.find('\0'));
     }

@@ -39,6 +39,12 @@ struct Process::State {
         if (!exit_code) ::kill(-id, SIGKILL);
     }
 
+    void wait_for_end() const {
+        siginfo_t info{};
+        uninterrupted(
+            [&] { return ::waitid(P_PIDFD, static_cast<id_t>(process.get()), &info, WEXITED | WNOWAIT); });
+    }
+
     int collect() {
         std::lock_guard lock(mutex);
         if (!exit_code) {
@@ -54,7 +60,10 @@ struct Process::State {
 
 std::uint32_t Process::id() const { return static_cast<std::uint32_t>(state_->id); }
 
-int Process::wait() const { return *wait_before(Deadline::never()); }
+int Process::wait() const {
+    state_->wait_for_end();
+    return state_->collect();
+}
 
 std::optional<int> Process::wait_before(Deadline deadline) const {
     if (!wait_until_ready(state_->process.get(), POLLIN, deadline)) return std::nullopt;
