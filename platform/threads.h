@@ -30,7 +30,6 @@ public:
 
 private:
     int earlier_disk_priority_ = 0;
-    int earlier_policy_ = 0;
     bool changed_ = false;
 };
 

@@ -46,10 +46,9 @@ Result<> start_detached_thread(std::string_view name, std::move_only_function<vo
 
 BackgroundMode::BackgroundMode() {
     if (in_background) return;
-    earlier_policy_ = ::sched_getscheduler(0);
     earlier_disk_priority_ = static_cast<int>(::syscall(SYS_ioprio_get, disk_priority_of_thread, 0));
     const sched_param none{};
-    if (earlier_policy_ != SCHED_OTHER || earlier_disk_priority_ < 0) return;
+    if (::sched_getscheduler(0) != SCHED_OTHER || earlier_disk_priority_ < 0) return;
     ::sched_setscheduler(0, SCHED_BATCH, &none);
     ::syscall(SYS_ioprio_set, disk_priority_of_thread, 0, idle_disk_priority);
     changed_ = in_background = true;
@@ -58,7 +57,7 @@ BackgroundMode::BackgroundMode() {
 BackgroundMode::~BackgroundMode() {
     if (!changed_) return;
     const sched_param none{};
-    ::sched_setscheduler(0, earlier_policy_, &none);
+    ::sched_setscheduler(0, SCHED_OTHER, &none);
     ::syscall(SYS_ioprio_set, disk_priority_of_thread, 0, earlier_disk_priority_);
     in_background = false;
 }
