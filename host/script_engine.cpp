@@ -124,15 +124,6 @@ JSValueRef make_error(JSContextRef context, const std::string& message) {
 
 // --- From the script to the program --------------------------------------------------------------
 
-// The engine writes half a surrogate pair as "\ud83d", which is no valid text; here it becomes U+FFFD.
-std::string without_lone_surrogates(std::string json) {
-    for (std::size_t at = 0; (at = json.find('\\', at)) != std::string::npos;) {
-        if (json.compare(at, 3, "\\ud") == 0 && json[at + 3] >= '8') json.replace(at, 6, "\\ufffd");
-        at += 2;
-    }
-    return json;
-}
-
 Json from_number(double number) {
     constexpr double two_to_63 = 9223372036854775808.0;
     if (number == std::trunc(number)) {
@@ -168,9 +159,7 @@ Result<Json> from_script(JSContextRef context, JSValueRef value, JSValueRef& thr
     const ScriptText json(JSValueCreateJSONString(context, value, 0, &thrown));
     if (thrown) return fail("the value threw an exception");
     if (!json) return fail("invalid type: function, expected a value");
-    const std::string text = json.utf8();
-    Result<Json> read = parse_json(text);
-    return read ? read : parse_json(without_lone_surrogates(text));
+    return parse_json(json.utf8());
 }
 
 }  // namespace
