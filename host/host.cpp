@@ -1,10 +1,89 @@
 #include "host/host.h"
 
+#include <mutex>
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "host/launches.h"
+#include "host/main_window.h"
+#include "host/script_thread.h"
+#include "host/storage.h"
+#include "platform/files.h"
+#include "platform/log.h"
+
 namespace qv::host {
+namespace {
+
+// Why the interface did not start, told by the script's thread to the window's.
+struct StartFault {
+    std::mutex mutex;
+    Result<> outcome;
+};
+
+// Ends the script and whatever it has running. False when something had to be left behind.
+bool end_script(ScriptThread& script, std::chrono::milliseconds patience) {
+    script.close();
+    const bool ended = script.wait(patience);
+    set_event_sink(nullptr);
+    return ended;
+}
+
+}  // namespace
 
 Result<End> run(Setup setup) {
-    for (const Module& module : setup.modules) QV_TRY(module.error());
-    return fail("this build has no window yet", ErrorKind::unsupported);
+    std::optional<Launches> launches;
+    if (setup.single_instance) {
+        QV_TRY(auto claim, Launches::claim(setup.data_folder, setup.arguments));
+        if (const auto* handed_over = std::get_if<HandedOver>(&claim)) return *handed_over;
+        launches = std::get<Launches>(std::move(claim));
+    }
+
+    const std::string file = path_text(setup.package);
+    QV_TRY(auto text,
+           with_context(platform::read_file(setup.package), "the interface cannot be read: " + file));
+    const auto storage = Storage::open(setup.data_folder);
+
+    MainWindow& window = MainWindow::make();
+    std::vector<Module> modules = std::move(setup.modules);
+    modules.push_back(window.module());
+    modules.push_back(storage->module());
+    const auto fault = std::make_shared<StartFault>();
+    // The engine gets ready while the window opens.
+    QV_TRY(auto script, ScriptThread::start(std::move(modules), [fault, &window](Result<> outcome) {
+               if (outcome) return;
+               const std::scoped_lock lock(fault->mutex);
+               fault->outcome = std::move(outcome);
+               window.end();
+           }));
+    if (auto opened = window.open(setup); !opened) {
+        end_script(*script, setup.patience);
+        return fail(opened.error());
+    }
+    set_event_sink(script);
+    if (setup.on_window_ready) setup.on_window_ready(window);
+    script->run(std::move(text), file);
+    if (setup.visible) window.window().show();
+    if (launches) {
+        auto served = launches->serve([&window, visible = setup.visible,
+                                       take = setup.on_later_launch](std::vector<std::string> arguments) {
+            if (visible) window.window().raise();
+            return take ? take(std::move(arguments)) : 0;
+        });
+        if (!served) platform::log_error("host", "later launches wait: {}", served.error().message());
+    }
+
+    const Result<> served = window.run();
+    if (launches) launches->stop();
+    bool clean = end_script(*script, setup.patience);
+    storage->flush();
+    if (!served) {
+        platform::log_error("host", "the interface had to end: {}", served.error().message());
+        clean = false;
+    }
+    const std::scoped_lock lock(fault->mutex);
+    if (!fault->outcome) return fail(fault->outcome.error().with_context("the interface does not start"));
+    return Closed{clean};
 }
 
 }  // namespace qv::host

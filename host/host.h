@@ -12,6 +12,7 @@
 // the window's; the window's thread never waits for the script's.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -36,6 +37,7 @@ struct DisplayInfo {
     std::optional<float> peak_nits;
     std::optional<float> full_frame_nits;
     std::optional<float> refresh;  // Hz
+    bool operator==(const DisplayInfo&) const = default;
 };
 
 struct Setup {
@@ -46,6 +48,9 @@ struct Setup {
     bool single_instance = false;        // hand a later launch to the one that runs
     std::vector<std::string> arguments;  // the command line, handed over when another instance runs
     std::vector<Module> modules;
+    // How long the script and running commands may take to end once the window has closed. What takes longer
+    // is left behind.
+    std::chrono::milliseconds patience = std::chrono::seconds(5);
 
     // Called once on the window's thread when the window exists, before the script runs.
     std::function<void(Window&)> on_window_ready;

@@ -20,6 +20,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/json_record.h"
 #include "platform/window.h"
 
 namespace qv::platform {
@@ -37,6 +38,13 @@ struct Place {
     double width = 0;
     double height = 0;
     bool operator==(const Place&) const = default;
+
+    static constexpr JsonField json[] = {
+        json_field<&Place::x>("x"),
+        json_field<&Place::y>("y"),
+        json_field<&Place::width>("width"),
+        json_field<&Place::height>("height"),
+    };
 };
 
 // Where a layer hangs its own visuals.

@@ -1,0 +1,41 @@
+// One running interface for each data folder: a later launch hands its command line to the one that runs.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "base/result.h"
+#include "host/host.h"
+#include "platform/request_channel.h"
+
+namespace qv::host {
+
+// The right to run for a data folder. The next instance starts only when it is destroyed.
+class Launches {
+public:
+    // First come, first served: gives the right, or what the running instance answered to the arguments. An
+    // instance that is just ending is waited for.
+    static Result<std::variant<Launches, HandedOver>> claim(const std::filesystem::path& data_folder,
+                                                            const std::vector<std::string>& arguments);
+
+    // Handles later launches from now on; until then they wait. `take` runs on threads of its own and gives
+    // the exit code of the launch.
+    using Take = std::function<int(std::vector<std::string> arguments)>;
+    Result<> serve(Take take);
+
+    // Later launches wait again, for the right to run.
+    void stop();
+
+    Launches(Launches&&) = default;
+    Launches& operator=(Launches&&) = default;
+
+private:
+    explicit Launches(platform::RequestServer server);
+    std::shared_ptr<platform::RequestServer> server_;
+};
+
+}  // namespace qv::host

@@ -1,0 +1,199 @@
+#include "host/main_window.h"
+
+#include <chrono>
+
+#include <fmt/format.h>
+
+#include "platform/log.h"
+
+namespace qv::host {
+namespace {
+
+using std::chrono::seconds;
+
+// The desktop answers a wish for fullscreen within a second, or refuses it.
+constexpr seconds fullscreen_patience{2};
+
+void add_modifiers(JsonObject& event, const platform::Modifiers& modifiers) {
+    event.append("shift", modifiers.shift);
+    event.append("control", modifiers.control);
+    event.append("alt", modifiers.alt);
+    event.append("super", modifiers.super);
+}
+
+std::string_view name_of(platform::PointerButton button) {
+    switch (button) {
+        case platform::PointerButton::left: return "left";
+        case platform::PointerButton::middle: return "middle";
+        case platform::PointerButton::right: return "right";
+        case platform::PointerButton::back: return "back";
+        case platform::PointerButton::forward: return "forward";
+    }
+    return "";
+}
+
+Json size_record(platform::Size size, double scale) {
+    return JsonObject{{"width", size.width}, {"height", size.height}, {"scale", scale}};
+}
+
+// What the script hears of an event of the window.
+struct Told {
+    void operator()(const platform::Resized& resized) const {
+        tell("resize", size_record(resized.size, resized.scale));
+    }
+    void operator()(const platform::Key& key) const {
+        JsonObject event{
+            {"key", key.key}, {"text", key.text}, {"pressed", key.pressed}, {"repeated", key.repeated}};
+        add_modifiers(event, key.modifiers);
+        tell("key", std::move(event));
+    }
+    void operator()(const platform::PointerMoved& moved) const {
+        pointer("move", moved.position, moved.modifiers);
+    }
+    void operator()(const platform::PointerLeft&) const { tell("pointer", JsonObject{{"type", "leave"}}); }
+    void operator()(const platform::PointerPressed& pressed) const {
+        pointer(pressed.pressed ? "press" : "release", pressed.position, pressed.modifiers,
+                name_of(pressed.button));
+    }
+    void operator()(const platform::Wheel& wheel) const {
+        JsonObject event{
+            {"x", wheel.position.x}, {"y", wheel.position.y}, {"right", wheel.x}, {"down", wheel.y}};
+        add_modifiers(event, wheel.modifiers);
+        tell("wheel", std::move(event));
+    }
+    void operator()(const auto&) const {}
+
+private:
+    static void tell(std::string_view event, Json payload) {
+        emit_module_event("ui", event, std::move(payload));
+    }
+    static void pointer(std::string_view type, platform::Point at, const platform::Modifiers& modifiers,
+                        std::string_view button = {}) {
+        JsonObject event{{"type", type}, {"x", at.x}, {"y", at.y}};
+        if (!button.empty()) event.append("button", button);
+        add_modifiers(event, modifiers);
+        tell("pointer", std::move(event));
+    }
+};
+
+}  // namespace
+
+MainWindow& MainWindow::make() {
+    static auto& windows = *new std::vector<std::unique_ptr<MainWindow>>;
+    return *windows.emplace_back(new MainWindow);
+}
+
+Module MainWindow::module() {
+    Module module("ui");
+    module.at_once("place", {"element", "place"}, [this](std::string element, std::optional<Place> place) {
+        return this->place(element, place);
+    });
+    module.at_once("size", {}, [this] {
+        const platform::WindowState state = window_->state();
+        return size_record(state.client.size(), state.scale);
+    });
+    module.body("fullscreen", {"on"}, [this](bool on) { return set_fullscreen(on); });
+    module.at_once("minimise", {}, [this] { window_->minimise(); });
+    module.at_once("close", {}, [this] { window_->request_close(); });
+    for (const char* event : {"resize", "key", "pointer", "wheel", "close"}) module.event(event);
+    return module;
+}
+
+Result<> MainWindow::open(const Setup& setup) {
+    QV_TRY(system_, platform::WindowSystem::open());
+    QV_TRY(window_, system_->create({.title = setup.title}));
+    on_display_change_ = setup.on_display_change;
+    window_->on_event([this](const platform::WindowEvent& event) { handle(event); });
+    system_->displays().on_change([this] { tell_of_display(); });
+    tell_of_display();
+    return {};
+}
+
+Result<> MainWindow::run() {
+    Result<> served = system_->run();
+    window_->hide();
+    system_->retire();
+    return served;
+}
+
+void MainWindow::end() { system_->quit(); }
+
+void MainWindow::handle(const platform::WindowEvent& event) {
+    if (std::holds_alternative<platform::CloseRequested>(event)) return end();
+    if (std::holds_alternative<platform::StateChanged>(event)) {
+        const std::scoped_lock lock(mutex_);
+        state_changed_.notify_all();
+    }
+    if (std::holds_alternative<platform::Moved>(event) || std::holds_alternative<platform::Resized>(event)) {
+        tell_of_display();
+    }
+    std::visit(Told{}, event);
+}
+
+void MainWindow::tell_of_display() {
+    if (!on_display_change_) return;
+    const auto display = system_->displays().nearest(window_->state().client);
+    DisplayInfo info;
+    if (display) {
+        const platform::DisplayColour& colour = display->colour;
+        info = {.known = colour.known,
+                .hdr = colour.hdr,
+                .sdr_white_nits = colour.sdr_white_nits,
+                .peak_nits = colour.peak_nits,
+                .full_frame_nits = colour.full_frame_nits,
+                .refresh = static_cast<float>(display->refresh)};
+        if (colour.hdr && colour.peak_nits && colour.sdr_white_nits.value_or(0) > 0) {
+            info.potential_headroom = *colour.peak_nits / *colour.sdr_white_nits;
+        }
+    }
+    if (display_ == info) return;
+    display_ = info;
+    on_display_change_(window_->id(), info);
+}
+
+// Waits for the desktop's answer, on the thread of a body.
+Result<> MainWindow::set_fullscreen(bool on) {
+    window_->set_fullscreen(on);
+    std::unique_lock lock(mutex_);
+    const auto done = [&] { return window_->state().fullscreen == on; };
+    if (state_changed_.wait_for(lock, fullscreen_patience, done)) return {};
+    return fail(on ? "the desktop refuses fullscreen" : "the desktop keeps the window fullscreen");
+}
+
+std::optional<Place> MainWindow::place_of(std::string_view element) const {
+    const std::scoped_lock lock(mutex_);
+    const auto found = places_.find(element);
+    return found == places_.end() ? std::nullopt : found->second;
+}
+
+void MainWindow::provide_layer(std::string name, LayerProvider make) {
+    const std::scoped_lock lock(mutex_);
+    places_.try_emplace(name);
+    std::swap(providers_[std::move(name)], make);
+}
+
+Result<> MainWindow::place(const std::string& name, std::optional<Place> place) {
+    std::shared_ptr<Layer> layer;
+    LayerProvider make;
+    {
+        const std::scoped_lock lock(mutex_);
+        const auto element = places_.find(name);
+        if (element == places_.end()) return fail(fmt::format("there is no element \"{}\"", name));
+        element->second = place;
+        if (const auto made = layers_.find(name); made != layers_.end()) {
+            layer = made->second;
+        } else if (const auto provider = providers_.find(name); place && provider != providers_.end()) {
+            make = provider->second;
+        }
+    }
+    if (make) {
+        layer = make();
+        layer->attach({window_.get(), composition_, nullptr});
+        const std::scoped_lock lock(mutex_);
+        layers_.emplace(name, layer);
+    }
+    if (layer) layer->place(place, window_->state().scale);
+    return {};
+}
+
+}  // namespace qv::host

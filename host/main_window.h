@@ -1,0 +1,62 @@
+// The one window of a running host: what the program is given as a Window and the script knows as `ui`.
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "host/host.h"
+#include "host/module.h"
+#include "host/window.h"
+
+namespace qv::host {
+
+class MainWindow final : public Window {
+public:
+    // Lives until the process ends: threads of the program may use it for as long.
+    static MainWindow& make();
+
+    // The script's module "ui". May be asked for before the window is open; its commands may not be called.
+    Module module();
+
+    // Opens the window, still hidden. On the thread that will call `run`.
+    Result<> open(const Setup& setup);
+
+    // Serves the window until the viewer or the script closes it, or until `end`.
+    Result<> run();
+    // Any thread.
+    void end();
+
+    platform::Window& window() override { return *window_; }
+    platform::WindowSystem& system() override { return *system_; }
+    platform::Composition* composition() override { return composition_; }
+    std::optional<Place> place_of(std::string_view element) const override;
+    void provide_layer(std::string name, LayerProvider make) override;
+
+private:
+    MainWindow() = default;
+    void handle(const platform::WindowEvent& event);
+    void tell_of_display();
+    Result<> place(const std::string& name, std::optional<Place> place);
+    Result<> set_fullscreen(bool on);
+
+    // Set by `open` and never changed again.
+    std::unique_ptr<platform::WindowSystem> system_;
+    std::unique_ptr<platform::Window> window_;
+    platform::Composition* composition_ = nullptr;
+    std::function<void(std::uint64_t, const DisplayInfo&)> on_display_change_;
+
+    std::optional<DisplayInfo> display_;  // the last one told; the window's thread alone uses it
+
+    mutable std::mutex mutex_;  // guards what follows
+    std::condition_variable state_changed_;
+    std::map<std::string, std::optional<Place>, std::less<>> places_{{"video", {}}, {"overlay", {}}};
+    std::map<std::string, LayerProvider, std::less<>> providers_;
+    std::map<std::string, std::shared_ptr<Layer>, std::less<>> layers_;
+};
+
+}  // namespace qv::host

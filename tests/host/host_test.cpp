@@ -1,0 +1,205 @@
+#include "host/host.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <future>
+#include <stdexcept>
+#include <thread>
+
+#include <fmt/format.h>
+
+#include "host/storage.h"
+#include "host/window.h"
+#include "platform/files.h"
+#include "tests/support/virtual_display.h"
+
+namespace qv::host {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// Runs whole hosts on a display of their own. Their scripts report through the module "test".
+class HostTest : public testing::Test {
+protected:
+    HostTest() {
+        std::string name = "/tmp/qv-host-XXXXXX";
+        folder = ::mkdtemp(name.data());
+    }
+    ~HostTest() override { (void)platform::remove_tree(folder); }
+
+    host::Setup setup(const std::string& script) {
+        const auto package = folder / "interface.js";
+        EXPECT_TRUE(platform::replace_file(package, script, {.durable = false}));
+        Module test("test");
+        test.at_once("say", {"value"}, [this](Json value) { said.push_back(write_json(value)); });
+        test.event("go");
+        host::Setup setup;
+        setup.package = package;
+        setup.data_folder = folder;
+        setup.modules.push_back(std::move(test));
+        return setup;
+    }
+
+    test::VirtualDisplay display;
+    std::filesystem::path folder;
+    std::vector<std::string> said;
+};
+
+bool clean(const Result<End>& end) {
+    EXPECT_TRUE(end) << end.error().message();
+    return end && std::get<Closed>(*end).clean;
+}
+
+TEST_F(HostTest, RunsAnInterfaceFromItsFirstLineToItsLast) {
+    host::Setup first = setup(R"(
+        const test = native("test");
+        test.say(localStorage.getItem("visits"));
+        localStorage.setItem("visits", Number(localStorage.getItem("visits")) + 1);
+        localStorage.setItem("gone", "x");
+        localStorage.removeItem("gone");
+        test.say(ui.size());
+        ui.on("close", () => { test.say("closing"); localStorage.setItem("last", "words"); });
+        ui.close();
+    )");
+    first.on_window_ready = [&](Window& window) {
+        said.push_back("ready " + std::to_string(window.window().id() > 0));
+    };
+    first.on_display_change = [&](std::uint64_t, const DisplayInfo& info) {
+        said.push_back("display " + std::to_string(info.refresh.value_or(0) > 0));
+    };
+    host::Setup second = first;
+    EXPECT_TRUE(clean(run(std::move(first))));
+    EXPECT_THAT(said, ElementsAre("display 1", "ready 1", "null", R"({"width":1280,"height":720,"scale":1})",
+                                  R"("closing")"));
+    said.clear();
+    EXPECT_TRUE(clean(run(std::move(second))));
+    EXPECT_EQ(said[2], R"("1")");
+    EXPECT_EQ(*platform::read_file(folder / storage_file_name),
+              R"({"format":"quorvane-2/storage","version":1,"entries":[["visits","2"],["last","words"]]})");
+}
+
+TEST_F(HostTest, SaysInOneSentenceWhyNothingStarts) {
+    host::Setup missing = setup("");
+    missing.package = folder / "missing.js";
+    EXPECT_THAT(run(missing).error().message(), HasSubstr("missing.js: No such file or directory"));
+    EXPECT_THAT(run(setup("let a = 1;\nb();")).error().message(),
+                HasSubstr("interface.js:2: ReferenceError: Can't find variable: b"));
+    host::Setup twice = setup("");
+    twice.modules.push_back(Module("ui"));
+    EXPECT_THAT(run(twice).error().message(), HasSubstr("two modules are named `ui`"));
+    display.stop();
+    EXPECT_THAT(run(setup("")).error().message(), HasSubstr("display"));
+}
+
+// What the viewer does reaches the script, and what the script wants happens to the window.
+TEST_F(HostTest, ScriptAndViewerShareTheWindow) {
+    host::Setup whole = setup(R"(
+        const test = native("test");
+        const next = (event) => new Promise((done) => { const off = ui.on(event, (e) => { off(); done(e); }); });
+        await new Promise((done) => test.on("go", done));
+        test.say((await next("key")).key);
+        const { type, x, y } = await next("pointer");
+        test.say([type, x, y]);
+        const { down, x: at } = await next("wheel");
+        test.say([down, at]);
+        const resized = next("resize");
+        await ui.fullscreen(true);
+        test.say(await resized);
+        await ui.fullscreen(false);
+        try { ui.place("vidoe", null); } catch (error) { test.say(error.message); }
+        ui.place("overlay", { x: 1, y: 2.5, width: 30, height: 40 });
+        ui.place("video", null);
+        ui.close();
+    )");
+    std::jthread viewer;
+    Window* window = nullptr;
+    whole.on_window_ready = [&](Window& ready) {
+        window = &ready;
+        ready.window().set_client({0, 0, 640, 360});
+        viewer = std::jthread([&ready] {
+            while (!ready.window().state().visible) std::this_thread::sleep_for(5ms);
+            emit_module_event("test", "go", nullptr);
+            const std::string id = std::to_string(ready.window().id());
+            EXPECT_EQ(
+                std::system(("xdotool windowfocus --sync " + id + " key a mousemove 30 40 click 5").c_str()),
+                0);
+        });
+    };
+    EXPECT_TRUE(clean(run(std::move(whole))));
+    EXPECT_THAT(
+        said, ElementsAre(R"("a")", R"(["move",30,40])", "[1,30]",
+                          R"({"width":1920,"height":1080,"scale":1})", R"("there is no element \"vidoe\"")"));
+    EXPECT_EQ(window->place_of("overlay"), (Place{1, 2.5, 30, 40}));
+    EXPECT_EQ(window->place_of("video"), std::nullopt);
+    // Nobody waits for a window's thread that has ended.
+    auto answer = std::async(std::launch::async, [&] { return window->system().call([] { return 1; }); });
+    const Result<int> late = answer.get();
+    ASSERT_FALSE(late);
+    EXPECT_EQ(late.error().kind(), ErrorKind::closed);
+}
+
+TEST_F(HostTest, LayersFollowTheirElement) {
+    struct Noted : Layer {
+        explicit Noted(std::vector<std::string>& noted_here) : notes(noted_here) {}
+        void attach(const LayerSite& site) override { notes.push_back(site.window ? "attach" : "nowhere"); }
+        void place(const std::optional<Place>& place, double scale) override {
+            notes.push_back(place ? fmt::format("{} {}", place->width, scale) : "hidden");
+        }
+        void frame(const platform::ShownFrame&) override {}
+        std::vector<std::string>& notes;
+    };
+    host::Setup whole = setup(R"(
+        ui.place("video", null);
+        ui.place("video", { x: 0, y: 0, width: 10, height: 10 });
+        ui.place("video", null);
+        ui.close();
+    )");
+    std::vector<std::string> notes;
+    whole.on_window_ready = [&](Window& window) {
+        window.provide_layer("video", []() -> std::unique_ptr<Layer> { throw std::logic_error("replaced"); });
+        window.provide_layer("video", [&] { return std::make_unique<Noted>(notes); });
+    };
+    EXPECT_TRUE(clean(run(std::move(whole))));
+    EXPECT_THAT(notes, ElementsAre("attach", "10 1", "hidden"));
+}
+
+// A script that never ends costs the exit a moment and its clean mark, no more.
+TEST_F(HostTest, LeavesAHangingScriptBehind) {
+    std::promise<void> release;
+    host::Setup hanging = setup("native('hang').hang()");
+    hanging.patience = 50ms;
+    Module module("hang");
+    module.at_once("hang", {}, [released = release.get_future().share()] { released.wait(); });
+    hanging.modules.push_back(std::move(module));
+    hanging.on_window_ready = [](Window& window) { window.window().request_close(); };
+    EXPECT_FALSE(clean(run(std::move(hanging))));
+    release.set_value();
+}
+
+TEST_F(HostTest, ALaterLaunchGoesToTheRunningInstance) {
+    host::Setup first =
+        setup("native('test').on('go', (files) => { native('test').say(files); ui.close(); });");
+    first.single_instance = true;
+    first.on_later_launch = [](std::vector<std::string> arguments) {
+        emit_module_event("test", "go", to_json(arguments));
+        return 7;
+    };
+    host::Setup second = first;
+    second.arguments = {"/films/é.mkv", "magnet:?xt=1"};
+    std::future<Result<End>> later;
+    first.on_window_ready = [&](Window&) {
+        later = std::async(std::launch::async, [&] { return run(second); });
+    };
+    EXPECT_TRUE(clean(run(std::move(first))));
+    const Result<End> end = later.get();
+    ASSERT_TRUE(end) << end.error().message();
+    EXPECT_EQ(std::get<HandedOver>(*end).exit_code, 7);
+    EXPECT_THAT(said, ElementsAre(R"(["/films/é.mkv","magnet:?xt=1"])"));
+}
+
+}  // namespace
+}  // namespace qv::host
