@@ -18,7 +18,6 @@ namespace {
 constexpr int disk_priority_of_thread = 1;   // IOPRIO_WHO_PROCESS; with id 0 it means the calling thread
 constexpr int idle_disk_priority = 3 << 13;  // the class IOPRIO_CLASS_IDLE
 
-// Never lowers the "nice" value: without privileges it could not be raised again.
 thread_local bool in_background = false;
 
 }  // namespace
@@ -44,6 +43,7 @@ Result<> start_detached_thread(std::string_view name, std::move_only_function<vo
     return {};
 }
 
+// The thread's "nice" value stays as it is: without privileges there is no way back.
 BackgroundMode::BackgroundMode() {
     if (in_background) return;
     earlier_disk_priority_ = static_cast<int>(::syscall(SYS_ioprio_get, disk_priority_of_thread, 0));

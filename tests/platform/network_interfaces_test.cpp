@@ -23,10 +23,10 @@ TEST(NetworkInterfaces, TellCablesFromTunnels) {
             ip tuntap add vpn1 mode tap
             ip link add down0 type veth peer name far1
             exec "$0" --gtest_filter=NetworkInterfaces.TellCables*)";
-        const auto finished =
-            run_program({.program = "/usr/bin/unshare",
-                         .arguments = {"--net", "--", "/bin/sh", "-ec", make_network, program_path().value()},
-                         .environment = {{"QV_TEST_PART", "network"}}});
+        const auto finished = run_program({.program = "/usr/bin/unshare",
+                                           .arguments = {"--map-root-user", "--net", "--", "/bin/sh", "-ec",
+                                                         make_network, program_path().value()},
+                                           .environment = {{"QV_TEST_PART", "network"}}});
         if (finished->output.empty()) GTEST_SKIP() << "no network could be made: " << finished->errors;
         EXPECT_EQ(finished->exit_code, 0) << finished->output;
         return;
