@@ -153,6 +153,17 @@ TEST_F(Playback, EveryFailureOfTheStartLeavesRoomForTheNext) {
     EXPECT_EQ(run("return mpv.init([], [])"), "null");
 }
 
+// As a viewer does with a key that mpv itself listens to.
+TEST_F(Playback, StartsAgainAfterMpvHasQuit) {
+    start();
+    run("mpv.init([['ao', 'null']], [])");
+    EXPECT_EQ(run("const end = next('shutdown'); mpv.command('quit', []); return end"),
+              R"({"event":"shutdown"})");
+    run("mpv.getProperty('pause', 'flag')");  // whatever it answers, it must answer
+    run("mpv.destroy(); mpv.init([['ao', 'null']], [])");
+    EXPECT_EQ(run("return (await play(" + file("film.mkv") + ")).reason"), R"("eof")");
+}
+
 TEST_F(Playback, NamesALibraryThatIsNoLibmpv) {
     start(false, "/nowhere/libmpv.so");
     EXPECT_EQ(run("mpv.init([], [])"),
