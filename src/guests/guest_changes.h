@@ -1,0 +1,24 @@
+// How a window that another player opened keeps what the viewer changed in it.
+//
+// Its interface gathers the changes of its storage in batches, JSON objects with a rising number "n". Each
+// goes to the first player, whose interface has the last word; when no first player runs, into the storage
+// file of its data folder.
+#pragma once
+
+#include <string>
+
+#include "base/result.h"
+
+namespace qv::guests {
+
+enum class Hurry {
+    usual,    // the first player has 3 s to answer
+    closing,  // this window is about to end: 0.5 s
+};
+
+// Success means that the changes outlive a crash of any player. Blocks; any thread, one batch at a time. A
+// batch whose number is not above that of the last one saved counts as saved. Fails with "not a window
+// opened by another" in a first player.
+Result<> save_guest_changes(const std::string& changes, Hurry hurry);
+
+}  // namespace qv::guests

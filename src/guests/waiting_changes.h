@@ -1,0 +1,27 @@
+// The changes that other windows sent to this first player, on their way into its storage.
+//
+// Whoever sends a batch hears "saved" once it waits here. It must not be lost from then on, however this
+// player ends, so every batch lies in the folder "guest-changes" of the data folder until the interface has
+// taken it over and its storage is on the disk again.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "base/result.h"
+
+namespace qv::guests {
+
+// Keeps a batch. Only after a success may its window be told that it is saved. Any thread.
+Result<> queue_guest_changes(std::string changes);
+
+// The batches that came since the last call, in their order, for the interface to apply at once. Call it on
+// the script's thread.
+std::vector<std::string> take_guest_changes();
+
+// Writes what nobody has taken over into the storage file of a data folder. To be called while nobody has
+// that storage open: before the interface starts, and when it has ended and no more batches can come.
+Result<> save_waiting_changes(const std::filesystem::path& data_folder);
+
+}  // namespace qv::guests
