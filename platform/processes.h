@@ -30,8 +30,10 @@ enum class Stream {
 };
 
 enum class Life {
-    with_player,  // ends when this process ends, also by a crash, and when its last Process object goes
-    on_its_own,   // in a session of its own; goes on after this process
+    // Ends when this process ends, also by a crash, and when its last Process object goes. What it has
+    // started itself ends with it, except after a crash.
+    with_player,
+    on_its_own,  // in a session of its own; goes on after this process
 };
 
 struct Command {

@@ -124,10 +124,10 @@ TEST(Processes, OutliveTheThreadThatStartedThem) {
 
 TEST(Processes, DieWithThePlayerUnlessTheirLifeIsTheirOwn) {
     if (played_part() == "player") {
-        const auto bound = start_program(shell("sleep 100"));
-        Command free = shell("sleep 100");
-        free.life = Life::on_its_own;
-        const auto unbound = start_program(free);
+        Command sleep{.program = "/bin/sleep", .arguments = {"100"}};
+        const auto bound = start_program(sleep);
+        sleep.life = Life::on_its_own;
+        const auto unbound = start_program(sleep);
         say(std::to_string(bound->process.id()));
         say(std::to_string(unbound->process.id()));
         test::wait_to_be_killed();

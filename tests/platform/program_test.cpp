@@ -67,6 +67,7 @@ TEST(Program, KnowsItsStandardStreamsAndSendsThemToAFile) {
              .arguments = {"-c", std::string("\"$0\" --gtest_filter=Program.KnowsItsStandard* ") + c.streams,
                            program_path().value()},
              .environment = {{"QV_TEST_PART", "program"},
+                             {"TMPDIR", folder.path().native()},
                              {"QV_TEST_KINDS", (folder / "kinds").native()},
                              {"QV_TEST_LOG", (folder / "log").native()}}});
         ASSERT_TRUE(finished);

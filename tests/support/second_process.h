@@ -23,6 +23,7 @@
 #include "platform/environment.h"
 #include "platform/processes.h"
 #include "platform/program.h"
+#include "tests/support/temporary_folder.h"
 
 namespace qv::test {
 
@@ -53,10 +54,10 @@ public:
     const platform::Process& process() const { return started_.process; }
 
 private:
-    static platform::Started start(const std::string& part,
-                                   std::vector<platform::EnvironmentChange> environment) {
+    platform::Started start(const std::string& part, std::vector<platform::EnvironmentChange> environment) {
         const auto* test = testing::UnitTest::GetInstance()->current_test_info();
         environment.push_back({"QV_TEST_PART", part});
+        environment.push_back({"TMPDIR", temporary_.path().native()});
         return platform::start_program({.program = platform::program_path().value(),
                                         .arguments = {std::string("--gtest_filter=") +
                                                       test->test_suite_name() + "." + test->name()},
@@ -66,6 +67,7 @@ private:
             .value();
     }
 
+    TemporaryFolder temporary_;  // a process that is killed leaves its own temporary folders behind in here
     platform::Started started_;
 };
 
