@@ -17,6 +17,11 @@ Current& current() {
     return current;
 }
 
+std::shared_ptr<EventSink> current_sink() {
+    const std::scoped_lock lock(current().mutex);
+    return current().sink;
+}
+
 }  // namespace
 
 void set_event_sink(std::shared_ptr<EventSink> sink) {
@@ -25,12 +30,11 @@ void set_event_sink(std::shared_ptr<EventSink> sink) {
 }
 
 void emit_module_event(std::string_view module, std::string_view event, Json payload) {
-    std::shared_ptr<EventSink> sink;
-    {
-        const std::scoped_lock lock(current().mutex);
-        sink = current().sink;
-    }
-    if (sink) sink->emit(module, event, std::move(payload));
+    if (const auto sink = current_sink()) sink->emit(module, event, std::move(payload));
+}
+
+void when_storage_is_saved(std::move_only_function<void()> saved) {
+    if (const auto sink = current_sink()) sink->when_saved(std::move(saved));
 }
 
 }  // namespace qv::host

@@ -14,6 +14,8 @@ public:
     virtual ~EventSink() = default;
     // Any thread; never waits.
     virtual void emit(std::string_view module, std::string_view event, Json payload) = 0;
+    // See when_storage_is_saved. A sink without a storage never calls it.
+    virtual void when_saved(std::move_only_function<void()> /*saved*/) {}
 };
 
 // Makes `sink` the receiver, or with nullptr leaves none. An emission under way may still reach the old one.

@@ -21,6 +21,26 @@ struct StartFault {
     Result<> outcome;
 };
 
+// What reaches the interface from the rest of the program.
+class Receiver final : public EventSink {
+public:
+    Receiver(std::shared_ptr<ScriptThread> script, std::shared_ptr<Storage> storage)
+        : script_(std::move(script)), storage_(std::move(storage)) {}
+
+    void emit(std::string_view module, std::string_view event, Json payload) override {
+        script_->emit(module, event, std::move(payload));
+    }
+    void when_saved(std::move_only_function<void()> saved) override {
+        script_->run_behind([storage = storage_, saved = std::move(saved)]() mutable {
+            storage->when_saved(std::move(saved));
+        });
+    }
+
+private:
+    const std::shared_ptr<ScriptThread> script_;
+    const std::shared_ptr<Storage> storage_;
+};
+
 // Ends the script and whatever it has running. False when something had to be left behind.
 bool end_script(ScriptThread& script, std::chrono::milliseconds patience) {
     script.close();
@@ -60,7 +80,7 @@ Result<End> run(Setup setup) {
         end_script(*script, setup.patience);
         return fail(opened.error());
     }
-    set_event_sink(script);
+    set_event_sink(std::make_shared<Receiver>(script, storage));
     if (setup.on_window_ready) setup.on_window_ready(window);
     script->run(std::move(text), file);
     if (setup.visible) window.window().show();
@@ -76,7 +96,7 @@ Result<End> run(Setup setup) {
     const Result<> served = window.run();
     if (launches) launches->stop();
     bool clean = end_script(*script, setup.patience);
-    storage->flush();
+    storage->close();
     if (!served) {
         platform::log_error("host", "the interface had to end: {}", served.error().message());
         clean = false;

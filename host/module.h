@@ -108,6 +108,11 @@ private:
 // declared, or while no host runs.
 void emit_module_event(std::string_view module, std::string_view event, Json payload);
 
+// For commands that hand the interface something to keep: calls `saved` on some thread once everything is on
+// the disk that the script has in its storage at the end of its present turn. Never, when the host ends
+// before.
+void when_storage_is_saved(std::move_only_function<void()> saved);
+
 // What a callable gives and takes: Signature<Work>::Return and ::Arguments, a tuple. For those who put
 // something of their own around the work of a command.
 template <class F>

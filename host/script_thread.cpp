@@ -135,6 +135,10 @@ void ScriptThread::emit(std::string_view module, std::string_view event, Json pa
     });
 }
 
+void ScriptThread::run_behind(std::move_only_function<void()> work) {
+    push([work = std::move(work)](ScriptEngine&) mutable { work(); });
+}
+
 void ScriptThread::close() {
     push([this](ScriptEngine& engine) {
         if (const auto event = modules_->event("ui", "close")) engine.deliver(*event, nullptr);

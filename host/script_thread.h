@@ -43,6 +43,10 @@ public:
 
     void emit(std::string_view module, std::string_view event, Json payload) override;
 
+    // Calls `work` on the script's thread behind everything that is queued now. Never, when the script ends
+    // before.
+    void run_behind(std::move_only_function<void()> work);
+
     // Ends the script behind everything that is queued now. The last it hears is the event "close" of "ui".
     void close();
 

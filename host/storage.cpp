@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <iterator>
 
 #include <fmt/format.h>
 
@@ -16,82 +17,59 @@ namespace {
 // Long enough for all changes of one action, short enough that a crash costs next to nothing.
 constexpr std::chrono::milliseconds gather_time{250};
 
-bool has_key(const Json& entry, const std::string& key) {
-    return entry.is_array() && !entry.array().empty() && entry.array()[0].is_text() &&
-           entry.array()[0].text() == key;
-}
-
 }  // namespace
 
 std::shared_ptr<Storage> Storage::open(const std::filesystem::path& folder) {
-    std::shared_ptr<Storage> storage(new Storage(folder / storage_file_name));
-    if (auto done = storage->read(); !done) storage->move_aside(done.error());
+    std::shared_ptr<Storage> storage(new Storage(folder));
+    if (auto content = StorageFile::read(folder)) {
+        storage->content_ = *std::move(content);
+    } else {
+        storage->move_aside(content.error());
+    }
     return storage;
 }
 
-Result<> Storage::read() {
-    auto text = platform::read_file(file_);
-    if (!text && text.error().kind() == ErrorKind::not_found) return {};
-    QV_TRY(text);
-    QV_TRY(Json root, parse_json(*text));
-    const Json* format = root.find("format");
-    const Json* version = root.find("version");
-    Json* entries = root.is_object() ? root.object().find("entries") : nullptr;
-    if (!format || *format != storage_format || !version || *version != storage_version || !entries ||
-        !entries->is_array()) {
-        return fail("not a file this version writes");
-    }
-    entries_ = std::move(entries->array());
-    return {};
-}
-
 void Storage::move_aside(const Error& reason) {
+    const auto file = folder_ / storage_file_name;
     std::filesystem::path aside;
     for (int number = 1; aside.empty() || platform::path_exists(aside, platform::Links::keep); ++number) {
-        aside = file_.parent_path() / fmt::format("localStorage.broken-{}.json", number);
+        aside = folder_ / fmt::format("localStorage.broken-{}.json", number);
     }
-    if (auto moved = platform::rename_path(file_, aside); !moved) {
+    if (auto moved = platform::rename_path(file, aside); !moved) {
         keep_file_ = true;
-        platform::log_error("host", "{} cannot be used and nothing will be saved: {}; {}", path_text(file_),
+        platform::log_error("host", "{} cannot be used and nothing will be saved: {}; {}", path_text(file),
                             reason.message(), moved.error().message());
         return;
     }
-    platform::log_error("host", "{} cannot be used and is now {}: {}", path_text(file_),
+    platform::log_error("host", "{} cannot be used and is now {}: {}", path_text(file),
                         path_text(aside.filename()), reason.message());
 }
 
 std::optional<std::string> Storage::get(const std::string& key) const {
     const std::scoped_lock lock(mutex_);
-    const auto entry = std::ranges::find_if(entries_, [&](const Json& each) { return has_key(each, key); });
-    if (entry == entries_.end() || entry->array().size() < 2 || !entry->array()[1].is_text()) return {};
-    return entry->array()[1].text();
+    const std::string* text = find_storage_entry(content_.entries, key);
+    return text ? std::optional(*text) : std::nullopt;
 }
 
-void Storage::set(const std::string& key, const std::string& value) {
+void Storage::set(const std::string& key, const std::string& value) { change(key, value); }
+
+void Storage::remove(const std::string& key) { change(key, std::nullopt); }
+
+void Storage::change(const std::string& key, std::optional<std::string> text) {
     const std::scoped_lock lock(mutex_);
-    const auto entry = std::ranges::find_if(entries_, [&](const Json& each) { return has_key(each, key); });
-    Json replacement = JsonArray{key, value};
-    if (entry == entries_.end()) {
-        entries_.push_back(std::move(replacement));
-    } else if (*entry == replacement) {
-        return;
-    } else {
-        *entry = std::move(replacement);
-    }
+    if (!set_storage_entry(content_.entries, key, std::move(text))) return;
+    unsaved_ = true;
     write_later();
 }
 
-void Storage::remove(const std::string& key) {
+void Storage::when_saved(Saved saved) {
     const std::scoped_lock lock(mutex_);
-    const auto entry = std::ranges::find_if(entries_, [&](const Json& each) { return has_key(each, key); });
-    if (entry == entries_.end()) return;
-    entries_.erase(entry);
+    waiting_.push_back(std::move(saved));
     write_later();
 }
 
 // Called with `mutex_` held. One thread gathers the changes of a moment, writes them and ends.
 void Storage::write_later() {
-    unsaved_ = true;
     if (writer_waits_ || keep_file_) return;
     auto started = platform::start_detached_thread("qv-storage", [self = shared_from_this()] {
         {
@@ -105,27 +83,43 @@ void Storage::write_later() {
 }
 
 void Storage::flush() {
-    const std::scoped_lock one_at_a_time(writing_);
-    JsonObject root{{"format", storage_format}, {"version", storage_version}};
+    std::vector<Saved> told;
     {
-        const std::scoped_lock lock(mutex_);
-        if (!unsaved_ || keep_file_) return;
-        unsaved_ = false;
-        saved_.notify_all();
-        root.append("entries", entries_);
+        const std::scoped_lock one_at_a_time(writing_);
+        std::optional<StorageFile> fresh;
+        {
+            const std::scoped_lock lock(mutex_);
+            if (keep_file_) return;
+            told.swap(waiting_);
+            if (unsaved_) fresh = content_;
+            unsaved_ = false;
+            saved_.notify_all();
+        }
+        if (fresh && !write(*fresh)) {
+            const std::scoped_lock lock(mutex_);
+            unsaved_ = true;
+            std::ranges::move(told, std::back_inserter(waiting_));
+            return;
+        }
     }
-    const std::string text = write_json(root);
-    auto written = platform::replace_file(file_, text, {.access = platform::Access::owner_only});
-    if (written) {
-        told_of_failure_ = false;
-        return;
+    for (Saved& saved : told) saved();
+}
+
+bool Storage::write(const StorageFile& content) {
+    const auto written = content.write(folder_);
+    if (!written && !told_of_failure_) {
+        platform::log_error("host", "{} cannot be saved: {}", path_text(folder_ / storage_file_name),
+                            written.error().message());
     }
-    if (!told_of_failure_) {
-        platform::log_error("host", "{} cannot be saved: {}", path_text(file_), written.error().message());
-        told_of_failure_ = true;
-    }
+    told_of_failure_ = !written;
+    return written.has_value();
+}
+
+void Storage::close() {
+    flush();
+    const std::scoped_lock one_at_a_time(writing_);
     const std::scoped_lock lock(mutex_);
-    unsaved_ = true;
+    keep_file_ = true;
 }
 
 Module Storage::module() {

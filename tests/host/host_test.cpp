@@ -82,6 +82,27 @@ TEST_F(HostTest, RunsAnInterfaceFromItsFirstLineToItsLast) {
               R"({"format":"quorvane-2/storage","version":1,"entries":[["visits","2"],["last","words"]]})");
 }
 
+// A command may forget what it handed over only when the disk has what the script made of it.
+TEST_F(HostTest, TellsWhenTheStorageOfThisTurnIsSaved) {
+    host::Setup whole = setup(R"(
+        const test = native("test");
+        test.on("go", () => ui.close());
+        localStorage.setItem("kept", test.take());
+        await null;
+        localStorage.setItem("kept too", "later in the same turn");
+    )");
+    std::string on_disk;
+    whole.modules.back().at_once("take", {}, [&] {
+        when_storage_is_saved([&] {
+            on_disk = platform::read_file(folder / storage_file_name).value_or("");
+            emit_module_event("test", "go", {});
+        });
+        return "taken";
+    });
+    EXPECT_TRUE(clean(run(std::move(whole))));
+    EXPECT_THAT(on_disk, HasSubstr(R"(["kept","taken"],["kept too",)"));
+}
+
 TEST_F(HostTest, SaysInOneSentenceWhyNothingStarts) {
     host::Setup missing = setup("");
     missing.package = folder / "missing.js";

@@ -6,6 +6,7 @@
 
 #include <csignal>
 #include <cstdlib>
+#include <future>
 #include <thread>
 
 #include "platform/files.h"
@@ -69,6 +70,28 @@ TEST_F(StorageTest, MovesAsideWhatItCannotRead) {
         EXPECT_EQ(*platform::read_file(folder / aside), text);
         EXPECT_EQ(Storage::open(folder)->get("a"), "1");
     }
+}
+
+TEST_F(StorageTest, TellsWhenTheDiskHasEverything) {
+    const auto storage = Storage::open(folder);
+    std::promise<std::string> content;
+    storage->set("a", "1");
+    storage->when_saved([&] { content.set_value(platform::read_file(file).value()); });
+    EXPECT_THAT(content.get_future().get(), HasSubstr(R"(["a","1"])"));
+    std::promise<void> at_once;  // nothing is left to write
+    storage->when_saved([&] { at_once.set_value(); });
+    at_once.get_future().get();
+}
+
+TEST_F(StorageTest, LeavesTheFileToOthersOnceItIsClosed) {
+    const auto storage = Storage::open(folder);
+    storage->set("a", "1");
+    storage->close();
+    const std::string saved = *platform::read_file(file);
+    EXPECT_THAT(saved, HasSubstr(R"(["a","1"])"));
+    storage->set("a", "2");
+    storage->flush();
+    EXPECT_EQ(*platform::read_file(file), saved);
 }
 
 // A disk that takes no more leaves the last file whole, and the viewer is told once.

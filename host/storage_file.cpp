@@ -1,0 +1,76 @@
+#include "host/storage_file.h"
+
+#include <algorithm>
+
+#include "platform/files.h"
+
+namespace qv::host {
+namespace {
+
+template <class Entries>
+auto find_entry(Entries& entries, std::string_view key) {
+    return std::ranges::find_if(entries, [key](const Json& entry) {
+        return entry.is_array() && !entry.array().empty() && entry.array()[0].is_text() &&
+               entry.array()[0].text() == key;
+    });
+}
+
+}  // namespace
+
+Result<StorageFile> StorageFile::read(const std::filesystem::path& data_folder) {
+    auto text = platform::read_file(data_folder / storage_file_name);
+    if (!text && text.error().kind() == ErrorKind::not_found) return StorageFile();
+    QV_TRY(text);
+    QV_TRY(Json root, parse_json(*text));
+    const Json* format = root.find("format");
+    const Json* version = root.find("version");
+    if (!format || *format != storage_format || !version || *version != storage_version) {
+        return fail("not a file this version writes");
+    }
+    Json* entries = root.object().find("entries");
+    if (!entries || !entries->is_array()) return fail("no entries");
+
+    StorageFile file{.entries = std::move(entries->array()), .others = std::move(root.object())};
+    for (const char* known : {"format", "version", "entries"}) file.others.remove(known);
+    return file;
+}
+
+Result<> StorageFile::write(const std::filesystem::path& data_folder) const {
+    JsonObject root{{"format", storage_format}, {"version", storage_version}, {"entries", entries}};
+    for (const JsonMember& other : others) root.append(other.key, other.value);
+    return platform::replace_file(data_folder / storage_file_name, write_json(root),
+                                  {.access = platform::Access::owner_only});
+}
+
+const std::string* find_storage_entry(const JsonArray& entries, std::string_view key) {
+    const auto entry = find_entry(entries, key);
+    if (entry == entries.end() || entry->array().size() < 2 || !entry->array()[1].is_text()) return nullptr;
+    return &entry->array()[1].text();
+}
+
+std::optional<JsonObject> read_storage_object(const JsonArray& entries, std::string_view key) {
+    const std::string* text = find_storage_entry(entries, key);
+    if (!text) return std::nullopt;
+    auto value = parse_json(*text);
+    if (!value || !value->is_object()) return std::nullopt;
+    return std::move(value->object());
+}
+
+bool set_storage_entry(JsonArray& entries, std::string_view key, std::optional<std::string> text) {
+    const auto entry = find_entry(entries, key);
+    if (!text) {
+        if (entry == entries.end()) return false;
+        entries.erase(entry);
+        return true;
+    }
+    Json replacement = JsonArray{key, *std::move(text)};
+    if (entry == entries.end()) {
+        entries.push_back(std::move(replacement));
+        return true;
+    }
+    if (*entry == replacement) return false;
+    *entry = std::move(replacement);
+    return true;
+}
+
+}  // namespace qv::host

@@ -1,0 +1,44 @@
+// The file in which an interface's storage lies: texts under keys, in the order in which they came.
+//
+//     {"format":"quorvane-2/storage","version":1,"entries":[["volume","80"], …]}
+//
+// Nothing here locks: whoever writes the file has the data folder to himself. Readers, and whoever looks
+// after a crash, always see a whole file.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json.h"
+#include "base/result.h"
+
+namespace qv::host {
+
+inline constexpr std::string_view storage_file_name = "localStorage.json";
+inline constexpr std::string_view storage_format = "quorvane-2/storage";
+inline constexpr int storage_version = 1;
+
+struct StorageFile {
+    JsonArray entries;  // with whatever others may have put there
+    JsonObject others;  // members that this version does not know
+
+    // An empty one when there is no file. Fails when this version could not have written it.
+    static Result<StorageFile> read(const std::filesystem::path& data_folder);
+
+    // Replaces the file. A failure leaves it as it was.
+    Result<> write(const std::filesystem::path& data_folder) const;
+};
+
+// The text under a key, or nullptr. Of several entries with one key the first alone counts, here and below.
+const std::string* find_storage_entry(const JsonArray& entries, std::string_view key);
+
+// The JSON object that is kept as text under a key.
+std::optional<JsonObject> read_storage_object(const JsonArray& entries, std::string_view key);
+
+// Puts a text under a key where the key stands or at the end; without a text, removes the entry. False when
+// nothing changed.
+bool set_storage_entry(JsonArray& entries, std::string_view key, std::optional<std::string> text);
+
+}  // namespace qv::host
