@@ -19,11 +19,11 @@
 #include "src/app/cache_migration.h"
 #include "src/app/command_line.h"
 #include "src/app/installer_hooks.h"
+#include "src/guests/guest_folder.h"
+#include "src/guests/storage_owner.h"
 #include "src/home/folders.h"
-#include "src/home/guest_folder.h"
 #include "src/home/installed_version.h"
 #include "src/home/log_redirection.h"
-#include "src/home/storage_owner.h"
 #include "src/home/switches.h"
 #include "src/home/updater_log.h"
 #include "src/windows/core.h"
@@ -73,8 +73,8 @@ Result<> claim_guest_folder() {
     Result<> claimed;
     for (int attempt = 0; attempt < 20; ++attempt) {
         if (attempt > 0) std::this_thread::sleep_for(retry_pause);
-        claimed = home::write_guest_pid_file(folder, id);
-        if (claimed || home::read_guest_pid(folder) == id) return {};
+        claimed = guests::write_guest_pid_file(folder, id);
+        if (claimed || guests::read_guest_pid(folder) == id) return {};
     }
     return claimed;
 }
@@ -85,7 +85,7 @@ std::optional<platform::FileLock> claim_data_folder() {
     const auto folder = home::resolve_data_dir();
     static_cast<void>(platform::create_folders(folder));
     for (int failures = 0;;) {
-        auto claim = home::claim_storage_owner(folder, home::StorageClaim::shared);
+        auto claim = guests::claim_storage_owner(folder, guests::StorageClaim::shared);
         if (claim) return *std::move(claim);
         if (claim.error().kind() != ErrorKind::busy && ++failures == 100) {
             log_line("[guest] the storage file could not be marked as this player's: {}",

@@ -1,10 +1,10 @@
-#include "src/home/guest_folder.h"
+#include "src/guests/guest_folder.h"
 
 #include "base/numbers.h"
 #include "base/text.h"
 #include "platform/files.h"
 
-namespace qv::home {
+namespace qv::guests {
 
 namespace {
 constexpr const char* pid_file = "guest.pid";
@@ -20,4 +20,4 @@ std::optional<std::int64_t> read_guest_pid(const std::filesystem::path& guest_fo
     return text ? parse_number<std::int64_t>(trim(*text)) : std::nullopt;
 }
 
-}  // namespace qv::home
+}  // namespace qv::guests

@@ -10,11 +10,11 @@
 
 #include "base/result.h"
 
-namespace qv::home {
+namespace qv::guests {
 
 Result<> write_guest_pid_file(const std::filesystem::path& guest_folder, std::uint32_t process);
 
 // The number in guest.pid; nothing when there is none. Only 1 to 4,294,967,295 can name a process.
 std::optional<std::int64_t> read_guest_pid(const std::filesystem::path& guest_folder);
 
-}  // namespace qv::home
+}  // namespace qv::guests

@@ -10,7 +10,7 @@
 #include "base/result.h"
 #include "platform/file_lock.h"
 
-namespace qv::home {
+namespace qv::guests {
 
 enum class StorageClaim {
     shared,     // "I run here"
@@ -20,4 +20,4 @@ enum class StorageClaim {
 // Tries once and never waits. Fails with ErrorKind::busy while another claim is in the way.
 Result<platform::FileLock> claim_storage_owner(const std::filesystem::path& data_folder, StorageClaim claim);
 
-}  // namespace qv::home
+}  // namespace qv::guests

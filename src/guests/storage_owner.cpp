@@ -1,6 +1,6 @@
-#include "src/home/storage_owner.h"
+#include "src/guests/storage_owner.h"
 
-namespace qv::home {
+namespace qv::guests {
 
 Result<platform::FileLock> claim_storage_owner(const std::filesystem::path& data_folder, StorageClaim claim) {
     const auto file = data_folder / "storage.owner";
@@ -8,4 +8,4 @@ Result<platform::FileLock> claim_storage_owner(const std::filesystem::path& data
                                             : platform::FileLock::try_shared(file);
 }
 
-}  // namespace qv::home
+}  // namespace qv::guests

@@ -1,0 +1,62 @@
+#include "src/guests/first_player.h"
+
+#include <fmt/core.h>
+
+#include <chrono>
+
+#include "base/digest.h"
+#include "base/json.h"
+#include "base/text.h"
+#include "platform/environment.h"
+#include "platform/log.h"
+#include "platform/request_channel.h"
+#include "src/home/folders.h"
+
+namespace qv::guests {
+
+namespace {
+
+using namespace std::chrono_literals;
+using platform::log_line;
+
+Result<AskOutcome> judge(std::string_view answer) {
+    const auto json = parse_json(answer);
+    const Json* ok = json ? json->find("ok") : nullptr;
+    if (!ok || !ok->is_bool()) return fail("the first player went before it answered", ErrorKind::closed);
+    if (ok->boolean()) return AskOutcome::done;
+    const Json* error = json->find("error");
+    return fail(error && error->is_text() ? error->text() : "the first player refused");
+}
+
+// Why nobody could be asked, unless somebody is there and only out of reach.
+Result<AskOutcome> unreachable(const Error& error) {
+    if (error.kind() == ErrorKind::not_found) return AskOutcome::not_asked;
+    if (error.kind() == ErrorKind::access_denied) {
+        log_line("[guest] the first player cannot be asked, and nothing is sent to it: {}", error.message());
+        return AskOutcome::not_asked;
+    }
+    return fail(error.with_context("the first player could not be reached"));
+}
+
+}  // namespace
+
+std::filesystem::path first_player_folder() {
+    if (auto origin = platform::environment_bytes("QV_GUEST_ORIGIN")) return *std::move(origin);
+    return home::resolve_data_dir();
+}
+
+std::string guest_pipe_name(const std::filesystem::path& data_folder, std::string_view user) {
+    const std::string text = fmt::format("{}{}{}", user, '\0', lower_case(path_text(data_folder)));
+    return fmt::format("quorvane2-window-{:016x}", fnv1a_64(text));
+}
+
+Result<AskOutcome> ask_first_player(std::string_view channel, std::string_view request,
+                                    platform::Deadline end) {
+    auto player = platform::RequestChannel::open(channel, end.is_never() ? platform::Deadline(10s) : end);
+    if (!player) return unreachable(player.error());
+    QV_TRY(with_context(player->send(request, end), "the first player went before it was asked"));
+    // Whatever goes wrong from here on: nobody knows whether the request was heard.
+    return judge(player->receive(end).value_or(""));
+}
+
+}  // namespace qv::guests

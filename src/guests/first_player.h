@@ -1,0 +1,42 @@
+// Asking the first player: the one that owns the data folder which this window was opened from.
+//
+// It serves a channel of its own for each data folder. One question, one answer:
+//
+//     QV_TRY(const auto outcome, ask_first_player(guest_pipe_name(first_player_folder()), request, 3s));
+//     if (outcome == AskOutcome::not_asked) …  // nobody is there: do the work here
+//
+// Any thread may ask; it waits for the answer.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+#include "platform/clock.h"
+#include "platform/program.h"
+
+namespace qv::guests {
+
+// The data folder of the first player. QV_GUEST_ORIGIN names it in a window that was opened by another; a
+// first player gets its own.
+std::filesystem::path first_player_folder();
+
+// The name of the channel on which the first player of a data folder is asked. Every user has another one.
+std::string guest_pipe_name(const std::filesystem::path& data_folder,
+                            std::string_view user = platform::user_identity());
+
+enum class AskOutcome : std::uint8_t {
+    done,       // the first player did it
+    not_asked,  // there is no first player that could be asked, and nothing was sent
+};
+
+// Sends one line of JSON and waits for the answer. Fails with the first player's own reason, or because it
+// cannot be reached or ended before it answered. Nothing is ever sent to a player of another user.
+//
+// Without an end the answer may take for ever, while reaching the player may take 10 seconds.
+Result<AskOutcome> ask_first_player(std::string_view channel, std::string_view request,
+                                    platform::Deadline end = platform::Deadline::never());
+
+}  // namespace qv::guests
