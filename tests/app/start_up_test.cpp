@@ -7,7 +7,7 @@
 
 #include "base/text.h"
 #include "platform/file_lock.h"
-#include "src/home/storage_owner.h"
+#include "src/guests/storage_owner.h"
 #include "tests/app/player.h"
 
 namespace qv::test {
@@ -101,7 +101,7 @@ TEST_F(StartUp, WaitsForThePlayerItReplaces) {
 
 TEST_F(StartUp, WaitsWhileAGuestWindowWritesTheStorage) {
     std::filesystem::create_directory(player.folder / "data");
-    auto claim = home::claim_storage_owner(player.folder / "data", home::StorageClaim::exclusive);
+    auto claim = guests::claim_storage_owner(player.folder / "data", guests::StorageClaim::exclusive);
     const auto started = platform::start_program(player.command()).value();
     EXPECT_FALSE(started.process.wait_before(200ms));
     claim = fail("given back");
