@@ -8,6 +8,7 @@
 #include "host/module.h"
 #include "src/home/switches.h"
 #include "src/windows/mpv_values.h"
+#include "src/windows/picture_control.h"
 #include "src/windows/player_state.h"
 
 namespace qv::windows {
@@ -124,6 +125,10 @@ void run_mpv_event_loop(const CoreTask& task) {
         const mpv_event& event = *task.mpv.lib().mpv_wait_event(task.mpv.handle(), wait);
         if (event.event_id == MPV_EVENT_NONE) {
             if (task.stop.stop_requested()) return;
+            continue;
+        }
+        if (event.event_id == MPV_EVENT_PROPERTY_CHANGE && event.reply_userdata == picture_control_observer) {
+            task.player.control_signal.ring();
             continue;
         }
         if (event.event_id == MPV_EVENT_START_FILE) {

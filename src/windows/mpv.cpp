@@ -43,7 +43,7 @@ Result<> Mpv::start() {
 Result<> Mpv::set(const std::string& option, const std::string& value) {
     QV_TRY(refuse_nul(option));
     QV_TRY(refuse_nul(value));
-    if (missing_.with([&](const auto& missing) { return missing.contains(option); })) return {};
+    if (is_missing("option " + option)) return {};
 
     int code = lib_->mpv_set_option_string(handle_, option.c_str(), value.c_str());
     if (code == MPV_ERROR_OPTION_NOT_FOUND) {
@@ -52,8 +52,7 @@ Result<> Mpv::set(const std::string& option, const std::string& value) {
         }
     }
     if (code == MPV_ERROR_OPTION_NOT_FOUND) {
-        const bool first = missing_.with([&](auto& missing) { return missing.insert(option).second; });
-        if (first) platform::log_line("[quorvane mpv] this libmpv has no option {}: left alone", option);
+        note_missing("option " + option);
         return {};
     }
     if (code < 0) {
@@ -65,26 +64,42 @@ Result<> Mpv::set(const std::string& option, const std::string& value) {
 
 std::int64_t Mpv::integer(const char* property, std::int64_t otherwise) const {
     std::int64_t value = 0;
-    return lib_->mpv_get_property(handle_, property, MPV_FORMAT_INT64, &value) < 0 ? otherwise : value;
+    return read(property, MPV_FORMAT_INT64, &value) ? value : otherwise;
 }
 
 double Mpv::number(const char* property, double otherwise) const {
     double value = 0;
-    return lib_->mpv_get_property(handle_, property, MPV_FORMAT_DOUBLE, &value) < 0 ? otherwise : value;
+    return read(property, MPV_FORMAT_DOUBLE, &value) ? value : otherwise;
 }
 
 bool Mpv::flag(const char* property, bool otherwise) const {
     int value = 0;
-    return lib_->mpv_get_property(handle_, property, MPV_FORMAT_FLAG, &value) < 0 ? otherwise : value != 0;
+    return read(property, MPV_FORMAT_FLAG, &value) ? value != 0 : otherwise;
 }
 
 std::optional<std::string> Mpv::text(const char* property) const {
     char* value = nullptr;
-    if (lib_->mpv_get_property(handle_, property, MPV_FORMAT_STRING, &value) < 0 || !value)
-        return std::nullopt;
+    if (!read(property, MPV_FORMAT_STRING, &value) || !value) return std::nullopt;
     std::string text = lossy_utf8(value);
     lib_->mpv_free(value);
     return text;
+}
+
+bool Mpv::read(const char* property, mpv_format format, void* value) const {
+    const std::string name = std::string("property ") + property;
+    if (is_missing(name)) return false;
+    const int code = lib_->mpv_get_property(handle_, property, format, value);
+    if (code == MPV_ERROR_PROPERTY_NOT_FOUND) note_missing(name);
+    return code >= 0;
+}
+
+bool Mpv::is_missing(const std::string& what) const {
+    return missing_.with([&](const auto& missing) { return missing.contains(what); });
+}
+
+void Mpv::note_missing(const std::string& what) const {
+    const bool first = missing_.with([&](auto& missing) { return missing.insert(what).second; });
+    if (first) platform::log_line("[quorvane mpv] this libmpv has no {}: left alone", what);
 }
 
 Result<> refuse_nul(const std::string& text) {

@@ -41,7 +41,8 @@ public:
     // each core.
     Result<> set(const std::string& option, const std::string& value);
 
-    // What a property is now; `otherwise` when it cannot be had.
+    // What a property is now; `otherwise` when it cannot be had. One that this libmpv does not have is asked
+    // for once, with a line in the log.
     std::int64_t integer(const char* property, std::int64_t otherwise = 0) const;
     double number(const char* property, double otherwise = 0) const;
     bool flag(const char* property, bool otherwise = false) const;
@@ -50,9 +51,14 @@ public:
 private:
     Mpv(std::shared_ptr<const LibMpv> lib, mpv_handle* handle) : lib_(std::move(lib)), handle_(handle) {}
 
+    bool read(const char* property, mpv_format format, void* value) const;
+    bool is_missing(const std::string& what) const;
+    void note_missing(const std::string& what) const;
+
     const std::shared_ptr<const LibMpv> lib_;
     mpv_handle* const handle_;
-    platform::Locked<std::set<std::string>> missing_;  // options that this libmpv does not have
+    // What this libmpv does not have: "option NAME" and "property NAME".
+    mutable platform::Locked<std::set<std::string>> missing_;
 };
 
 // Fails with "TEXT contains a NUL" for a text that C functions would cut short.

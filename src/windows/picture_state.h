@@ -55,7 +55,8 @@ struct PictureState {
 
     // --- Written by the thread that draws mpv's pictures ("mpv-render") ---
 
-    // The colours of the chain that it presents on.
+    // The colours of the chain that it presents on. After a change it rings PlayerState::control_signal,
+    // because mpv's colours wait for it.
     std::atomic<LayerKind> chain_kind = LayerKind::undecided;
     // Since when mpv has been drawing the present picture, in milliseconds of Unix time; 0 between pictures.
     std::atomic<std::int64_t> busy_since = 0;

@@ -3,6 +3,7 @@
 #include "base/numbers.h"
 #include "platform/log.h"
 #include "src/windows/core.h"
+#include "src/windows/picture_control.h"
 
 namespace qv::windows {
 
@@ -28,7 +29,9 @@ std::string_view route_name(OutputRoute route) {
 PlayerState::~PlayerState() { destroy_mpv_core(*this); }
 
 std::shared_ptr<PlayerState> new_player_state(std::filesystem::path libmpv, bool muted, OutputRoute route) {
-    return std::make_shared<PlayerState>(std::move(libmpv), muted, route);
+    auto player = std::make_shared<PlayerState>(std::move(libmpv), muted, route);
+    player->threads.control = run_picture_control;
+    return player;
 }
 
 void display_change_hook(PlayerState& player, std::uint64_t window, const host::DisplayInfo& display) {
@@ -41,6 +44,7 @@ void display_change_hook(PlayerState& player, std::uint64_t window, const host::
         optional_text(display.sdr_white_nits), optional_text(display.peak_nits),
         optional_text(display.full_frame_nits), optional_text(display.refresh));
     player.display.set(display);
+    player.control_signal.ring();
 }
 
 bool mpv_core_hdr_active(const PlayerState& player) {

@@ -63,6 +63,7 @@ struct PlayerState {
 
     PictureState picture;
     RenderSignal render_signal;
+    RenderSignal control_signal;  // wakes "mpv-control"
     platform::Locked<PictureOptions> picture_options;
 
     // What runs beside every core. To be changed before the first one.

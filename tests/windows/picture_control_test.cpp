@@ -1,0 +1,82 @@
+#include "src/windows/picture_control.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <functional>
+#include <string>
+#include <thread>
+
+#include "src/windows/core.h"
+#include "src/windows/properties.h"
+#include "tests/support/film.h"
+#include "tests/support/no_window.h"
+#include "tests/support/temporary_folder.h"
+
+namespace qv::windows {
+namespace {
+
+using namespace std::chrono_literals;
+
+// Takes mpv's pictures and shows them to nobody.
+void render_nothing(const CoreTask& task, std::promise<Result<>> started) {
+    mpv_render_context* context = nullptr;
+    std::string api = MPV_RENDER_API_TYPE_SW;
+    mpv_render_param parameters[] = {{MPV_RENDER_PARAM_API_TYPE, api.data()}, {}};
+    const LibMpv& lib = task.mpv.lib();
+    ASSERT_GE(lib.mpv_render_context_create(&context, task.mpv.handle(), parameters), 0);
+    started.set_value({});
+    while (!task.stop.stop_requested()) task.player.render_signal.wait(5ms);
+    lib.mpv_render_context_free(context);
+}
+
+bool soon(const std::function<bool()>& test) {
+    for (const auto end = platform::Clock::now() + 10s; platform::Clock::now() < end;) {
+        if (test()) return true;
+        std::this_thread::sleep_for(1ms);
+    }
+    return false;
+}
+
+class PictureControl : public testing::Test {
+protected:
+    PictureControl() {
+        player.threads.render = render_nothing;
+        player.threads.control = run_picture_control;
+        player.window = &window;
+    }
+
+    void play(const std::string& film) {
+        ASSERT_TRUE(run_mpv_command(player, "loadfile", {(folder.path() / film).native()}));
+    }
+    bool size_becomes(platform::Size size) {
+        return soon([&] { return player.picture.size.load() == size; });
+    }
+
+    test::TemporaryFolder folder;
+    test::NoWindow window;
+    PlayerState player{libmpv_path(), true, OutputRoute::ux_layer};
+};
+
+TEST_F(PictureControl, FollowsSizeAndLayout) {
+    test::make_film(folder.path() / "film.mkv", "1");
+    ASSERT_TRUE(create_mpv_core(player, {{"pause", true}, {"panscan", 0.25}}, {}));
+    play("film.mkv");
+    EXPECT_TRUE(size_becomes({64, 48}));
+    ASSERT_TRUE(set_mpv_property(player, "video-rotate", 90));
+    EXPECT_TRUE(size_becomes({48, 64}));
+    EXPECT_EQ(player.picture.layout.get().panscan, 0.25);
+
+    ASSERT_TRUE(set_mpv_property(player, "video-unscaled", "downscale-big"));
+    EXPECT_TRUE(
+        soon([&] { return player.picture.layout.get().unscaled == VideoLayout::Unscaled::downscale_big; }));
+    ASSERT_TRUE(run_mpv_command(player, "set", {"keepaspect", "no"}));
+    EXPECT_FALSE(player.picture.layout.get().keepaspect);
+
+    ASSERT_TRUE(run_mpv_command(player, "stop", {}));
+    EXPECT_TRUE(size_becomes({0, 0}));
+    EXPECT_FALSE(player.picture.layout.get().keepaspect);
+}
+
+}  // namespace
+}  // namespace qv::windows
