@@ -1,0 +1,85 @@
+#include "src/media/media_source.h"
+
+#include <algorithm>
+#include <string>
+
+#include "base/digest.h"
+#include "base/text.h"
+
+namespace qv::media {
+namespace {
+
+bool is_digit(char c) { return c >= '0' && c <= '9'; }
+bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
+bool is_slash(char c) { return c == '/' || c == '\\'; }
+
+bool take_prefix(std::string_view& text, std::string_view prefix) {
+    if (!starts_with_ignoring_ascii_case(text, prefix)) return false;
+    text.remove_prefix(prefix.size());
+    return true;
+}
+
+bool take_number(std::string_view& text) {
+    const auto digits = std::ranges::find_if_not(text, is_digit) - text.begin();
+    text.remove_prefix(static_cast<std::size_t>(digits));
+    return digits > 0;
+}
+
+// http://127.0.0.1:PORT/t/INFO_HASH/FILE, with anything behind a further slash
+bool is_torrent_stream(std::string_view text) {
+    constexpr std::size_t hash_digits = 40;
+    if (!take_prefix(text, "http://127.0.0.1:") && !take_prefix(text, "https://127.0.0.1:")) return false;
+    if (!take_number(text) || !text.starts_with("/t/")) return false;
+    text.remove_prefix(3);
+    const std::string_view hash = text.substr(0, hash_digits);
+    if (hash.size() < hash_digits || !std::ranges::all_of(hash, [](char c) { return hex_digit(c) >= 0; })) {
+        return false;
+    }
+    text.remove_prefix(hash_digits);
+    if (!text.starts_with('/')) return false;
+    text.remove_prefix(1);
+    return take_number(text) && (text.empty() || text.front() == '/');
+}
+
+bool has_scheme(std::string_view text) {
+    const auto end = std::ranges::find_if_not(
+        text, [](char c) { return is_letter(c) || is_digit(c) || c == '+' || c == '-' || c == '.'; });
+    return is_letter(text.front()) && end != text.end() && *end == ':';
+}
+
+std::string comparable(std::string_view path) {
+    std::string text = lower_case(path);
+    std::ranges::replace(text, '\\', '/');
+    return text;
+}
+
+}  // namespace
+
+MediaSourceKind classify_media_source(std::string_view source) {
+    source = trim(source);
+    if (source.empty()) return MediaSourceKind::other;
+    if (starts_with_ignoring_ascii_case(source, "magnet:") ||
+        starts_with_ignoring_ascii_case(source, "torrent:") || is_torrent_stream(source)) {
+        return MediaSourceKind::torrent;
+    }
+    const bool on_drive =
+        source.size() >= 3 && is_letter(source[0]) && source[1] == ':' && is_slash(source[2]);
+    if (on_drive || starts_with_ignoring_ascii_case(source, "file:") || is_slash(source.front())) {
+        return MediaSourceKind::local;
+    }
+    return has_scheme(source) ? MediaSourceKind::link : MediaSourceKind::other;
+}
+
+bool path_is_under_folder(std::string_view path, std::string_view folder) {
+    std::string holder = comparable(folder);
+    while (holder.ends_with('/')) holder.pop_back();
+    if (holder.empty()) return false;
+    const std::string held = comparable(path);
+    return held.starts_with(holder) && (held.size() == holder.size() || held[holder.size()] == '/');
+}
+
+std::uint64_t stable_str_hash(std::string_view text) {
+    return SipHash13().update(text).update("\xff").finish();
+}
+
+}  // namespace qv::media

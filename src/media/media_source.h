@@ -1,0 +1,25 @@
+// What the text names that the viewer opened: the "source" of a film. Pure functions on UTF-8 text.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace qv::media {
+
+enum class MediaSourceKind : std::uint8_t {
+    local,    // a file of this machine or its network: a path or a "file:" address
+    torrent,  // "magnet:", "torrent:", or the address at which this player streams a torrent's file
+    link,     // any other address
+    other,    // nothing that could be played
+};
+MediaSourceKind classify_media_source(std::string_view source);
+
+// Whether a path is the folder or lies in it. Letter case and the kind of slash make no difference. Nothing
+// lies in the bare root or in an empty text.
+bool path_is_under_folder(std::string_view path, std::string_view folder);
+
+// The number under which caches keep what belongs to a text; the same in every run. File names hold it as 16
+// hexadecimal digits.
+std::uint64_t stable_str_hash(std::string_view text);
+
+}  // namespace qv::media

@@ -1,0 +1,39 @@
+// What the viewer wants nobody to see or remember.
+//
+// The interface sets one list for the whole process; whatever keeps or shows something of a film asks
+// is_private_media first. The other functions judge by a list of the caller's own. Any thread.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace qv::media {
+
+struct PrivateMediaList {
+    std::vector<std::string> paths;  // sources and folders that are always private
+    bool all = false;                // everything is private
+    // As soon as one of these folders is not blank, everything outside of them is private.
+    std::vector<std::string> allowed;
+    bool links = false;        // … except links
+    std::string torrent_root;  // where torrents are kept; they count as lying there
+
+    bool has_allowed_folders() const;
+};
+
+void set_private_media(PrivateMediaList list);
+PrivateMediaList private_media();
+bool is_private_media(std::string_view source);
+
+// The rule behind is_private_media.
+bool source_matches_private_list(std::string_view source, const PrivateMediaList& list);
+
+// The rule for deleting what is already kept. While folders are allowed and nobody knows where torrents are,
+// nothing new is remembered of them, yet only those that `paths` names lose what they have.
+bool source_is_private_in(std::string_view source, const PrivateMediaList& list);
+
+// Whether a path lies outside of the allowed folders, or inside of them in a private one. A path with "." or
+// "..", and every "file:" address, counts as outside.
+bool lies_outside_allowed_folders(std::string_view path, const PrivateMediaList& list);
+
+}  // namespace qv::media

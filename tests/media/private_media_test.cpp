@@ -1,0 +1,128 @@
+#include "src/media/private_media.h"
+
+#include <gtest/gtest.h>
+
+#include <fmt/format.h>
+
+#include "host/storage_file.h"
+#include "src/media/history_settings.h"
+#include "src/media/media_source.h"
+
+namespace qv::media {
+namespace {
+
+const std::string hash = "0123456789abcdefABCDEF0123456789abcdef01";
+
+TEST(MediaSource, IsWhatItsTextLooksLike) {
+    using enum MediaSourceKind;
+    const std::pair<std::string, MediaSourceKind> cases[] = {
+        {"  Magnet:?xt=1", torrent},
+        {"TORRENT:" + hash, torrent},
+        {"http://127.0.0.1:8080/t/" + hash + "/3", torrent},
+        {"HTTPS://127.0.0.1:8080/t/" + hash + "/3/film.mkv", torrent},
+        {"http://127.0.0.1:8080/t/" + hash.substr(1) + "/3", link},
+        {"http://127.0.0.1:8080/t/" + hash + "/", link},
+        {"http://127.0.0.1:8080/t/" + hash + "/3x", link},
+        {"http://127.0.0.1:8080/" + hash + "/3", link},
+        {"http://127.0.0.1:/t/" + hash + "/3", link},
+        {R"(C:\Films\a.mkv)", local},
+        {"c:/films/a.mkv", local},
+        {R"(\\server\share\a.mkv)", local},
+        {"/home/a.mkv", local},
+        {"FILE:///C:/a.mkv", local},
+        {"C:", link},
+        {"c:a.mkv", link},
+        {"https://example.org/a", link},
+        {"abc", other},
+        {"1http:x", other},
+        {"a b:c", other},
+        {"\u00a0 ", other},
+        {"", other},
+    };
+    for (const auto& [text, kind] : cases) EXPECT_EQ(classify_media_source(text), kind) << text;
+}
+
+TEST(MediaSource, LiesInFoldersWhateverTheirSpelling) {
+    EXPECT_TRUE(path_is_under_folder(R"(D:\Films\A.mkv)", "d:/films//"));
+    EXPECT_TRUE(path_is_under_folder("/ÉTÉ/a", "/été"));
+    EXPECT_TRUE(path_is_under_folder(R"(D:\Films)", R"(D:\Films\)"));
+    EXPECT_FALSE(path_is_under_folder(R"(D:\Filmsx\a.mkv)", R"(D:\Films)"));
+    for (const char* nothing : {"", "/", "\\", "//"}) EXPECT_FALSE(path_is_under_folder("/a", nothing));
+}
+
+// The names of cache files depend on it.
+TEST(MediaSource, HasTheSameKeyInEveryRun) {
+    EXPECT_EQ(fmt::format("{:016x}", stable_str_hash("abc")), "ef09e0f4895a251d");
+}
+
+TEST(PrivateMedia, FollowsTheViewersLists) {
+    const PrivateMediaList excluding{.paths = {"/films/secret", "https://example.org/"}};
+    const PrivateMediaList allowing{.paths = {R"(D:\Media\Own)"}, .allowed = {"  ", R"(D:\Media)"}};
+    PrivateMediaList with_links = allowing;
+    with_links.links = true;
+    PrivateMediaList with_torrents = allowing;
+    with_torrents.torrent_root = "d:/media/torrents";
+    const PrivateMediaList whole_machine{.paths = {"/own"}, .allowed = {" / "}};
+    const PrivateMediaList everything{.all = true};
+
+    const struct {
+        const PrivateMediaList& list;
+        std::string source;
+        bool is_private;
+    } cases[] = {
+        {excluding, "/films/secret/a.mkv", true},
+        {excluding, "/films/a.mkv", false},
+        {excluding, "HTTPS://example.org/a", true},
+        {excluding, "magnet:?xt=1", false},
+        {excluding, "", false},
+        {allowing, R"(D:\Media\a.mkv)", false},
+        {allowing, R"(D:\Media\own\a.mkv)", true},
+        {allowing, R"(E:\a.mkv)", true},
+        {allowing, R"(D:\Media\..\x.mkv)", true},
+        {allowing, "file:///D:/Media/a.mkv", true},
+        {allowing, "https://example.org/a", true},
+        {allowing, "magnet:?xt=1", true},
+        {allowing, "abc", true},
+        {with_links, "https://example.org/a", false},
+        {with_torrents, "magnet:?xt=1", false},
+        {whole_machine, "/films/a.mkv", false},
+        {whole_machine, "/films/./a.mkv", true},
+        {whole_machine, "/own/a.mkv", true},
+        {everything, "", true},
+        {{.allowed = {" "}}, "abc", false},
+    };
+    for (const auto& [list, source, is_private] : cases) {
+        EXPECT_EQ(source_matches_private_list(source, list), is_private) << source;
+        const bool placeless_torrent = &list == &allowing && source.starts_with("magnet:");
+        EXPECT_EQ(source_is_private_in(source, list), is_private && !placeless_torrent) << source;
+    }
+    PrivateMediaList named = allowing;
+    named.paths = {"torrent:abc"};
+    EXPECT_TRUE(source_is_private_in("torrent:abc/1", named));
+
+    EXPECT_FALSE(is_private_media("/films/secret/a.mkv"));
+    set_private_media(excluding);
+    EXPECT_TRUE(is_private_media("/films/secret/a.mkv"));
+    set_private_media({});
+}
+
+TEST(PrivateMedia, IsReadFromWhatTheInterfaceKeeps) {
+    const auto read = [](const char* settings) {
+        return read_private_media_settings(
+            {JsonArray{"quorvane.torrentRoot", "/torrents"}, JsonArray{"quorvane.history", settings}},
+            "quorvane.history");
+    };
+    const auto whole =
+        read(R"({"enabled":false,"excluded":["/a",1,"/b"],"allowed":["/c"],"allowLinks":true})");
+    EXPECT_EQ(whole.paths, (std::vector<std::string>{"/a", "/b"}));
+    EXPECT_EQ(whole.allowed, std::vector<std::string>{"/c"});
+    EXPECT_TRUE(whole.all && whole.links);
+    EXPECT_EQ(whole.torrent_root, "/torrents");
+    for (const char* odd : {"", "[]", R"({"enabled":0,"excluded":"/a","allowed":null,"allowLinks":1})"}) {
+        const auto usual = read(odd);
+        EXPECT_TRUE(usual.paths.empty() && usual.allowed.empty() && !usual.all && !usual.links) << odd;
+    }
+}
+
+}  // namespace
+}  // namespace qv::media
