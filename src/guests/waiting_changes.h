@@ -1,14 +1,15 @@
 // The changes that other windows sent to this first player, on their way into its storage.
 //
 // Whoever sends a batch hears "saved" once it waits here. It must not be lost from then on, however this
-// player ends, so every batch lies in the folder "guest-changes" of the data folder until the interface has
-// taken it over and its storage is on the disk again.
+// player ends, so every batch is a file in the folder "guest-changes" of the data folder until the interface
+// has taken it over and its storage is on the disk again.
 #pragma once
 
 #include <filesystem>
 #include <string>
 #include <vector>
 
+#include "base/json.h"
 #include "base/result.h"
 
 namespace qv::guests {
@@ -20,8 +21,9 @@ Result<> queue_guest_changes(std::string changes);
 // the script's thread.
 std::vector<std::string> take_guest_changes();
 
-// Writes what nobody has taken over into the storage file of a data folder. To be called while nobody has
-// that storage open: before the interface starts, and when it has ended and no more batches can come.
-Result<> save_waiting_changes(const std::filesystem::path& data_folder);
+// Writes what nobody has taken over, and then `last`, into the storage file of a data folder. To be called
+// while nobody has that storage open: before the interface starts, and when it has ended and no more batches
+// can come. A failure leaves everything as it was.
+Result<> save_waiting_changes(const std::filesystem::path& data_folder, const Json* last = nullptr);
 
 }  // namespace qv::guests

@@ -1,0 +1,110 @@
+#include "src/guests/waiting_changes.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdint>
+#include <utility>
+
+#include "host/module.h"
+#include "host/storage_file.h"
+#include "platform/files.h"
+#include "platform/locked.h"
+#include "platform/log.h"
+#include "src/guests/ui_storage.h"
+#include "src/home/folders.h"
+
+namespace qv::guests {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Batch {
+    fs::path file;
+    std::string changes;
+};
+
+struct Queue {
+    std::vector<Batch> batches;
+    std::int64_t last_number = 0;
+
+    // Rises from batch to batch, and from one run of the player to the next.
+    std::int64_t next_number() {
+        const auto now = std::chrono::system_clock::now().time_since_epoch();
+        last_number = std::max(last_number + 1, std::chrono::floor<std::chrono::microseconds>(now).count());
+        return last_number;
+    }
+};
+
+platform::Locked<Queue>& the_queue() {
+    static auto& queue = *new platform::Locked<Queue>;
+    return queue;
+}
+
+fs::path folder_in(const fs::path& data_folder) { return data_folder / "guest-changes"; }
+
+// The files of all batches, oldest first. A file whose name begins with a point was never finished.
+Result<std::vector<fs::path>> waiting_files(const fs::path& data_folder) {
+    std::vector<fs::path> files;
+    auto entries = platform::list_folder(folder_in(data_folder));
+    if (!entries && entries.error().kind() == ErrorKind::not_found) return files;
+    QV_TRY(entries);
+    for (const platform::FolderEntry& entry : *entries) {
+        if (!entry.name().starts_with('.')) files.push_back(entry.path);
+    }
+    std::ranges::sort(files);
+    return files;
+}
+
+}  // namespace
+
+Result<> queue_guest_changes(std::string changes) {
+    const fs::path folder = folder_in(home::resolve_data_dir());
+    const auto number = the_queue().with([](Queue& queue) { return queue.next_number(); });
+    const fs::path file = folder / fmt::format("{:020}.json", number);
+    QV_TRY(platform::create_folders(folder, platform::Access::owner_only));
+    // It has to outlive this process only: the storage is flushed to the disk a moment later.
+    QV_TRY(platform::replace_file(file, changes, {.access = platform::Access::owner_only, .durable = false}));
+    the_queue().with([&](Queue& queue) { queue.batches.push_back({file, std::move(changes)}); });
+    return {};
+}
+
+std::vector<std::string> take_guest_changes() {
+    std::vector<Batch> batches =
+        the_queue().with([](Queue& queue) { return std::exchange(queue.batches, {}); });
+    std::vector<std::string> changes;
+    std::vector<fs::path> files;
+    for (Batch& batch : batches) {
+        changes.push_back(std::move(batch.changes));
+        files.push_back(std::move(batch.file));
+    }
+    if (!files.empty()) {
+        host::when_storage_is_saved([files = std::move(files)] {
+            for (const fs::path& file : files) static_cast<void>(platform::remove_file(file));
+        });
+    }
+    return changes;
+}
+
+Result<> save_waiting_changes(const fs::path& data_folder, const Json* last) {
+    QV_TRY(const auto files, waiting_files(data_folder));
+    if (files.empty() && !last) return {};
+    QV_TRY(auto storage, host::StorageFile::read(data_folder));
+    for (const fs::path& file : files) {
+        QV_TRY(const auto changes, platform::read_file(file));
+        if (const auto batch = parse_json(changes)) {
+            persist_ui_storage(storage.entries, *batch);
+        } else {
+            platform::log_warn("guests", "{} bytes of changes make no sense: {}", changes.size(),
+                               batch.error().message());
+        }
+    }
+    if (last) persist_ui_storage(storage.entries, *last);
+    QV_TRY(storage.write(data_folder));
+    // Batches that stay in spite of this are applied once more, which changes nothing.
+    if (!files.empty()) static_cast<void>(platform::remove_tree(folder_in(data_folder)));
+    return {};
+}
+
+}  // namespace qv::guests
