@@ -102,6 +102,12 @@ Module MainWindow::module() {
 Result<> MainWindow::open(const Setup& setup) {
     QV_TRY(system_, platform::WindowSystem::open());
     QV_TRY(window_, system_->create({.title = setup.title}));
+    if (auto composition = platform::Composition::create(*system_, *window_)) {
+        composition_ = *std::move(composition);
+        composition_->on_frame([this](const platform::ShownFrame& frame) { tell_layers(frame); });
+    } else {
+        platform::log_error("host", "the window can show no pictures: {}", composition.error().message());
+    }
     on_display_change_ = setup.on_display_change;
     window_->on_event([this](const platform::WindowEvent& event) { handle(event); });
     system_->displays().on_change([this] { tell_of_display(); });
@@ -169,31 +175,45 @@ std::optional<Place> MainWindow::place_of(std::string_view element) const {
 void MainWindow::provide_layer(std::string name, LayerProvider make) {
     const std::scoped_lock lock(mutex_);
     places_.try_emplace(name);
-    std::swap(providers_[std::move(name)], make);
+    Provided& provided = provided_[std::move(name)];
+    provided.make.swap(make);
+    if (composition_ && !provided.parent) {
+        provided.parent = composition_->create_visual();
+        composition_->root().add(provided.parent);
+    }
 }
 
 Result<> MainWindow::place(const std::string& name, std::optional<Place> place) {
-    std::shared_ptr<Layer> layer;
-    LayerProvider make;
+    Provided provided;
     {
         const std::scoped_lock lock(mutex_);
         const auto element = places_.find(name);
         if (element == places_.end()) return fail(fmt::format("there is no element \"{}\"", name));
         element->second = place;
-        if (const auto made = layers_.find(name); made != layers_.end()) {
-            layer = made->second;
-        } else if (const auto provider = providers_.find(name); place && provider != providers_.end()) {
-            make = provider->second;
+        if (const auto found = provided_.find(name); found != provided_.end()) provided = found->second;
+    }
+    if (!provided.layer && provided.make && place) {
+        provided.layer = provided.make();
+        provided.layer->attach({window_.get(), composition_.get(), provided.parent.get()});
+        const std::scoped_lock lock(mutex_);
+        provided_[name].layer = provided.layer;
+    }
+    if (provided.layer) {
+        provided.layer->place(place, window_->state().scale);
+        if (composition_) composition_->commit();
+    }
+    return {};
+}
+
+void MainWindow::tell_layers(const platform::ShownFrame& frame) {
+    std::vector<std::shared_ptr<Layer>> layers;
+    {
+        const std::scoped_lock lock(mutex_);
+        for (const auto& [name, provided] : provided_) {
+            if (provided.layer) layers.push_back(provided.layer);
         }
     }
-    if (make) {
-        layer = make();
-        layer->attach({window_.get(), composition_, nullptr});
-        const std::scoped_lock lock(mutex_);
-        layers_.emplace(name, layer);
-    }
-    if (layer) layer->place(place, window_->state().scale);
-    return {};
+    for (const auto& layer : layers) layer->frame(frame);
 }
 
 }  // namespace qv::host

@@ -12,6 +12,7 @@
 #include "host/host.h"
 #include "host/module.h"
 #include "host/window.h"
+#include "platform/composition.h"
 
 namespace qv::host {
 
@@ -33,21 +34,29 @@ public:
 
     platform::Window& window() override { return *window_; }
     platform::WindowSystem& system() override { return *system_; }
-    platform::Composition* composition() override { return composition_; }
+    platform::Composition* composition() override { return composition_.get(); }
     std::optional<Place> place_of(std::string_view element) const override;
     void provide_layer(std::string name, LayerProvider make) override;
 
 private:
+    // An element that the program shows.
+    struct Provided {
+        LayerProvider make;
+        std::shared_ptr<platform::Visual> parent;  // those provided later lie above
+        std::shared_ptr<Layer> layer;              // once the script has placed the element
+    };
+
     MainWindow() = default;
     void handle(const platform::WindowEvent& event);
     void tell_of_display();
+    void tell_layers(const platform::ShownFrame& frame);
     Result<> place(const std::string& name, std::optional<Place> place);
     Result<> set_fullscreen(bool on);
 
     // Set by `open` and never changed again.
     std::unique_ptr<platform::WindowSystem> system_;
     std::unique_ptr<platform::Window> window_;
-    platform::Composition* composition_ = nullptr;
+    std::unique_ptr<platform::Composition> composition_;  // none when the window cannot show pictures
     std::function<void(std::uint64_t, const DisplayInfo&)> on_display_change_;
 
     std::optional<DisplayInfo> display_;  // the last one told; the window's thread alone uses it
@@ -55,8 +64,7 @@ private:
     mutable std::mutex mutex_;  // guards what follows
     std::condition_variable state_changed_;
     std::map<std::string, std::optional<Place>, std::less<>> places_{{"video", {}}, {"overlay", {}}};
-    std::map<std::string, LayerProvider, std::less<>> providers_;
-    std::map<std::string, std::shared_ptr<Layer>, std::less<>> layers_;
+    std::map<std::string, Provided, std::less<>> provided_;
 };
 
 }  // namespace qv::host

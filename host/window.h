@@ -52,7 +52,7 @@ struct LayerSite {
     platform::Window* window = nullptr;
     // Both are nullptr when the window cannot show pictures; the reason is in the log.
     platform::Composition* composition = nullptr;
-    platform::Visual* parent = nullptr;  // covers the window; the layer moves its own visuals inside
+    platform::Visual* parent = nullptr;  // in pixels of the window; the layer moves its own visuals inside
 };
 
 // What the program shows in the place of an element. The host commits the composition after `attach` and
@@ -68,8 +68,8 @@ public:
     // thread.
     virtual void place(const std::optional<Place>& place, double scale) = 0;
 
-    // The window has shown a picture, with or without something new from this layer. On the compositor's
-    // thread, which must not be kept waiting.
+    // The window has shown a picture, with or without something new from this layer. On the thread that
+    // showed it, which must not be kept waiting.
     virtual void frame(const platform::ShownFrame& frame) = 0;
 };
 

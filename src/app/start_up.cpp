@@ -124,6 +124,10 @@ Result<host::End> run_interface(host::Setup setup, commands::Launch launch) {
     setup.on_display_change = [](std::uint64_t window, const host::DisplayInfo& display) {
         windows::display_change_hook(*player, window, display);
     };
+    setup.on_later_launch = [](std::vector<std::string> sources) {
+        host::emit_module_event("mpv", "open", JsonObject{{"sources", to_json(std::move(sources))}});
+        return 0;
+    };
     QV_TRY(setup.modules, all_commands(std::move(launch), player).modules());
     auto end = host::run(std::move(setup));
     // A call that hangs in mpv, which is what an unclean end may mean, would keep the core's end waiting for

@@ -12,6 +12,7 @@
 
 #include "host/storage.h"
 #include "host/window.h"
+#include "platform/composition.h"
 #include "platform/files.h"
 #include "tests/support/virtual_display.h"
 
@@ -36,6 +37,7 @@ protected:
         EXPECT_TRUE(platform::replace_file(package, script, {.durable = false}));
         Module test("test");
         test.at_once("say", {"value"}, [this](Json value) { said.push_back(write_json(value)); });
+        test.at_once("reached", {}, [this] { reached.set_value(); });
         test.event("go");
         host::Setup setup;
         setup.package = package;
@@ -47,6 +49,7 @@ protected:
     test::VirtualDisplay display;
     std::filesystem::path folder;
     std::vector<std::string> said;
+    std::promise<void> reached;  // by a script that calls `reached`
 };
 
 bool clean(const Result<End>& end) {
@@ -163,29 +166,65 @@ TEST_F(HostTest, ScriptAndViewerShareTheWindow) {
     EXPECT_EQ(late.error().kind(), ErrorKind::closed);
 }
 
-TEST_F(HostTest, LayersFollowTheirElement) {
-    struct Noted : Layer {
-        explicit Noted(std::vector<std::string>& noted_here) : notes(noted_here) {}
-        void attach(const LayerSite& site) override { notes.push_back(site.window ? "attach" : "nowhere"); }
-        void place(const std::optional<Place>& place, double scale) override {
-            notes.push_back(place ? fmt::format("{} {}", place->width, scale) : "hidden");
-        }
-        void frame(const platform::ShownFrame&) override {}
-        std::vector<std::string>& notes;
+// Shows a colour where the script has put the element, and notes what it hears.
+class ColourLayer : public Layer {
+public:
+    struct Notes {
+        std::vector<std::string> steps;
+        std::promise<void> shown;
     };
+    explicit ColourLayer(Notes& notes) : notes_(notes) {}
+
+    void attach(const LayerSite& site) override {
+        notes_.steps.push_back("attach");
+        picture_ = site.composition->create_visual();
+        site.parent->add(picture_);
+    }
+    void place(const std::optional<Place>& place, double scale) override {
+        notes_.steps.push_back(place ? fmt::format("{} at {}", place->width, scale) : "hidden");
+        if (!place) return;
+        picture_->set_offset(place->x, place->y);
+        picture_->set_content(platform::SolidColour{{0, 1, 0}, {static_cast<int>(place->width), 10}});
+    }
+    void frame(const platform::ShownFrame&) override {
+        if (!std::exchange(told_, true)) notes_.shown.set_value();
+    }
+
+private:
+    Notes& notes_;
+    std::shared_ptr<platform::Visual> picture_;
+    bool told_ = false;
+};
+
+TEST_F(HostTest, LayersFollowTheirElement) {
     host::Setup whole = setup(R"(
         ui.place("video", null);
-        ui.place("video", { x: 0, y: 0, width: 10, height: 10 });
+        ui.place("video", { x: 20, y: 5, width: 10, height: 10 });
+        native("test").reached();
+        await new Promise((done) => native("test").on("go", done));
         ui.place("video", null);
         ui.close();
     )");
-    std::vector<std::string> notes;
+    ColourLayer::Notes notes;
+    std::jthread looker;
     whole.on_window_ready = [&](Window& window) {
         window.provide_layer("video", []() -> std::unique_ptr<Layer> { throw std::logic_error("replaced"); });
-        window.provide_layer("video", [&] { return std::make_unique<Noted>(notes); });
+        window.provide_layer("video", [&] { return std::make_unique<ColourLayer>(notes); });
+        looker = std::jthread([&] {
+            notes.shown.get_future().wait();
+            reached.get_future().wait();
+            const auto picture = window.composition()->read_picture();
+            const auto green = [&](std::size_t x, std::size_t y) {
+                return std::to_integer<int>(picture->pixels[(y * 1280 + x) * 4 + 1]);
+            };
+            said = {std::to_string(green(19, 5)), std::to_string(green(20, 5)), std::to_string(green(29, 14)),
+                    std::to_string(green(29, 15))};
+            emit_module_event("test", "go", nullptr);
+        });
     };
     EXPECT_TRUE(clean(run(std::move(whole))));
-    EXPECT_THAT(notes, ElementsAre("attach", "10 1", "hidden"));
+    EXPECT_THAT(notes.steps, ElementsAre("attach", "10 at 1", "hidden"));
+    EXPECT_THAT(said, ElementsAre("0", "255", "255", "0"));
 }
 
 // A script that never ends costs the exit a moment and its clean mark, no more.

@@ -1,0 +1,99 @@
+// The development interface: mpv fills the window and draws its own controller on the picture, and
+// everything the viewer does goes to mpv. interface/README.md describes what is used here.
+const mpv = native("mpv");
+
+const options = [
+    ["osc", true],
+    ["input-default-bindings", true],
+    ["idle", true],
+    ["keep-open", true],
+];
+const observed = [["fullscreen", "flag"]];
+
+// Starts mpv. False when it cannot play: the window then stays plain, and the console says why.
+function start() {
+    try {
+        mpv.init(options, observed);
+        return true;
+    } catch (error) {
+        console.error(`Nothing can be played: ${error.message}`);
+        return false;
+    }
+}
+
+function open(sources) {
+    for (const source of sources) mpv.command("loadfile", [source, "append-play"]);
+}
+
+// --- The window -------------------------------------------------------------------------------------
+
+function fillWindow({ width, height }) {
+    ui.place("video", { x: 0, y: 0, width, height });
+}
+
+async function setFullscreen(on) {
+    try {
+        await ui.fullscreen(on);
+    } catch (error) {
+        console.error(error.message);
+        mpv.setProperty("fullscreen", !on);
+    }
+}
+
+// --- Keys, pointer and wheel ------------------------------------------------------------------------
+
+// What mpv calls the keys whose names differ.
+const keyNames = {
+    " ": "SPACE", "#": "SHARP", Enter: "ENTER", Escape: "ESC", Tab: "TAB", Backspace: "BS", Delete: "DEL",
+    Insert: "INS", Home: "HOME", End: "END", PageUp: "PGUP", PageDown: "PGDWN",
+    ArrowLeft: "LEFT", ArrowRight: "RIGHT", ArrowUp: "UP", ArrowDown: "DOWN",
+    AudioVolumeUp: "VOLUME_UP", AudioVolumeDown: "VOLUME_DOWN", AudioVolumeMute: "MUTE",
+    MediaPlayPause: "PLAYPAUSE", MediaStop: "STOP", MediaTrackNext: "NEXT", MediaTrackPrevious: "PREV",
+};
+const buttonNames = { left: "LEFT", middle: "MID", right: "RIGHT", back: "BACK", forward: "FORWARD" };
+
+function withModifiers(name, { shift, control, alt, super: meta }) {
+    const typesText = [...name].length === 1;  // a letter says by itself whether it is a capital
+    return (control ? "Ctrl+" : "") + (alt ? "Alt+" : "") + (meta ? "Meta+" : "") +
+           (shift && !typesText ? "Shift+" : "") + name;
+}
+
+function handOnKey(event) {
+    const name = keyNames[event.key] ?? (/^F\d+$/.test(event.key) || [...event.key].length === 1 ? event.key : null);
+    if (name === null || event.repeated) return;  // mpv repeats keys by itself
+    if (event.pressed) {
+        mpv.command("keydown", [withModifiers(name, event)]);
+    } else {
+        mpv.command("keyup", [""]);  // all keys: a modifier may have gone first
+    }
+}
+
+function handOnPointer(event) {
+    if (event.type === "leave") return mpv.command("keypress", ["MOUSE_LEAVE"]);
+    mpv.command("mouse", [event.x, event.y]);
+    if (event.type === "move") return;
+    const name = `MBTN_${buttonNames[event.button]}`;
+    mpv.command(event.type === "press" ? "keydown" : "keyup", [withModifiers(name, event)]);
+}
+
+function handOnWheel(event) {
+    const name = event.down > 0 ? "DOWN" : event.down < 0 ? "UP" : event.right > 0 ? "RIGHT" : "LEFT";
+    mpv.command("keypress", [withModifiers(`WHEEL_${name}`, event)]);
+}
+
+// --- Start ------------------------------------------------------------------------------------------
+
+if (start()) {
+    mpv.on("event", ({ event, name, data }) => {
+        if (event === "property-change" && name === "fullscreen") setFullscreen(data);
+        if (event === "shutdown") ui.close();  // the viewer quit with a key
+    });
+    mpv.on("open", ({ sources }) => open(sources));
+    ui.on("resize", fillWindow);
+    ui.on("key", handOnKey);
+    ui.on("pointer", handOnPointer);
+    ui.on("wheel", handOnWheel);
+    fillWindow(ui.size());
+    if (mpv.takeFullscreenRequest()) mpv.setProperty("fullscreen", true);
+    open(mpv.takePendingFiles());
+}

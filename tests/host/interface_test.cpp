@@ -1,0 +1,94 @@
+// The development interface, run as it is against a module "mpv" that only takes notes.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <thread>
+
+#include <fmt/format.h>
+
+#include "host/host.h"
+#include "host/window.h"
+#include "platform/files.h"
+#include "tests/support/virtual_display.h"
+
+namespace qv::host {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class InterfaceTest : public testing::Test {
+protected:
+    InterfaceTest() {
+        mpv.event("event");
+        mpv.event("open");
+        mpv.at_once("takePendingFiles", {}, [] { return std::vector<std::string>{"/films/a.mkv"}; });
+        mpv.at_once("takeFullscreenRequest", {}, [] { return false; });
+        mpv.at_once("setProperty", {"name", "value"}, [this](std::string name, Json value) {
+            notes.push_back(name + "=" + write_json(value));
+        });
+        mpv.at_once("command", {"name", "arguments"}, [this](std::string name, JsonArray arguments) {
+            notes.push_back(name + write_json(arguments));
+            if (notes.back() == R"(keydown["q"])") {
+                emit_module_event("mpv", "event", JsonObject{{"event", "shutdown"}});
+            }
+        });
+    }
+
+    bool run() {
+        std::string folder = "/tmp/qv-interface-XXXXXX";
+        host::Setup setup;
+        setup.package = QV_SOURCE_FOLDER "/interface/interface.js";
+        setup.data_folder = ::mkdtemp(folder.data());
+        setup.modules.push_back(std::move(mpv));
+        setup.on_window_ready = on_window_ready;
+        const Result<End> end = host::run(std::move(setup));
+        (void)platform::remove_tree(folder);
+        EXPECT_TRUE(end) << end.error().message();
+        return end && std::get<Closed>(*end).clean;
+    }
+
+    test::VirtualDisplay display;
+    Module mpv{"mpv"};
+    std::function<void(Window&)> on_window_ready;
+    std::vector<std::string> notes;
+};
+
+TEST_F(InterfaceTest, HandsTheViewersHandsToMpv) {
+    std::jthread viewer;
+    Window* window = nullptr;
+    mpv.at_once("init", {"options", "observed"}, [&](Json, Json) {
+        viewer = std::jthread([&] {
+            while (!window->window().state().visible || !window->place_of("video")) std::this_thread::yield();
+            emit_module_event("mpv", "open", JsonObject{{"sources", JsonArray{"/films/b.mkv"}}});
+            const std::string actions = fmt::format(
+                "xdotool windowfocus --sync {} key shift+a ctrl+Left space mousemove 30 40 click 3 click 5 "
+                "key q",
+                window->window().id());
+            EXPECT_EQ(std::system(actions.c_str()), 0);
+        });
+    });
+    on_window_ready = [&](Window& ready) { window = &ready; };
+    EXPECT_TRUE(run());
+    std::erase(notes, R"(keyup[""])");
+    EXPECT_THAT(notes, ElementsAre(R"(loadfile["/films/a.mkv","append-play"])",
+                                   R"(loadfile["/films/b.mkv","append-play"])", R"(keydown["A"])",
+                                   R"(keydown["Ctrl+LEFT"])", R"(keydown["SPACE"])", "mouse[30,40]",
+                                   "mouse[30,40]", R"(keydown["MBTN_RIGHT"])", "mouse[30,40]",
+                                   R"(keyup["MBTN_RIGHT"])", R"(keypress["WHEEL_DOWN"])", R"(keydown["q"])"));
+    EXPECT_EQ(window->place_of("video"), (Place{0, 0, 1280, 720}));
+}
+
+TEST_F(InterfaceTest, ShowsAPlainWindowWithoutMpv) {
+    mpv.at_once("init", {"options", "observed"},
+                [](Json, Json) -> Result<> { return fail("not built yet"); });
+    on_window_ready = [](Window& window) { window.window().request_close(); };
+    testing::internal::CaptureStderr();
+    EXPECT_TRUE(run());
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("Nothing can be played: not built yet\n"));
+    EXPECT_THAT(notes, ElementsAre());
+}
+
+}  // namespace
+}  // namespace qv::host
