@@ -28,6 +28,7 @@
 #include "src/home/updater_log.h"
 #include "src/windows/core.h"
 #include "src/windows/player_state.h"
+#include "src/windows/render_thread.h"
 
 namespace qv::app {
 
@@ -120,7 +121,11 @@ Result<host::End> run_interface(host::Setup setup, commands::Launch launch) {
     static const auto& player = *new auto(windows::new_player_state(
         windows::libmpv_path(), home::switch_is_on("QVUI_MUTE"),
         windows::output_route_of(platform::environment_text("QVUI_ROUTE").value_or(""))));
-    setup.on_window_ready = [](host::Window& window) { player->window = &window; };
+    player->threads.render = windows::run_render_thread;
+    setup.on_window_ready = [](host::Window& window) {
+        window.provide_layer("video", [] { return player->layer.for_host(); });
+        player->window = &window;
+    };
     setup.on_display_change = [](std::uint64_t window, const host::DisplayInfo& display) {
         windows::display_change_hook(*player, window, display);
     };

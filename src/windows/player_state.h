@@ -18,6 +18,7 @@
 #include "host/window.h"
 #include "platform/locked.h"
 #include "src/windows/core_threads.h"
+#include "src/windows/picture_layer.h"
 #include "src/windows/picture_state.h"
 #include "src/windows/render_signal.h"
 
@@ -64,6 +65,7 @@ struct PlayerState {
     PictureState picture;
     RenderSignal render_signal;
     RenderSignal control_signal;  // wakes "mpv-control"
+    PictureLayer layer{render_signal};
     platform::Locked<PictureOptions> picture_options;
 
     // What runs beside every core. To be changed before the first one.
