@@ -16,6 +16,7 @@
 #include "src/windows/core_options.h"
 #include "src/windows/events.h"
 #include "src/windows/mpv_values.h"
+#include "src/windows/output_choice.h"
 
 namespace qv::windows {
 
@@ -72,12 +73,11 @@ void note_options(PlayerState& player, const CoreOptions& options) {
     for (const auto& [name, value, built_in] : options.list) {
         if (is_render_affecting_property(name)) picture.options.emplace_back(name, value);
         if (name == "hwdec") picture.hwdec = value;
-        if (name == "target-colorspace-hint") sdr = value == "no";
+        if (name == output_choice_option) sdr = value == "no";
     }
     player.picture_options.set(std::move(picture));
     player.picture.sdr_chosen = sdr;
-    log_line("[qvui hdr] output choice at start: {}",
-             sdr ? "SDR (tone-mapped, 8-bit sRGB)" : "Auto (HDR where the display is in HDR)");
+    log_line("[qvui hdr] output choice at start: {}", output_choice_text(sdr));
 }
 
 Result<> set_options(Mpv& mpv, const CoreOptions& options) {

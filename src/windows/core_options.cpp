@@ -53,7 +53,7 @@ CoreOptions core_options(const WantedOptions& wanted, const PlayerState& player)
     add("hdr-compute-peak", "no");
     add("target-peak", "203");
     add("video-sync", follow_sound ? "audio" : "display-resample");
-    if (player.route == OutputRoute::ux_layer || player.route == OutputRoute::layer) {
+    if (has_own_chain(player.route)) {
         add("target-trc", sdr_transfer);
         add("target-prim", "bt.709");
         add("target-peak", "auto");

@@ -24,6 +24,11 @@ const char* older_name(std::string_view option) {
     return nullptr;
 }
 
+// Older versions know this option as a flag.
+bool is_newer_value(std::string_view option, std::string_view value) {
+    return option == "target-colorspace-hint" && value == "auto";
+}
+
 }  // namespace
 
 Result<std::unique_ptr<Mpv>> Mpv::create(std::shared_ptr<const LibMpv> lib) {
@@ -51,6 +56,9 @@ Result<> Mpv::set(const std::string& option, const std::string& value) {
             code = lib_->mpv_set_option_string(handle_, older, value.c_str());
         }
     }
+    if (code < 0 && is_newer_value(option, value)) {
+        code = lib_->mpv_set_option_string(handle_, option.c_str(), "yes");
+    }
     if (code == MPV_ERROR_OPTION_NOT_FOUND) {
         note_missing("option " + option);
         return {};
@@ -60,6 +68,12 @@ Result<> Mpv::set(const std::string& option, const std::string& value) {
             fmt::format("Error setting option '{}' to '{}': {}", option, value, lib_->error_text(code)));
     }
     return {};
+}
+
+int Mpv::set_property(const std::string& name, const std::string& value) const {
+    const int code = lib_->mpv_set_property_string(handle_, name.c_str(), value.c_str());
+    if (code >= 0 || !is_newer_value(name, value)) return code;
+    return lib_->mpv_set_property_string(handle_, name.c_str(), "yes");
 }
 
 std::int64_t Mpv::integer(const char* property, std::int64_t otherwise) const {

@@ -41,6 +41,10 @@ public:
     // each core.
     Result<> set(const std::string& option, const std::string& value);
 
+    // Sets a property to a text that the viewer or the interface chose, and gives mpv's own answer. Neither
+    // text contains a NUL.
+    int set_property(const std::string& name, const std::string& value) const;
+
     // What a property is now; `otherwise` when it cannot be had. One that this libmpv does not have is asked
     // for once, with a line in the log.
     std::int64_t integer(const char* property, std::int64_t otherwise = 0) const;

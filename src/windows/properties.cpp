@@ -11,6 +11,7 @@
 
 #include "src/windows/core.h"
 #include "src/windows/mpv_values.h"
+#include "src/windows/output_choice.h"
 
 namespace qv::windows {
 
@@ -83,12 +84,13 @@ Result<> set_mpv_property(PlayerState& player, const std::string& name, const Js
     const std::string text = muted ? muted : mpv_value_text(value).value_or("");
     QV_TRY(refuse_nul(name));
     QV_TRY(refuse_nul(text));
-    const int code = mpv->lib().mpv_set_property_string(mpv->handle(), name.c_str(), text.c_str());
+    const int code = mpv->set_property(name, text);
     if (code < 0) {
         return fail(
             fmt::format("Failed to set property '{}' to '{}': {}", name, text, mpv->lib().error_text(code)));
     }
     keep_for_previews(player, name, text);
+    if (name == output_choice_option) choose_output(player, text);
     return {};
 }
 

@@ -49,6 +49,9 @@ protected:
     void play(const std::string& film) {
         ASSERT_TRUE(run_mpv_command(player, "loadfile", {(folder.path() / film).native()}));
     }
+    bool option_becomes(const char* name, const std::string& value) {
+        return soon([&] { return lock_mpv_core(player).value()->text(name) == value; });
+    }
     bool size_becomes(platform::Size size) {
         return soon([&] { return player.picture.size.load() == size; });
     }
@@ -76,6 +79,46 @@ TEST_F(PictureControl, FollowsSizeAndLayout) {
     ASSERT_TRUE(run_mpv_command(player, "stop", {}));
     EXPECT_TRUE(size_becomes({0, 0}));
     EXPECT_FALSE(player.picture.layout.get().keepaspect);
+}
+
+const host::DisplayInfo sdr_display{.known = true, .refresh = 59.94F};
+const host::DisplayInfo hdr_display{
+    .known = true, .hdr = true, .sdr_white_nits = 240.0F, .peak_nits = 600.4F, .refresh = 120.0F};
+
+TEST_F(PictureControl, DrawsInTheColoursOfTheDisplay) {
+    ASSERT_TRUE(create_mpv_core(player, {{"target-trc", "srgb"}}, {}));
+    const auto drawn_as = [&](LayerKind kind) {
+        return soon([&] { return player.picture.target.get().kind == kind; });
+    };
+    display_change_hook(player, 1, sdr_display);
+    EXPECT_TRUE(drawn_as(LayerKind::sdr));
+    EXPECT_TRUE(option_becomes("target-trc", "srgb"));
+    EXPECT_TRUE(option_becomes("override-display-fps", "59.940000"));
+
+    // The chain must follow first; this one does so at once.
+    player.picture.chain_kind = LayerKind::hdr10;
+    display_change_hook(player, 1, hdr_display);
+    EXPECT_TRUE(drawn_as(LayerKind::hdr10));
+    const auto mpv = lock_mpv_core(player).value();
+    EXPECT_EQ(mpv->text("target-trc"), "pq");
+    EXPECT_EQ(mpv->text("target-prim"), "bt.2020");
+    EXPECT_EQ(mpv->text("target-peak"), "600");
+
+    // Nobody confirms the next one: mpv draws in the new colours all the same.
+    ASSERT_TRUE(set_mpv_property(player, "target-colorspace-hint", "no"));
+    EXPECT_TRUE(drawn_as(LayerKind::sdr));
+    EXPECT_EQ(mpv->text("target-peak"), "auto");
+    ASSERT_TRUE(set_mpv_property(player, "target-colorspace-hint", "auto"));
+    EXPECT_TRUE(drawn_as(LayerKind::hdr10));
+}
+
+TEST_F(PictureControl, KnowsWhenPicturesAreMixed) {
+    ASSERT_TRUE(create_mpv_core(player, {{"interpolation", true}}, {}));
+    display_change_hook(player, 1, sdr_display);
+    const auto mixed = [&](bool on) { return soon([&] { return player.picture.frame_blending == on; }); };
+    EXPECT_TRUE(mixed(true));
+    ASSERT_TRUE(set_mpv_property(player, "video-sync", "audio"));
+    EXPECT_TRUE(mixed(false));
 }
 
 }  // namespace

@@ -1,0 +1,29 @@
+#include "src/windows/display_rate.h"
+
+#include <fmt/core.h>
+
+#include <cmath>
+
+#include "platform/environment.h"
+#include "platform/log.h"
+#include "src/windows/frame_pacing.h"
+#include "src/windows/player_state.h"
+
+namespace qv::windows {
+
+void DisplayRate::follow(const host::DisplayInfo& display) {
+    const bool follows_sound = platform::environment_text("QVUI_SYNC") == "audio";
+    const bool blending = !follows_sound && mpv_.flag("interpolation") &&
+                          mpv_.text("video-sync").value_or("").starts_with("display-");
+    if (player_.picture.frame_blending.exchange(blending) != blending) {
+        platform::log_line("[quorvane mpv] frame blending {}", blending ? "on" : "off");
+    }
+    if (follows_sound || !display.refresh) return;
+    double rate = *display.refresh;
+    if (has_own_chain(player_.route)) rate /= static_cast<double>(pace_divisor());
+    if (std::abs(rate - told_) <= 0.0005) return;
+    told_ = rate;
+    static_cast<void>(mpv_.set("display-fps-override", fmt::format("{:.3f}", rate)));
+}
+
+}  // namespace qv::windows

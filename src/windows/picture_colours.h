@@ -1,0 +1,35 @@
+// Makes mpv draw in the colours that the display shows: as HDR10 or as 8-bit sRGB.
+#pragma once
+
+#include <optional>
+
+#include "host/host.h"
+#include "platform/clock.h"
+#include "src/windows/core_threads.h"
+#include "src/windows/layer_target.h"
+
+namespace qv::windows {
+
+class PictureColours {
+public:
+    explicit PictureColours(const CoreTask& task)
+        : player_(task.player), mpv_(task.mpv), sdr_transfer_(task.sdr_transfer) {}
+
+    // To be called after every change of the display, of the viewer's choice and of the chain's colours, and
+    // at the latest at the moment that it gives.
+    platform::Deadline follow(const host::DisplayInfo& display);
+
+private:
+    platform::Deadline wait_for_chain(LayerKind kind);
+    void apply(const LayerTarget& target, const host::DisplayInfo& display);
+    void set_white(const host::DisplayInfo& display);
+
+    PlayerState& player_;
+    Mpv& mpv_;
+    const std::string sdr_transfer_;
+    std::optional<LayerTarget> applied_;
+    std::optional<platform::Clock::time_point> waiting_since_;  // for a chain of the new kind
+    double white_ = 203;                                        // nits, where the host shows the pictures
+};
+
+}  // namespace qv::windows
