@@ -15,7 +15,7 @@ namespace qv::windows {
 
 namespace {
 
-constexpr double longest_wait = 0.5;  // seconds
+constexpr double without_end = -1;
 
 const char* event_name(mpv_event_id id) {
     switch (id) {
@@ -121,7 +121,7 @@ void run_mpv_event_loop(const CoreTask& task) {
     PictureState& picture = task.player.picture;
     for (;;) {
         // An event that arrives together with mpv_wakeup swallows it, so the flag is asked each time.
-        const double wait = task.stop.stop_requested() ? 0 : longest_wait;
+        const double wait = task.stop.stop_requested() ? 0 : without_end;
         const mpv_event& event = *task.mpv.lib().mpv_wait_event(task.mpv.handle(), wait);
         if (event.event_id == MPV_EVENT_NONE) {
             if (task.stop.stop_requested()) return;
