@@ -41,6 +41,20 @@ struct ConfirmedTarget {
     bool operator==(const ConfirmedTarget&) const = default;
 };
 
+// What became of mpv's pictures since the process started.
+struct PictureCounts {
+    std::atomic<std::uint64_t> presented = 0;
+    std::atomic<std::uint64_t> present_errors = 0;
+    std::atomic<std::uint64_t> render_errors = 0;
+    std::atomic<std::uint64_t> skipped = 0;  // repeats, and pictures that nobody could have seen
+    std::atomic<std::uint64_t> chains = 0;   // made, each for another size or other colours
+    std::atomic<platform::Size> chain_size{};
+    // What FramePacer (src/windows/frame_pacing.h) gave.
+    std::atomic<std::uint64_t> slots = 0;
+    std::atomic<std::uint64_t> lost_refreshes = 0;
+    std::atomic<std::uint64_t> late_slots = 0;
+};
+
 struct PictureState {
     // --- Written by the thread that follows mpv's parameters ("mpv-control") ---
 
@@ -62,6 +76,8 @@ struct PictureState {
     std::atomic<std::int64_t> busy_since = 0;
     // Pictures presented since playback last began or went on, counted while `counting_presents`.
     std::atomic<std::uint32_t> presents = 0;
+
+    PictureCounts counts;
 
     // --- Written by the thread that hands on mpv's events ("mpv-events") ---
 
