@@ -3,7 +3,7 @@
 #include <fmt/core.h>
 
 #include <chrono>
-#include <optional>
+#include <memory>
 #include <thread>
 #include <utility>
 
@@ -11,7 +11,6 @@
 #include "base/numbers.h"
 #include "host/host.h"
 #include "platform/environment.h"
-#include "platform/files.h"
 #include "platform/log.h"
 #include "platform/processes.h"
 #include "platform/program.h"
@@ -20,7 +19,7 @@
 #include "src/app/command_line.h"
 #include "src/app/installer_hooks.h"
 #include "src/guests/guest_folder.h"
-#include "src/guests/storage_owner.h"
+#include "src/guests/storage_hold.h"
 #include "src/home/folders.h"
 #include "src/home/installed_version.h"
 #include "src/home/log_redirection.h"
@@ -80,23 +79,6 @@ Result<> claim_guest_folder() {
     return claimed;
 }
 
-// Marks the data folder as in use until this process ends. Waits while a guest window writes the storage
-// there.
-std::optional<platform::FileLock> claim_data_folder() {
-    const auto folder = home::resolve_data_dir();
-    static_cast<void>(platform::create_folders(folder));
-    for (int failures = 0;;) {
-        auto claim = guests::claim_storage_owner(folder, guests::StorageClaim::shared);
-        if (claim) return *std::move(claim);
-        if (claim.error().kind() != ErrorKind::busy && ++failures == 100) {
-            log_line("[guest] the storage file could not be marked as this player's: {}",
-                     claim.error().message());
-            return std::nullopt;
-        }
-        std::this_thread::sleep_for(retry_pause);
-    }
-}
-
 // The files and links that the player which opened this window wants to see in it.
 std::vector<std::string> take_guest_files() {
     const auto text = platform::environment_text("QV_GUEST_FILES");
@@ -116,7 +98,8 @@ int exit_code_of(const host::HandedOver& handed_over) {
     return handed_over.exit_code;
 }
 
-Result<host::End> run_interface(host::Setup setup, commands::Launch launch) {
+Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
+                                std::unique_ptr<guests::StorageHold> storage) {
     // Never freed: threads that are left behind may still use it.
     static const auto& player = *new auto(windows::new_player_state(
         windows::libmpv_path(), home::switch_is_on("QVUI_MUTE"),
@@ -135,6 +118,7 @@ Result<host::End> run_interface(host::Setup setup, commands::Launch launch) {
     };
     QV_TRY(setup.modules, all_commands(std::move(launch), player).modules());
     auto end = host::run(std::move(setup));
+    storage.reset();
     // A call that hangs in mpv, which is what an unclean end may mean, would keep the core's end waiting for
     // ever.
     const auto* closed = end ? std::get_if<host::Closed>(&*end) : nullptr;
@@ -152,10 +136,10 @@ int run_player(std::span<const std::string> arguments) {
     if (installed) note_start_of_installed_copy();
     move_old_caches();
 
-    std::optional<platform::FileLock> storage_claim;
+    std::unique_ptr<guests::StorageHold> storage;
     const bool guest = home::guest_dir_env_is_set();
     if (!guest) {
-        storage_claim = claim_data_folder();
+        storage = std::make_unique<guests::StorageHold>(home::resolve_data_dir());
     } else if (auto claimed = claim_guest_folder(); !claimed) {
         log_line("[guest] this window's folder could not be named as its own, and it does not start: {}",
                  claimed.error().message());
@@ -173,8 +157,8 @@ int run_player(std::span<const std::string> arguments) {
     setup.single_instance = installed && !guest;
     setup.arguments = sources;
 
-    const auto end =
-        run_interface(std::move(setup), {sources, fullscreen_requested_on_command_line(arguments)});
+    const auto end = run_interface(
+        std::move(setup), {sources, fullscreen_requested_on_command_line(arguments)}, std::move(storage));
     if (!end) {
         log_line("{}", end.error().message());
         home::append_update_log("start failed: " + end.error().message());

@@ -2,14 +2,13 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
-#include <csignal>
 #include <cstdlib>
 #include <future>
 #include <thread>
 
 #include "platform/files.h"
+#include "tests/support/full_disk.h"
 
 namespace qv::host {
 namespace {
@@ -101,18 +100,13 @@ TEST_F(StorageTest, AFullDiskLosesNothing) {
     storage->flush();
     const std::string before = *platform::read_file(file);
 
-    const auto old_handler = std::signal(SIGXFSZ, SIG_IGN);
-    rlimit limit{};
-    ::getrlimit(RLIMIT_FSIZE, &limit);
-    const rlimit small{4096, limit.rlim_max};
-    ::setrlimit(RLIMIT_FSIZE, &small);
+    std::optional<test::FullDisk> full(std::in_place);
     testing::internal::CaptureStderr();
     for (const char* letter : {"b", "c"}) {
         storage->set(letter, std::string(10000, 'x'));
         storage->flush();
     }
-    ::setrlimit(RLIMIT_FSIZE, &limit);
-    std::signal(SIGXFSZ, old_handler);
+    full.reset();
 
     const std::string told = testing::internal::GetCapturedStderr();
     EXPECT_THAT(told, HasSubstr("cannot be saved"));

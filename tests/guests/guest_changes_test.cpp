@@ -1,0 +1,112 @@
+#include "src/guests/guest_changes.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include <fmt/format.h>
+
+#include "host/storage_file.h"
+#include "platform/files.h"
+#include "src/guests/storage_owner.h"
+#include "src/guests/waiting_changes.h"
+#include "tests/support/full_disk.h"
+#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_variable.h"
+
+namespace qv::guests {
+namespace {
+
+using testing::HasSubstr;
+
+// A window that was opened from the player of the folder `data`, which does not run.
+class GuestChanges : public testing::Test {
+protected:
+    static std::string save(const std::string& changes) {
+        testing::internal::CaptureStderr();
+        const auto saved = save_guest_changes(changes, Hurry::closing);
+        const std::string logged = testing::internal::GetCapturedStderr();
+        if (!saved) {
+            EXPECT_THAT(logged, HasSubstr(saved.error().message() + "\n"));
+        } else {
+            EXPECT_EQ(logged, "");
+        }
+        return saved ? "saved" : saved.error().message();
+    }
+    // Numbers only rise in a process, so every batch takes the next one.
+    static std::string batch(const std::string& key, const std::string& value) {
+        static int number = 0;
+        return fmt::format(R"({{"n":{},"changes":[{{"k":"{}","v":"{}"}}]}})", ++number, key, value);
+    }
+    std::string stored() const { return platform::read_file(data / "localStorage.json").value_or("none"); }
+    static std::string file_with(const std::string& entries) {
+        return R"({"format":"quorvane-2/storage","version":1,"entries":)" + entries + "}";
+    }
+
+    test::TemporaryFolder folder;
+    const std::filesystem::path data = folder.path();
+    test::TemporaryVariable guest{"QV_GUEST_DIR", (folder / "guest").native()};
+    test::TemporaryVariable origin{"QV_GUEST_ORIGIN", data.native()};
+};
+
+TEST_F(GuestChanges, GoIntoTheFileWhenNoPlayerRuns) {
+    const std::string first = batch("a", "1");
+    EXPECT_EQ(save(first), "saved");
+    EXPECT_EQ(stored(), file_with(R"([["a","1"]])"));
+    ASSERT_TRUE(platform::remove_file(data / "localStorage.json"));
+    EXPECT_EQ(save(first), "saved");  // it has been
+    EXPECT_EQ(stored(), "none");
+    EXPECT_EQ(save(R"({"changes":[{"k":"a","v":"2"}]})"), "saved");
+    EXPECT_EQ(stored(), file_with(R"([["a","2"]])"));
+    EXPECT_TRUE(claim_storage_owner(data, StorageClaim::exclusive));
+}
+
+// A batch that could not be saved may be sent again, and harms nothing meanwhile.
+TEST_F(GuestChanges, StayWithTheWindowWhenTheyCannotBeSaved) {
+    const std::string changes = batch("a", "1");
+    {
+        const auto player = claim_storage_owner(data, StorageClaim::shared);
+        EXPECT_EQ(save(changes), "a player runs there and does not listen");
+    }
+    for (const auto& [text, reason] : std::initializer_list<std::pair<std::string, std::string>>{
+             {R"({"format":"quorvane-2/storage","version":1.0,"entries":[]})",
+              "storage: not a file this version writes"},
+             {R"({"format":"other/storage","version":1,"entries":[]})",
+              "storage: not a file this version writes"},
+             {R"({"format":"quorvane-2/storage","version":1,"entries":{}})", "storage: no entries"}}) {
+        ASSERT_TRUE(platform::replace_file(data / "localStorage.json", text));
+        EXPECT_EQ(save(changes), reason);
+        EXPECT_EQ(stored(), text);
+    }
+    const std::string before = file_with(R"([["b","2"]])");
+    ASSERT_TRUE(platform::replace_file(data / "localStorage.json", before));
+    {
+        const test::FullDisk full;
+        EXPECT_EQ(save(batch("a", std::string(10000, 'x'))), "storage: File too large (os error 27)");
+    }
+    EXPECT_EQ(stored(), before);
+    EXPECT_EQ(save(changes), "saved");
+    EXPECT_EQ(stored(), file_with(R"([["b","2"],["a","1"]])"));
+    EXPECT_THAT(save("no JSON"), testing::StartsWith("changes: "));
+    const test::TemporaryVariable first_player("QV_GUEST_DIR", "");
+    EXPECT_EQ(save_guest_changes(changes, Hurry::usual).error().message(), "not a window opened by another");
+}
+
+// What the first player said is saved gets into the storage before anything newer.
+TEST_F(GuestChanges, FindTheirWayAfterAPlayerThatEndedTooSoon) {
+    {
+        const test::TemporaryVariable player("QV_GUEST_DIR", "");
+        const test::TemporaryVariable its_folder("QVUI_DATA_DIR", data.native());
+        ASSERT_TRUE(queue_guest_changes(R"({"changes":[{"k":"a","v":"1"},{"k":"b","v":"1"}]})"));
+        ASSERT_TRUE(queue_guest_changes("no JSON"));
+        ASSERT_TRUE(queue_guest_changes(R"({"changes":[{"k":"b","v":"2"}]})"));
+    }
+    EXPECT_EQ(stored(), "none");
+    EXPECT_THAT(save_guest_changes(batch("a", "3"), Hurry::closing), testing::IsTrue());
+    EXPECT_EQ(stored(), file_with(R"([["a","3"],["b","2"]])"));
+    EXPECT_FALSE(platform::path_exists(data / "guest-changes"));
+}
+
+}  // namespace
+}  // namespace qv::guests
