@@ -1,0 +1,126 @@
+#include "src/home/mpv_conf.h"
+
+#include <string_view>
+
+#include "base/text.h"
+#include "platform/files.h"
+#include "src/home/folders.h"
+
+namespace qv::home {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::string_view new_file =
+    "# Quorvane — low-level mpv options.\r\n"
+    "# Applied at player startup ON TOP of its defaults; mpv.conf syntax:\r\n"
+    "#   option=value\r\n"
+    "# lines starting with # are comments. Full list: https://mpv.io/manual/stable/#options\r\n"
+    "#\r\n"
+    "# You may override vo/hwdec and other options the player sets itself,\r\n"
+    "# but at your own risk — some of them are critical for video embedding.\r\n"
+    "#\r\n"
+    "# ---- Examples ----\r\n"
+    "#\r\n"
+    "# HDR video always tone-mapped to SDR, also on an HDR display (the default, auto, plays it as HDR\r\n"
+    "# whenever the display is in HDR):\r\n"
+    "#target-colorspace-hint=no\r\n"
+    "#\r\n"
+    "# HDR -> SDR tone-mapping curve (default: spline):\r\n"
+    "#tone-mapping=bt.2446a\r\n"
+    "#\r\n"
+    "# Bitstream Dolby/DTS to an AV receiver (the AVR decodes; player volume control stops working):\r\n"
+    "#audio-spdif=ac3,eac3,truehd\r\n"
+    "#\r\n"
+    "# Software decoding instead of hardware:\r\n"
+    "#hwdec=no\r\n";
+
+Result<fs::path> find_file() {
+    const fs::path folder = resolve_data_dir() / "config";
+    QV_TRY(with_context(platform::create_folders(folder), "cannot create " + path_text(folder)));
+    return folder / "mpv.conf";
+}
+
+Result<std::vector<std::string>> read_lines(const fs::path& file) {
+    std::string text(new_file);
+    if (platform::path_exists(file)) {
+        QV_TRY(text, platform::read_file(file));
+        if (!is_valid_utf8(text)) return fail(path_text(file) + " is not text in UTF-8");
+    }
+    std::vector<std::string> lines;
+    for (std::string_view rest = text; !rest.empty();) {
+        const std::size_t end = rest.find('\n');
+        std::string_view line = rest.substr(0, end);
+        if (end != std::string_view::npos && line.ends_with('\r')) line.remove_suffix(1);
+        lines.emplace_back(line);
+        rest.remove_prefix(end == std::string_view::npos ? rest.size() : end + 1);
+    }
+    return lines;
+}
+
+std::string_view without_quotes(std::string_view text, char quote) {
+    while (text.starts_with(quote)) text.remove_prefix(1);
+    while (text.ends_with(quote)) text.remove_suffix(1);
+    return text;
+}
+
+struct Option {
+    std::string_view key;
+    std::string_view value;
+};
+std::optional<Option> option_in(std::string_view line) {
+    line = trim(line);
+    const std::size_t sign = line.find('=');
+    if (line.starts_with('#') || sign == std::string_view::npos) return std::nullopt;
+    return Option{trim(line.substr(0, sign)), trim(line.substr(sign + 1))};
+}
+
+bool is_one_line(std::string_view text) {
+    return text.find_first_of(std::string_view("\r\n\0", 3)) == std::string_view::npos;
+}
+
+Result<> write_lines(const fs::path& file, const std::vector<std::string>& lines) {
+    std::string text;
+    for (const std::string& line : lines) text += line + "\n";
+    // The viewer may keep the file elsewhere and have a link here.
+    return platform::replace_file(platform::canonical_path(file).value_or(file), text);
+}
+
+}  // namespace
+
+Result<MpvConf> read_mpv_conf() {
+    QV_TRY(const fs::path file, find_file());
+    if (!platform::path_exists(file)) QV_TRY(platform::replace_file(file, new_file));
+    QV_TRY(const auto lines, read_lines(file));
+    MpvConf conf{file, {}};
+    for (const std::string& line : lines) {
+        const auto option = option_in(line);
+        // The window that mpv draws into is never the viewer's choice.
+        if (!option || option->key.empty() || option->key == "wid") continue;
+        conf.options.emplace_back(option->key, without_quotes(without_quotes(option->value, '"'), '\''));
+    }
+    return conf;
+}
+
+Result<> set_mpv_conf_option(const std::string& key, const std::optional<std::string>& value) {
+    if (!is_one_line(key) || !is_one_line(value.value_or(""))) {
+        return fail("an option of mpv.conf is one line of text", ErrorKind::invalid_input);
+    }
+    QV_TRY(const fs::path file, find_file());
+    QV_TRY(auto lines, read_lines(file));
+    std::vector<std::string*> found;
+    for (std::string& line : lines) {
+        if (const auto option = option_in(line); option && option->key == key) found.push_back(&line);
+    }
+    if (!value) {
+        for (std::string* line : found) line->insert(line->begin(), '#');
+    } else if (found.empty()) {
+        lines.push_back(key + "=" + *value);
+    } else {
+        *found.back() = key + "=" + *value;
+    }
+    return write_lines(file, lines);
+}
+
+}  // namespace qv::home

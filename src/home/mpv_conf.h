@@ -1,0 +1,30 @@
+// The viewer's own options for mpv: the file "mpv.conf" in the folder "config" of the data folder.
+//
+// mpv never reads it. The interface does, and passes the options on when it starts the core. The file is
+// there from the first question on, with comments that explain it.
+//
+// Any thread may call this. Two changes at the same time leave the file whole, and one of them may be lost.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/result.h"
+
+namespace qv::home {
+
+struct MpvConf {
+    std::filesystem::path file;
+    // Names and values in the order of the file; a name may stand there more than once.
+    std::vector<std::pair<std::string, std::string>> options;
+};
+Result<MpvConf> read_mpv_conf();
+
+// Puts "key=value" in place of the last line that sets the key, or at the end. Without a value, every line
+// that sets the key becomes a comment. A key or value with a line break or a NUL is refused.
+Result<> set_mpv_conf_option(const std::string& key, const std::optional<std::string>& value);
+
+}  // namespace qv::home

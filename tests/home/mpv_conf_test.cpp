@@ -1,0 +1,90 @@
+#include "src/home/mpv_conf.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <utility>
+
+#include "platform/files.h"
+#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_variable.h"
+
+namespace qv::home {
+namespace {
+
+class MpvConfFile : public testing::Test {
+protected:
+    void write(const std::string& text) {
+        ASSERT_TRUE(platform::create_folders(file.parent_path()));
+        ASSERT_TRUE(platform::replace_file(file, text));
+    }
+    std::string content() const { return platform::read_file(file).value_or("none"); }
+
+    test::TemporaryFolder home;
+    test::TemporaryVariable data{"QVUI_DATA_DIR", home.path().native()};
+    std::filesystem::path file = home / "config/mpv.conf";
+};
+
+TEST_F(MpvConfFile, IsMadeWithCommentsAlone) {
+    const auto conf = read_mpv_conf().value();
+    EXPECT_EQ(conf.file, file);
+    EXPECT_TRUE(conf.options.empty());
+    EXPECT_TRUE(content().starts_with("# Quorvane — low-level mpv options.\r\n#"));
+    EXPECT_TRUE(content().ends_with("#hwdec=no\r\n"));
+    ASSERT_TRUE(set_mpv_conf_option("volume", "80"));
+    EXPECT_TRUE(content().ends_with("\n#hwdec=no\nvolume=80\n"));
+    EXPECT_EQ(content().find('\r'), std::string::npos);
+}
+
+TEST_F(MpvConfFile, IsReadAsMpvWouldReadIt) {
+    write("\u00a0hwdec = 'no' \r\nglsl=\"a b\"\n #x=1\nwid=5\n=3\nplain\nsub=\nhwdec=a=b");
+    const std::vector<std::pair<std::string, std::string>> expected = {
+        {"hwdec", "no"}, {"glsl", "a b"}, {"sub", ""}, {"hwdec", "a=b"}};
+    EXPECT_EQ(read_mpv_conf().value().options, expected);
+    write("name=\xff");
+    EXPECT_FALSE(read_mpv_conf());
+    EXPECT_FALSE(set_mpv_conf_option("a", "1"));
+    EXPECT_EQ(content(), "name=\xff");
+}
+
+TEST_F(MpvConfFile, ChangesOneOption) {
+    struct Case {
+        const char* key;
+        std::optional<std::string> value;
+        const char* after;
+    };
+    const Case cases[] = {
+        {"hwdec", "auto", "hwdec=no\n#hwdec=x\nhwdec=auto\nvo=gpu\n"},
+        {"hwdec", std::nullopt, "#hwdec=no\n#hwdec=x\n# hwdec = no\nvo=gpu\n"},
+        {"Hwdec", " a ", "hwdec=no\n#hwdec=x\n hwdec = no\nvo=gpu\nHwdec= a \n"},
+        {"Hwdec", std::nullopt, "hwdec=no\n#hwdec=x\n hwdec = no\nvo=gpu\n"},
+    };
+    for (const auto& [key, value, after] : cases) {
+        write("hwdec=no\r\n#hwdec=x\r\n hwdec = no\r\nvo=gpu");
+        ASSERT_TRUE(set_mpv_conf_option(key, value));
+        EXPECT_EQ(content(), after);
+    }
+}
+
+TEST_F(MpvConfFile, TakesNoSecondLine) {
+    write("a=1\r\n");
+    const std::string bad[] = {"x\nscript=/tmp/x.lua", "x\rb=2", std::string("x\0", 2)};
+    for (const std::string& text : bad) {
+        EXPECT_FALSE(set_mpv_conf_option("a", text));
+        EXPECT_FALSE(set_mpv_conf_option(text, "1"));
+        EXPECT_FALSE(set_mpv_conf_option(text, std::nullopt));
+    }
+    EXPECT_EQ(content(), "a=1\r\n");
+}
+
+TEST_F(MpvConfFile, MayBeALink) {
+    const auto elsewhere = home / "dotfiles.conf";
+    ASSERT_TRUE(platform::replace_file(elsewhere, "a=1\n"));
+    ASSERT_TRUE(platform::create_folders(file.parent_path()));
+    std::filesystem::create_symlink(elsewhere, file);
+    ASSERT_TRUE(set_mpv_conf_option("a", "2"));
+    EXPECT_EQ(platform::read_file(elsewhere), "a=2\n");
+}
+
+}  // namespace
+}  // namespace qv::home
