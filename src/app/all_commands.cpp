@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "src/commands/log_commands.h"
 #include "src/commands/playback_commands.h"
 
 namespace qv::app {
@@ -9,6 +10,7 @@ namespace qv::app {
 commands::Commands all_commands(commands::Launch launch,
                                 const std::shared_ptr<windows::PlayerState>& player) {
     commands::Commands commands;
+    add_log_commands(commands);
     add_player_commands(commands, std::move(launch));
     add_playback_commands(commands, player);
     return commands;

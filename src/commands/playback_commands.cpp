@@ -9,6 +9,7 @@
 
 #include "base/text.h"
 #include "platform/clock.h"
+#include "src/home/mpv_log.h"
 #include "src/home/switches.h"
 #include "src/windows/core.h"
 #include "src/windows/properties.h"
@@ -31,7 +32,10 @@ auto timed(Describe describe, Work work) {
     return result;
 }
 
-std::string describe_command(const std::string& name, const JsonArray& arguments) {
+std::string describe_command(const std::string& name, JsonArray arguments) {
+    for (Json& argument : arguments) {
+        if (argument.is_text() && home::privacy_rule()(argument.text())) argument = "****";
+    }
     const std::string list = arguments.empty() ? "" : write_json(arguments);
     return fmt::format("command {} {}", name, first_characters(list, 40));
 }

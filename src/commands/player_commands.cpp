@@ -2,10 +2,9 @@
 
 #include <fmt/format.h>
 
-#include <chrono>
 #include <cstdint>
 #include <filesystem>
-#include <memory>
+#include <optional>
 #include <utility>
 
 #include "base/numbers.h"
@@ -13,9 +12,10 @@
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/folders.h"
-#include "platform/log.h"
 #include "src/home/folders.h"
+#include "src/home/mpv_conf.h"
 #include "src/home/switches.h"
+#include "src/media/private_media.h"
 
 namespace qv::commands {
 namespace {
@@ -37,22 +37,17 @@ void add_launch_commands(Commands& commands, Launch launch) {
     });
 }
 
-void add_log_commands(Commands& commands) {
-    // Both commands run on the script's thread, so the time needs no lock.
-    auto since = std::make_shared<std::int64_t>(0);
-    const auto state = [since] {
-        const bool verbose = platform::verbose_logging();
-        return JsonObject{
-            {"verbose", verbose}, {"since", verbose ? Json(*since) : Json()}, {"from_env", false}};
-    };
-    commands.implement("mpv", "debugLogState", state);
-    commands.implement("mpv", "debugLogSet", [since, state](bool on) {
-        if (on && !platform::verbose_logging()) {
-            const auto now = std::chrono::system_clock::now().time_since_epoch();
-            *since = std::max<std::int64_t>(0, std::chrono::floor<std::chrono::milliseconds>(now).count());
-        }
-        platform::set_verbose_logging(on);
-        return state();
+void add_conf_commands(Commands& commands) {
+    commands.implement("mpv", "userMpvConf", []() -> Result<Json> {
+        QV_TRY(const auto conf, home::read_mpv_conf());
+        JsonArray options;
+        for (const auto& [key, value] : conf.options) options.push_back(JsonArray{key, value});
+        return JsonObject{{"path", path_text(conf.file)}, {"options", std::move(options)}};
+    });
+    commands.implement("mpv", "mpvConfSet", [](std::string key, Json value) {
+        std::optional<std::string> text;
+        if (!value.is_null()) text = value.is_text() ? value.text() : write_json(value);
+        return home::set_mpv_conf_option(key, text);
     });
 }
 
@@ -90,8 +85,14 @@ void add_folder_commands(Commands& commands) {
 }  // namespace
 
 void add_player_commands(Commands& commands, Launch launch) {
+    commands.implement("mpv", "setPrivatePaths",
+                       [](std::vector<std::string> paths, bool all, std::vector<std::string> allowed,
+                          bool links, std::string torrent_root) {
+                           media::set_private_media(
+                               {std::move(paths), all, std::move(allowed), links, std::move(torrent_root)});
+                       });
     add_launch_commands(commands, std::move(launch));
-    add_log_commands(commands);
+    add_conf_commands(commands);
     add_folder_commands(commands);
     // Interfaces tell what plays; nothing outside of the player shows it.
     commands.implement("mpv", "nowPlayingStart", [] {});

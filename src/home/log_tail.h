@@ -12,13 +12,12 @@ namespace qv::home {
 
 struct LogTail {
     std::string text;         // whole lines, valid UTF-8
+    std::uint64_t begin = 0;  // where in the log they begin
     std::uint64_t total = 0;  // the length of the whole log in bytes
 };
 
-// The last `most` bytes without the line that they cut apart. Nothing when the file cannot be read.
-std::optional<LogTail> read_file_tail(const platform::File& file, std::uint64_t most);
-
-// The same of a log at hand.
-LogTail tail_text(std::string_view log, std::uint64_t most);
+// The last `most` bytes of the log's first `total` ones, without the line that they cut apart. Nothing when
+// the file cannot be read.
+std::optional<LogTail> read_file_tail(const platform::File& log, std::uint64_t total, std::uint64_t most);
 
 }  // namespace qv::home

@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "base/numbers.h"
-#include "base/text.h"
 #include "platform/files.h"
 #include "platform/open_file.h"
 #include "platform/paths.h"
@@ -20,13 +19,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
-struct Stretch {
-    std::size_t begin;
-    std::size_t end;
-};
-
 fs::path log_in(const fs::path& folder) { return folder / "mpv.log"; }
 fs::path marker_in(const fs::path& folder) { return folder / "mpv.private-from"; }
+fs::path film_marker_in(const fs::path& folder) { return folder / "mpv.private-film"; }
 
 void write_marker(std::uint64_t offset) {
     static_cast<void>(platform::replace_file(marker_in(mpv_log_folder()), std::to_string(offset),
@@ -59,55 +54,17 @@ EarlierRun& earlier_run() {
     return run;
 }
 
-std::size_t line_end(std::string_view log, std::size_t from) {
-    return std::min(log.find_first_of("\r\n", from), log.size());
+std::atomic<PrivacyRule>& the_privacy_rule() {
+    static std::atomic<PrivacyRule> rule(+[](std::string_view) { return false; });
+    return rule;
 }
 
-// mpv lists the headers that it sends, a line each, up to one that closes the list.
-bool closes_header_list(std::string_view line) {
-    while (!line.empty() && std::string_view(" \t\r\f\v").find(line.back()) != std::string_view::npos) {
-        line.remove_suffix(1);
-    }
-    return line.ends_with("] '");
-}
-
-void find_terms(std::string_view log, std::span<const std::string> terms, std::vector<Stretch>& found) {
-    for (const std::string& term : terms) {
-        if (term.size() < 4) continue;
-        for (std::size_t at = log.find(term); at != std::string_view::npos;
-             at = log.find(term, at + term.size())) {
-            found.push_back({at, at + term.size()});
-        }
-    }
-}
-
-// Addresses, cookies and headers in what was logged from `from` on.
-void find_private(std::string_view log, std::size_t from, std::vector<Stretch>& found) {
-    for (std::size_t at = from; at < log.size(); ++at) {
-        const std::string_view rest = log.substr(at);
-        const auto here = [&](std::string_view word) { return starts_with_ignoring_ascii_case(rest, word); };
-        constexpr std::string_view headers = "AVOption headers";
-        if (here("http://") || here("https://") || here("hex://") || here("http-header-fields")) {
-            found.push_back({at, line_end(log, at)});
-            at = found.back().end;
-        } else if (here("; path=")) {
-            // The cookie itself stands before its path.
-            const std::size_t blank = log.substr(from, at - from).find_last_of(" \t\n\f\r");
-            const std::size_t begin = blank == std::string_view::npos ? from : from + blank + 1;
-            found.push_back({begin, line_end(log, at)});
-            at = found.back().end;
-        } else if (here(headers)) {
-            found.push_back({at + headers.size(), line_end(log, at)});
-            at = std::min(log.find('\n', at), log.size());
-            while (at < log.size()) {
-                const std::size_t begin = at + 1;
-                const std::size_t end = std::min(log.find('\n', begin), log.size());
-                if (closes_header_list(log.substr(begin, end - begin))) break;
-                found.push_back({begin, end});
-                at = end;
-            }
-        }
-    }
+// Nothing without a file.
+Result<std::optional<std::uint64_t>> mask_log(const fs::path& path, const Find& find) {
+    const auto log = platform::File::open(path, platform::OpenFor::writing);
+    if (!log && log.error().kind() == ErrorKind::not_found) return std::nullopt;
+    if (!log) return fail(log.error());
+    return mask_file(*log, find);
 }
 
 }  // namespace
@@ -118,10 +75,13 @@ void rotate_mpv_log() {
     static std::once_flag once;
     std::call_once(once, [] {
         const fs::path folder = mpv_log_folder();
-        if (earlier_run().settle()) {
+        // Which films were private then is not known any more.
+        const bool left_a_film = platform::path_exists(film_marker_in(folder));
+        if (earlier_run().settle() && !left_a_film) {
             static_cast<void>(platform::rename_path(log_in(folder), folder / "mpv.prev.log"));
         } else {
             static_cast<void>(platform::remove_file(log_in(folder)));
+            static_cast<void>(platform::remove_file(film_marker_in(folder)));
         }
         earlier_run().forget();
     });
@@ -137,6 +97,15 @@ void begin_private_log() {
     write_marker(log ? log->size : 0);
 }
 
+void set_privacy_rule(PrivacyRule is_private) { the_privacy_rule() = is_private; }
+PrivacyRule privacy_rule() { return the_privacy_rule(); }
+
+void note_film(const std::string& source) {
+    if (!privacy_rule()(source)) return;
+    static_cast<void>(platform::replace_file(film_marker_in(mpv_log_folder()), "",
+                                             {.access = platform::Access::usual, .durable = false}));
+}
+
 void note_mpv_log(const std::optional<std::string>& file) {
     std::optional<fs::path> path;
     if (file && !file->empty()) {
@@ -145,7 +114,7 @@ void note_mpv_log(const std::optional<std::string>& file) {
         if (unknown) path = *file;
     }
     current_mpv_log().set(std::move(path));
-    if (plugin_film_opened() || platform::path_exists(marker_in(mpv_log_folder()))) write_marker(0);
+    if (plugin_film_opened() || is_log_private(mpv_log_folder())) write_marker(0);
 }
 
 platform::Locked<std::optional<fs::path>>& current_mpv_log() {
@@ -153,29 +122,33 @@ platform::Locked<std::optional<fs::path>>& current_mpv_log() {
     return file;
 }
 
+bool is_log_private(const fs::path& folder) { return platform::path_exists(marker_in(folder)); }
+
 bool settle_private_log(const fs::path& folder) {
-    if (!platform::path_exists(marker_in(folder))) return true;
-    return read_mpv_log(folder) && platform::remove_file(marker_in(folder));
+    if (is_log_private(folder) && !(mask_mpv_log(folder) && platform::remove_file(marker_in(folder)))) {
+        return false;
+    }
+    if (!hide_private_films(log_in(folder))) return false;
+    const auto removed = platform::remove_file(film_marker_in(folder));
+    return removed || removed.error().kind() == ErrorKind::not_found;
 }
 
-Result<std::optional<std::string>> read_mpv_log(const fs::path& folder, std::span<const std::string> terms) {
+Result<std::optional<std::uint64_t>> mask_mpv_log(const fs::path& folder,
+                                                  std::span<const std::string> terms) {
     // A marker that cannot be understood makes everything private.
-    const std::uint64_t from =
-        parse_number<std::uint64_t>(platform::read_file(marker_in(folder)).value_or("")).value_or(0);
-    auto log = platform::read_file(log_in(folder));
-    if (!log && log.error().kind() == ErrorKind::not_found) return std::nullopt;
-    if (!log) return fail(log.error());
-    QV_TRY(const auto file, platform::File::open(log_in(folder), platform::OpenFor::writing));
+    RequestFinder requests(
+        parse_number<std::uint64_t>(platform::read_file(marker_in(folder)).value_or("")).value_or(0));
+    return mask_log(log_in(folder), [&](std::string_view lines, std::vector<Stretch>& found) {
+        find_terms(lines, terms, found);
+        requests.find(lines, found);
+    });
+}
 
-    std::vector<Stretch> found;
-    find_terms(*log, terms, found);
-    find_private(*log, std::min<std::uint64_t>(from, log->size()), found);
-    for (const auto [begin, end] : found) {
-        std::fill(log->begin() + static_cast<std::ptrdiff_t>(begin),
-                  log->begin() + static_cast<std::ptrdiff_t>(end), '*');
-        QV_TRY(file.write_at(begin, std::string_view(*log).substr(begin, end - begin)));
-    }
-    return *std::move(log);
+Result<> hide_private_films(const fs::path& log) {
+    PrivateFilmFinder films(privacy_rule());
+    QV_TRY(mask_log(log,
+                    [&](std::string_view lines, std::vector<Stretch>& found) { films.find(lines, found); }));
+    return {};
 }
 
 bool is_own_mpv_log(const fs::path& file) {

@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "host/module.h"
+#include "src/home/mpv_log.h"
 #include "src/home/switches.h"
 #include "src/windows/mpv_values.h"
 #include "src/windows/picture_control.h"
@@ -134,6 +135,7 @@ void run_mpv_event_loop(const CoreTask& task) {
         if (event.event_id == MPV_EVENT_START_FILE) {
             picture.counting_presents = false;
             picture.presents = 0;
+            home::note_film(task.mpv.text("path").value_or(""));
         }
         if (event.event_id == MPV_EVENT_PLAYBACK_RESTART)
             picture.counting_presents = picture.restarted = true;

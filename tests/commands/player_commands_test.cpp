@@ -5,7 +5,6 @@
 #include <filesystem>
 
 #include "platform/environment.h"
-#include "platform/log.h"
 #include "tests/support/interface.h"
 
 namespace qv::commands {
@@ -41,33 +40,23 @@ TEST(PlayerCommands, GuestWindowsKnowTheirNumber) {
     EXPECT_EQ(interface.run("return [native('mpv').isGuest(), native('mpv').guestIndex()]"), "[false,0]");
 }
 
-TEST(PlayerCommands, VerboseLoggingRemembersSinceWhen) {
-    test::TestInterface interface(player());
-    EXPECT_EQ(interface.run("return native('mpv').debugLogState()"),
-              R"({"verbose":false,"since":null,"from_env":false})");
-    EXPECT_EQ(interface.run(R"(
-        const before = Date.now();
-        const { verbose, since } = native("mpv").debugLogSet(true);
-        while (Date.now() === since);
-        const again = native("mpv").debugLogSet(true);
-        return [verbose, since >= before, since <= Date.now(), again.since === since];
-    )"),
-              "[true,true,true,true]");
-    EXPECT_TRUE(platform::verbose_logging());
-    EXPECT_EQ(interface.run("return native('mpv').debugLogSet(false)"),
-              R"({"verbose":false,"since":null,"from_env":false})");
-    EXPECT_FALSE(platform::verbose_logging());
-    EXPECT_EQ(interface.run("return native('mpv').debugLogSet()"),
-              R"("Error: native:mpv.debugLogSet: argument 1: invalid type: null, expected a boolean")");
-}
-
-TEST(PlayerCommands, FoldersAreMadeWhenAskedFor) {
+TEST(PlayerCommands, FoldersAndFilesAreMadeWhenAskedFor) {
     const std::string data = testing::TempDir() + "player_commands";
     platform::set_environment("QVUI_DATA_DIR", data);
     test::TestInterface interface(player());
     EXPECT_EQ(interface.run("return native('mpv').dataDir()"), "\"" + data + "\"");
     EXPECT_EQ(interface.run("return native('mpv').screenshotDir()"), "\"" + data + "/screenshots\"");
     EXPECT_TRUE(std::filesystem::is_directory(data + "/screenshots"));
+    EXPECT_EQ(
+        interface.run(R"(
+        const mpv = native("mpv");
+        mpv.mpvConfSet("volume", 80);
+        mpv.mpvConfSet("sub-font", "Noto Sans");
+        mpv.mpvConfSet("mute", true);
+        mpv.mpvConfSet("volume", null);
+        return mpv.userMpvConf();
+    )"),
+        "{\"path\":\"" + data + R"(/config/mpv.conf","options":[["sub-font","Noto Sans"],["mute","true"]]})");
     platform::remove_environment("QVUI_DATA_DIR");
     std::filesystem::remove_all(data);
 }

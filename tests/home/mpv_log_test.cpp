@@ -10,6 +10,7 @@
 #include "src/home/folders.h"
 #include "src/home/log_tail.h"
 #include "src/home/private_terms.h"
+#include "tests/support/second_process.h"
 #include "tests/support/temporary_folder.h"
 
 namespace qv::home {
@@ -47,9 +48,19 @@ TEST_F(MpvLog, MasksWhatIsPrivate) {
     };
     for (const auto& [text, masked] : cases) {
         write("mpv.log", text);
-        EXPECT_EQ(read_mpv_log(folder()).value(), masked);
+        EXPECT_EQ(mask_mpv_log(folder()).value(), std::string_view(text).size());
         EXPECT_EQ(content("mpv.log"), masked);
     }
+}
+
+// Logs are read in pieces, and a line or a list of headers may be in two of them.
+TEST_F(MpvLog, MasksLargeLogs) {
+    constexpr std::size_t piece = 1024 * 1024;
+    const std::string begin = std::string(piece - 25, 'a') + "\nAVOption headers";
+    const std::string end = "\n] '\n" + std::string(2 * piece, 'b');
+    write("mpv.log", begin + " = 'A: b\nCookie: c" + end + "http://a");
+    EXPECT_TRUE(mask_mpv_log(folder()));
+    EXPECT_TRUE(content("mpv.log") == begin + "********\n*********" + end + "********");
 }
 
 TEST_F(MpvLog, StartsAtItsMarker) {
@@ -62,10 +73,12 @@ TEST_F(MpvLog, StartsAtItsMarker) {
     for (const auto& [marker, masked] : cases) {
         write("mpv.log", text);
         write("mpv.private-from", marker);
-        EXPECT_EQ(read_mpv_log(folder()).value(), masked) << marker;
+        EXPECT_TRUE(mask_mpv_log(folder()));
+        EXPECT_EQ(content("mpv.log"), masked) << marker;
     }
     const std::string terms[] = {"Kino", "htt"};
-    EXPECT_EQ(read_mpv_log(folder(), terms).value(), "http://a\nhttp://b\n**** ****");
+    EXPECT_TRUE(mask_mpv_log(folder(), terms));
+    EXPECT_EQ(content("mpv.log"), "http://a\nhttp://b\n**** ****");
 }
 
 // The order of one run: what an earlier one left private, this one's log, a plugin's film, the next core.
@@ -95,6 +108,35 @@ TEST_F(MpvLog, KeepsPluginFilmsPrivateOverCrashesAndCores) {
     EXPECT_EQ(content("mpv.log"), "http://mine\n*************\n");
 }
 
+// What a run left behind that ended while a private film played.
+TEST_F(MpvLog, IsNotKeptOfAnUnfinishedPrivateFilm) {
+    if (test::played_part() == "next run") {
+        platform::set_environment("QVUI_DATA_DIR", platform::environment_text("QV_TEST_HOME").value());
+        rotate_mpv_log();
+        return test::say("rotated");
+    }
+    set_privacy_rule([](std::string_view film) { return film.starts_with("/secret/"); });
+    note_film("/open/a.mkv");
+    EXPECT_EQ(content("mpv.private-film"), "none");
+    note_film("/secret/a.mkv");
+    EXPECT_EQ(content("mpv.private-film"), "");
+    const std::string log = "[1][v][file] Opening /secret/a.mkv\n";
+    write("mpv.log", log);
+    write("mpv.prev.log", "before");
+    test::SecondProcess next("next run", {{"QV_TEST_HOME", home.path().native()}});
+    EXPECT_EQ(next.heard(), "rotated");
+    EXPECT_EQ(content("mpv.log"), "none");
+    EXPECT_EQ(content("mpv.prev.log"), "before");
+    EXPECT_EQ(content("mpv.private-film"), "none");
+
+    note_film("/secret/a.mkv");
+    write("mpv.log", log);
+    EXPECT_TRUE(settle_private_log(folder()));
+    EXPECT_EQ(content("mpv.log"), "[1][v][file] Opening**************\n");
+    EXPECT_EQ(content("mpv.private-film"), "none");
+    set_privacy_rule([](std::string_view) { return false; });
+}
+
 TEST_F(MpvLog, StaysPrivateWhileItCannotBeMasked) {
     ASSERT_TRUE(platform::create_folder(folder() / "mpv.log"));  // neither to be read nor to be written
     write("mpv.private-from", "0");
@@ -109,13 +151,12 @@ TEST_F(MpvLog, TailBeginsWithAWholeLine) {
     const std::pair<std::uint64_t, const char*> cases[] = {
         {100, "one\ntwo\nthr\uFFFD\n"}, {12, "two\nthr\uFFFD\n"}, {6, "thr\uFFFD\n"}, {0, ""}};
     for (const auto& [most, text] : cases) {
-        const auto tail = read_file_tail(file.value(), most);
+        const auto tail = read_file_tail(file.value(), log.size(), most);
         ASSERT_TRUE(tail);
         EXPECT_EQ(tail->text, text) << most;
         EXPECT_EQ(tail->total, log.size());
-        EXPECT_EQ(tail_text(log, most).text, text) << most;
     }
-    EXPECT_EQ(tail_text("no line end", 5).text, "");
+    EXPECT_EQ(read_file_tail(file.value(), 7, 2)->text, "");
 }
 
 TEST(PrivateTerms, KeepEachNameOnce) {
