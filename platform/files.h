@@ -96,8 +96,8 @@ struct FolderEntry {
 Result<std::vector<FolderEntry>> list_folder(const std::filesystem::path& path);
 
 // Copies a folder with everything in it, or a single file. Existing files are replaced, others stay. Links
-// are followed; a link that leads nowhere or back into a folder being copied is left out, and so are pipes
-// and devices. Stops at the first failure and leaves what was copied until then.
+// are followed; a link that leads nowhere or back into a folder being copied is left out, and so are pipes,
+// devices and what vanishes meanwhile. Stops at the first failure and leaves what was copied until then.
 Result<> copy_tree(const std::filesystem::path& from, const std::filesystem::path& to);
 
 // What a file or a whole tree takes on the disk. Links count nothing, and neither does what cannot be read.

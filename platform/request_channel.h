@@ -12,6 +12,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <string>
 #include <string_view>
 
@@ -57,6 +58,8 @@ class RequestServer {
 public:
     // ErrorKind::busy while another server holds the name.
     static Result<RequestServer> serve(std::string_view name);
+    // Waits for as long as one does.
+    static Result<RequestServer> serve_when_free(std::string_view name);
 
     // Waits for the next one who asks. Give each a thread of its own, and the next is served at once. After
     // stop() it fails with ErrorKind::closed; other failures pass, and accepting may be tried again.
@@ -69,6 +72,8 @@ public:
     RequestServer& operator=(RequestServer&&) = default;
 
 private:
+    static Result<RequestServer> serve_with(Result<FileLock> (*take)(const std::filesystem::path&),
+                                            std::string_view name);
     RequestServer(FileLock name, Descriptor socket) : name_(std::move(name)), socket_(std::move(socket)) {}
     FileLock name_;
     Descriptor socket_;

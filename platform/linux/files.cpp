@@ -84,8 +84,8 @@ Result<> copy_all(const fs::path& from, const fs::path& to, std::vector<Identity
     QV_TRY(auto entries, list_folder(from));
     for (const auto& entry : entries) {
         auto copied = copy_all(entry.path, to / entry.path.filename(), inside);
-        const bool leads_nowhere = entry.is(FileKind::link) && !path_exists(entry.path);
-        if (!copied && !leads_nowhere) return copied;
+        // A link may lead nowhere, and a file may have gone since the folder was listed.
+        if (!copied && path_exists(entry.path)) return copied;
     }
     inside.resize(inside.size() - 2);
     return {};

@@ -122,8 +122,17 @@ void RequestChannel::wait_for_hang_up(Deadline deadline) {
 // --- The serving side -----------------------------------------------------------------------------
 
 Result<RequestServer> RequestServer::serve(std::string_view name) {
+    return serve_with(FileLock::try_exclusive, name);
+}
+
+Result<RequestServer> RequestServer::serve_when_free(std::string_view name) {
+    return serve_with(FileLock::exclusive, name);
+}
+
+Result<RequestServer> RequestServer::serve_with(Result<FileLock> (*take)(const std::filesystem::path&),
+                                                std::string_view name) {
     QV_TRY(auto folder, runtime_folder());
-    QV_TRY(auto lock, FileLock::try_exclusive(folder / fmt::format("{}.lock", name)));
+    QV_TRY(auto lock, take(folder / fmt::format("{}.lock", name)));
     // The lock says that nobody serves the name, so whatever lies there was left behind. The new socket takes
     // its place only when it listens already: whoever finds it is heard.
     const std::string fresh = fmt::format("{}.new", name);
