@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "src/commands/guest_commands.h"
 #include "src/commands/log_commands.h"
 #include "src/commands/playback_commands.h"
 
@@ -12,6 +13,7 @@ commands::Commands all_commands(commands::Launch launch,
     commands::Commands commands;
     add_log_commands(commands);
     add_player_commands(commands, std::move(launch));
+    add_guest_commands(commands);
     add_playback_commands(commands, player);
     return commands;
 }

@@ -14,11 +14,14 @@
 #include "platform/log.h"
 #include "platform/processes.h"
 #include "platform/program.h"
+#include "platform/threads.h"
 #include "src/app/all_commands.h"
 #include "src/app/cache_migration.h"
 #include "src/app/command_line.h"
 #include "src/app/installer_hooks.h"
+#include "src/guests/first_player.h"
 #include "src/guests/guest_folder.h"
+#include "src/guests/guest_server.h"
 #include "src/guests/storage_hold.h"
 #include "src/home/folders.h"
 #include "src/home/installed_version.h"
@@ -87,6 +90,15 @@ std::vector<std::string> take_guest_files() {
     return read_json<std::vector<std::string>>(*text).value_or(std::vector<std::string>());
 }
 
+// Lets the windows that are opened from this one ask it, and clears away what earlier ones left behind.
+std::shared_ptr<guests::GuestServer> serve_guests() {
+    static_cast<void>(platform::start_detached_thread(
+        "guest-sweep", [] { guests::sweep_ended_guest_folders(guests::guest_root_dir()); }));
+    return guests::GuestServer::start(guests::guest_pipe_name(home::resolve_data_dir()), [] {
+        host::emit_module_event("mpv", "window", JsonObject());
+    });
+}
+
 int exit_code_of(const host::Closed& closed) {
     log_line("[quorvane] exit clean={}", closed.clean);
     return closed.clean ? 0 : 1;
@@ -105,9 +117,11 @@ Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
         windows::libmpv_path(), home::switch_is_on("QVUI_MUTE"),
         windows::output_route_of(platform::environment_text("QVUI_ROUTE").value_or(""))));
     player->threads.render = windows::run_render_thread;
-    setup.on_window_ready = [](host::Window& window) {
+    std::shared_ptr<guests::GuestServer> guest_server;
+    setup.on_window_ready = [&](host::Window& window) {
         window.provide_layer("video", [] { return player->layer.for_host(); });
         player->window = &window;
+        if (storage) guest_server = serve_guests();
     };
     setup.on_display_change = [](std::uint64_t window, const host::DisplayInfo& display) {
         windows::display_change_hook(*player, window, display);
@@ -118,6 +132,7 @@ Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
     };
     QV_TRY(setup.modules, all_commands(std::move(launch), player).modules());
     auto end = host::run(std::move(setup));
+    if (guest_server) guest_server->stop();
     storage.reset();
     // A call that hangs in mpv, which is what an unclean end may mean, would keep the core's end waiting for
     // ever.

@@ -1,23 +1,94 @@
 #include "src/guests/guest_folder.h"
 
+#include <algorithm>
+#include <chrono>
+#include <limits>
+#include <thread>
+
+#include "base/digest.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "platform/environment.h"
 #include "platform/files.h"
+#include "platform/log.h"
+#include "src/home/folders.h"
 
 namespace qv::guests {
 
 namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using platform::log_line;
+
 constexpr const char* pid_file = "guest.pid";
+
+bool is_guest_folder(const platform::FolderEntry& entry) {
+    const std::string name = entry.name();
+    return entry.is(platform::FileKind::folder) && name.size() == 16 &&
+           std::ranges::all_of(name, [](char c) { return hex_digit(c) >= 0; });
 }
 
-Result<> write_guest_pid_file(const std::filesystem::path& guest_folder, std::uint32_t process) {
+bool runs(std::int64_t process) {
+    return process >= 1 && process <= std::numeric_limits<std::uint32_t>::max() &&
+           !platform::wait_for_process(static_cast<std::uint32_t>(process), 0s);
+}
+
+// Also when its age cannot be told, or lies in the future.
+bool is_young(const fs::path& path) {
+    const auto info = platform::file_info(path, platform::Links::keep);
+    return !info || std::chrono::system_clock::now() - info->modified < 60s;
+}
+
+bool in_use(const fs::path& guest_folder) {
+    const auto process = read_guest_pid(guest_folder);
+    if (!process) return is_young(guest_folder);
+    if (runs(*process)) return true;
+    // A player that opens a window names itself first and then the window: it may have done so just now.
+    const auto successor = read_guest_pid(guest_folder);
+    if (successor && *successor != *process && runs(*successor)) return true;
+    return is_young(guest_folder / pid_file);
+}
+
+}  // namespace
+
+fs::path guest_root_dir() {
+    if (auto root = platform::environment_bytes("QV_GUEST_ROOT")) return *std::move(root);
+    return home::resolve_cache_dir() / "guests";
+}
+
+Result<> write_guest_pid_file(const fs::path& guest_folder, std::uint32_t process) {
     // The id means nothing after a power cut.
     return platform::replace_file(guest_folder / pid_file, std::to_string(process), {.durable = false});
 }
 
-std::optional<std::int64_t> read_guest_pid(const std::filesystem::path& guest_folder) {
+std::optional<std::int64_t> read_guest_pid(const fs::path& guest_folder) {
     const auto text = platform::read_file(guest_folder / pid_file, 1024);
     return text ? parse_number<std::int64_t>(trim(*text)) : std::nullopt;
+}
+
+void sweep_ended_guest_folders(const fs::path& root) {
+    const auto entries = platform::list_folder(root);
+    if (!entries) return;
+    for (const auto& entry : *entries) {
+        if (!is_guest_folder(entry) || in_use(entry.path)) continue;
+        const auto removed = platform::remove_tree(entry.path);
+        log_line("[guest] swept the folder of a window that ended ({}): {}", entry.name(),
+                 removed ? "done" : removed.error().message());
+    }
+}
+
+void watch_guest_window(const platform::Process& window, const fs::path& guest_folder) {
+    window.wait();
+    // Programs that the window had started may need a moment to end, and still write there.
+    auto removed = platform::remove_tree(guest_folder);
+    for (auto pause = 100ms; pause <= 3200ms; pause *= 2) {
+        if (removed || removed.error().kind() == ErrorKind::not_found) break;
+        std::this_thread::sleep_for(pause);
+        removed = platform::remove_tree(guest_folder);
+    }
+    log_line("[guest] the window of pid {} ended; its folder {}", window.id(),
+             platform::path_exists(guest_folder) ? "is left to the next sweep" : "is removed");
 }
 
 }  // namespace qv::guests

@@ -1,7 +1,9 @@
-// The folder in which a window works that another player opened.
+// The folders in which windows work that another player opened.
 //
-// Its file "guest.pid" holds the id of the process that uses it. A folder whose process has ended is deleted
-// by the players that are left.
+// They lie side by side under one root, each named by 16 hexadecimal digits. The file "guest.pid" in it holds
+// the id of the process that uses it. Whoever opened a window deletes its folder when the window has ended;
+// what is left behind, because that player had ended before, is swept by the next first player that starts
+// and by everybody who opens another window.
 #pragma once
 
 #include <cstdint>
@@ -9,12 +11,23 @@
 #include <optional>
 
 #include "base/result.h"
+#include "platform/processes.h"
 
 namespace qv::guests {
+
+// QV_GUEST_ROOT, or the folder "guests" among what can be made again.
+std::filesystem::path guest_root_dir();
 
 Result<> write_guest_pid_file(const std::filesystem::path& guest_folder, std::uint32_t process);
 
 // The number in guest.pid; nothing when there is none. Only 1 to 4,294,967,295 can name a process.
 std::optional<std::int64_t> read_guest_pid(const std::filesystem::path& guest_folder);
+
+// Deletes the folders whose window has ended. What was made in the last minute may belong to a window that is
+// just being opened, and stays. Any number of processes may sweep at the same time.
+void sweep_ended_guest_folders(const std::filesystem::path& root);
+
+// Waits for the end of a window and deletes its folder. Blocks for as long as the window lives.
+void watch_guest_window(const platform::Process& window, const std::filesystem::path& guest_folder);
 
 }  // namespace qv::guests

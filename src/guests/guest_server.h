@@ -1,0 +1,51 @@
+// The first player, listening to the windows that were opened from it.
+//
+// They ask it to open another window (src/guests/window_requests.h) or to keep what changed in their storage
+// (src/guests/waiting_changes.h); src/guests/first_player.h is their side. On the channel both are one line
+// of JSON, and so is the answer:
+//
+//     ["/films/a.mkv","https://example.org/b"]       {"ok":true}
+//     {"save":"{\"n\":1, …}"}                        {"ok":false,"error":"No space left on device (os error
+//     28)"}
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <shared_mutex>
+#include <string>
+
+#include "base/result.h"
+#include "platform/request_channel.h"
+
+namespace qv::guests {
+
+class GuestServer : public std::enable_shared_from_this<GuestServer> {
+public:
+    // Serves the channel (guest_pipe_name) on threads of its own, as soon as no other player does. `notify`
+    // is called on any thread whenever something waits for the interface. A failure has been logged.
+    static std::shared_ptr<GuestServer> start(std::string channel, std::function<void()> notify);
+
+    // Nobody is heard any more and nothing more will be kept, from the return on. Any thread.
+    void stop();
+
+private:
+    GuestServer(std::string channel, std::function<void()> notify)
+        : channel_(std::move(channel)), notify_(std::move(notify)) {}
+
+    void listen();
+    bool open_to(std::shared_ptr<platform::RequestServer> server);
+    void serve(platform::RequestChannel guest);
+    Result<> carry_out(const std::string& request);
+    Result<> keep(const std::string& changes);
+
+    const std::string channel_;
+    const std::function<void()> notify_;
+
+    std::shared_mutex mutex_;  // shared while changes are being kept; guards what follows
+    bool stopped_ = false;
+    std::shared_ptr<platform::RequestServer> server_;
+};
+
+}  // namespace qv::guests

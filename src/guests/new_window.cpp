@@ -1,0 +1,147 @@
+#include "src/guests/new_window.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <atomic>
+#include <filesystem>
+#include <mutex>
+#include <utility>
+
+#include "base/json_record.h"
+#include "platform/environment.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/processes.h"
+#include "platform/program.h"
+#include "platform/random.h"
+#include "platform/threads.h"
+#include "src/guests/first_player.h"
+#include "src/guests/guest_folder.h"
+#include "src/home/folders.h"
+#include "src/home/log_redirection.h"
+
+namespace qv::guests {
+
+namespace {
+
+namespace fs = std::filesystem;
+using platform::log_line;
+
+// What a window takes over from the first player's data folder.
+constexpr const char* guest_folder_items[] = {
+    "localStorage.json", "config", "default-handlers.json", "preview-verdicts.json", "opensubtitles.key",
+    "subtitle-fonts",    "bin",
+};
+
+// A folder for a window that does not run yet. Deleted again unless the window keeps it.
+class NewFolder {
+public:
+    static Result<NewFolder> make(const fs::path& root) {
+        // One at a time, so that windows which are opened together get different numbers.
+        static auto& mutex = *new std::mutex;
+        const std::scoped_lock lock(mutex);
+        const auto others = platform::list_folder(root).value_or(std::vector<platform::FolderEntry>());
+        const auto count = std::ranges::count_if(
+            others, [](const auto& entry) { return entry.is(platform::FileKind::folder); });
+        QV_TRY(platform::create_folders(root));
+        NewFolder folder(root / fmt::format("{:016x}", platform::random_number<std::uint64_t>()), count + 1);
+        QV_TRY(platform::create_folder(folder.path, platform::Access::owner_only));
+        return folder;
+    }
+
+    NewFolder(NewFolder&& other) noexcept : path(std::exchange(other.path, {})), number(other.number) {}
+    ~NewFolder() {
+        if (!path.empty()) static_cast<void>(platform::remove_tree(path));
+    }
+    fs::path keep() { return std::exchange(path, {}); }
+
+    fs::path path;
+    const std::ptrdiff_t number;  // of the window, among those that are open
+
+private:
+    NewFolder(fs::path at, std::ptrdiff_t count) : path(std::move(at)), number(count) {}
+};
+
+Result<> copy_settings(const fs::path& from, const fs::path& to) {
+    for (const char* item : guest_folder_items) {
+        auto copied = platform::copy_tree(from / item, to / item);
+        if (!copied && platform::path_exists(from / item)) return copied;
+    }
+    return {};
+}
+
+// All windows compile their shaders once. A window that cannot reach the others' has its own.
+void share_shaders(const fs::path& root, const fs::path& cache) {
+    const fs::path shaders = fs::absolute(root).parent_path() / "shaders";
+    if (platform::create_folders(shaders)) {
+        static_cast<void>(platform::link_folder(shaders, cache / "shaders"));
+    }
+}
+
+// A scripted test drive belongs to the first window that is opened, and the others are nobody's business.
+bool test_drive_is_taken() {
+    static std::atomic_flag taken;
+    return !platform::environment_bytes("QVUI_GUEST_SEQ") || taken.test_and_set();
+}
+
+platform::Command guest_command(fs::path program, const std::vector<std::string>& paths,
+                                const NewFolder& folder, const fs::path& root) {
+    const auto output = home::log_file_path() ? platform::Stream::none : platform::Stream::same;
+    platform::Command command{.program = std::move(program),
+                              .environment = {{"QV_GUEST_FILES", write_json(to_json(paths))},
+                                              {"QV_GUEST_DIR", folder.path},
+                                              {"QV_GUEST_INDEX", std::to_string(folder.number)},
+                                              {"QV_GUEST_ROOT", root},
+                                              {"QV_GUEST_ORIGIN", first_player_folder()},
+                                              {"QVUI_GLASS_SEQ", std::nullopt},
+                                              {"QVUI_FS_TEST", std::nullopt}},
+                              .output = output,
+                              .errors = output,
+                              .life = platform::Life::on_its_own};
+    if (test_drive_is_taken()) command.environment.push_back({"QVUI_GUEST_SEQ", std::nullopt});
+    return command;
+}
+
+Result<> start_window(const std::vector<std::string>& paths) {
+    const fs::path root = guest_root_dir();
+    sweep_ended_guest_folders(root);
+    QV_TRY(NewFolder folder, NewFolder::make(root));
+    // From now on no sweep takes the folder for abandoned.
+    QV_TRY(write_guest_pid_file(folder.path, platform::process_id()));
+    QV_TRY(platform::create_folder(folder.path / "cache"));
+    QV_TRY(copy_settings(first_player_folder(), folder.path));
+    share_shaders(root, folder.path / "cache");
+
+    QV_TRY(const auto program, platform::program_path());
+    QV_TRY(const auto started, platform::start_program(guest_command(program, paths, folder, root)));
+    const platform::Process window = started.process;
+    if (auto named = write_guest_pid_file(folder.path, window.id()); !named) {
+        window.kill();
+        window.wait();
+        return named;
+    }
+    log_line("[guest] a window started: pid {} index {} by pid {}", window.id(), folder.number,
+             platform::process_id());
+    // Without a thread for it the folder is left to the next sweep.
+    static_cast<void>(platform::start_detached_thread(
+        "guest-watch", [window, path = folder.keep()] { watch_guest_window(window, path); }));
+    return {};
+}
+
+}  // namespace
+
+Result<> launch_guest_window(const std::vector<std::string>& paths) {
+    if (home::guest_dir_env_is_set()) {
+        const auto asked =
+            ask_first_player(guest_pipe_name(first_player_folder()), write_json(to_json(paths)));
+        if (!asked || *asked == AskOutcome::done) {
+            log_line("[guest] a window asked of the first player: {}",
+                     asked ? "Ok(())" : fmt::format("Err({})", write_json(asked.error().message())));
+            return asked ? Result<>() : fail(asked.error());
+        }
+    }
+    return with_context(start_window(paths), "new window");
+}
+
+}  // namespace qv::guests

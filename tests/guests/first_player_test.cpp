@@ -1,0 +1,63 @@
+#include "src/guests/first_player.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <optional>
+#include <thread>
+
+#include "platform/request_channel.h"
+#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_variable.h"
+
+namespace qv::guests {
+namespace {
+
+using namespace std::chrono_literals;
+using platform::Clock;
+
+// Others find the channel by the same rule.
+TEST(FirstPlayer, HasAChannelForEachUserAndFolder) {
+    EXPECT_EQ(guest_pipe_name(R"(C:\Data)", "S-1-5-21-1-2-3-1001"), "quorvane2-window-ca9a6ae575fee5fd");
+    EXPECT_EQ(guest_pipe_name(R"(c:\dATA)", ""), "quorvane2-window-fc4c888127292072");
+}
+
+struct AskFirstPlayer : testing::Test {
+    test::TemporaryFolder folder;
+    test::TemporaryVariable session{"XDG_RUNTIME_DIR", folder.path().native()};
+};
+
+TEST_F(AskFirstPlayer, GivesItsAnswerOrSaysWhyThereIsNone) {
+    EXPECT_EQ(ask_first_player("window", "[]"), AskOutcome::not_asked);
+
+    struct Case {
+        std::optional<std::string> answer;  // without one it hangs up
+        std::string failure;                // empty for success
+    };
+    const Case cases[] = {
+        {R"({"ok":true,"more":1})", ""},
+        {R"({"ok":false,"error":"the disk is full"})", "the disk is full"},
+        {R"({"ok":false})", "the first player refused"},
+        {R"({"ok":"yes"})", "the first player went before it answered"},
+        {std::nullopt, "the first player went before it answered"},
+    };
+    auto server = platform::RequestServer::serve("window").value();
+    for (const Case& c : cases) {
+        std::jthread player([&] {
+            auto guest = server.accept().value();
+            EXPECT_EQ(guest.receive(10s), R"(["/a"])");
+            if (c.answer) guest.send(*c.answer, 10s).value();
+        });
+        const auto outcome = ask_first_player("window", R"(["/a"])");
+        EXPECT_EQ(outcome ? "" : outcome.error().message(), c.failure);
+        EXPECT_EQ(outcome == AskOutcome::done, c.failure.empty());
+    }
+
+    const auto start = Clock::now();  // it is there and never answers
+    EXPECT_EQ(ask_first_player("window", "[]", 50ms).error().message(),
+              "the first player went before it answered");
+    EXPECT_LT(Clock::now() - start, 5s);
+}
+
+}  // namespace
+}  // namespace qv::guests
