@@ -68,6 +68,10 @@ struct ReplaceOptions {
 // replaced.
 Result<> replace_file(const std::filesystem::path& path, ByteView content, ReplaceOptions options = {});
 
+// Deletes the unfinished content that replace_file left in a folder when the program was killed in the middle
+// of it. To be called while nobody else writes there.
+void remove_unfinished_files(const std::filesystem::path& folder);
+
 // Makes a file that must not exist yet: ErrorKind::already_exists otherwise. A failure leaves no file.
 Result<> create_file(const std::filesystem::path& path, ByteView content, Access access = Access::usual);
 

@@ -45,6 +45,9 @@ Result<Descriptor> open_folder(const fs::path& path) {
     return folder;
 }
 
+// Of the name that the new content of a file has until it is whole: a point and 16 digits stand before it.
+constexpr std::string_view unfinished_extension = ".new";
+
 Result<> write_new_file(const fs::path& path, ByteView content, Access access, bool flush) {
     QV_TRY(auto file, File::open(path, OpenFor::creating_new, access));
     auto written = file.write_at(0, content);
@@ -146,7 +149,8 @@ Result<std::string> read_file(const fs::path& path, std::uint64_t most) {
 
 Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions options) {
     const fs::path folder = path.parent_path();
-    const fs::path sibling = folder / fmt::format(".{:016x}.new", random_number<std::uint64_t>());
+    const fs::path sibling =
+        folder / fmt::format(".{:016x}{}", random_number<std::uint64_t>(), unfinished_extension);
     QV_TRY(write_new_file(sibling, content, options.access, options.durable));
     if (::rename(sibling.c_str(), path.c_str()) != 0) {
         const int code = errno;
@@ -158,6 +162,17 @@ Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions opt
     // Some file systems cannot flush a folder and need not.
     if (::fsync(opened.get()) != 0 && errno != EINVAL) return fail_system(errno);
     return {};
+}
+
+void remove_unfinished_files(const fs::path& folder) {
+    const auto entries = list_folder(folder);
+    if (!entries) return;
+    for (const FolderEntry& entry : *entries) {
+        const std::string name = entry.name();
+        const bool unfinished = name.size() == 1 + 16 + unfinished_extension.size() &&
+                                name.starts_with('.') && name.ends_with(unfinished_extension);
+        if (unfinished && entry.is(FileKind::file)) ::unlink(entry.path.c_str());
+    }
 }
 
 Result<> create_file(const fs::path& path, ByteView content, Access access) {

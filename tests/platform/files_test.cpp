@@ -76,6 +76,10 @@ TEST_F(Files, AFileBeingReplacedIsWholeWhenItsWriterIsKilled) {
         const auto content = read_file(file).value();
         ASSERT_EQ(content, std::string(length, content.at(0)));
     }
+    ASSERT_TRUE(create_file(folder_ / ".0123456789abcdef.new", "unfinished"));
+    ASSERT_TRUE(create_file(folder_ / "notes.new", "somebody's"));
+    remove_unfinished_files(folder_.path());
+    EXPECT_THAT(names(folder_.path()), UnorderedElementsAre("state ", "notes.new "));
 }
 
 TEST_F(Files, CreatingNeverTouchesWhatExists) {
