@@ -20,6 +20,7 @@ using platform::log_line;
 void catch_up(const std::filesystem::path& folder) {
     const auto alone = claim_storage_owner(folder, StorageClaim::exclusive);
     if (!alone) return;
+    platform::remove_unfinished_files(folder);
     if (auto saved = save_waiting_changes(folder); !saved) {
         log_line("[guest] changes of other windows still wait for the storage: {}", saved.error().message());
     }

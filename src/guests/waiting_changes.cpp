@@ -57,6 +57,21 @@ Result<std::vector<fs::path>> waiting_files(const fs::path& data_folder) {
     return files;
 }
 
+Result<> apply_to_storage(const fs::path& data_folder, const std::vector<fs::path>& files, const Json* last) {
+    QV_TRY(auto storage, host::StorageFile::read(data_folder));
+    for (const fs::path& file : files) {
+        QV_TRY(const auto changes, platform::read_file(file));
+        if (const auto batch = parse_json(changes)) {
+            persist_ui_storage(storage.entries, *batch);
+        } else {
+            platform::log_warn("guests", "{} bytes of changes make no sense: {}", changes.size(),
+                               batch.error().message());
+        }
+    }
+    if (last) persist_ui_storage(storage.entries, *last);
+    return storage.write(data_folder);
+}
+
 }  // namespace
 
 Result<> queue_guest_changes(std::string changes) {
@@ -89,21 +104,9 @@ std::vector<std::string> take_guest_changes() {
 
 Result<> save_waiting_changes(const fs::path& data_folder, const Json* last) {
     QV_TRY(const auto files, waiting_files(data_folder));
-    if (files.empty() && !last) return {};
-    QV_TRY(auto storage, host::StorageFile::read(data_folder));
-    for (const fs::path& file : files) {
-        QV_TRY(const auto changes, platform::read_file(file));
-        if (const auto batch = parse_json(changes)) {
-            persist_ui_storage(storage.entries, *batch);
-        } else {
-            platform::log_warn("guests", "{} bytes of changes make no sense: {}", changes.size(),
-                               batch.error().message());
-        }
-    }
-    if (last) persist_ui_storage(storage.entries, *last);
-    QV_TRY(storage.write(data_folder));
+    if (!files.empty() || last) QV_TRY(apply_to_storage(data_folder, files, last));
     // Batches that stay in spite of this are applied once more, which changes nothing.
-    if (!files.empty()) static_cast<void>(platform::remove_tree(folder_in(data_folder)));
+    static_cast<void>(platform::remove_tree(folder_in(data_folder)));
     return {};
 }
 
