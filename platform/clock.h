@@ -14,6 +14,12 @@ namespace qv::platform {
 
 using Clock = std::chrono::steady_clock;
 
+// Its time in milliseconds, for lines in logs that are compared with each other.
+inline double to_ms(Clock::time_point time) {
+    return std::chrono::duration<double, std::milli>(time.time_since_epoch()).count();
+}
+inline double now_ms() { return to_ms(Clock::now()); }
+
 struct AgeClock {
     using duration = std::chrono::nanoseconds;
     using rep = duration::rep;

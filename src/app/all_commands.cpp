@@ -5,6 +5,7 @@
 #include "src/commands/guest_commands.h"
 #include "src/commands/log_commands.h"
 #include "src/commands/playback_commands.h"
+#include "src/commands/statistics_commands.h"
 
 namespace qv::app {
 
@@ -15,6 +16,7 @@ commands::Commands all_commands(commands::Launch launch,
     add_player_commands(commands, std::move(launch));
     add_guest_commands(commands);
     add_playback_commands(commands, player);
+    add_statistics_commands(commands, player);
     return commands;
 }
 

@@ -1,6 +1,6 @@
 #include "src/home/switches.h"
 
-#include <chrono>
+#include <string>
 
 #include "base/numbers.h"
 #include "platform/clock.h"
@@ -36,11 +36,26 @@ std::uint8_t rz_sync_level() {
     return level;
 }
 
+bool glass_log_on() {
+    static const bool on = platform::environment_text("QVUI_GLASS_LOG").has_value();
+    return on;
+}
+
+bool osc_log_on() {
+    static const bool on = [] {
+        const auto wished = [](std::string_view variable) {
+            const std::string text = platform::environment_text(variable).value_or("");
+            return !text.empty() && text != "0";
+        };
+        return wished("QVUI_GLASS_LOG") || wished("QVUI_OSC_LOG");
+    }();
+    return on;
+}
+
 void log_start_mark(std::string_view name) {
     static const bool on = switch_is_on("QVUI_GLASS_START_LOG");
     if (!on) return;
-    const std::chrono::duration<double, std::milli> now = platform::Clock::now().time_since_epoch();
-    platform::log_line("[start] {:.1f} {}", now.count(), name);
+    platform::log_line("[start] {:.1f} {}", platform::now_ms(), name);
 }
 
 }  // namespace qv::home

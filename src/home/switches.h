@@ -15,6 +15,10 @@ bool size_jump_on();           // unless QVUI_SIZE_JUMP=0
 bool ground_cover_on();        // unless QVUI_GROUND_COVER=0
 std::uint8_t rz_sync_level();  // QVUI_RZ_SYNC: 0 never resizes in step with the picture; else 2
 
+// What the interface and the picture do is logged in detail. Read like those above.
+bool glass_log_on();  // QVUI_GLASS_LOG is set, to whatever text
+bool osc_log_on();    // QVUI_GLASS_LOG or QVUI_OSC_LOG is neither empty nor "0"
+
 // QVUI_GLASS_START_LOG=1: write a line at each step of the start, with the time in milliseconds. Steps of
 // one start compare with each other alone.
 //     log_start_mark("main")  ->  [start] 81234.5 main

@@ -8,6 +8,7 @@
 
 #include "base/numbers.h"
 #include "platform/log.h"
+#include "src/windows/picture_log.h"
 
 namespace qv::windows {
 
@@ -30,7 +31,7 @@ public:
     explicit HostLayer(PictureLayer& picture) : picture_(picture) {}
     void attach(const host::LayerSite& site) override { picture_.attach(site); }
     void place(const std::optional<host::Place>& place, double) override { picture_.place(place); }
-    void frame(const platform::ShownFrame&) override {}
+    void frame(const platform::ShownFrame& picture) override { log_shown_picture(picture); }
 
 private:
     PictureLayer& picture_;

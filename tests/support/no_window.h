@@ -7,7 +7,7 @@
 
 namespace qv::test {
 
-class NoWindow final : public host::Window {
+class NoWindow : public host::Window {
 public:
     platform::Window& window() override { throw std::logic_error("there is no window"); }
     platform::WindowSystem& system() override { throw std::logic_error("there is no window"); }
