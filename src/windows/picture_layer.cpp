@@ -58,7 +58,12 @@ void PictureLayer::place(const std::optional<host::Place>& place) {
         const std::uint32_t number = ++(place ? counts_.places : counts_.hides);
         const bool turned = place.has_value() != box_.has_value();
         if (turned || number <= 6) platform::log_line("[quorvane mpv] picture: place {}", text_of(place));
-        box_ = place ? std::optional(pixels_of(*place)) : std::nullopt;
+        const auto before = std::exchange(box_, place ? std::optional(pixels_of(*place)) : std::nullopt);
+        if (!before) {
+            resized_at_ = {};
+        } else if (box_ && box_->size() != before->size()) {
+            resized_at_ = platform::Clock::now();
+        }
         if (picture_ && box_) {
             arrange(*picture_);
         } else {
@@ -74,9 +79,10 @@ LayerCounts PictureLayer::counts() const {
     return counts_;
 }
 
-std::optional<platform::Size> PictureLayer::wanted_size() const {
+std::optional<PicturePlace> PictureLayer::wanted() const {
     const std::scoped_lock lock(mutex_);
-    return composition_ && box_ ? std::optional(box_->size()) : std::nullopt;
+    if (!composition_ || !box_) return std::nullopt;
+    return PicturePlace{box_->size(), resized_at_};
 }
 
 std::optional<platform::DisplayBeat> PictureLayer::beat() const {

@@ -6,9 +6,9 @@
 //
 // The drawing side: one thread fills chains (platform/graphics.h) and shows them here.
 //
-//     if (auto size = player.layer.wanted_size()) {
-//         … a chain of that size, filled and presented …
-//         player.layer.show(chain, *size);
+//     if (auto place = player.layer.wanted()) {
+//         … a chain of place->size, filled and presented …
+//         player.layer.show(chain, place->size);
 //     }
 //
 // Whatever moves, covers or animates the picture changes its placement in here, under this one lock, so that
@@ -22,6 +22,7 @@
 #include <optional>
 
 #include "host/window.h"
+#include "platform/clock.h"
 #include "platform/composition.h"
 #include "platform/geometry.h"
 #include "src/windows/render_signal.h"
@@ -33,6 +34,12 @@ struct LayerCounts {
     std::uint32_t places = 0;
     std::uint32_t hides = 0;
     bool no_composition = false;  // the window can show no pictures
+};
+
+// The place for a picture, in pixels.
+struct PicturePlace {
+    platform::Size size;
+    platform::Clock::time_point resized_at;  // long ago, unless its size has changed before the viewer's eyes
 };
 
 // Any thread.
@@ -52,8 +59,8 @@ public:
 
     // --- The drawing side ---
 
-    // How large the next picture should be. Nothing while nobody could see it.
-    std::optional<platform::Size> wanted_size() const;
+    // Where the next picture will be seen. Nothing while nobody could see it.
+    std::optional<PicturePlace> wanted() const;
 
     // Shows a chain, which has a picture already, in the place of the one before. It was made for a place of
     // the size `made_for`; until there is one for another size it is fitted into the new place.
@@ -77,6 +84,7 @@ private:
     std::shared_ptr<platform::PresentationChain> chain_;
     platform::Size made_for_;
     std::optional<platform::Rect> box_;
+    platform::Clock::time_point resized_at_;
     LayerCounts counts_;
 };
 

@@ -46,8 +46,9 @@ struct PictureCounts {
     std::atomic<std::uint64_t> presented = 0;
     std::atomic<std::uint64_t> present_errors = 0;
     std::atomic<std::uint64_t> render_errors = 0;
-    std::atomic<std::uint64_t> skipped = 0;  // repeats, and pictures that nobody could have seen
-    std::atomic<std::uint64_t> chains = 0;   // made, each for another size or other colours
+    std::atomic<std::uint64_t> slot_timeouts = 0;  // the window did not give a buffer back in time
+    std::atomic<std::uint64_t> skipped = 0;        // repeats, and pictures that nobody could have seen
+    std::atomic<std::uint64_t> chains = 0;         // made, each for another size or other colours
     std::atomic<platform::Size> chain_size{};
     // What FramePacer (src/windows/frame_pacing.h) gave.
     std::atomic<std::uint64_t> slots = 0;
@@ -72,8 +73,6 @@ struct PictureState {
     // The colours of the chain that it presents on. After a change it rings PlayerState::control_signal,
     // because mpv's colours wait for it.
     std::atomic<LayerKind> chain_kind = LayerKind::undecided;
-    // Since when mpv has been drawing the present picture, in milliseconds of Unix time; 0 between pictures.
-    std::atomic<std::int64_t> busy_since = 0;
     // Pictures presented since playback last began or went on, counted while `counting_presents`.
     std::atomic<std::uint32_t> presents = 0;
 

@@ -31,6 +31,7 @@ PlayerState::~PlayerState() { destroy_mpv_core(*this); }
 std::shared_ptr<PlayerState> new_player_state(std::filesystem::path libmpv, bool muted, OutputRoute route) {
     auto player = std::make_shared<PlayerState>(std::move(libmpv), muted, route);
     player->threads.control = run_picture_control;
+    player->threads.render_watch = [](const CoreTask& task) { task.player.render_watch.run(task.stop); };
     return player;
 }
 

@@ -21,6 +21,7 @@
 #include "src/windows/picture_layer.h"
 #include "src/windows/picture_state.h"
 #include "src/windows/render_signal.h"
+#include "src/windows/render_watch.h"
 
 namespace qv::windows {
 
@@ -71,6 +72,7 @@ struct PlayerState {
     RenderSignal render_signal;
     RenderSignal control_signal;  // wakes "mpv-control"
     PictureLayer layer{render_signal};
+    RenderWatch render_watch;
     platform::Locked<PictureOptions> picture_options;
 
     // What runs beside every core. To be changed before the first one.

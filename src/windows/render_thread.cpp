@@ -1,11 +1,19 @@
 #include "src/windows/render_thread.h"
 
+#include <fmt/core.h>
+
+#include <chrono>
 #include <memory>
 #include <optional>
+#include <thread>
 #include <utility>
 
+#include "platform/environment.h"
 #include "platform/graphics.h"
 #include "platform/log.h"
+#include "src/home/switches.h"
+#include "src/windows/frame_pacing.h"
+#include "src/windows/layer_chains.h"
 #include "src/windows/mpv_renderer.h"
 #include "src/windows/player_state.h"
 
@@ -13,84 +21,176 @@ namespace qv::windows {
 
 namespace {
 
+using namespace std::chrono_literals;
+using platform::Clock;
 using platform::log_line;
 using platform::PresentationChain;
 
-// Draws until the core ends.
+constexpr auto pause_after_failure = 20ms;
+
+// What draws, and what is drawn into. Made anew when the graphics card was lost.
+struct Tools {
+    std::unique_ptr<platform::GraphicsDevice> device;  // none when the pictures are drawn in memory
+    std::optional<platform::GraphicsDevice::Use> use;
+    std::unique_ptr<MpvRenderer> renderer;
+    std::optional<LayerChains> chains;
+};
+
+// Whether mpv draws with the graphics card. QVUI_RENDERER chooses between its ways, "opengl" and "sw".
+bool wants_device() {
+    const auto named = platform::environment_text("QVUI_RENDERER");
+    if (named == "opengl") return true;
+    if (named == "sw") return false;
+    if (named) log_line("[quorvane mpv] this libmpv has no renderer \"{}\"", *named);
+    return !PresentationChain::prefers_memory();
+}
+
+Result<> open_device(Tools& tools) {
+    QV_TRY(tools.device, platform::GraphicsDevice::create());
+    QV_TRY(auto use, tools.device->use());
+    tools.use.emplace(std::move(use));
+    return {};
+}
+
+Result<std::unique_ptr<Tools>> make_tools(const CoreTask& task) {
+    auto tools = std::make_unique<Tools>();
+    if (wants_device()) {
+        if (auto opened = open_device(*tools); !opened) {
+            log_line("[quorvane mpv] drawing without the graphics card: {}", opened.error().message());
+            tools->device.reset();
+        }
+    }
+    platform::GraphicsDevice* const device = tools->device.get();
+    QV_TRY(tools->renderer, MpvRenderer::create(task.mpv, task.player.render_signal, device));
+    tools->chains.emplace(task.player, device);
+    log_line("[quorvane mpv] render context ({}); route {}", device ? device->name() : "in memory",
+             route_name(task.player.route));
+    return tools;
+}
+
 class Drawing {
 public:
-    static Result<std::unique_ptr<Drawing>> begin(const CoreTask& task) {
-        auto drawing = std::unique_ptr<Drawing>(new Drawing(task));
-        if (!PresentationChain::prefers_memory()) {
-            QV_TRY(drawing->device_, platform::GraphicsDevice::create());
-            QV_TRY(auto use, drawing->device_->use());
-            drawing->use_.emplace(std::move(use));
-        }
-        QV_TRY(drawing->renderer_,
-               MpvRenderer::create(task.mpv, task.player.render_signal, drawing->device_.get()));
-        return drawing;
-    }
-    ~Drawing() {
-        if (chain_) chain_->on_redraw(nullptr);
-        player_.layer.clear();
-    }
+    Drawing(const CoreTask& task, std::unique_ptr<Tools> tools)
+        : task_(task), player_(task.player), counts_(task.player.picture.counts), tools_(std::move(tools)) {}
 
     void run() {
         while (!task_.stop.stop_requested()) {
-            player_.render_signal.wait(platform::Deadline::never());
-            if (auto drawn = turn(); !drawn) log_line("[quorvane mpv] {}", drawn.error().message());
+            const auto redraw_at = tools_->chains->redraw_at();
+            player_.render_signal.wait(redraw_at ? platform::Deadline(*redraw_at)
+                                                 : platform::Deadline::never());
+            const auto done = turn(redraw_at && Clock::now() >= *redraw_at);
+            if (!done) recover(done.error());
         }
     }
 
 private:
-    explicit Drawing(const CoreTask& task) : task_(task), player_(task.player) {}
-
-    Result<> turn() {
-        const bool news = renderer_->has_news();
-        const auto size = player_.layer.wanted_size();
-        const bool redraw = size && player_.render_signal.take_redraw();
+    Result<> turn(bool due) {
+        const bool news = tools_->renderer->has_news();
+        auto chain = tools_->chains->chain();
+        const bool redraw = chain && *chain && (player_.render_signal.take_redraw() || due);
         if (!news && !redraw) return {};
-        if (!size) {
-            renderer_->skip();
-            renderer_->shown();
-            return {};
+
+        const NextPicture next = tools_->renderer->next();
+        if (!redraw && next.follows_display) pace();
+        const bool nothing_new = next.repeated && !player_.picture.frame_blending && !redraw;
+        if (!chain || !*chain || nothing_new) {
+            skip();
+            return chain ? Result<>() : fail(chain.error());
         }
-        const bool new_chain = !chain_ || chain_->size() != *size;
-        if (new_chain) QV_TRY(make_chain(*size));
-        QV_TRY(const platform::Canvas canvas, chain_->begin());
-        const auto until = news && !redraw && !renderer_->next().follows_display ? Until::due : Until::drawn;
-        const auto drawn = renderer_->draw(canvas, chain_->format(), until);
-        renderer_->shown();
-        QV_TRY(drawn);
-        QV_TRY(chain_->present());
-        if (new_chain) player_.layer.show(chain_, *size);
-        return {};
+        return draw(**chain, redraw || next.follows_display ? Until::drawn : Until::due);
     }
 
-    Result<> make_chain(platform::Size size) {
-        if (chain_) chain_->on_redraw(nullptr);
-        QV_TRY(chain_,
-               device_ ? PresentationChain::drawn(*device_, size) : PresentationChain::in_memory(size));
-        chain_->on_redraw([&signal = player_.render_signal] { signal.ring(Redraw::yes); });
-        return {};
+    void skip() {
+        tools_->renderer->skip();
+        tools_->renderer->shown();
+        ++counts_.skipped;
     }
+
+    Result<> draw(PresentationChain& chain, Until until) {
+        auto canvas = chain.begin();
+        if (!canvas) {
+            ++counts_.slot_timeouts;
+            player_.render_signal.ring(Redraw::yes);
+            return fail(canvas.error());
+        }
+        const auto began = Clock::now();
+        player_.render_watch.begin();
+        const auto drawn = tools_->renderer->draw(*canvas, chain.format(), until);
+        player_.render_watch.end();
+        if (!swap_at_present_) tools_->renderer->shown();
+        if (!drawn) ++counts_.render_errors;
+
+        const auto presented = chain.present();
+        if (until == Until::drawn) average_ = (7 * average_ + (Clock::now() - began)) / 8;
+        if (swap_at_present_) tools_->renderer->shown();
+        if (!presented) {
+            ++counts_.present_errors;
+            return presented;
+        }
+        tools_->chains->hand_over();
+        count(chain.size());
+        return drawn;
+    }
+
+    void count(platform::Size size) {
+        ++counts_.presented;
+        counts_.chain_size = size;
+        PictureState& picture = player_.picture;
+        if (picture.counting_presents) ++picture.presents;
+        if (picture.restarted && picture.restarted.exchange(false)) {
+            home::log_start_mark(fmt::format("present of chain {}x{} (first after playback-restart)",
+                                             size.width, size.height));
+        }
+    }
+
+    // Sleeps until a picture that follows the display may be drawn.
+    void pace() {
+        const auto beat = player_.layer.beat();
+        if (!beat) {
+            std::this_thread::sleep_for(period_ * pace_divisor());
+            return;
+        }
+        period_ = beat->period;
+        const auto slot = pacer_.next(Clock::now(), beat->blank, beat->period, average_);
+        ++counts_.slots;
+        counts_.lost_refreshes += static_cast<std::uint64_t>(slot.skipped);
+        counts_.late_slots += slot.late ? 1 : 0;
+        std::this_thread::sleep_until(slot.wake);
+    }
+
+    void recover(const Error& error) {
+        if (failures_++ < most_failures_told) log_line("[quorvane mpv] {}", error.message());
+        std::this_thread::sleep_for(pause_after_failure);
+    }
+
+    static constexpr int most_failures_told = 20;
 
     const CoreTask& task_;
     PlayerState& player_;
-    std::unique_ptr<platform::GraphicsDevice> device_;
-    std::optional<platform::GraphicsDevice::Use> use_;
-    std::unique_ptr<MpvRenderer> renderer_;
-    std::shared_ptr<PresentationChain> chain_;
+    PictureCounts& counts_;
+    std::unique_ptr<Tools> tools_;
+    const bool swap_at_present_ = platform::environment_text("QVUI_SWAP_AT") == "present";
+    FramePacer pacer_;
+    Clock::duration period_ = 16'666'667ns;  // of the display, as last known
+    Clock::duration average_{};              // that drawing a picture takes
+    int failures_ = 0;
 };
 
 }  // namespace
 
 void run_render_thread(const CoreTask& task, std::promise<Result<>> started) {
     const std::stop_callback wake(task.stop, [&] { task.player.render_signal.ring(); });
-    auto drawing = Drawing::begin(task);
-    if (!drawing) return started.set_value(fail(drawing.error()));
+    auto tools = make_tools(task);
+    if (!tools) return started.set_value(fail(tools.error()));
     started.set_value({});
-    (*drawing)->run();
+    Drawing(task, *std::move(tools)).run();
+
+    const PictureCounts& counts = task.player.picture.counts;
+    log_line(
+        "[quorvane mpv] render thread ended: presented {} present errors {} render errors {} skipped {} "
+        "slot timeouts {} ring rebuilds {}",
+        counts.presented.load(), counts.present_errors.load(), counts.render_errors.load(),
+        counts.skipped.load(), counts.slot_timeouts.load(), counts.chains.load());
 }
 
 }  // namespace qv::windows
