@@ -10,6 +10,7 @@
 #include "base/json_record.h"
 #include "base/numbers.h"
 #include "host/host.h"
+#include "host/window.h"
 #include "platform/environment.h"
 #include "platform/log.h"
 #include "platform/processes.h"
@@ -94,9 +95,8 @@ std::vector<std::string> take_guest_files() {
 std::shared_ptr<guests::GuestServer> serve_guests() {
     static_cast<void>(platform::start_detached_thread(
         "guest-sweep", [] { guests::sweep_ended_guest_folders(guests::guest_root_dir()); }));
-    return guests::GuestServer::start(guests::guest_pipe_name(home::resolve_data_dir()), [] {
-        host::emit_module_event("mpv", "window", JsonObject());
-    });
+    return guests::GuestServer::start(guests::guest_pipe_name(home::resolve_data_dir()),
+                                      [] { host::emit_module_event("mpv", "window", JsonObject()); });
 }
 
 int exit_code_of(const host::Closed& closed) {
@@ -121,6 +121,8 @@ Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
     setup.on_window_ready = [&](host::Window& window) {
         window.provide_layer("video", [] { return player->layer.for_host(); });
         player->window = &window;
+        home::log_start_mark(
+            fmt::format("setup: the window's handle, visible {}", window.window().state().visible));
         if (storage) guest_server = serve_guests();
     };
     setup.on_display_change = [](std::uint64_t window, const host::DisplayInfo& display) {
@@ -166,6 +168,10 @@ int run_player(std::span<const std::string> arguments) {
     for (std::string& file : take_guest_files()) sources.push_back(std::move(file));
 
     host::Setup setup;
+    if (installed) {
+        setup.title = fmt::format("{} {}", setup.title, home::installed_version_text());
+        home::append_update_log("title " + setup.title);
+    }
     setup.package = home::resolve_ui_package_path();
     setup.data_folder = home::resolve_data_dir();
     setup.visible = !home::switch_is_on("QVUI_HIDDEN");

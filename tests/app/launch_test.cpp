@@ -21,6 +21,8 @@ TEST(Launch, InterfaceLearnsWhatThePlayerWasStartedWith) {
     EXPECT_EQ(done.exit_code, 0) << done.errors;
     EXPECT_EQ(done.output, "[true,[\"" + (player.folder / "film.mkv").native() +
                                "\",\"https://example.org/film\"],true,false]\n");
+    // The window's title says which version an installed copy is.
+    EXPECT_THAT(player.text_of("data/updater.log"), testing::HasSubstr(" title Quorvane 2 (not installed: "));
 }
 
 }  // namespace
