@@ -61,7 +61,7 @@ JsonObject producer_stats(const PlayerState& player) {
         {"presentErrors", counts.present_errors.load()},
         {"renderErrors", counts.render_errors.load()},
         {"skipped", counts.skipped.load()},
-        {"slotTimeouts", 0},
+        {"slotTimeouts", counts.slot_timeouts.load()},
         {"ringRebuilds", counts.chains.load()},
         {"ringWidth", ring.width},
         {"ringHeight", ring.height},

@@ -38,6 +38,12 @@ Size chain_size(OutputRoute route, Size place, Size film) {
             std::max(2, round_to_integer<int>(place.height * scale))};
 }
 
+LayerChains::LayerChains(PlayerState& player, platform::GraphicsDevice* device)
+    : player_(player), device_(device) {
+    player_.picture.sdr_only = !device;
+    player_.control_signal.ring();
+}
+
 LayerChains::~LayerChains() {
     if (chain_) chain_->on_redraw(nullptr);
     player_.layer.clear();
@@ -45,8 +51,8 @@ LayerChains::~LayerChains() {
 
 LayerKind LayerChains::wanted_kind() const {
     const auto display = player_.display.get();
-    if (!device_ || !display) return LayerKind::sdr;
-    const LayerKind kind = decide_layer_target(*display, player_.picture.sdr_chosen).kind;
+    if (!display) return LayerKind::sdr;
+    const LayerKind kind = layer_target(player_, *display).kind;
     return kind == LayerKind::undecided ? LayerKind::sdr : kind;
 }
 

@@ -25,7 +25,7 @@ namespace qv::windows {
 class LayerChains {
 public:
     // Without a device the chains lie in memory and show SDR alone.
-    LayerChains(PlayerState& player, platform::GraphicsDevice* device) : player_(player), device_(device) {}
+    LayerChains(PlayerState& player, platform::GraphicsDevice* device);
     // The window shows no picture any more.
     ~LayerChains();
     LayerChains(const LayerChains&) = delete;

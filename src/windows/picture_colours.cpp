@@ -34,7 +34,7 @@ Deadline PictureColours::follow(const host::DisplayInfo& display) {
         set_white(display);
         return Deadline::never();
     }
-    LayerTarget target = decide_layer_target(display, player_.picture.sdr_chosen);
+    LayerTarget target = layer_target(player_, display);
     if (target.kind == LayerKind::undecided) return Deadline::never();
     if (target.kind == LayerKind::sdr) target = {.kind = LayerKind::sdr};
     if (target == applied_) {

@@ -73,6 +73,8 @@ struct PictureState {
     // The colours of the chain that it presents on. After a change it rings PlayerState::control_signal,
     // because mpv's colours wait for it.
     std::atomic<LayerKind> chain_kind = LayerKind::undecided;
+    // It draws in memory, where there is no HDR. Rings control_signal as well.
+    std::atomic<bool> sdr_only = false;
     // Pictures presented since playback last began or went on, counted while `counting_presents`.
     std::atomic<std::uint32_t> presents = 0;
 

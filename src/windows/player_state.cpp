@@ -48,11 +48,15 @@ void display_change_hook(PlayerState& player, std::uint64_t window, const host::
     player.control_signal.ring();
 }
 
+LayerTarget layer_target(const PlayerState& player, const host::DisplayInfo& display) {
+    return decide_layer_target(display, player.picture.sdr_chosen || player.picture.sdr_only);
+}
+
 bool mpv_core_hdr_active(const PlayerState& player) {
     host::Window* window = player.window;
     if (player.route != OutputRoute::ux_layer || !window || !window->composition()) return false;
     const auto display = player.display.get();
-    return display && decide_layer_target(*display, player.picture.sdr_chosen).kind == LayerKind::hdr10;
+    return display && layer_target(player, *display).kind == LayerKind::hdr10;
 }
 
 }  // namespace qv::windows

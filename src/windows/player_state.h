@@ -88,6 +88,9 @@ std::shared_ptr<PlayerState> new_player_state(std::filesystem::path libmpv, bool
 // Keeps what the host tells about the display, with a line in the log. For host::Setup::on_display_change.
 void display_change_hook(PlayerState& player, std::uint64_t window, const host::DisplayInfo& display);
 
+// How the picture goes to this display, after the viewer's choice and what the drawing thread can do.
+LayerTarget layer_target(const PlayerState& player, const host::DisplayInfo& display);
+
 // Whether the picture is shown as HDR now.
 bool mpv_core_hdr_active(const PlayerState& player);
 
