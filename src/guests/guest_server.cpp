@@ -40,6 +40,7 @@ void GuestServer::listen() {
         if (stopped_) return;
         server_ = server;
     }
+    if (adopt_waiting_changes()) notify_();
     for (;;) {
         auto guest = server->accept();
         if (!guest && guest.error().kind() == ErrorKind::closed) return;

@@ -35,7 +35,6 @@ private:
         : channel_(std::move(channel)), notify_(std::move(notify)) {}
 
     void listen();
-    bool open_to(std::shared_ptr<platform::RequestServer> server);
     void serve(platform::RequestChannel guest);
     Result<> carry_out(const std::string& request);
     Result<> keep(const std::string& changes);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdint>
+#include <iterator>
 #include <utility>
 
 #include "host/module.h"
@@ -83,6 +84,19 @@ Result<> queue_guest_changes(std::string changes) {
     QV_TRY(platform::replace_file(file, changes, {.access = platform::Access::owner_only, .durable = false}));
     the_queue().with([&](Queue& queue) { queue.batches.push_back({file, std::move(changes)}); });
     return {};
+}
+
+bool adopt_waiting_changes() {
+    std::vector<Batch> batches;
+    for (const fs::path& file : waiting_files(home::resolve_data_dir()).value_or(std::vector<fs::path>())) {
+        if (auto changes = platform::read_file(file)) batches.push_back({file, *std::move(changes)});
+    }
+    const bool any = !batches.empty();
+    the_queue().with([&](Queue& queue) {
+        std::ranges::move(queue.batches, std::back_inserter(batches));
+        queue.batches = std::move(batches);
+    });
+    return any;
 }
 
 std::vector<std::string> take_guest_changes() {

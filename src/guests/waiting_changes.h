@@ -17,6 +17,10 @@ namespace qv::guests {
 // Keeps a batch. Only after a success may its window be told that it is saved. Any thread.
 Result<> queue_guest_changes(std::string changes);
 
+// Lets the interface take over what an earlier player had kept here and could not hand over. Only while no
+// other player is asked by the windows of this data folder. False when there was nothing.
+bool adopt_waiting_changes();
+
 // The batches that came since the last call, in their order, for the interface to apply at once. Call it on
 // the script's thread.
 std::vector<std::string> take_guest_changes();

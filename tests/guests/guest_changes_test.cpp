@@ -4,11 +4,14 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <future>
 
 #include <fmt/format.h>
 
 #include "host/storage_file.h"
 #include "platform/files.h"
+#include "src/guests/first_player.h"
+#include "src/guests/guest_server.h"
 #include "src/guests/storage_owner.h"
 #include "src/guests/waiting_changes.h"
 #include "tests/support/full_disk.h"
@@ -18,6 +21,7 @@
 namespace qv::guests {
 namespace {
 
+using testing::ElementsAre;
 using testing::HasSubstr;
 
 // A window that was opened from the player of the folder `data`, which does not run.
@@ -106,6 +110,22 @@ TEST_F(GuestChanges, FindTheirWayAfterAPlayerThatEndedTooSoon) {
     EXPECT_THAT(save_guest_changes(batch("a", "3"), Hurry::closing), testing::IsTrue());
     EXPECT_EQ(stored(), file_with(R"([["a","3"],["b","2"]])"));
     EXPECT_FALSE(platform::path_exists(data / "guest-changes"));
+}
+
+// The next player may have started before the last one could bring its storage up to date.
+TEST_F(GuestChanges, GoToTheNextPlayerWhenTheLastOneEndedTooSoon) {
+    const test::TemporaryVariable player("QV_GUEST_DIR", "");
+    const test::TemporaryVariable its_folder("QVUI_DATA_DIR", data.native());
+    static_cast<void>(take_guest_changes());  // those of other tests
+    ASSERT_TRUE(queue_guest_changes("first"));
+    ASSERT_TRUE(queue_guest_changes("second"));
+    EXPECT_THAT(take_guest_changes(), ElementsAre("first", "second"));  // and then it crashed
+    std::promise<void> told;
+    const auto server = GuestServer::start(guest_pipe_name(data), [&] { told.set_value(); });
+    told.get_future().get();
+    ASSERT_TRUE(queue_guest_changes("third"));
+    EXPECT_THAT(take_guest_changes(), ElementsAre("first", "second", "third"));
+    server->stop();
 }
 
 }  // namespace
