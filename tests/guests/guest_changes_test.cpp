@@ -93,6 +93,8 @@ TEST_F(GuestChanges, StayWithTheWindowWhenTheyCannotBeSaved) {
     EXPECT_EQ(save(changes), "saved");
     EXPECT_EQ(stored(), file_with(R"([["b","2"],["a","1"]])"));
     EXPECT_THAT(save("no JSON"), testing::StartsWith("changes: "));
+    const test::TemporaryVariable read_only("QV_GUEST_ORIGIN", "/sys");
+    EXPECT_THAT(save(batch("a", "1")), testing::StartsWith("storage: "));
     const test::TemporaryVariable first_player("QV_GUEST_DIR", "");
     EXPECT_EQ(save_guest_changes(changes, Hurry::usual).error().message(), "not a window opened by another");
 }
