@@ -4,11 +4,14 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <filesystem>
+#include <future>
 #include <mutex>
 #include <utility>
 
 #include "base/json_record.h"
+#include "host/module.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/log.h"
@@ -26,6 +29,7 @@ namespace qv::guests {
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 using platform::log_line;
 
 // What a window takes over from the first player's data folder.
@@ -62,6 +66,14 @@ public:
 private:
     NewFolder(fs::path at, std::ptrdiff_t count) : path(std::move(at)), number(count) {}
 };
+
+// What the interface has just changed belongs into the copy that the window begins with.
+void wait_for_storage() {
+    std::promise<void> saved;
+    const auto done = saved.get_future();  // ready at once when nobody has a storage open
+    host::when_storage_is_saved([saved = std::move(saved)]() mutable { saved.set_value(); });
+    done.wait_for(1s);
+}
 
 Result<> copy_settings(const fs::path& from, const fs::path& to) {
     for (const char* item : guest_folder_items) {
@@ -110,6 +122,7 @@ Result<> start_window(const std::vector<std::string>& paths) {
     // From now on no sweep takes the folder for abandoned.
     QV_TRY(write_guest_pid_file(folder.path, platform::process_id()));
     QV_TRY(platform::create_folder(folder.path / "cache"));
+    wait_for_storage();
     QV_TRY(copy_settings(first_player_folder(), folder.path));
     share_shaders(root, folder.path / "cache");
 

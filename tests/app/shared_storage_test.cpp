@@ -143,5 +143,23 @@ TEST_F(SharedStorage, LosesNothingThatWasSavedWhoeverIsKilled) {
     EXPECT_THAT(files, testing::ElementsAre("localStorage.json", "storage.owner"));
 }
 
+TEST_F(SharedStorage, IsUpToDateInANewWindow) {
+    player.write("interface.js", R"(
+        const mpv = native("mpv");
+        if (mpv.isGuest()) {
+            console.log(localStorage.getItem("fresh"));
+        } else {
+            localStorage.setItem("fresh", "just changed");
+            await mpv.openWindow([]);
+        }
+        ui.close();
+    )");
+    auto command = player.command();
+    command.output = platform::Stream::pipe;
+    auto started = platform::start_program(command).value();
+    EXPECT_EQ(started.output.next_line(), "just changed");
+    EXPECT_EQ(started.output.next_line(), std::nullopt);  // both have ended
+}
+
 }  // namespace
 }  // namespace qv::test
