@@ -128,7 +128,7 @@ void run_mpv_event_loop(const CoreTask& task) {
             if (task.stop.stop_requested()) return;
             continue;
         }
-        if (event.event_id == MPV_EVENT_PROPERTY_CHANGE && event.reply_userdata == picture_control_observer) {
+        if (event.reply_userdata == picture_control_observer) {
             task.player.control_signal.ring();
             continue;
         }

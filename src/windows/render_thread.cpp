@@ -15,6 +15,7 @@
 #include "src/windows/frame_pacing.h"
 #include "src/windows/layer_chains.h"
 #include "src/windows/mpv_renderer.h"
+#include "src/windows/picture_control.h"
 #include "src/windows/player_state.h"
 
 namespace qv::windows {
@@ -79,7 +80,7 @@ public:
             player_.render_signal.wait(redraw_at ? platform::Deadline(*redraw_at)
                                                  : platform::Deadline::never());
             const auto done = turn(redraw_at && Clock::now() >= *redraw_at);
-            if (!done) recover(done.error());
+            if (!done && !recover(done.error())) return;
         }
     }
 
@@ -137,9 +138,13 @@ private:
         counts_.chain_size = size;
         PictureState& picture = player_.picture;
         if (picture.counting_presents) ++picture.presents;
-        if (picture.restarted && picture.restarted.exchange(false)) {
-            home::log_start_mark(fmt::format("present of chain {}x{} (first after playback-restart)",
-                                             size.width, size.height));
+        const std::uint64_t chains = counts_.chains;
+        presents_of_chain_ = std::exchange(last_chain_, chains) == chains ? presents_of_chain_ + 1 : 1;
+        const bool restarted = picture.restarted && picture.restarted.exchange(false);
+        if (presents_of_chain_ < 4 || restarted) {
+            home::log_start_mark(fmt::format("present {} of chain {}x{}{}", presents_of_chain_, size.width,
+                                             size.height,
+                                             restarted ? " (first after playback-restart)" : ""));
         }
     }
 
@@ -158,9 +163,29 @@ private:
         std::this_thread::sleep_until(slot.wake);
     }
 
-    void recover(const Error& error) {
+    // False when there will be no more pictures.
+    bool recover(const Error& error) {
         if (failures_++ < most_failures_told) log_line("[quorvane mpv] {}", error.message());
+        if (error.kind() == ErrorKind::closed) return replace_tools();
         std::this_thread::sleep_for(pause_after_failure);
+        return true;
+    }
+
+    bool replace_tools() {
+        const bool had_picture = !player_.picture.size.load().empty();
+        tools_.reset();  // which makes mpv go on without the picture, or end a film that has no sound
+        auto tools = make_tools(task_);
+        if (!tools) {
+            log_line("[quorvane mpv] the film goes on without its picture: {}", tools.error().message());
+            return false;
+        }
+        tools_ = *std::move(tools);
+        const char* const turn_on[] = {"cycle", "vid", nullptr};
+        if (had_picture) {
+            task_.mpv.lib().mpv_command_async(task_.mpv.handle(), picture_control_observer,
+                                              const_cast<const char**>(turn_on));
+        }
+        return true;
     }
 
     static constexpr int most_failures_told = 20;
@@ -173,6 +198,8 @@ private:
     FramePacer pacer_;
     Clock::duration period_ = 16'666'667ns;  // of the display, as last known
     Clock::duration average_{};              // that drawing a picture takes
+    std::uint64_t last_chain_ = 0;
+    std::uint64_t presents_of_chain_ = 0;
     int failures_ = 0;
 };
 
