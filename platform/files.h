@@ -96,8 +96,9 @@ struct FolderEntry {
     std::string name() const { return path.filename().native(); }
     bool is(FileKind kind) const { return info && info->kind == kind; }
 };
-// The entries in the order in which the system lists them, without "." and "..".
-Result<std::vector<FolderEntry>> list_folder(const std::filesystem::path& path);
+// The entries in the order in which the system lists them, without "." and "..", and no more than `most`.
+Result<std::vector<FolderEntry>> list_folder(const std::filesystem::path& path,
+                                             std::uint64_t most = no_limit);
 
 // Copies a folder with everything in it, or a single file. Existing files are replaced, others stay. Links
 // are followed; a link that leads nowhere or back into a folder being copied is left out, and so are pipes,

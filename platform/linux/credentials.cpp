@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "base/text.h"
+#include "platform/linux/gio.h"
 
 namespace qv::platform {
 
@@ -18,13 +19,6 @@ const SecretSchema& schema() {
         return made;
     }();
     return schema;
-}
-
-// Takes over the library's error.
-Error error_from(GError* problem) {
-    Error error(problem->message);
-    ::g_error_free(problem);
-    return error;
 }
 
 std::unexpected<Error> fail_absent() { return fail("no such secret is kept", ErrorKind::not_found); }

@@ -221,11 +221,11 @@ Result<> create_folders(const fs::path& path, Access access) {
     return made;
 }
 
-Result<std::vector<FolderEntry>> list_folder(const fs::path& path) {
+Result<std::vector<FolderEntry>> list_folder(const fs::path& path, std::uint64_t most) {
     const std::unique_ptr<DIR, CloseFolder> folder(::opendir(path.empty() ? "." : path.c_str()));
     if (!folder) return fail_system(errno);
     std::vector<FolderEntry> entries;
-    for (;;) {
+    while (entries.size() < most) {
         errno = 0;
         const dirent* entry = ::readdir(folder.get());
         if (!entry && errno != 0) return fail_system(errno);
@@ -239,6 +239,7 @@ Result<std::vector<FolderEntry>> list_folder(const fs::path& path) {
             entries.push_back({path / name, fail_system(errno)});
         }
     }
+    return entries;
 }
 
 Result<> copy_tree(const fs::path& from, const fs::path& to) {

@@ -1,0 +1,23 @@
+// The desktop's clipboard.
+//
+//     put_on_clipboard({{"image/png", png}, {"text/plain", "a picture"}});
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/result.h"
+
+namespace qv::platform {
+
+struct ClipboardForm {
+    std::string type;  // a MIME type
+    Bytes content;
+};
+
+// Replaces everything on the clipboard by one thing in several forms, of which other programs take the one
+// that they know. It stays in memory until somebody puts something else there. Any thread.
+Result<> put_on_clipboard(std::vector<ClipboardForm> forms);
+
+}  // namespace qv::platform

@@ -1,0 +1,22 @@
+// The desktop's own dialog in which the viewer chooses files.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <vector>
+
+#include "base/result.h"
+
+namespace qv::platform {
+
+struct FileDialog {
+    bool multiple = false;     // more than one may be chosen
+    bool folders = false;      // folders instead of files
+    std::uint32_t window = 0;  // the window that it belongs to (Window::id); 0 for none
+};
+
+// Waits until the viewer has chosen, in the dialog's order; nothing when he changed his mind. Fails when the
+// desktop has no such dialog. Call from a thread that may wait for long.
+Result<std::vector<std::filesystem::path>> choose_files(const FileDialog& dialog);
+
+}  // namespace qv::platform

@@ -1,0 +1,33 @@
+// What the library behind the desktop's services hands out, given back by itself.
+#pragma once
+
+#include <gio/gio.h>
+
+#include <memory>
+
+#include "base/result.h"
+
+namespace qv::platform {
+
+struct GiveBack {
+    void operator()(GVariant* value) const { ::g_variant_unref(value); }
+    void operator()(GMainContext* context) const { ::g_main_context_unref(context); }
+    void operator()(char* text) const { ::g_free(text); }
+    template <class Object>
+    void operator()(Object* object) const {
+        ::g_object_unref(object);
+    }
+};
+template <class T>
+using Gio = std::unique_ptr<T, GiveBack>;
+
+// Takes over the library's error.
+inline Error error_from(GError* problem) {
+    Error error(problem->message, problem->domain == G_IO_ERROR && problem->code == G_IO_ERROR_CANCELLED
+                                      ? ErrorKind::cancelled
+                                      : ErrorKind::other);
+    ::g_error_free(problem);
+    return error;
+}
+
+}  // namespace qv::platform

@@ -1,0 +1,14 @@
+#include "platform/trash.h"
+
+#include "platform/linux/gio.h"
+
+namespace qv::platform {
+
+Result<> move_to_trash(const std::filesystem::path& file) {
+    const Gio<GFile> object(::g_file_new_for_path(file.c_str()));
+    GError* problem = nullptr;
+    if (::g_file_trash(object.get(), nullptr, &problem) == 0) return fail(error_from(problem));
+    return {};
+}
+
+}  // namespace qv::platform
