@@ -78,7 +78,10 @@ void add_control_commands(Commands& commands, const Player& player) {
 }
 
 void add_picture_commands(Commands& commands, const Player& player) {
-    commands.implement("mpv", "layerRoute", [player] { return windows::has_own_chain(player->route); });
+    commands.implement("mpv", "layerRoute", [player] {
+        return player->route == windows::OutputRoute::ux_layer ||
+               player->route == windows::OutputRoute::layer;
+    });
     commands.implement("mpv", "picturePresents", [player] { return player->picture.presents.load(); });
     commands.implement("mpv", "windowHdr", [player] {
         const auto display = player->display.get();

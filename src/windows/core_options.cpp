@@ -48,16 +48,11 @@ CoreOptions core_options(const WantedOptions& wanted, const PlayerState& player)
     };
     const bool follow_sound = platform::environment_text("QVUI_SYNC") == "audio";
     add("vo", player.threads.render ? "libmpv" : "null");
-    add("target-trc", "linear");
-    add("target-prim", "bt.709");
     add("hdr-compute-peak", "no");
-    add("target-peak", "203");
     add("video-sync", follow_sound ? "audio" : "display-resample");
-    if (has_own_chain(player.route)) {
-        add("target-trc", sdr_transfer);
-        add("target-prim", "bt.709");
-        add("target-peak", "auto");
-    }
+    add("target-trc", sdr_transfer);
+    add("target-prim", "bt.709");
+    add("target-peak", "auto");
     const auto is_stats = [](const CoreOption& option) { return option.name == "load-stats-overlay"; };
     if (std::ranges::none_of(options, is_stats)) add("load-stats-overlay", "no");
     if (player.muted) {

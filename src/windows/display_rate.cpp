@@ -19,8 +19,7 @@ void DisplayRate::follow(const host::DisplayInfo& display) {
         platform::log_line("[quorvane mpv] frame blending {}", blending ? "on" : "off");
     }
     if (follows_sound || !display.refresh) return;
-    double rate = *display.refresh;
-    if (has_own_chain(player_.route)) rate /= static_cast<double>(pace_divisor());
+    const double rate = *display.refresh / static_cast<double>(pace_divisor());
     if (std::abs(rate - told_) <= 0.0005) return;
     told_ = rate;
     static_cast<void>(mpv_.set("display-fps-override", fmt::format("{:.3f}", rate)));

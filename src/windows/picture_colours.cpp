@@ -30,10 +30,6 @@ std::string whole(double nits) { return fmt::format("{:.0f}", nits); }
 }  // namespace
 
 Deadline PictureColours::follow(const host::DisplayInfo& display) {
-    if (!has_own_chain(player_.route)) {
-        set_white(display);
-        return Deadline::never();
-    }
     LayerTarget target = layer_target(player_, display);
     if (target.kind == LayerKind::undecided) return Deadline::never();
     if (target.kind == LayerKind::sdr) target = {.kind = LayerKind::sdr};
@@ -41,7 +37,7 @@ Deadline PictureColours::follow(const host::DisplayInfo& display) {
         waiting_since_.reset();
         return Deadline::never();
     }
-    if (player_.route == OutputRoute::ux_layer && applied_ && applied_->kind != target.kind) {
+    if (applied_ && applied_->kind != target.kind) {
         const Deadline until = wait_for_chain(target.kind);
         if (!until.is_never()) return until;
     }
@@ -88,21 +84,11 @@ void PictureColours::apply(const LayerTarget& target, const host::DisplayInfo& d
             : "8-bit sRGB, target-trc " + sdr_transfer_;
     log_line(
         "[quorvane mpv] layer target: {} (display hdr {}, SDR white {} nits, peak {} nits, output choice "
-        "{}{})",
+        "{}; display from on_display_change)",
         colours, display.hdr, optional_text(display.sdr_white_nits), optional_text(display.peak_nits),
-        player_.picture.sdr_chosen ? "SDR" : "Auto",
-        player_.route == OutputRoute::ux_layer ? "; display from on_display_change" : "");
+        player_.picture.sdr_chosen ? "SDR" : "Auto");
     player_.picture.target.set({target.kind, Clock::now()});
     applied_ = target;
-}
-
-// The host shows the picture together with the interface, so its white has to be the interface's.
-void PictureColours::set_white(const host::DisplayInfo& display) {
-    const double headroom = player_.picture.sdr_chosen ? 1 : std::max(1.0F, display.potential_headroom);
-    const double white = 203 * headroom;
-    if (std::abs(white - white_) <= 0.005 * white_) return;
-    white_ = white;
-    static_cast<void>(mpv_.set("target-peak", whole(white)));
 }
 
 }  // namespace qv::windows

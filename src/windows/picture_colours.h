@@ -22,14 +22,12 @@ public:
 private:
     platform::Deadline wait_for_chain(LayerKind kind);
     void apply(const LayerTarget& target, const host::DisplayInfo& display);
-    void set_white(const host::DisplayInfo& display);
 
     PlayerState& player_;
     Mpv& mpv_;
     const std::string sdr_transfer_;
     std::optional<LayerTarget> applied_;
     std::optional<platform::Clock::time_point> waiting_since_;  // for a chain of the new kind
-    double white_ = 203;                                        // nits, where the host shows the pictures
 };
 
 }  // namespace qv::windows

@@ -37,11 +37,6 @@ enum class OutputRoute : std::uint8_t {
 };
 // The route that QVUI_ROUTE names: "layer", "split", "video" or "element"; any other text is the first one.
 OutputRoute output_route_of(std::string_view name);
-// Whether the player presents on a chain of its own, in the display's colours. Otherwise the host shows the
-// pictures, in its own.
-constexpr bool has_own_chain(OutputRoute route) {
-    return route == OutputRoute::ux_layer || route == OutputRoute::layer;
-}
 // "UxLayer", "Layer", "Split", "Video" or "Element".
 std::string_view route_name(OutputRoute route);
 

@@ -25,14 +25,13 @@ TEST(CoreOptions, ThePlayerHasTheLastWord) {
     player.threads.render = [](const CoreTask&, std::promise<Result<>>) {};
     EXPECT_EQ(text_of(core_options(wanted, player)),
               R"(video-sync=audio deband=yes slang=[1,"a"] )"
-              "vo=libmpv target-trc=linear target-prim=bt.709 hdr-compute-peak=no target-peak=203 "
-              "video-sync=display-resample target-trc=auto target-prim=bt.709 target-peak=auto "
-              "load-stats-overlay=no ao=null mute=yes volume=0 ");
-
-    PlayerState split({}, false, OutputRoute::split);
-    EXPECT_EQ(text_of(core_options({{"load-stats-overlay", true}}, split)),
-              "load-stats-overlay=yes vo=null target-trc=linear target-prim=bt.709 hdr-compute-peak=no "
-              "target-peak=203 video-sync=display-resample ");
+              "vo=libmpv hdr-compute-peak=no video-sync=display-resample target-trc=auto target-prim=bt.709 "
+              "target-peak=auto load-stats-overlay=no ao=null mute=yes volume=0 ");
+    PlayerState silent({}, false, {});
+    EXPECT_EQ(
+        text_of(core_options({{"load-stats-overlay", true}}, silent)),
+        "load-stats-overlay=yes vo=null hdr-compute-peak=no video-sync=display-resample target-trc=auto "
+        "target-prim=bt.709 target-peak=auto ");
 }
 
 TEST(CoreOptions, ChoosesTheCurveOfPlainPictures) {
@@ -51,7 +50,8 @@ TEST(CoreOptions, TakesFurtherOnesFromTheEnvironment) {
     const std::string text = text_of(core_options({}, player));
     platform::remove_environment("QVUI_MPV_EXTRA");
     platform::remove_environment("QVUI_SYNC");
-    EXPECT_TRUE(text.ends_with(" video-sync=audio load-stats-overlay=no a=1 c=x=y ")) << text;
+    EXPECT_TRUE(text.ends_with(" load-stats-overlay=no a=1 c=x=y ")) << text;
+    EXPECT_NE(text.find(" video-sync=audio "), std::string::npos) << text;
 }
 
 }  // namespace

@@ -26,7 +26,15 @@ void render_nothing(const CoreTask& task, std::promise<Result<>> started) {
     const LibMpv& lib = task.mpv.lib();
     ASSERT_GE(lib.mpv_render_context_create(&context, task.mpv.handle(), parameters), 0);
     started.set_value({});
-    while (!task.stop.stop_requested()) task.player.render_signal.wait(5ms);
+    lib.mpv_render_context_set_update_callback(context, RenderSignal::ring_for_mpv,
+                                               &task.player.render_signal);
+    int yes = 1;
+    mpv_render_param skip[] = {{MPV_RENDER_PARAM_SKIP_RENDERING, &yes}, {}};
+    while (!task.stop.stop_requested()) {
+        task.player.render_signal.wait(5ms);
+        if (lib.mpv_render_context_update(context) != 0) lib.mpv_render_context_render(context, skip);
+    }
+    lib.mpv_render_context_set_update_callback(context, nullptr, nullptr);
     lib.mpv_render_context_free(context);
 }
 
