@@ -9,6 +9,7 @@
 #include "base/numbers.h"
 #include "platform/log.h"
 #include "src/windows/picture_log.h"
+#include "src/windows/window_trace.h"
 
 namespace qv::windows {
 
@@ -24,6 +25,11 @@ platform::Rect pixels_of(const host::Place& place) {
 std::string text_of(const std::optional<host::Place>& place) {
     if (!place) return "none";
     return fmt::format("{}x{} at {},{}", place->width, place->height, place->x, place->y);
+}
+
+std::string text_of(const std::optional<platform::Rect>& box) {
+    if (!box) return "none";
+    return fmt::format("{}x{} at {},{}", box->width, box->height, box->x, box->y);
 }
 
 class HostLayer final : public host::Layer {
@@ -59,6 +65,9 @@ void PictureLayer::place(const std::optional<host::Place>& place) {
         const bool turned = place.has_value() != box_.has_value();
         if (turned || number <= 6) platform::log_line("[quorvane mpv] picture: place {}", text_of(place));
         const auto before = std::exchange(box_, place ? std::optional(pixels_of(*place)) : std::nullopt);
+        if (Trace& trace = fullscreen_trace(); trace.on()) {
+            trace.add(fmt::format("place {} -> {}", text_of(before), text_of(box_)));
+        }
         if (!before) {
             resized_at_ = {};
         } else if (box_ && box_->size() != before->size()) {
@@ -99,6 +108,9 @@ void PictureLayer::show(std::shared_ptr<platform::PresentationChain> chain, plat
     const auto old = std::exchange(picture_, hang_up());
     if (old) parent_->remove(*old);
     composition_->commit();
+    if (Trace& trace = resize_trace(); chain_ && trace.on()) {
+        trace.add(fmt::format("vchain {}x{} committed", chain_->size().width, chain_->size().height));
+    }
 }
 
 void PictureLayer::clear() { show(nullptr, {}); }
