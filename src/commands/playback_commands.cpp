@@ -12,6 +12,7 @@
 #include "src/home/mpv_log.h"
 #include "src/home/switches.h"
 #include "src/windows/core.h"
+#include "src/windows/preview_request.h"
 #include "src/windows/properties.h"
 
 namespace qv::commands {
@@ -82,6 +83,12 @@ void add_picture_commands(Commands& commands, const Player& player) {
         return player->route == windows::OutputRoute::ux_layer ||
                player->route == windows::OutputRoute::layer;
     });
+    commands.implement("mpv", "previewFrame",
+                       [player](double id, std::string source, std::string playing, double position,
+                                std::int64_t width, bool force, double budget_ms) {
+                           windows::start_preview_thread(player, {id, std::move(source), std::move(playing),
+                                                                  position, width, force, budget_ms});
+                       });
     commands.implement("mpv", "picturePresents", [player] { return player->picture.presents.load(); });
     commands.implement("mpv", "windowHdr", [player] {
         const auto display = player->display.get();

@@ -20,6 +20,7 @@
 #include "src/windows/core_threads.h"
 #include "src/windows/picture_layer.h"
 #include "src/windows/picture_state.h"
+#include "src/windows/preview_request.h"
 #include "src/windows/render_signal.h"
 #include "src/windows/render_watch.h"
 
@@ -72,6 +73,8 @@ struct PlayerState {
 
     // What runs beside every core. To be changed before the first one.
     CoreThreads threads;
+    // Shows previews. To be set before the interface runs; without one they fail.
+    PreviewHost preview_host;
 
     // The running core. Use lock_mpv_core (src/windows/core.h).
     std::mutex core_mutex;  // held for as long as a core starts

@@ -1,0 +1,52 @@
+#include "src/windows/preview_request.h"
+
+#include <cmath>
+#include <thread>
+#include <utility>
+
+#include "host/module.h"
+#include "platform/threads.h"
+#include "src/windows/core.h"
+
+namespace qv::windows {
+
+namespace {
+
+Json number_or_null(double number) { return std::isfinite(number) ? Json(number) : Json(); }
+
+void answer(double id, const Result<double>& shown) {
+    JsonObject payload{{"id", number_or_null(id)}, {"ok", shown.has_value()}};
+    if (shown) {
+        payload.append("value", number_or_null(*shown));
+    } else {
+        payload.append("error", shown.error().message());
+    }
+    host::emit_module_event("mpv", "preview", std::move(payload));
+}
+
+Result<double> show(PlayerState& player, const PreviewRequest& request) {
+    if (player.route != OutputRoute::ux_layer)
+        return fail("the preview core is shown on the layer route only");
+    QV_TRY(const auto core, lock_mpv_core(player));
+    const LayerTarget target =
+        decide_layer_target(player.display.get().value_or(host::DisplayInfo()), player.picture.sdr_chosen);
+    if (target.kind == LayerKind::undecided) return fail("the window's display is not known yet");
+    if (!player.preview_host) return fail("there is no preview player");
+    return player.preview_host(request, target, *core);
+}
+
+}  // namespace
+
+void start_preview_thread(const std::shared_ptr<PlayerState>& player, PreviewRequest request) {
+    const double id = request.id;
+    auto thread = platform::start_thread("mpv-preview-ask", [player, request = std::move(request)] {
+        answer(request.id, show(*player, request));
+    });
+    if (thread) {
+        thread->detach();
+    } else {
+        answer(id, fail(thread.error()));
+    }
+}
+
+}  // namespace qv::windows
