@@ -7,6 +7,7 @@
 #include "src/commands/log_commands.h"
 #include "src/commands/playback_commands.h"
 #include "src/commands/statistics_commands.h"
+#include "src/commands/update_commands.h"
 
 namespace qv::app {
 
@@ -19,6 +20,7 @@ commands::Commands all_commands(commands::Launch launch,
     add_guest_commands(commands);
     add_playback_commands(commands, player);
     add_statistics_commands(commands, player);
+    add_update_commands(commands, player);
     return commands;
 }
 

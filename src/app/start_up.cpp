@@ -42,21 +42,23 @@ using platform::log_line;
 
 constexpr auto retry_pause = 50ms;
 
-// A player that restarts itself leaves its process id: its files are free once it has ended.
-void wait_for_predecessor() {
+// A player that restarts itself leaves its process id: its files are free once it has ended. Whether there
+// was one.
+bool wait_for_predecessor() {
     const auto id = parse_number<std::uint32_t>(platform::environment_text("QV_AFTER_EXIT").value_or(""));
-    if (!id) return;
+    if (!id) return false;
     platform::remove_environment("QV_AFTER_EXIT");
     platform::wait_for_process(*id, 15s);
+    return true;
 }
 
-// An installed copy that nobody watches writes its log to a file. A window that another player opened has the
+// An installed copy that nobody watches writes its log to a file. One that another player started has the
 // null device where its output would go.
-void keep_log_if_unseen(std::span<const std::string> arguments) {
+void keep_log_if_unseen(std::span<const std::string> arguments, bool started_by_player) {
     if (started_by_installer(arguments)) return;
     const auto errors = platform::standard_error_kind();
     if (errors == platform::StreamKind::missing ||
-        (errors == platform::StreamKind::device && home::guest_dir_env_is_set())) {
+        (errors == platform::StreamKind::device && started_by_player)) {
         home::redirect_log();
     }
 }
@@ -143,9 +145,9 @@ Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
     return end;
 }
 
-int run_player(std::span<const std::string> arguments) {
+int run_player(std::span<const std::string> arguments, bool restarted) {
     const bool installed = home::installed_layout_present();
-    if (installed) keep_log_if_unseen(arguments);
+    if (installed) keep_log_if_unseen(arguments, restarted || home::guest_dir_env_is_set());
     if (started_by_installer(arguments)) {
         run_installer_hook(arguments);
         return 0;
@@ -191,8 +193,8 @@ int run_player(std::span<const std::string> arguments) {
 }  // namespace
 
 int run_player_process(std::vector<std::string> arguments) {
-    wait_for_predecessor();
-    return run_player(arguments);
+    const bool restarted = wait_for_predecessor();
+    return run_player(arguments, restarted);
 }
 
 }  // namespace qv::app

@@ -1,6 +1,10 @@
 // What the command line asks for arrives at the interface, through the whole program.
 #include <gmock/gmock.h>
 
+#include <chrono>
+#include <thread>
+
+#include "platform/clock.h"
 #include "tests/app/player.h"
 #include "tests/support/virtual_display.h"
 
@@ -23,6 +27,26 @@ TEST(Launch, InterfaceLearnsWhatThePlayerWasStartedWith) {
                                "\",\"https://example.org/film\"],true,false]\n");
     // The window's title says which version an installed copy is.
     EXPECT_THAT(player.text_of("data/updater.log"), testing::HasSubstr(" title Quorvane 2 (not installed: "));
+}
+
+TEST(Launch, InterfaceCanRestartThePlayer) {
+    VirtualDisplay display;
+    Player player;
+    player.install(R"(
+        const runs = Number(localStorage.getItem("runs")) + 1;
+        localStorage.setItem("runs", String(runs));
+        console.log("run " + runs);
+        if (runs === 1) native("mpv").restart();
+        else ui.close();
+    )");
+    EXPECT_EQ(player.run_unseen(), 0);
+    const platform::Deadline deadline = std::chrono::seconds(20);
+    const auto log = [&] { return player.text_of("data/quorvane.log"); };
+    while (log().find("run 2\n[quorvane] exit clean=true") == std::string::npos && !deadline.passed()) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    EXPECT_THAT(log(), testing::HasSubstr("run 2\n[quorvane] exit clean=true"));
+    EXPECT_THAT(player.text_of("data/quorvane.prev.log"), testing::HasSubstr("run 1\n"));
 }
 
 }  // namespace
