@@ -4,14 +4,18 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <utility>
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "host/module.h"
+#include "platform/accent.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/folders.h"
+#include "platform/locked.h"
 #include "src/home/folders.h"
 #include "src/home/mpv_conf.h"
 #include "src/home/switches.h"
@@ -82,6 +86,22 @@ void add_folder_commands(Commands& commands) {
     });
 }
 
+// The first question begins to follow the colour, so its answer is mostly null and the event comes soon
+// after.
+void add_accent_command(Commands& commands) {
+    auto known = std::make_shared<platform::Locked<std::optional<std::string>>>();
+    commands.implement("mpv", "systemAccent", [known, follows = false]() mutable {
+        if (!std::exchange(follows, true)) {
+            static_cast<void>(platform::follow_accent_color([known](const std::string& color) {
+                if (known->get() == color) return;
+                known->set(color);
+                host::emit_module_event("mpv", "accent", JsonObject{{"color", color}});
+            }));
+        }
+        return known->get();
+    });
+}
+
 }  // namespace
 
 void add_player_commands(Commands& commands, Launch launch) {
@@ -94,6 +114,7 @@ void add_player_commands(Commands& commands, Launch launch) {
     add_launch_commands(commands, std::move(launch));
     add_conf_commands(commands);
     add_folder_commands(commands);
+    add_accent_command(commands);
     // Interfaces tell what plays; nothing outside of the player shows it.
     commands.implement("mpv", "nowPlayingStart", [] {});
     commands.implement("mpv", "nowPlayingSet", [](Json) {});
