@@ -12,6 +12,7 @@
 #include "platform/files.h"
 #include "src/home/mpv_log.h"
 #include "src/home/shown_logs.h"
+#include "src/media/private_media.h"
 
 using namespace qv;
 
@@ -45,7 +46,8 @@ int main() {
     std::string folder = (std::filesystem::temp_directory_path() / "quorvane-log-XXXXXX").native();
     if (!::mkdtemp(folder.data())) return 1;
     platform::set_environment("QVUI_DATA_DIR", folder);
-    home::set_privacy_rule([](std::string_view film) { return film.starts_with("/secret/"); });
+    media::set_private_media({.paths = {"/secret", "/home/viewer/Private", "/media/disk/Mine"}});
+    home::set_privacy_rule(media::is_private_media);
     const auto logs = home::mpv_log_folder();
     const auto write = [&](const char* name, const std::string& text) {
         return platform::create_folders(logs) && platform::replace_file(logs / name, text);

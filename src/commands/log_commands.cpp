@@ -17,6 +17,11 @@
 namespace qv::commands {
 namespace {
 
+// The place of the log itself is in every log, and is no film.
+bool is_private(std::string_view source) {
+    return media::is_private_media(source) && !source.starts_with(home::mpv_log_folder().native());
+}
+
 Result<std::string> mpv_log_path() {
     const std::filesystem::path folder = home::mpv_log_folder();
     QV_TRY(with_context(platform::create_folders(folder), "cannot create " + path_text(folder)));
@@ -83,7 +88,7 @@ void add_verbose_commands(Commands& commands) {
 }  // namespace
 
 void add_log_commands(Commands& commands) {
-    home::set_privacy_rule(media::is_private_media);
+    home::set_privacy_rule(is_private);
     add_verbose_commands(commands);
     commands.implement("mpv", "mpvLogPath", mpv_log_path);
     commands.implement("mpv", "diagMpvTail", mpv_log_tail);
