@@ -3,7 +3,9 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <string>
+#include <string_view>
 
 #include "base/result.h"
 
@@ -15,7 +17,8 @@ class File;
 //   - takes down the environment, the program's path and the state of the standard streams,
 //   - names the user's folders in APPDATA and LOCALAPPDATA when neither is set (see folders.h),
 //   - puts the null device where a standard stream is missing, so that no file of ours lands there,
-//   - makes writing to a closed pipe or connection an error instead of the end of the process,
+//   - makes writing to a closed pipe or connection, or beyond the size that files may have here, an error
+//     instead of the end of the process,
 //   - raises the number of files that may be open as far as the system lets it.
 // Tests and tools may leave it out; everything below then looks at its first use.
 void begin_program();
@@ -28,6 +31,11 @@ std::uint32_t process_id();
 
 // A stable text for the user this process runs as. Two processes of one user get the same text.
 std::string user_identity();
+
+// From now on this process does not simply end when the system, its terminal or another program asks it to:
+// `end` is called instead, on a thread of its own, at every such request, with the system's word for it
+// ("Terminated"). Called once.
+Result<> on_end_request(std::function<void(std::string_view reason)> end);
 
 // What a standard stream was connected to when the program started.
 enum class StreamKind {

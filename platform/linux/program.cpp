@@ -1,16 +1,20 @@
 #include "platform/program.h"
 
 #include <fcntl.h>
+#include <semaphore.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <array>
+#include <atomic>
+#include <cerrno>
 #include <csignal>
-#include <string_view>
+#include <cstring>
 
 #include "platform/folders.h"
 #include "platform/linux/open_files.h"
 #include "platform/open_file.h"
+#include "platform/threads.h"
 
 namespace qv::platform {
 
@@ -41,6 +45,18 @@ const AtStart& at_start() {
     return start;
 }
 
+// All that the handler of a signal may touch.
+sem_t end_requests;
+std::atomic<int> last_end_request = 0;
+static_assert(std::atomic<int>::is_always_lock_free);
+
+void note_end_request(int signal) {
+    const int error = errno;
+    last_end_request = signal;
+    ::sem_post(&end_requests);
+    errno = error;
+}
+
 }  // namespace
 
 void begin_program() {
@@ -51,6 +67,7 @@ void begin_program() {
     if (number >= 0) ::close(number);
 
     std::signal(SIGPIPE, SIG_IGN);
+    std::signal(SIGXFSZ, SIG_IGN);
     raise_open_files_limit();
     name_user_folders();
 }
@@ -60,6 +77,22 @@ Result<std::filesystem::path> program_path() { return at_start().program; }
 std::uint32_t process_id() { return static_cast<std::uint32_t>(::getpid()); }
 
 std::string user_identity() { return std::to_string(::geteuid()); }
+
+Result<> on_end_request(std::function<void(std::string_view reason)> end) {
+    ::sem_init(&end_requests, 0, 0);
+    QV_TRY(start_detached_thread("qv-signals", [end = std::move(end)] {
+        while (true) {
+            if (::sem_wait(&end_requests) == 0) end(::sigdescr_np(last_end_request));
+        }
+    }));
+    for (const int request : {SIGHUP, SIGINT, SIGTERM}) {
+        struct sigaction present {};
+        ::sigaction(request, nullptr, &present);
+        // Whoever started the program may have it ignore one, as `nohup` does.
+        if (present.sa_handler != SIG_IGN) std::signal(request, note_end_request);
+    }
+    return {};
+}
 
 StreamKind standard_output_kind() { return at_start().output; }
 

@@ -112,6 +112,15 @@ int exit_code_of(const host::HandedOver& handed_over) {
     return handed_over.exit_code;
 }
 
+// Logging out, Ctrl+C and `kill` end the player as its viewer would, so that nothing is lost.
+void close_on_request(host::Window& window) {
+    const auto done = platform::on_end_request([&window](std::string_view reason) {
+        log_line("[quorvane] asked to end: {}", reason);
+        window.window().request_close();
+    });
+    if (!done) log_line("[quorvane] requests to end will cut it short: {}", done.error().message());
+}
+
 Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
                                 std::unique_ptr<guests::StorageHold> storage) {
     // Never freed: threads that are left behind may still use it.
@@ -123,6 +132,7 @@ Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
     setup.on_window_ready = [&](host::Window& window) {
         window.provide_layer("video", [] { return player->layer.for_host(); });
         player->window = &window;
+        close_on_request(window);
         home::log_start_mark(
             fmt::format("setup: the window's handle, visible {}", window.window().state().visible));
         if (storage) guest_server = serve_guests();
