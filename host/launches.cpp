@@ -1,5 +1,6 @@
 #include "host/launches.h"
 
+#include <atomic>
 #include <chrono>
 #include <thread>
 
@@ -22,7 +23,7 @@ using platform::RequestServer;
 constexpr auto claim_patience = 15s;  // an ending instance is gone before that
 constexpr auto retry_pause = 50ms;
 constexpr auto message_patience = 5s;
-constexpr auto answer_patience = 60s;
+constexpr auto answer_patience = 10s;
 
 struct Launch {
     std::vector<std::string> arguments;
@@ -47,38 +48,16 @@ Result<HandedOver> hand_over(const std::string& channel_name, const std::vector<
     return HandedOver{answer.exit_code};
 }
 
-Result<> answer(RequestChannel& channel, const Launches::Take& take) {
-    QV_TRY(auto text, channel.receive(message_patience));
-    QV_TRY(auto launch, read_json<Launch>(text));
-    const int exit_code = take(std::move(launch.arguments));
-    QV_TRY(channel.send(write_json(to_json(Answer{exit_code})), message_patience));
-    channel.wait_for_hang_up(message_patience);
-    return {};
-}
-
-Result<> answer_aside(Result<RequestChannel> accepted, std::shared_ptr<const Launches::Take> take) {
-    QV_TRY(auto channel, std::move(accepted));
-    return platform::start_detached_thread("qv-launch", [take, channel = std::move(channel)]() mutable {
-        if (auto done = answer(channel, *take); !done) {
-            platform::log_warn("host", "a later launch was not answered: {}", done.error().message());
-        }
-    });
-}
-
-void accept_all(RequestServer& server, const std::shared_ptr<const Launches::Take>& take) {
-    while (true) {
-        auto accepted = server.accept();
-        if (!accepted && accepted.error().kind() == ErrorKind::closed) return;
-        if (auto heard = answer_aside(std::move(accepted), take); !heard) {
-            platform::log_warn("host", "a later launch was not heard: {}", heard.error().message());
-            std::this_thread::sleep_for(retry_pause);
-        }
-    }
-}
-
 }  // namespace
 
-Launches::Launches(RequestServer server) : server_(std::make_shared<RequestServer>(std::move(server))) {}
+// Where later launches come to. The threads that serve them share it with the instance.
+struct Launches::Desk {
+    explicit Desk(RequestServer name) : server(std::move(name)) {}
+
+    RequestServer server;
+    Take take;  // set once, before the first thread looks at it
+    std::atomic<bool> closed = false;
+};
 
 Result<std::variant<Launches, HandedOver>> Launches::claim(const std::filesystem::path& data_folder,
                                                            const std::vector<std::string>& arguments) {
@@ -86,7 +65,7 @@ Result<std::variant<Launches, HandedOver>> Launches::claim(const std::filesystem
     const platform::Deadline deadline = claim_patience;
     while (true) {
         auto server = RequestServer::serve(name);
-        if (server) return Launches(*std::move(server));
+        if (server) return Launches(std::make_shared<Desk>(*std::move(server)));
         if (server.error().kind() != ErrorKind::busy) return fail(server.error());
         auto handed_over = hand_over(name, arguments);
         if (handed_over) return *handed_over;
@@ -100,12 +79,43 @@ Result<std::variant<Launches, HandedOver>> Launches::claim(const std::filesystem
 }
 
 Result<> Launches::serve(Take take) {
-    return platform::start_detached_thread(
-        "qv-launches", [server = server_, take = std::make_shared<const Take>(std::move(take))] {
-            accept_all(*server, take);
-        });
+    desk_->take = std::move(take);
+    return platform::start_detached_thread("qv-launches", [desk = desk_] { accept_all(desk); });
 }
 
-void Launches::stop() { server_->stop(); }
+void Launches::accept_all(const std::shared_ptr<Desk>& desk) {
+    while (true) {
+        auto accepted = desk->server.accept();
+        if (!accepted && accepted.error().kind() == ErrorKind::closed) return;
+        if (auto heard = answer_aside(std::move(accepted), desk); !heard) {
+            platform::log_warn("host", "a later launch was not heard: {}", heard.error().message());
+            std::this_thread::sleep_for(retry_pause);
+        }
+    }
+}
+
+Result<> Launches::answer_aside(Result<RequestChannel> accepted, std::shared_ptr<const Desk> desk) {
+    QV_TRY(auto channel, std::move(accepted));
+    return platform::start_detached_thread("qv-launch", [desk, channel = std::move(channel)]() mutable {
+        if (auto done = answer(channel, *desk); !done) {
+            platform::log_warn("host", "a later launch was not answered: {}", done.error().message());
+        }
+    });
+}
+
+Result<> Launches::answer(RequestChannel& channel, const Desk& desk) {
+    QV_TRY(auto text, channel.receive(message_patience));
+    QV_TRY(auto launch, read_json<Launch>(text));
+    const int exit_code = desk.take(std::move(launch.arguments));
+    if (desk.closed) return fail("this player is ending");
+    QV_TRY(channel.send(write_json(to_json(Answer{exit_code})), message_patience));
+    channel.wait_for_hang_up(message_patience);
+    return {};
+}
+
+void Launches::stop() {
+    desk_->closed = true;
+    desk_->server.stop();
+}
 
 }  // namespace qv::host

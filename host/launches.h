@@ -27,15 +27,21 @@ public:
     using Take = std::function<int(std::vector<std::string> arguments)>;
     Result<> serve(Take take);
 
-    // Later launches wait again, for the right to run.
+    // Later launches wait again, for the right to run. So does one that `take` has not answered yet: this
+    // instance may have had no time left for it.
     void stop();
 
     Launches(Launches&&) = default;
     Launches& operator=(Launches&&) = default;
 
 private:
-    explicit Launches(platform::RequestServer server);
-    std::shared_ptr<platform::RequestServer> server_;
+    struct Desk;
+    explicit Launches(std::shared_ptr<Desk> desk) : desk_(std::move(desk)) {}
+    static Result<> answer(platform::RequestChannel& channel, const Desk& desk);
+    static Result<> answer_aside(Result<platform::RequestChannel> accepted, std::shared_ptr<const Desk> desk);
+    static void accept_all(const std::shared_ptr<Desk>& desk);
+
+    std::shared_ptr<Desk> desk_;
 };
 
 }  // namespace qv::host

@@ -24,7 +24,11 @@ namespace {
 
 class ScriptText {
 public:
-    explicit ScriptText(const std::string& utf8) : text_(JSStringCreateWithUTF8CString(utf8.c_str())) {}
+    explicit ScriptText(const std::string& utf8) : text_(JSStringCreateWithUTF8CString(utf8.c_str())) {
+        if (utf8.empty() || JSStringGetLength(text_) > 0) return;
+        // The engine makes nothing at all of a text that is not quite UTF-8.
+        JSStringRelease(std::exchange(text_, JSStringCreateWithUTF8CString(lossy_utf8(utf8).c_str())));
+    }
     explicit ScriptText(JSStringRef owned) : text_(owned) {}
     ~ScriptText() {
         if (text_) JSStringRelease(text_);

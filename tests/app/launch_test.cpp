@@ -49,51 +49,49 @@ TEST(Launch, InterfaceCanRestartThePlayer) {
     }
     EXPECT_THAT(log(), testing::HasSubstr("run 2\n[quorvane] exit clean=true"));
     EXPECT_THAT(player.text_of("data/quorvane.prev.log"), testing::HasSubstr("run 1\n"));
+}
 
-    TEST(Launch, NothingIsLostWhenThePlayerHasToEnd) {
-        struct Case {
-            const char* what;
-            void (*end)(VirtualDisplay& display, pid_t player);
-            int exit_code;
-            const char* told;
-        };
-        for (const Case& c :
-             {Case{"asked by the system", [](VirtualDisplay&, pid_t player) { ::kill(player, SIGTERM); }, 0,
-                   "[quorvane] asked to end: Terminated\n"},
-              Case{"without a display", [](VirtualDisplay&display, pid_t) { display.stop(); }, 1,
-                   "the interface had to end: the display is gone\n"}}) {
-            SCOPED_TRACE(c.what);
-            VirtualDisplay display;
-            Player player;
-            player.install(
-                "ui.on('close', () => localStorage.setItem('last', 'words')); console.log('ready');");
-            auto command = player.command();
-            command.environment.push_back({"DISPLAY", ::getenv("DISPLAY")});
-            command.output = command.errors = platform::Stream::pipe;
-            auto started = platform::start_program(command).value();
-            EXPECT_EQ(started.output.next_line(), "ready");
-            c.end(display, static_cast<pid_t>(started.process.id()));
-            std::string errors;
-            while (auto line = started.errors.next_line()) errors += *line + "\n";
-            EXPECT_THAT(errors, testing::HasSubstr(c.told));
-            EXPECT_EQ(started.process.wait(), c.exit_code);
-            EXPECT_THAT(player.text_of("data/localStorage.json"), testing::HasSubstr(R"(["last","words"])"));
-        }
-    }
-
-    TEST(Launch, AFullDiskCostsOnlyWhatIsNew) {
+TEST(Launch, NothingIsLostWhenThePlayerHasToEnd) {
+    struct Case {
+        bool asked;  // by the system; else the display goes away
+        int exit_code;
+        const char* told;
+    };
+    for (const Case& c : {Case{true, 0, "[quorvane] asked to end: Terminated\n"},
+                          Case{false, 1, "the interface had to end: the display is gone\n"}}) {
         VirtualDisplay display;
         Player player;
-        player.install("localStorage.setItem('text', 'x'.repeat(5000)); ui.close();");
-        const std::string kept = R"({"format":"quorvane-2/storage","version":1,"entries":[["old","1"]]})";
-        player.write("data/localStorage.json", kept);
-        auto command = player.command({"-c", R"(ulimit -f 1; exec "$0")", player.program.native()});
-        command.program = "/bin/sh";
-        const auto done = platform::run_program(command).value();
-        EXPECT_EQ(done.exit_code, 0);
-        EXPECT_THAT(done.errors, testing::HasSubstr("localStorage.json cannot be saved: File too large"));
-        EXPECT_EQ(player.text_of("data/localStorage.json"), kept);
+        player.install("ui.on('close', () => localStorage.setItem('last', 'words')); console.log('ready');");
+        auto command = player.command();
+        command.output = command.errors = platform::Stream::pipe;
+        auto started = platform::start_program(command).value();
+        EXPECT_EQ(started.output.next_line(), "ready");
+        if (c.asked) {
+            ::kill(static_cast<pid_t>(started.process.id()), SIGTERM);
+        } else {
+            display.stop();
+        }
+        std::string errors;
+        while (auto line = started.errors.next_line()) errors += *line + "\n";
+        EXPECT_THAT(errors, testing::HasSubstr(c.told));
+        EXPECT_EQ(started.process.wait(), c.exit_code);
+        EXPECT_THAT(player.text_of("data/localStorage.json"), testing::HasSubstr(R"(["last","words"])"));
     }
+}
+
+TEST(Launch, AFullDiskCostsOnlyWhatIsNew) {
+    VirtualDisplay display;
+    Player player;
+    player.install("localStorage.setItem('text', 'x'.repeat(5000)); ui.close();");
+    const std::string kept = R"({"format":"quorvane-2/storage","version":1,"entries":[["old","1"]]})";
+    player.write("data/localStorage.json", kept);
+    auto command = player.command({"-c", R"(ulimit -f 1; exec "$0")", player.program.native()});
+    command.program = "/bin/sh";
+    const auto done = platform::run_program(command).value();
+    EXPECT_EQ(done.exit_code, 0);
+    EXPECT_THAT(done.errors, testing::HasSubstr("localStorage.json cannot be saved: File too large"));
+    EXPECT_EQ(player.text_of("data/localStorage.json"), kept);
+}
 
 }  // namespace
 }  // namespace qv::test

@@ -32,8 +32,8 @@ protected:
     }
     ~HostTest() override { (void)platform::remove_tree(folder); }
 
-    host::Setup setup(const std::string& script) {
-        const auto package = folder / "interface.js";
+    host::Setup setup(const std::string& script, const char* name = "interface.js") {
+        const auto package = folder / name;
         EXPECT_TRUE(platform::replace_file(package, script, {.durable = false}));
         Module test("test");
         test.at_once("say", {"value"}, [this](Json value) { said.push_back(write_json(value)); });
@@ -112,6 +112,7 @@ TEST_F(HostTest, SaysInOneSentenceWhyNothingStarts) {
     EXPECT_THAT(run(missing).error().message(), HasSubstr("missing.js: No such file or directory"));
     EXPECT_THAT(run(setup("let a = 1;\nb();")).error().message(),
                 HasSubstr("interface.js:2: ReferenceError: Can't find variable: b"));
+    EXPECT_THAT(run(setup("\xff\xfe")).error().message(), HasSubstr("interface.js:1: SyntaxError"));
     host::Setup twice = setup("");
     twice.modules.push_back(Module("ui"));
     EXPECT_THAT(run(twice).error().message(), HasSubstr("two modules are named `ui`"));
@@ -259,6 +260,27 @@ TEST_F(HostTest, ALaterLaunchGoesToTheRunningInstance) {
     ASSERT_TRUE(end) << end.error().message();
     EXPECT_EQ(std::get<HandedOver>(*end).exit_code, 7);
     EXPECT_THAT(said, ElementsAre(R"(["/films/é.mkv","magnet:?xt=1"])"));
+}
+
+// What nobody has time for any more is not lost: the launch runs an interface of its own.
+TEST_F(HostTest, ALaunchThatComesAsThePlayerEndsRunsByItself) {
+    host::Setup first = setup("ui.on('close', native('test').reached)");
+    host::Setup second = setup("native('test').say('second'); ui.close();", "second.js");
+    Window* first_window = nullptr;
+    first.single_instance = second.single_instance = true;
+    std::future<Result<End>> later;
+    first.on_window_ready = [&](Window& window) {
+        later = std::async(std::launch::async, [&] { return run(std::move(second)); });
+        first_window = &window;
+    };
+    first.on_later_launch = [&](const std::vector<std::string>&) {
+        first_window->window().request_close();
+        reached.get_future().wait();
+        return 0;
+    };
+    EXPECT_TRUE(clean(run(std::move(first))));
+    EXPECT_TRUE(clean(later.get()));
+    EXPECT_THAT(said, ElementsAre(R"("second")"));
 }
 
 }  // namespace
