@@ -103,7 +103,9 @@ bool Mpv::read(const char* property, mpv_format format, void* value) const {
     const std::string name = std::string("property ") + property;
     if (is_missing(name)) return false;
     const int code = lib_->mpv_get_property(handle_, property, format, value);
-    if (code == MPV_ERROR_PROPERTY_NOT_FOUND) note_missing(name);
+    // Parts of a property come and go with the film.
+    const bool is_part = name.find('/') != std::string::npos;
+    if (code == MPV_ERROR_PROPERTY_NOT_FOUND && !is_part) note_missing(name);
     return code >= 0;
 }
 

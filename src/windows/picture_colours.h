@@ -19,6 +19,9 @@ public:
     // at the latest at the moment that it gives.
     platform::Deadline follow(const host::DisplayInfo& display);
 
+    // What mpv draws for since the last change; nothing before the first.
+    const std::optional<LayerTarget>& applied() const { return applied_; }
+
 private:
     platform::Deadline wait_for_chain(LayerKind kind);
     void apply(const LayerTarget& target, const host::DisplayInfo& display);

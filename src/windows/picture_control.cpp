@@ -2,7 +2,9 @@
 
 #include <span>
 #include <stop_token>
+#include <utility>
 
+#include "src/windows/cell_tone_map.h"
 #include "src/windows/display_rate.h"
 #include "src/windows/output_choice.h"
 #include "src/windows/picture_colours.h"
@@ -14,6 +16,30 @@ namespace qv::windows {
 namespace {
 
 constexpr const char* output_properties[] = {"target-colorspace-hint", "interpolation", "video-sync"};
+
+// What tone mapping depends on. Only films drawn as HDR need it.
+constexpr const char* tone_properties[] = {
+    "path",
+    "video-params",
+    "video-target-params",
+    "target-trc",
+    "target-peak",
+    "target-contrast",
+    "tone-mapping",
+    "gamut-mapping-mode",
+    "hdr-compute-peak",
+    "hdr-film-strength",
+    "hdr-contrast-recovery",
+    "tone-mapping-knee-adaptation",
+    "tone-mapping-knee-minimum",
+    "tone-mapping-knee-maximum",
+    "tone-mapping-knee-default",
+    "tone-mapping-slope-tuning",
+    "tone-mapping-slope-offset",
+    "tone-mapping-spline-contrast",
+    "inverse-tone-mapping",
+    "target-gamut",
+};
 
 void watch(const Mpv& mpv, std::span<const char* const> properties) {
     for (const char* property : properties) {
@@ -31,6 +57,7 @@ void run_picture_control(const CoreTask& task) {
 
     PictureColours colours(task);
     DisplayRate rate(task);
+    bool watches_tones = false;
     while (!task.stop.stop_requested()) {
         follow_picture_layout(task.mpv, player.picture);
         follow_output_choice(task.mpv, player);
@@ -38,6 +65,11 @@ void run_picture_control(const CoreTask& task) {
         if (const auto display = player.display.get()) {
             next = colours.follow(*display);
             rate.follow(*display);
+        }
+        if (const auto& target = colours.applied();
+            target && (watches_tones || target->kind == LayerKind::hdr10)) {
+            if (!std::exchange(watches_tones, true)) watch(task.mpv, tone_properties);
+            follow_tone_mapping(task.mpv, *target, player.picture.tone_map);
         }
         player.control_signal.wait(next);
     }

@@ -9,6 +9,7 @@
 #include "platform/clock.h"
 #include "platform/geometry.h"
 #include "platform/locked.h"
+#include "src/windows/cell_tone_map.h"
 #include "src/windows/layer_target.h"
 
 namespace qv::windows {
@@ -63,6 +64,7 @@ struct PictureState {
     std::atomic<platform::Size> size{};
     platform::Locked<VideoLayout> layout;
     platform::Locked<ConfirmedTarget> target;
+    platform::Locked<CellToneMap> tone_map;
     // The viewer wants everything as SDR. Set at the core's start as well.
     std::atomic<bool> sdr_chosen = false;
     // mpv mixes neighbouring pictures, so no two that it draws are the same.

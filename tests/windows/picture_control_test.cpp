@@ -120,6 +120,26 @@ TEST_F(PictureControl, DrawsInTheColoursOfTheDisplay) {
     EXPECT_TRUE(drawn_as(LayerKind::hdr10));
 }
 
+TEST_F(PictureControl, KeepsHowHdrFilmsAreMapped) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "color=s=64x48:r=25:d=1", "-c:v", "ffv1", "-pix_fmt", "yuv420p10",
+                      "-color_trc", "smpte2084", "-color_primaries", "bt2020", "-colorspace", "bt2020nc",
+                      (folder / "hdr.mkv").native()});
+    ASSERT_TRUE(create_mpv_core(player, {{"pause", true}}, {}));
+    player.picture.chain_kind = LayerKind::hdr10;
+    display_change_hook(player, 1, hdr_display);
+    play("hdr.mkv");
+    const auto mapping = [&] { return player.picture.tone_map.get(); };
+    EXPECT_TRUE(soon([&] { return mapping().request.has_value(); }));
+    EXPECT_EQ(mapping().source_path, folder / "hdr.mkv");
+    EXPECT_EQ(mapping().request->target_max, 600);
+    EXPECT_EQ(tone_mapping_option_text(*mapping().request), std::nullopt);
+
+    ASSERT_TRUE(set_mpv_property(player, "tone-mapping", "mobius"));
+    EXPECT_TRUE(soon([&] { return tone_mapping_option_text(*mapping().request) == "tone-mapping=mobius"; }));
+    ASSERT_TRUE(set_mpv_property(player, "target-colorspace-hint", "no"));
+    EXPECT_TRUE(soon([&] { return !mapping().request; }));
+}
+
 TEST_F(PictureControl, KnowsWhenPicturesAreMixed) {
     ASSERT_TRUE(create_mpv_core(player, {{"interpolation", true}}, {}));
     display_change_hook(player, 1, sdr_display);
