@@ -17,6 +17,7 @@
 #include "src/windows/mpv_renderer.h"
 #include "src/windows/picture_control.h"
 #include "src/windows/player_state.h"
+#include "src/windows/window_trace.h"
 
 namespace qv::windows {
 
@@ -64,10 +65,40 @@ Result<std::unique_ptr<Tools>> make_tools(const CoreTask& task) {
     platform::GraphicsDevice* const device = tools->device.get();
     QV_TRY(tools->renderer, MpvRenderer::create(task.mpv, task.player.render_signal, device));
     tools->chains.emplace(task.player, device);
+    if (task.player.route == OutputRoute::split) {
+        log_line("[quorvane mpv] this libmpv has no overlay target: subtitles stay in the picture");
+    }
     log_line("[quorvane mpv] render context ({}); route {}", device ? device->name() : "in memory",
              route_name(task.player.route));
     return tools;
 }
+
+// QVUI_PACE_LOG=1: a line every 5 s about the pictures that followed the display.
+class PaceLog {
+public:
+    void look(const PictureState& picture, Clock::duration average) {
+        const auto now = Clock::now();
+        if (!on_ || now - since_ < 5s) return;
+        const std::uint64_t slots = picture.counts.slots;
+        const std::uint64_t lost = picture.counts.lost_refreshes;
+        const std::uint64_t late = picture.counts.late_slots;
+        log_line("[quorvane pace] {:.1f} s: turns {} lost {} late {} render {:.2f} ms blending {}",
+                 std::chrono::duration<double>(now - since_).count(), slots - slots_, lost - lost_,
+                 late - late_, std::chrono::duration<double, std::milli>(average).count(),
+                 picture.frame_blending.load());
+        since_ = now;
+        slots_ = slots;
+        lost_ = lost;
+        late_ = late;
+    }
+
+private:
+    const bool on_ = home::switch_is_on("QVUI_PACE_LOG");
+    Clock::time_point since_ = Clock::now();
+    std::uint64_t slots_ = 0;
+    std::uint64_t lost_ = 0;
+    std::uint64_t late_ = 0;
+};
 
 class Drawing {
 public:
@@ -140,6 +171,9 @@ private:
         if (picture.counting_presents) ++picture.presents;
         const std::uint64_t chains = counts_.chains;
         presents_of_chain_ = std::exchange(last_chain_, chains) == chains ? presents_of_chain_ + 1 : 1;
+        if (Trace& trace = resize_trace(); trace.on()) {
+            trace.add(fmt::format("vpresent {}x{}", size.width, size.height));
+        }
         const bool restarted = picture.restarted && picture.restarted.exchange(false);
         if (presents_of_chain_ < 4 || restarted) {
             home::log_start_mark(fmt::format("present {} of chain {}x{}{}", presents_of_chain_, size.width,
@@ -160,6 +194,7 @@ private:
         ++counts_.slots;
         counts_.lost_refreshes += static_cast<std::uint64_t>(slot.skipped);
         counts_.late_slots += slot.late ? 1 : 0;
+        pace_log_.look(player_.picture, average_);
         std::this_thread::sleep_until(slot.wake);
     }
 
@@ -196,6 +231,7 @@ private:
     std::unique_ptr<Tools> tools_;
     const bool swap_at_present_ = platform::environment_text("QVUI_SWAP_AT") == "present";
     FramePacer pacer_;
+    PaceLog pace_log_;
     Clock::duration period_ = 16'666'667ns;  // of the display, as last known
     Clock::duration average_{};              // that drawing a picture takes
     std::uint64_t last_chain_ = 0;
