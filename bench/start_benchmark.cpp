@@ -1,5 +1,7 @@
 // How long the viewer waits for the interface, and what the player costs while nothing happens. Runs the real
-// program on a virtual display, with an interface of one line.
+// program on a virtual display.
+//
+// On a busy machine `chrt -r 10 build/release/start_benchmark` (as root) shows what an idle one would.
 #include <fmt/core.h>
 #include <time.h>
 
@@ -56,6 +58,18 @@ Milliseconds processor_time(std::uint32_t process) {
     return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
 }
 
+// Leaves the player alone once the viewer's pointer has crossed its window and the script engine has put its
+// spare threads to rest, which it does after ten seconds.
+void print_idle_time(const char* what, const platform::Command& command) {
+    const auto started = platform::start_program(command).value();
+    std::this_thread::sleep_for(3s);
+    if (std::system("xdotool mousemove 100 100 mousemove 300 200") != 0) throw std::runtime_error("xdotool");
+    std::this_thread::sleep_for(12s);
+    const auto before = processor_time(started.process.id());
+    std::this_thread::sleep_for(10s);
+    fmt::print("{:<42} {:6.1f} ms\n", what, (processor_time(started.process.id()) - before).count());
+}
+
 }  // namespace
 
 int main() {
@@ -72,13 +86,8 @@ int main() {
     print_starts("a process that only writes a line", {.program = "/bin/echo", .arguments = {"here"}});
     print_starts("the interface's first line of script", player);
 
-    const auto idle = start(player);
-    std::this_thread::sleep_for(1s);
-    const auto before = processor_time(idle.program.process.id());
-    std::this_thread::sleep_for(10s);
-    fmt::print("{:<42} {:6.1f} ms\n", "processor time in 10 idle seconds",
-               (processor_time(idle.program.process.id()) - before).count());
-    idle.program.process.kill();
-    idle.program.process.wait();
+    print_idle_time("10 idle seconds of the smallest interface", player);
+    std::erase_if(player.environment, [](const auto& change) { return change.name == "QVUI_PAYLOAD"; });
+    print_idle_time("10 idle seconds of the usual one, with mpv", player);
     std::filesystem::remove_all(folder);
 }
