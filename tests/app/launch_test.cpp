@@ -63,6 +63,7 @@ TEST(Launch, NothingIsLostWhenThePlayerHasToEnd) {
         Player player;
         player.install("ui.on('close', () => localStorage.setItem('last', 'words')); console.log('ready');");
         auto command = player.command();
+        command.environment.push_back({"DISPLAY", std::getenv("DISPLAY")});  // each round has another one
         command.output = command.errors = platform::Stream::pipe;
         auto started = platform::start_program(command).value();
         EXPECT_EQ(started.output.next_line(), "ready");
