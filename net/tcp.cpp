@@ -8,10 +8,11 @@
 
 #include <array>
 #include <cerrno>
+#include <vector>
 
 #include "net/readiness.h"
+#include "net/runtime.h"
 #include "net/socket.h"
-#include "net/timer.h"
 
 namespace qv::net {
 
@@ -21,6 +22,26 @@ constexpr int waiting_connections = 1024;
 
 iovec region(std::span<const std::uint8_t> bytes) {
     return {const_cast<std::uint8_t*>(bytes.data()), bytes.size()};
+}
+
+// So much of a file is sent between two looks at whether it lies in memory.
+constexpr std::uint64_t file_stretch = 1024 * 1024;
+
+// Asks for the first and the last byte of a stretch; files are kept in memory in long runs.
+bool is_in_memory(const platform::File& file, std::uint64_t offset, std::uint64_t length) {
+    char byte = 0;
+    const iovec one{&byte, 1};
+    for (const std::uint64_t position : {offset, offset + length - 1}) {
+        if (::preadv2(file.descriptor(), &one, 1, static_cast<off_t>(position), RWF_NOWAIT) < 0) return false;
+    }
+    return true;
+}
+
+Result<> read_into_memory(const platform::File& file, std::uint64_t offset, std::uint64_t length) {
+    std::vector<std::uint8_t> buffer(128 * 1024);
+    for (std::uint64_t done = 0; done < length; done += buffer.size())
+        QV_TRY(file.read_at(offset + done, buffer));
+    return {};
 }
 
 Result<platform::Descriptor> listening_socket(const Endpoint& at, const ListenOptions& options) {
@@ -102,19 +123,32 @@ Task<Result<>> TcpStream::write(ByteView first, ByteView second) {
 
 Task<Result<>> TcpStream::send_file(std::shared_ptr<const platform::File> file, std::uint64_t offset,
                                     std::uint64_t length) {
-    auto position = static_cast<off_t>(offset);
     while (length > 0) {
-        const Moment moment = writing(socket_.get());
-        const ssize_t count = ::sendfile(socket_.get(), file->descriptor(), &position,
-                                         std::min<std::uint64_t>(length, 1 << 30));
-        if (count == 0) co_return fail("the file is shorter than expected", ErrorKind::unexpected_end);
-        if (count < 0) {
-            if (errno == EINTR) continue;
-            if (errno != EAGAIN) co_return fail_system(errno);
-            co_await moment.passed();
-            continue;
+        // The system copies from its memory to the socket at once, but would hold this thread while it waits
+        // for a disk. So what is not in memory yet is brought there elsewhere.
+        std::uint64_t ready = std::min(length, file_stretch);
+        if (!is_in_memory(*file, offset, ready)) {
+            auto reading =
+                spawn_blocking([file, offset, ready] { return read_into_memory(*file, offset, ready); });
+            QV_CO_TRY(const auto outcome, co_await reading);
+            QV_CO_TRY(outcome);
         }
-        length -= static_cast<std::uint64_t>(count);
+        while (ready > 0) {
+            const Moment moment = writing(socket_.get());
+            auto position = static_cast<off_t>(offset);
+            const ssize_t count = ::sendfile(socket_.get(), file->descriptor(), &position, ready);
+            if (count == 0) co_return fail("the file is shorter than expected", ErrorKind::unexpected_end);
+            if (count > 0) {
+                offset += static_cast<std::uint64_t>(count);
+                ready -= static_cast<std::uint64_t>(count);
+                length -= static_cast<std::uint64_t>(count);
+            } else if (errno == EAGAIN) {
+                co_await moment.passed();
+            } else if (errno != EINTR) {
+                co_return fail_system(errno);
+            }
+        }
+        if (!detail::spend_budget()) co_await yield_now();
     }
     co_return Result<>();
 }

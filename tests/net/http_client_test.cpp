@@ -322,7 +322,7 @@ TEST(HttpClient, GoesThroughProxies) {
     });
 
     auto address = fmt::format("127.0.0.1:{}", http_proxy.port());
-    for (auto proxy : {address, "http://" + address}) {
+    for (const std::string& proxy : {address, "http://" + address}) {
         EXPECT_THAT(fetch(make_client({.proxy = proxy}), "http://example.test/a?b"),
                     HasSubstr("200 GET http://example.test/a?b HTTP/1.1\r\nHost: example.test\r\n"));
     }
@@ -353,7 +353,9 @@ TEST(HttpClient, GoesThroughProxies) {
 class TlsPlayer {
 public:
     TlsPlayer()
-        : context_(SSL_CTX_new(TLS_server_method())), key_(EVP_EC_gen("P-256")), certificate_(X509_new()) {
+        : context_(SSL_CTX_new(TLS_server_method())),
+          key_(EVP_PKEY_Q_keygen(nullptr, nullptr, "EC", "P-256")),
+          certificate_(X509_new()) {
         X509_gmtime_adj(X509_getm_notBefore(certificate_), -2000);
         X509_gmtime_adj(X509_getm_notAfter(certificate_), -1000);
         X509_set_pubkey(certificate_, key_);
