@@ -16,17 +16,17 @@
 // no lock. Between two waits it may change threads, so never hold a std::mutex across a co_await.
 //
 // How to write coroutines here. Parameters are taken by value, and a lambda that is a coroutine captures
-// nothing: whatever was referred to is gone when the caller goes on before the coroutine ends. This
-// compiler also destroys some temporaries twice when they stand in one expression or declaration with a
+// nothing: whatever was referred to is gone when the caller goes on before the coroutine ends.
+//
+// This compiler destroys some temporaries twice when they stand in one expression or declaration with a
 // co_await. So beside a co_await there are
 //     no braces that build a value        co_await send({.to = "x"})         Mail mail{.n = co_await next()}
 //     no lambda that captures copies      co_await f([path] { … })
 //     no ?: that chooses between objects  co_await f(ok ? name : other)
-// nor does a co_await stand in the head of a switch. Name the piece first:
-//     const Mail mail{.to = "x"};
-//     co_await send(mail);
-// For the same reason a function that gives a Task has no braces as a default argument.
-// tools/lint finds these places.
+// Name the piece first:  const Mail mail{.to = "x"};  co_await send(mail);
+// For the same reason a function that gives a Task has no braces as a default argument. And a coroutine that
+// has a co_await in the condition of an if or a loop needs at least one local variable; name the condition.
+// tools/lint finds all of these places; values that are plain bytes, such as numbers and spans, are safe.
 #pragma once
 
 #include <coroutine>
