@@ -284,24 +284,26 @@ auto spawn_blocking(Function function) {
     return JoinHandle<T>(std::move(started));
 }
 
-// Runs a task to its end while the calling thread waits; an exception of the task goes on to the caller.
-// For plain threads, blocking jobs included. Called from within a task it ends the program, because a
-// worker that waits for a worker may wait for ever.
-template <class T>
-T block_on(Task<T> task) {
-    auto running = std::make_shared<detail::BackgroundTask<T>>(std::move(task));
-    detail::run_to_end(running, *running);
-    if (!*running->value) std::rethrow_exception(running->value->error().exception());
-    return *std::move(*running->value);
+// Runs a task, or anything else that can be awaited, to its end while the calling thread waits; an exception
+// goes on to the caller. For plain threads, blocking jobs included. Called from within a task it ends the
+// program, because a worker that waits for a worker may wait for ever.
+//     auto answer = block_on(with_timeout(20s, slot.receiver.receive()));
+template <class Awaitable>
+detail::ResultOf<Awaitable> block_on(Awaitable operation) {
+    auto task = std::make_shared<detail::BackgroundTask<detail::ResultOf<Awaitable>>>(
+        detail::as_task(std::move(operation)));
+    detail::run_to_end(task, *task);
+    if (!*task->value) std::rethrow_exception(task->value->error().exception());
+    return *std::move(*task->value);
 }
 
 // Starts the shared runtime now, so that the first task need not wait for its threads.
 void start_net_runtime();
 
 // The same two by the names that say where the work runs.
-template <class T>
-T block_on_net_runtime(Task<T> task) {
-    return block_on(std::move(task));
+template <class Awaitable>
+auto block_on_net_runtime(Awaitable operation) {
+    return block_on(std::move(operation));
 }
 template <class Function>
 auto spawn_blocking_on_net_runtime(Function function) {
