@@ -28,8 +28,10 @@ namespace qv::net {
 
 namespace {
 
-// So much of a body may wait for its reader before the server is held back.
-constexpr std::size_t inbox_limit = 256 * 1024;
+constexpr std::size_t receive_size = 128 * 1024;  // taken from a socket at once
+// With so much of a body waiting for its reader the server is held back. What has been received by then still
+// comes, up to twice as much.
+constexpr std::size_t inbox_limit = receive_size;
 
 // Runs jobs and all sockets of all clients, one after the other, on one thread that sleeps in between.
 class CurlThread {
@@ -95,6 +97,11 @@ public:
     void finish(CURLM* multi, CURLcode code);
     CURL* easy() const { return easy_; }
 
+    // Tells the task of new bytes; called after each event, however many pieces that brought.
+    void tell_news() {
+        if (std::exchange(news_, false)) inbox.changed.notify_one();
+    }
+
     // When the transfer has waited long enough, if nothing happens before.
     Clock::time_point deadline() const;
 
@@ -114,6 +121,7 @@ private:
     bool head_done_ = false;
     bool connected_ = false;  // the request is being sent, or was
     bool held_back_ = false;
+    bool news_ = false;
     bool address_refused_ = false;
     bool address_allowed_ = false;
     std::uint64_t received_ = 0;
@@ -202,7 +210,10 @@ Clock::time_point CurlPool::tick(Clock::time_point now) {
     for (const auto& transfer : ended) transfer->finish(multi_, CURLE_OPERATION_TIMEDOUT);
 
     Clock::time_point next = timer_;
-    for (const auto& transfer : transfers_) next = std::min(next, transfer->deadline());
+    for (const auto& transfer : transfers_) {
+        transfer->tell_news();
+        next = std::min(next, transfer->deadline());
+    }
     return next;
 }
 
@@ -323,6 +334,7 @@ void CurlTransfer::start(CURLM* multi) {
     set(easy_, CURLOPT_SSLVERSION, long{CURL_SSLVERSION_TLSv1_2});
     set(easy_, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
     set(easy_, CURLOPT_NOSIGNAL, 1L);
+    set(easy_, CURLOPT_BUFFERSIZE, long{receive_size});
     // Without this, ending a request whose name is still being looked up would stop the whole thread until
     // the system's resolver gives up.
     set(easy_, CURLOPT_QUICK_EXIT, 1L);
@@ -479,16 +491,18 @@ std::size_t CurlTransfer::read_body(std::string_view bytes) {
         cause_ = Error("the body is too large", ErrorKind::too_large);
         return 0;
     }
+    bool full = false;
     {
         std::lock_guard lock(inbox.mutex);
-        if (!inbox.bytes.empty() && inbox.bytes.size() + bytes.size() > inbox_limit) {
-            held_back_ = inbox.full = true;
-            return CURL_WRITEFUNC_PAUSE;  // libcurl keeps the bytes and brings them again
-        }
+        if (inbox.bytes.empty()) inbox.bytes.reserve(receive_size);
         inbox.bytes.insert(inbox.bytes.end(), bytes.begin(), bytes.end());
+        full = inbox.bytes.size() >= inbox_limit;
+        if (full) inbox.full = true;
     }
+    // From here until go_on(), also when the reader has emptied the inbox already.
+    if (full && !std::exchange(held_back_, true)) curl_easy_pause(easy_, CURLPAUSE_RECV);
     received_ += bytes.size();
-    inbox.changed.notify_one();
+    news_ = true;
     return bytes.size();
 }
 
