@@ -50,10 +50,33 @@ Result<platform::Descriptor> open_socket(const IpAddress& family_of, int type) {
     return socket;
 }
 
+static Result<platform::Descriptor> bind_once(const Endpoint& at, int type, const BindOptions& options) {
+    QV_TRY(auto socket, with_context(open_socket(at.address, type), "error creating socket"));
+    if (at.address.is_v6())
+        QV_TRY(with_context(set_option(socket.get(), IPPROTO_IPV6, IPV6_V6ONLY, !options.dual_stack),
+                            "error setting only_v6"));
+    if (options.reuse_address || type == SOCK_STREAM)
+        QV_TRY(with_context(set_option(socket.get(), SOL_SOCKET, SO_REUSEADDR, 1),
+                            "error setting SO_REUSEADDR"));
+    if (!options.device.empty()) QV_TRY(bind_to_device(socket.get(), options.device));
+    const SocketAddress address(at);
+    if (::bind(socket.get(), address.get(), address.size) != 0)
+        return fail(Error::from_system(errno).with_context("error binding"));
+    return socket;
+}
+
+Result<platform::Descriptor> bound_socket(const Endpoint& at, int type, const BindOptions& options) {
+    auto socket = bind_once(at, type, options);
+    if (socket || !options.dual_stack || at.address != IpAddress::any_v6()) return socket;
+    const int code = socket.error().system_code();
+    const bool no_ipv6 = code == EAFNOSUPPORT || code == EADDRNOTAVAIL;
+    return no_ipv6 ? bind_once({IpAddress::any_v4(), at.port}, type, options) : std::move(socket);
+}
+
 Result<> bind_to_device(int socket, const std::string& device) {
     if (::setsockopt(socket, SOL_SOCKET, SO_BINDTODEVICE, device.c_str(),
                      static_cast<socklen_t>(device.size() + 1)) != 0)
-        return fail_system(errno);
+        return fail(Error::from_system(errno).with_context("error setting bind device"));
     return {};
 }
 

@@ -1,5 +1,5 @@
-// What TCP and UDP have in common: opening a socket the way this program wants it, and its addresses. For
-// the classes of tcp.h and udp.h; everybody else uses those.
+// What TCP and UDP have in common: opening a socket the way this program wants it, and its addresses. Users
+// of tcp.h and udp.h need only BindOptions.
 #pragma once
 
 #include <sys/socket.h>
@@ -11,6 +11,16 @@
 #include "platform/descriptor.h"
 
 namespace qv::net {
+
+struct BindOptions {
+    // Together with the address [::]: IPv4 as well, and IPv4 alone where the machine has no IPv6.
+    bool dual_stack = false;
+    // Share the port with others who ask for the same. TCP listeners always have it: it lets them come back
+    // to a port that was in use a moment ago.
+    bool reuse_address = false;
+    // "eth0": keep to this interface, for what is sent and what is received.
+    std::string device;
+};
 
 // An Endpoint in the system's form and back.
 class SocketAddress {
@@ -32,11 +42,11 @@ private:
 // A new socket that never blocks and that no child process inherits. `type` is SOCK_STREAM or SOCK_DGRAM.
 Result<platform::Descriptor> open_socket(const IpAddress& family_of, int type);
 
-// Keeps the socket to one network interface ("eth0"), for what it sends and what it receives.
+// The same, bound to an address of this machine.
+Result<platform::Descriptor> bound_socket(const Endpoint& at, int type, const BindOptions& options);
+
 Result<> bind_to_device(int socket, const std::string& device);
-
 Result<> set_option(int socket, int level, int option, int value);
-
 Result<Endpoint> local_endpoint(int socket);
 
 }  // namespace qv::net

@@ -44,17 +44,6 @@ Result<> read_into_memory(const platform::File& file, std::uint64_t offset, std:
     return {};
 }
 
-Result<platform::Descriptor> listening_socket(const Endpoint& at, const ListenOptions& options) {
-    QV_TRY(auto socket, open_socket(at.address, SOCK_STREAM));
-    if (at.address.is_v6()) QV_TRY(set_option(socket.get(), IPPROTO_IPV6, IPV6_V6ONLY, !options.dual_stack));
-    QV_TRY(set_option(socket.get(), SOL_SOCKET, SO_REUSEADDR, 1));
-    if (!options.device.empty()) QV_TRY(bind_to_device(socket.get(), options.device));
-    const SocketAddress address(at);
-    if (::bind(socket.get(), address.get(), address.size) != 0) return fail_system(errno);
-    if (::listen(socket.get(), waiting_connections) != 0) return fail_system(errno);
-    return socket;
-}
-
 }  // namespace
 
 // --- Streams --------------------------------------------------------------------------------------
@@ -171,18 +160,10 @@ Result<Endpoint> TcpStream::local() const { return local_endpoint(socket_.get())
 
 // --- Listeners ------------------------------------------------------------------------------------
 
-Result<TcpListener> TcpListener::bind(Endpoint at, const ListenOptions& options) {
-    auto socket = listening_socket(at, options);
-    if (!socket && options.dual_stack && at.address == IpAddress::any_v6()) {
-        const int code = socket.error().system_code();
-        if (code == EAFNOSUPPORT || code == EADDRNOTAVAIL)
-            socket = listening_socket({IpAddress::any_v4(), at.port}, options);
-    }
-    if (!socket) return fail(std::move(socket).error());
-    return adopt(*std::move(socket));
-}
-
-Result<TcpListener> TcpListener::adopt(platform::Descriptor socket) {
+Result<TcpListener> TcpListener::bind(Endpoint at, const BindOptions& options) {
+    QV_TRY(auto socket, bound_socket(at, SOCK_STREAM, options));
+    if (::listen(socket.get(), waiting_connections) != 0)
+        return fail(Error::from_system(errno).with_context("error listening"));
     QV_TRY(const Endpoint local, local_endpoint(socket.get()));
     return TcpListener(std::move(socket), local);
 }

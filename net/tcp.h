@@ -15,6 +15,7 @@
 #include <string>
 
 #include "base/address.h"
+#include "net/socket.h"
 #include "net/stream.h"
 #include "platform/descriptor.h"
 #include "platform/open_file.h"
@@ -31,9 +32,6 @@ class TcpStream final : public Stream {
 public:
     static Task<Result<TcpStream>> connect(Endpoint to, ConnectOptions options = ConnectOptions());
 
-    // Takes over a connected socket.
-    TcpStream(platform::Descriptor socket, Endpoint peer);
-
     Task<Result<std::size_t>> read(std::span<std::uint8_t> first,
                                    std::span<std::uint8_t> second = std::span<std::uint8_t>()) override;
     Task<Result<>> write(ByteView first, ByteView second = ByteView()) override;
@@ -49,24 +47,17 @@ public:
     Result<Endpoint> local() const;
 
 private:
+    friend class TcpListener;
+    TcpStream(platform::Descriptor socket, Endpoint peer);
+
     platform::Descriptor socket_;
     Endpoint peer_;
 };
 
-struct ListenOptions {
-    // Together with the address [::]: IPv4 as well, and IPv4 alone where the machine has no IPv6.
-    bool dual_stack = false;
-    std::string device;
-};
-
 class TcpListener {
 public:
-    // Port 0 lets the system choose one: local() tells which. An address that was in use a moment ago can be
-    // used again at once.
-    static Result<TcpListener> bind(Endpoint at, const ListenOptions& options = {});
-
-    // Takes over a listening socket.
-    static Result<TcpListener> adopt(platform::Descriptor socket);
+    // Port 0 lets the system choose one: local() tells which.
+    static Result<TcpListener> bind(Endpoint at, const BindOptions& options = {});
 
     // The next connection. Connections that break before they are accepted are passed over. A failure, such
     // as too many open files, leaves the listener usable; wait a little before the next try.

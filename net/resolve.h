@@ -1,0 +1,18 @@
+// Host names to addresses, by the system's rules (its hosts file included).
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "base/address.h"
+#include "base/result.h"
+#include "net/task.h"
+
+namespace qv::net {
+
+// All addresses of a host in the order in which they should be tried, each with the port. An address in
+// text form gives itself. Fails with ErrorKind::not_found when there is no such host.
+Task<Result<std::vector<Endpoint>>> resolve(std::string host, std::uint16_t port);
+
+}  // namespace qv::net
