@@ -2,8 +2,6 @@
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
-#include <openssl/ssl.h>
-#include <openssl/x509.h>
 
 #include <cstdlib>
 #include <future>
@@ -11,6 +9,7 @@
 #include "base/digest.h"
 #include "net/runtime.h"
 #include "tests/net/raw_peer.h"
+#include "tests/net/tls_server.h"
 
 using namespace qv;
 using namespace qv::net;
@@ -349,70 +348,13 @@ TEST(HttpClient, GoesThroughProxies) {
         EXPECT_FALSE(HttpClient::create({.proxy = proxy})) << proxy;
 }
 
-// Answers one request over TLS with a certificate that it signed itself, for the name "other".
-class TlsPlayer {
-public:
-    TlsPlayer()
-        : context_(SSL_CTX_new(TLS_server_method())),
-          key_(EVP_PKEY_Q_keygen(nullptr, nullptr, "EC", "P-256")),
-          certificate_(X509_new()) {
-        X509_gmtime_adj(X509_getm_notBefore(certificate_), -2000);
-        X509_gmtime_adj(X509_getm_notAfter(certificate_), -1000);
-        X509_set_pubkey(certificate_, key_);
-        X509_NAME_add_entry_by_txt(X509_get_subject_name(certificate_), "CN", MBSTRING_ASC,
-                                   reinterpret_cast<const unsigned char*>("other"), -1, -1, 0);
-        X509_set_issuer_name(certificate_, X509_get_subject_name(certificate_));
-        X509_sign(certificate_, key_, EVP_sha256());
-        SSL_CTX_use_certificate(context_, certificate_);
-        SSL_CTX_use_PrivateKey(context_, key_);
-        SSL_CTX_set_alpn_select_cb(
-            context_,
-            [](SSL*, const unsigned char** chosen, unsigned char* size, const unsigned char* list,
-               unsigned length, void* self) {
-                static_cast<TlsPlayer*>(self)->offered.assign(reinterpret_cast<const char*>(list), length);
-                *chosen = list + 1;
-                *size = list[0];
-                return SSL_TLSEXT_ERR_OK;
-            },
-            this);
-    }
-    ~TlsPlayer() {
-        X509_free(certificate_);
-        EVP_PKEY_free(key_);
-        SSL_CTX_free(context_);
-    }
-
-    void play(RawPeer& peer) {
-        SSL* tls = SSL_new(context_);
-        SSL_set_fd(tls, peer.descriptor());
-        char request[4096];
-        if (SSL_accept(tls) == 1 && SSL_read(tls, request, sizeof request) > 0) {
-            std::string answer = ok("secret");
-            SSL_write(tls, answer.data(), static_cast<int>(answer.size()));
-            SSL_shutdown(tls);
-        }
-        SSL_free(tls);
-    }
-
-    std::string digest() const {
-        unsigned char* der = nullptr;
-        int size = i2d_X509(certificate_, &der);
-        auto text = hex(sha256(ByteView(der, static_cast<std::size_t>(size))));
-        OPENSSL_free(der);
-        return text;
-    }
-
-    std::string offered;
-
-private:
-    SSL_CTX* context_;
-    EVP_PKEY* key_;
-    X509* certificate_;
-};
-
 TEST(HttpClient, TrustsOnlyWhatItShould) {
-    TlsPlayer player;
-    RawServer server([&](RawPeer& peer, int) { player.play(peer); });
+    TlsServer tls("DNS:other", TlsServer::Dates::expired);
+    RawServer server([&](RawPeer& peer, int) {
+        auto connection = tls.accept(peer);
+        if (connection.read(4) == "GET ") connection.write(ok("secret"));
+        connection.finish();
+    });
     auto url = fmt::format("https://127.0.0.1:{}/", server.port());
     EXPECT_EQ(fetch(make_client(), url), "error sending request, not connected");
 
@@ -422,8 +364,8 @@ TEST(HttpClient, TrustsOnlyWhatItShould) {
             return {};
         }});
     };
-    EXPECT_EQ(fetch(pinned(player.digest()), url), "200 secret");
-    EXPECT_EQ(player.offered, "\x08http/1.1");
+    EXPECT_EQ(fetch(pinned(tls.digest()), url), "200 secret");
+    EXPECT_EQ(tls.offered, "\x08http/1.1");
     auto response = block_on(pinned("00").send(request_to(url)));
     ASSERT_FALSE(response);
     EXPECT_FALSE(response.error().connected);
