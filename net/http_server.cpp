@@ -22,6 +22,7 @@ using namespace std::chrono_literals;
 constexpr std::size_t head_limit = 417'792;
 constexpr std::size_t body_limit = 1024 * 1024;
 constexpr std::size_t piece_size = 64 * 1024;
+constexpr auto request_time = 1min;  // from a request's first byte to its last
 
 // "Sun, 06 Nov 1994 08:49:37 GMT"
 std::string http_date(std::chrono::system_clock::time_point time) {
@@ -73,6 +74,7 @@ private:
     using OrRefusal = std::expected<T, int>;
 
     Task<OrRefusal<IncomingRequest>> next_request();
+    Task<OrRefusal<IncomingRequest>> read_request();
     Task<OrRefusal<std::string>> read_body(std::uint64_t length, bool chunked);
     Task<bool> receive();
 
@@ -136,7 +138,16 @@ Task<bool> Connection::receive() {
     co_return count.value_or(0) > 0;
 }
 
+// A connection may rest between requests for as long as it likes, but nobody can keep one busy by sending a
+// request that never ends.
 Task<Connection::OrRefusal<IncomingRequest>> Connection::next_request() {
+    if (received_.empty() && !co_await receive()) co_return std::unexpected(0);
+    auto request = co_await with_timeout(request_time, read_request());
+    if (!request) co_return std::unexpected(408);
+    co_return *std::move(request);
+}
+
+Task<Connection::OrRefusal<IncomingRequest>> Connection::read_request() {
     HeadEndFinder finder;
     std::optional<std::size_t> end;
     while (!(end = finder.find(received_))) {
@@ -177,15 +188,18 @@ Task<Connection::OrRefusal<std::string>> Connection::read_body(std::uint64_t len
         co_return body;
     }
     ChunkedDecoder decoder;
+    std::size_t used = 0;
     while (!decoder.done()) {
-        auto step = decoder.next(received_);
+        auto step = decoder.next(std::string_view(received_).substr(used));
         if (!step) co_return std::unexpected(400);
         body += step->data;
         if (body.size() > body_limit) co_return std::unexpected(413);
-        const bool stuck = step->used == 0;
-        received_.erase(0, step->used);
-        if (stuck && !co_await receive()) co_return std::unexpected(0);
+        used += step->used;
+        if (step->used > 0) continue;
+        received_.erase(0, std::exchange(used, 0));
+        if (!co_await receive()) co_return std::unexpected(0);
     }
+    received_.erase(0, used);
     co_return body;
 }
 

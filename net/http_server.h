@@ -9,7 +9,8 @@
 //     log_info("net", "listening on {}", server.local().text());
 //
 // The server speaks HTTP; what a path means is the handler's business. Connections stay open for further
-// requests, without any time-out, and each has a task of its own that answers its requests in order.
+// requests for as long as the client likes, and each has a task of its own that answers its requests in
+// order. A request must be complete a minute after its first byte.
 //
 // A client that leaves takes everything with it: the handler, or the body, that is at work for it is dropped
 // where it waits. One that stops sending counts as gone, too.

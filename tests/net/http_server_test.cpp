@@ -6,6 +6,8 @@
 #include <future>
 
 #include "net/runtime.h"
+#include "net/sync.h"
+#include "net/test_runtime.h"
 #include "tests/net/raw_peer.h"
 
 using namespace qv;
@@ -180,6 +182,53 @@ TEST(HttpServer, RefusesHostileRequests) {
         EXPECT_THAT(answer, StartsWith(fmt::format("HTTP/1.1 {} ", c.status))) << c.request.substr(0, 100);
         EXPECT_THAT(answer, HasSubstr("connection: close\r\n"));
     }
+}
+
+Task<> send_header_lines(std::shared_ptr<TcpStream> stream) {
+    const std::string_view line = "X: y\r\n";
+    while (co_await stream->write(line)) co_await sleep_for(5s);
+}
+Task<std::string> outlast(Endpoint server) {
+    auto connected = co_await TcpStream::connect(server);
+    const auto stream = std::make_shared<TcpStream>(*std::move(connected));
+    co_await sleep_for(24h);
+    const auto begin = now();
+    co_await stream->write("GET /text HTTP/1.1\r\n");
+    const AbortOnDrop sending(spawn(send_header_lines(stream)));
+    std::array<std::uint8_t, 12> answer;
+    const auto read = co_await read_exactly(*stream, answer);
+    EXPECT_TRUE(read);
+    EXPECT_EQ(now() - begin, 1min);
+    co_return std::string(ByteView(answer).text());
+}
+
+TEST(HttpServer, WaitsForRequestsButNotForTheirEnds) {
+    TestRuntime runtime;
+    HttpServer server(listener(), answer_by_path);
+    EXPECT_EQ(block_on(outlast(server.local())), "HTTP/1.1 408");
+}
+
+TEST(HttpServer, WorksForManyAtOnce) {
+    constexpr int clients = 300;
+    std::atomic<int> arrived = 0;
+    Notify all_there;
+    HttpServer server(listener(), [&](IncomingRequest request) -> Task<Result<HttpAnswer>> {
+        if (++arrived == clients) all_there.notify_all();
+        for (;;) {
+            auto changed = all_there.wait();
+            if (arrived == clients) break;
+            co_await changed;
+        }
+        co_return HttpAnswer{.headers = {{"Connection", "close"}}, .body = request.target};
+    });
+    std::vector<RawPeer> peers;
+    for (int i = 0; i < clients; ++i) {
+        peers.push_back(RawPeer::connect(server.local().port));
+        peers.back().send(fmt::format("GET /{} HTTP/1.1\r\n\r\n", i));
+    }
+    for (int i = 0; i < clients; ++i)
+        EXPECT_THAT(peers[static_cast<std::size_t>(i)].read_to_end(),
+                    EndsWith(fmt::format("\r\n\r\n/{}", i)));
 }
 
 // A player that seeks closes its connection; the read that waits for a piece of the old place must end.
