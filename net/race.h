@@ -194,9 +194,13 @@ auto join(Awaitables... operations) {
 
 // The operation's result as a Result, or ErrorKind::timed_out when the time is up first; the operation is
 // then destroyed. An operation that gives a Result already gives the same one here.
+template <class Awaitable>
+auto with_deadline(Clock::time_point deadline, Awaitable operation) {
+    return WithTimeout<detail::ResultOf<Awaitable>>(deadline, detail::as_task(std::move(operation)));
+}
 template <class Rep, class Period, class Awaitable>
 auto with_timeout(std::chrono::duration<Rep, Period> span, Awaitable operation) {
-    return WithTimeout<detail::ResultOf<Awaitable>>(time_after(span), detail::as_task(std::move(operation)));
+    return with_deadline(time_after(span), std::move(operation));
 }
 
 }  // namespace qv::net
