@@ -4,12 +4,14 @@
 //     Semaphore   at most so many at a time               auto permit = co_await slots.acquire();
 //     Notify      "look again, something has changed"     changed.notify_all();
 //     Queue<T>    items for one receiver                  queue.sender.push(item);
+//     Broadcast   news for everybody who listens          pieces.send(index);
 //     OneShot<T>  one answer to one question              answer.sender.send(value);
 //
 // Whoever is destroyed while waiting here leaves no trace: its turn, its permit or its item goes to the next.
 // Everything that does not need a co_await may be called from any thread and never waits.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <deque>
@@ -342,6 +344,93 @@ public:
 
 private:
     explicit Queue(std::shared_ptr<detail::QueueState<T>> state) : sender(state), receiver(state) {}
+};
+
+// --- Broadcast ------------------------------------------------------------------------------------
+
+namespace detail {
+template <class T>
+struct BroadcastState {
+    explicit BroadcastState(std::size_t most) : capacity(most) {}
+
+    const std::size_t capacity;
+    std::mutex mutex;
+    std::deque<T> items;     // the newest
+    std::uint64_t sent = 0;  // how many there have been
+    bool sender_gone = false;
+    WaiterList listening;
+};
+}  // namespace detail
+
+// Gives a copy of each item to everybody who listens at that time. Nobody is waited for: whoever falls more
+// than `capacity` items behind misses the oldest and goes on with the rest.
+//     auto listener = pieces.listen();
+//     while (auto piece = co_await listener.receive()) …
+template <class T>
+class Broadcast {
+    using State = detail::BroadcastState<T>;
+
+public:
+    explicit Broadcast(std::size_t capacity) : state_(std::make_shared<State>(capacity)) {}
+    Broadcast(Broadcast&&) = delete;
+    ~Broadcast() {
+        std::lock_guard lock(state_->mutex);
+        state_->sender_gone = true;
+        state_->listening.wake_all();
+    }
+
+    void send(T item) {
+        std::lock_guard lock(state_->mutex);
+        state_->items.push_back(std::move(item));
+        if (state_->items.size() > state_->capacity) state_->items.pop_front();
+        ++state_->sent;
+        state_->listening.wake_all();
+    }
+
+    // One task at a time uses a listener.
+    class Listener {
+    public:
+        class Receive {
+        public:
+            explicit Receive(Listener& listener) : listener_(listener) {}
+            bool await_ready() const noexcept { return false; }
+            bool await_suspend(std::coroutine_handle<> coroutine) {
+                State& state = *listener_.state_;
+                std::lock_guard lock(state.mutex);
+                if (listener_.heard_ < state.sent || state.sender_gone) return false;
+                waiter_.wait(coroutine, state.listening, state.mutex);
+                return true;
+            }
+            std::optional<T> await_resume() {
+                State& state = *listener_.state_;
+                std::lock_guard lock(state.mutex);
+                const auto behind =
+                    std::min<std::uint64_t>(state.sent - listener_.heard_, state.items.size());
+                if (behind == 0) return std::nullopt;
+                listener_.heard_ = state.sent - behind + 1;
+                return state.items[state.items.size() - behind];
+            }
+
+        private:
+            Listener& listener_;
+            Waiter waiter_;
+        };
+        // The next item; nothing once the sender is gone and all has been heard.
+        Receive receive() { return Receive(*this); }
+
+    private:
+        friend class Broadcast;
+        explicit Listener(std::shared_ptr<State> state) : state_(std::move(state)), heard_(state_->sent) {}
+        std::shared_ptr<State> state_;
+        std::uint64_t heard_;
+    };
+    Listener listen() {
+        std::lock_guard lock(state_->mutex);
+        return Listener(state_);
+    }
+
+private:
+    std::shared_ptr<State> state_;
 };
 
 // --- OneShot --------------------------------------------------------------------------------------

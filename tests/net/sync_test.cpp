@@ -130,6 +130,20 @@ TEST(Queue, ABoundedOneMakesSendersWaitAndLosesNoPlace) {
     EXPECT_TRUE(block_on(another.result()));
 }
 
+TEST(Broadcast, ReachesAllWhoListenAndWaitsForNobody) {
+    TestRuntime runtime;
+    std::optional<Broadcast<int>> news(std::in_place, 3);
+    news->send(0);
+    auto quick = news->listen(), slow = news->listen();
+    auto waiting = spawn(detail::as_task(quick.receive()));
+    block_on(yield_now());
+    for (int i = 1; i <= 5; ++i) news->send(i);
+    EXPECT_EQ(block_on(waiting.result()).value(), 3) << "1 and 2 had gone when the task went on";
+    news.reset();
+    for (const int item : {3, 4, 5}) EXPECT_EQ(block_on(slow.receive()), item);
+    EXPECT_EQ(block_on(slow.receive()), std::nullopt);
+}
+
 TEST(OneShot, TellsAnAnswerFromADroppedQuestion) {
     TestRuntime runtime;
     OneShot<std::string> answered, dropped, unheard;
