@@ -343,11 +343,8 @@ void CurlTransfer::start(CURLM* multi) {
         set(easy_, CURLOPT_CONNECTTIMEOUT_MS, std::max(1L, long{settings.connect_timeout->count()}));
     // An unset proxy would be taken from the environment.
     if (settings.proxy != http_system_proxy) set(easy_, CURLOPT_PROXY, settings.proxy.c_str());
-    if (settings.local_address) {
+    if (settings.local_address)
         set(easy_, CURLOPT_INTERFACE, ("host!" + settings.local_address->text()).c_str());
-    } else if (!settings.interface.empty()) {
-        set(easy_, CURLOPT_INTERFACE, ("if!" + settings.interface).c_str());
-    }
 
     // The method and the body.
     if (!request_.body.empty() || request_.method == "POST") {

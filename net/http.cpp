@@ -42,11 +42,6 @@ void HttpHeaders::add(std::string name, std::string value) {
     headers_.push_back({std::move(name), std::move(value)});
 }
 
-void HttpHeaders::set(std::string name, std::string value) {
-    remove(name);
-    add(std::move(name), std::move(value));
-}
-
 void HttpHeaders::remove(std::string_view name) {
     std::erase_if(headers_, [&](const HttpHeader& h) { return equals_ignoring_ascii_case(h.name, name); });
 }

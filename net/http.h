@@ -1,4 +1,7 @@
 // What HTTP clients and servers share: header lists, the words for a status, and byte ranges.
+//
+//     HttpHeaders headers{{"Accept", "text/xml"}};
+//     if (auto type = response.headers.text("content-type"); type && type->starts_with("image/")) …
 #pragma once
 
 #include <cstddef>
@@ -34,8 +37,6 @@ public:
     bool lists(std::string_view name, std::string_view word) const;
 
     void add(std::string name, std::string value);
-    // Puts one value in place of all that the header has.
-    void set(std::string name, std::string value);
     void remove(std::string_view name);
 
     std::size_t size() const { return headers_.size(); }

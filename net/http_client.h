@@ -88,7 +88,6 @@ struct HttpClientSettings {
 
     // Where connections come from, when the system is not to choose.
     std::optional<IpAddress> local_address;
-    std::string interface;  // "eth0"
 
     // Asked for the very address that is about to be connected to, proxies included. Refused ones are passed
     // over. Called on the client's own thread: it must neither wait nor call the client.

@@ -1,4 +1,9 @@
-// Reading the head of a request, and the framing of a chunked body, from bytes that strangers sent.
+// Reading the head of a request, and the framing of a chunked body, from bytes that strangers sent. For the
+// HTTP server:
+//
+//     HeadEndFinder finder;
+//     while (!(end = finder.find(received))) receive_more(received);
+//     QV_TRY(auto head, parse_request_head(received.substr(0, *end)));
 //
 // Both refuse what two programs might read differently: two lengths, a length beside a transfer coding,
 // codings other than "chunked", a bare carriage return, folded lines, blanks before a colon. A proxy and

@@ -1,4 +1,7 @@
 // Host names to addresses, by the system's rules (its hosts file included).
+//
+//     QV_CO_TRY(const auto endpoints, co_await resolve("tracker.example", 6969));
+//     for (const Endpoint& endpoint : endpoints) …
 #pragma once
 
 #include <cstdint>

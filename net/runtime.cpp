@@ -494,12 +494,6 @@ std::string TaskEnd::text() const {
     }
 }
 
-void TaskSet::make_room() {
-    if (tasks_.size() < tasks_.capacity()) return;
-    std::erase_if(tasks_, [](const AbortOnDrop& task) { return task.is_finished(); });
-    tasks_.reserve(2 * tasks_.size() + 8);
-}
-
 void start_net_runtime() { detail::shared_runtime(); }
 
 // --- Waiting --------------------------------------------------------------------------------------

@@ -10,6 +10,9 @@
 //     auto answer = block_on(ask(server, "status"));           // on a plain thread
 //
 // A task that computes or blocks for long holds up all others: that is what spawn_blocking is for.
+//
+// How to write tasks stands in task.h, how to combine them in race.h, what they share in sync.h, and how to
+// end many of them in cancel.h. test_runtime.h makes an hour of waiting take a millisecond.
 #pragma once
 
 #include <atomic>
@@ -23,7 +26,6 @@
 #include <string>
 #include <type_traits>
 #include <utility>
-#include <vector>
 
 #include "base/result.h"
 #include "net/race.h"
@@ -222,7 +224,7 @@ private:
     std::shared_ptr<detail::Outcome<T>> task_;
 };
 
-// Aborts its task when it goes.
+// Aborts its task when it goes, so that the task ends with its owner.
 //     AbortOnDrop reader(spawn(read_frames(stream, frames)));
 class AbortOnDrop {
 public:
@@ -237,27 +239,8 @@ public:
         if (task_) task_->abort();
     }
 
-    bool is_finished() const {
-        std::lock_guard lock(task_->mutex);
-        return task_->ended;
-    }
-
 private:
     std::shared_ptr<detail::Background> task_;
-};
-
-// Tasks that end with their owner: those that still run when it goes are aborted.
-class TaskSet {
-public:
-    template <class T>
-    void spawn(Task<T> task);
-
-    void abort_all() { tasks_.clear(); }
-
-private:
-    void make_room();
-
-    std::vector<AbortOnDrop> tasks_;
 };
 
 // Starts a task in the background. Any thread may call this.
@@ -266,12 +249,6 @@ JoinHandle<T> spawn(Task<T> task) {
     auto started = std::make_shared<detail::BackgroundTask<T>>(std::move(task));
     detail::start(std::shared_ptr<detail::Root>(started));
     return JoinHandle<T>(std::move(started));
-}
-
-template <class T>
-void TaskSet::spawn(Task<T> task) {
-    make_room();
-    tasks_.emplace_back(net::spawn(std::move(task)));
 }
 
 // Runs a function that may block on a thread of its own. It owns its data, because whoever asked may be

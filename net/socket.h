@@ -1,5 +1,8 @@
-// What TCP and UDP have in common: opening a socket the way this program wants it, and its addresses. Users
-// of tcp.h and udp.h need only BindOptions.
+// What TCP and UDP have in common. Users of tcp.h and udp.h need only BindOptions:
+//
+//     QV_TRY(auto listener, TcpListener::bind({IpAddress::any_v6(), 42800}, {.dual_stack = true}));
+//
+// The rest opens sockets the way this program wants them, for those two.
 #pragma once
 
 #include <sys/socket.h>

@@ -53,13 +53,9 @@ TcpStream::TcpStream(platform::Descriptor socket, Endpoint peer) : socket_(std::
     (void)set_option(socket_.get(), IPPROTO_TCP, TCP_NODELAY, 1);
 }
 
-Task<Result<TcpStream>> TcpStream::connect(Endpoint to, ConnectOptions options) {
+Task<Result<TcpStream>> TcpStream::connect(Endpoint to, std::string device) {
     QV_CO_TRY(auto socket, open_socket(to.address, SOCK_STREAM));
-    if (!options.device.empty()) QV_CO_TRY(bind_to_device(socket.get(), options.device));
-    if (options.local_address) {
-        const SocketAddress local(Endpoint{*options.local_address});
-        if (::bind(socket.get(), local.get(), local.size) != 0) co_return fail_system(errno);
-    }
+    if (!device.empty()) QV_CO_TRY(bind_to_device(socket.get(), device));
     const SocketAddress address(to);
     for (;;) {
         const Moment moment = writing(socket.get());

@@ -11,7 +11,6 @@
 // An answer that is not sent in one piece leaves in pieces: nothing is held back to be sent together.
 #pragma once
 
-#include <optional>
 #include <string>
 
 #include "base/address.h"
@@ -22,15 +21,10 @@
 
 namespace qv::net {
 
-struct ConnectOptions {
-    ConnectOptions() {}  // so that it is never built with braces beside a co_await
-    std::string device;  // "eth0": leave through this interface only
-    std::optional<IpAddress> local_address;
-};
-
 class TcpStream final : public Stream {
 public:
-    static Task<Result<TcpStream>> connect(Endpoint to, ConnectOptions options = ConnectOptions());
+    // `device` ("eth0") keeps the connection to one network interface.
+    static Task<Result<TcpStream>> connect(Endpoint to, std::string device = std::string());
 
     Task<Result<std::size_t>> read(std::span<std::uint8_t> first,
                                    std::span<std::uint8_t> second = std::span<std::uint8_t>()) override;

@@ -7,6 +7,7 @@
 #include <future>
 
 #include "base/digest.h"
+#include "net/http_server.h"
 #include "net/runtime.h"
 #include "tests/net/raw_peer.h"
 #include "tests/net/tls_server.h"
@@ -260,6 +261,15 @@ TEST(HttpClient, AsksForTheAddressItConnectsTo) {
               "error sending request, not connected, refused");
     EXPECT_THAT(*asked, testing::IsSupersetOf({"127.0.0.1"}));
     EXPECT_EQ(server.connections(), 1);
+}
+
+TEST(HttpClient, LeavesFromTheAddressItIsGiven) {
+    HttpServer server(TcpListener::bind(Endpoint{IpAddress::loopback_v4()}).value(),
+                      [](IncomingRequest request) -> Task<Result<HttpAnswer>> {
+                          co_return HttpAnswer{.body = request.peer.address.text()};
+                      });
+    const auto url = fmt::format("http://{}/", server.local().text());
+    EXPECT_EQ(fetch(make_client({.local_address = IpAddress(127, 0, 0, 2)}), url), "200 127.0.0.2");
 }
 
 TEST(HttpClient, HoldsTheServerBackAndLeavesWhenDropped) {

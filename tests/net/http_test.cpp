@@ -19,8 +19,8 @@ TEST(HttpHeaders, FindsNamesInAnyCaseAndKeepsRepeats) {
     EXPECT_TRUE(headers.lists("Connection", "close"));
     EXPECT_TRUE(headers.lists("Connection", "Upgrade"));
     EXPECT_FALSE(headers.lists("Connection", "clos"));
-    headers.set("connection", "close");
-    EXPECT_EQ(headers.size(), 3u);
+    headers.remove("connection");
+    EXPECT_EQ(headers.size(), 2u);
 }
 
 TEST(ChooseRange, AnswersWhatPlayersAsk) {

@@ -76,10 +76,10 @@ TEST(Runtime, AnAbortedTaskGivesBackWhatItHolds) {
     EXPECT_EQ(*held, 0);
     handle.abort();  // too late, and harmless
 
-    TaskSet set;
-    for (int i = 0; i < 20; ++i) set.spawn(hold_for_ever(Held(held)));
+    std::vector<AbortOnDrop> owned;
+    for (int i = 0; i < 20; ++i) owned.emplace_back(spawn(hold_for_ever(Held(held))));
     EXPECT_EQ(*held, 20);
-    { const TaskSet gone = std::move(set); }
+    owned.clear();
     while (*held > 0) std::this_thread::yield();
 }
 

@@ -133,7 +133,8 @@ Task<> meet_in_group(bool dual_stack) {
     auto two = UdpSocket::bind({any.address, one.local().port}, options).value();
 
     unsigned loopback = 0;
-    for (const auto& interface : platform::network_interfaces().value())
+    const auto interfaces = platform::network_interfaces().value();
+    for (const auto& interface : interfaces)
         if (interface.type == platform::InterfaceType::loopback) loopback = interface.index;
     EXPECT_TRUE(one.join_group(group, loopback));
     EXPECT_TRUE(two.join_group(group, loopback));
