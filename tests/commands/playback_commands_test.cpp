@@ -27,6 +27,9 @@ protected:
     }
     static void TearDownTestSuite() { delete std::exchange(folder, nullptr); }
 
+    // The core's threads may hold the interface, and with it the player, for as long as they send an event.
+    void TearDown() override { destroy_mpv_core(*player_); }
+
     void start(bool muted = false, const std::filesystem::path& libmpv = windows::libmpv_path()) {
         player_ = windows::new_player_state(libmpv, muted, {});
         player_->threads = {};
