@@ -23,13 +23,18 @@ using platform::RequestServer;
 
 std::shared_ptr<GuestServer> GuestServer::start(std::string channel, std::function<void()> notify) {
     std::shared_ptr<GuestServer> server(new GuestServer(std::move(channel), std::move(notify)));
-    auto started = platform::start_detached_thread("guest-ask", [server] { server->listen(); });
+    // Windows may ask from now on, unless another player is still asked here.
+    auto claimed = RequestServer::serve(server->channel_);
+    auto started =
+        platform::start_detached_thread("guest-ask", [server, claimed = std::move(claimed)]() mutable {
+            if (!claimed) claimed = RequestServer::serve_when_free(server->channel_);
+            server->listen(std::move(claimed));
+        });
     if (!started) log_line("[guest] nobody hears the windows' requests: {}", started.error().message());
     return server;
 }
 
-void GuestServer::listen() {
-    auto claimed = RequestServer::serve_when_free(channel_);
+void GuestServer::listen(Result<RequestServer> claimed) {
     if (!claimed) {
         log_line("[guest] no pipe for the windows' requests: {}", claimed.error().message());
         return;

@@ -34,7 +34,7 @@ private:
     GuestServer(std::string channel, std::function<void()> notify)
         : channel_(std::move(channel)), notify_(std::move(notify)) {}
 
-    void listen();
+    void listen(Result<platform::RequestServer> claimed);
     void serve(platform::RequestChannel guest);
     Result<> carry_out(const std::string& request);
     Result<> keep(const std::string& changes);

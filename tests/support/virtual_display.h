@@ -20,6 +20,8 @@
 #include <stdexcept>
 #include <string>
 
+#include "platform/environment.h"
+
 namespace qv::test {
 
 class VirtualDisplay {
@@ -43,7 +45,8 @@ public:
         for (char digit = 0; failed == 0 && read(number[0], &digit, 1) == 1 && digit != '\n';) name += digit;
         close(number[0]);
         if (failed != 0 || name.size() == 1) throw std::runtime_error("Xvfb does not start");
-        setenv("DISPLAY", name.c_str(), 1);
+        setenv("DISPLAY", name.c_str(), 1);          // for this process
+        platform::set_environment("DISPLAY", name);  // for those that it starts
     }
     ~VirtualDisplay() { stop(); }
     VirtualDisplay(const VirtualDisplay&) = delete;
