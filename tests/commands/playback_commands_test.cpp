@@ -25,12 +25,14 @@ protected:
         test::make_film(*folder / "film.mkv", "0.4");
         std::ofstream(*folder / "no film.mkv") << "Once upon a time";
     }
+    ~Playback() override { end(); }
     static void TearDownTestSuite() { delete std::exchange(folder, nullptr); }
 
     // The core's threads may hold the interface, and with it the player, for as long as they send an event.
     void TearDown() override { destroy_mpv_core(*player_); }
 
     void start(bool muted = false, const std::filesystem::path& libmpv = windows::libmpv_path()) {
+        end();
         player_ = windows::new_player_state(libmpv, muted, {});
         player_->threads = {};
         player_->window = &window_;
@@ -56,6 +58,11 @@ protected:
     std::unique_ptr<test::TestInterface> interface_;
 
 private:
+    // A thread of the core may be the last to let go of the interface, and with it of the player.
+    void end() {
+        if (player_) windows::destroy_mpv_core(*player_);
+    }
+
     static inline test::TemporaryFolder* folder = nullptr;
 };
 
