@@ -7,6 +7,8 @@ const options = [
     ["input-default-bindings", true],
     ["idle", true],
     ["keep-open", true],
+    ["force-window", true],  // the controller is there without a film, too
+    ["script-opts", "osc-idlescreen=no"],
 ];
 const observed = [["fullscreen", "flag"]];
 
