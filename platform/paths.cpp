@@ -1,6 +1,7 @@
 #include "platform/paths.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace qv::platform {
 
@@ -55,6 +56,23 @@ bool is_plain_name(std::string_view name) {
     if (name.find_first_of(std::string_view("/\\\0", 3)) != name.npos) return false;
     const bool letter = (name[0] >= 'a' && name[0] <= 'z') || (name[0] >= 'A' && name[0] <= 'Z');
     return !(letter && name.size() >= 2 && name[1] == ':');
+}
+
+std::vector<path> split_search_path(std::string_view list, char separator) {
+    std::vector<path> folders;
+    std::string folder;
+    bool protects = false;
+    for (const char c : list) {
+        if (c == '"') {
+            protects = !protects;
+        } else if (c == separator && !protects) {
+            folders.emplace_back(std::exchange(folder, {}));
+        } else {
+            folder += c;
+        }
+    }
+    folders.emplace_back(std::move(folder));
+    return folders;
 }
 
 }  // namespace qv::platform

@@ -9,6 +9,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace qv::platform {
 
@@ -28,5 +29,9 @@ std::optional<std::filesystem::path> parent_folder(const std::filesystem::path& 
 // or "..", without "/", "\", NUL or a drive prefix such as "C:". The same on every system, since names
 // travel between them.
 bool is_plain_name(std::string_view name);
+
+// The folders that a list such as PATH names, in order. Double quotes protect a separator between them and
+// belong to no name. An empty entry means the current folder and gives "".
+std::vector<std::filesystem::path> split_search_path(std::string_view list, char separator = ':');
 
 }  // namespace qv::platform

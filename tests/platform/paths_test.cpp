@@ -47,5 +47,12 @@ TEST(Paths, PlainNamesCannotLeaveTheirFolder) {
     EXPECT_FALSE(is_plain_name(std::string_view("a\0b", 3)));
 }
 
+TEST(Paths, SearchPathsAreSplitOutsideOfQuotes) {
+    using Folders = std::vector<std::filesystem::path>;
+    EXPECT_EQ(split_search_path("/usr/bin:/bin"), (Folders{"/usr/bin", "/bin"}));
+    EXPECT_EQ(split_search_path(R"(C:\a;"C:\b;c";;d)", ';'), (Folders{R"(C:\a)", R"(C:\b;c)", "", "d"}));
+    EXPECT_EQ(split_search_path(""), Folders{""});
+}
+
 }  // namespace
 }  // namespace qv::platform
