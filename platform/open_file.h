@@ -59,6 +59,9 @@ public:
     // ask again behind the last one. ErrorKind::unsupported where the file system cannot tell.
     Result<std::vector<DataRange>> data_ranges(std::uint64_t offset, std::uint64_t length,
                                                std::size_t most = 64) const;
+    // How many bytes of the content are data and no holes: what has arrived of a file that fills bit by bit.
+    // Where the file system cannot tell, all of them. Compression on the disk makes no difference.
+    Result<std::uint64_t> data_size() const;
 
     // The system's own number for the open file, for libraries that ask for one. It stays the File's.
     int descriptor() const { return file_.get(); }

@@ -4,6 +4,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <limits>
+
 #include "platform/linux/file_info.h"
 
 namespace qv::platform {
@@ -86,8 +89,9 @@ Result<FileInfo> File::info() const {
 Result<std::vector<DataRange>> File::data_ranges(std::uint64_t offset, std::uint64_t length,
                                                  std::size_t most) const {
     std::vector<DataRange> ranges;
-    const auto end = static_cast<off_t>(offset + length);
-    auto at = static_cast<off_t>(offset);
+    constexpr std::uint64_t furthest = std::numeric_limits<off_t>::max();
+    auto at = static_cast<off_t>(std::min(offset, furthest));
+    const auto end = at + static_cast<off_t>(std::min(length, furthest - static_cast<std::uint64_t>(at)));
     while (at < end && ranges.size() < most) {
         const off_t data = ::lseek(file_.get(), at, SEEK_DATA);
         if (data < 0 && errno == ENXIO) break;  // only a hole is left
@@ -101,6 +105,21 @@ Result<std::vector<DataRange>> File::data_ranges(std::uint64_t offset, std::uint
         at = hole;
     }
     return ranges;
+}
+
+Result<std::uint64_t> File::data_size() const {
+    QV_TRY(const auto now, info());
+    std::uint64_t sum = 0;
+    std::uint64_t at = 0;
+    while (at < now.size) {
+        const auto ranges = data_ranges(at, now.size - at);
+        if (!ranges && ranges.error().kind() == ErrorKind::unsupported) return now.size;
+        if (!ranges) return fail(ranges.error());
+        if (ranges->empty()) break;
+        for (const DataRange& range : *ranges) sum += range.length;
+        at = ranges->back().offset + ranges->back().length;
+    }
+    return sum;
 }
 
 }  // namespace qv::platform

@@ -92,6 +92,9 @@ TEST_F(OpenFile, TellsDataFromHoles) {
     EXPECT_THAT(file.data_ranges(0, 10 * million, 1).value(), ElementsAre(DataRange{2 * million, million}));
     EXPECT_THAT(file.data_ranges(2 * million + 5, 10).value(), ElementsAre(DataRange{2 * million + 5, 10}));
     EXPECT_THAT(file.data_ranges(20 * million, 10).value(), ElementsAre());
+    EXPECT_THAT(file.data_ranges(5 * million, no_limit).value(),
+                ElementsAre(DataRange{6 * million, million}));
+    EXPECT_EQ(file.data_size(), 3 * million);
 }
 
 }  // namespace
