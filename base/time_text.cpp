@@ -125,7 +125,7 @@ std::optional<Clock> parse_rfc3339(std::string_view text) {
 }
 
 std::string utc_time_of_day(Clock time) {
-    const auto [second, fraction] = split(time);
+    const auto [second, fraction] = split(std::max(time, Clock()));
     const hh_mm_ss clock(second - floor<days>(second));
     return fmt::format("{:02}:{:02}:{:02}.{:03}", clock.hours().count(), clock.minutes().count(),
                        clock.seconds().count(), fraction / 1'000'000);

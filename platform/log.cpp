@@ -4,6 +4,8 @@
 #include <cstdio>
 #include <string>
 
+#include "base/time_text.h"
+
 namespace qv::platform {
 
 namespace {
@@ -38,12 +40,8 @@ void detail::write_record(LogLevel level, std::string_view target, fmt::string_v
         route->write(level, message);
         return;
     }
-    using namespace std::chrono;
-    const auto now = floor<milliseconds>(system_clock::now());
-    const hh_mm_ss time(now - floor<days>(now));
-    write_to_standard_error(fmt::format("{:02}:{:02}:{:02}.{:03} [{}] {} {}", time.hours().count(),
-                                        time.minutes().count(), time.seconds().count(),
-                                        time.subseconds().count(), target, log_level_word(level), message));
+    write_to_standard_error(fmt::format("{} [{}] {} {}", utc_time_of_day(std::chrono::system_clock::now()),
+                                        target, log_level_word(level), message));
 }
 
 void detail::write_line(fmt::string_view format, fmt::format_args values) {
