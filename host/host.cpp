@@ -1,7 +1,5 @@
 #include "host/host.h"
 
-#include <mutex>
-
 #include <fmt/format.h>
 
 #include "base/text.h"
@@ -10,16 +8,11 @@
 #include "host/script_thread.h"
 #include "host/storage.h"
 #include "platform/files.h"
+#include "platform/locked.h"
 #include "platform/log.h"
 
 namespace qv::host {
 namespace {
-
-// Why the interface did not start, told by the script's thread to the window's.
-struct StartFault {
-    std::mutex mutex;
-    Result<> outcome;
-};
 
 // What reaches the interface from the rest of the program.
 class Receiver final : public EventSink {
@@ -68,12 +61,11 @@ Result<End> run(Setup setup) {
     std::vector<Module> modules = std::move(setup.modules);
     modules.push_back(window.module());
     modules.push_back(storage->module());
-    const auto fault = std::make_shared<StartFault>();
+    const auto fault = std::make_shared<platform::Locked<Result<>>>();  // why the interface did not start
     // The engine gets ready while the window opens.
     QV_TRY(auto script, ScriptThread::start(std::move(modules), [fault, &window](Result<> outcome) {
                if (outcome) return;
-               const std::scoped_lock lock(fault->mutex);
-               fault->outcome = std::move(outcome);
+               fault->set(std::move(outcome));
                window.end();
            }));
     if (auto opened = window.open(setup); !opened) {
@@ -101,8 +93,7 @@ Result<End> run(Setup setup) {
         platform::log_error("host", "the interface had to end: {}", served.error().message());
         clean = false;
     }
-    const std::scoped_lock lock(fault->mutex);
-    if (!fault->outcome) return fail(fault->outcome.error().with_context("the interface does not start"));
+    QV_TRY(with_context(fault->get(), "the interface does not start"));
     return Closed{clean};
 }
 

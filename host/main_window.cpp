@@ -1,6 +1,7 @@
 #include "host/main_window.h"
 
 #include <chrono>
+#include <cmath>
 
 #include <fmt/format.h>
 
@@ -34,6 +35,14 @@ std::string_view name_of(platform::PointerButton button) {
 
 Json size_record(platform::Size size, double scale) {
     return JsonObject{{"width", size.width}, {"height", size.height}, {"scale", scale}};
+}
+
+// No window is larger, and what shows the element may make a picture of its whole size.
+constexpr double most_pixels = 32767;
+
+bool is_possible(const Place& place) {
+    return std::abs(place.x) <= most_pixels && std::abs(place.y) <= most_pixels && place.width >= 0 &&
+           place.width <= most_pixels && place.height >= 0 && place.height <= most_pixels;
 }
 
 // What the script hears of an event of the window.
@@ -184,6 +193,7 @@ void MainWindow::provide_layer(std::string name, LayerProvider make) {
 }
 
 Result<> MainWindow::place(const std::string& name, std::optional<Place> place) {
+    if (place && !is_possible(*place)) return fail("the place is out of all bounds");
     Provided provided;
     {
         const std::scoped_lock lock(mutex_);

@@ -59,9 +59,13 @@ const std::string_view prelude = R"js((function (call, modules, isPlugin) {
 
     // "interface.js:12: TypeError: …", from the innermost place that has a file.
     function describe(error) {
-        const frame = /@(.+:\d+):\d+$/m.exec(error?.stack ?? "");
-        const place = frame ? frame[1] : error?.sourceURL ? `${error.sourceURL}:${error.line}` : "";
-        return place ? `${place}: ${error}` : String(error);
+        try {
+            const frame = /@(.+:\d+):\d+$/m.exec(error?.stack ?? "");
+            const place = frame ? frame[1] : error?.sourceURL ? `${error.sourceURL}:${error.line}` : "";
+            return place ? `${place}: ${error}` : String(error);
+        } catch {
+            return "an error that cannot be shown";  // anything can be thrown
+        }
     }
 
     function show(value) {

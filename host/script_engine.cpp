@@ -293,7 +293,7 @@ JSObjectRef ScriptEngine::Insides::prelude_function(Isolate& isolate, const char
 std::string ScriptEngine::Insides::describe(Isolate& isolate, JSValueRef error) {
     JSValueRef text = JSObjectCallAsFunction(isolate.context, prelude_function(isolate, "describe"), nullptr,
                                              1, &error, nullptr);
-    if (!text) return "an exception that cannot be shown";
+    if (!text) return "an error that cannot be shown";
     return ScriptText(JSValueToStringCopy(isolate.context, text, nullptr)).utf8();
 }
 

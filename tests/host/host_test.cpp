@@ -112,6 +112,7 @@ TEST_F(HostTest, SaysInOneSentenceWhyNothingStarts) {
     EXPECT_THAT(run(missing).error().message(), HasSubstr("missing.js: No such file or directory"));
     EXPECT_THAT(run(setup("let a = 1;\nb();")).error().message(),
                 HasSubstr("interface.js:2: ReferenceError: Can't find variable: b"));
+    EXPECT_THAT(run(setup("throw Object.create(null)")).error().message(), HasSubstr("cannot be shown"));
     EXPECT_THAT(run(setup("\xff\xfe")).error().message(), HasSubstr("interface.js:1: SyntaxError"));
     host::Setup twice = setup("");
     twice.modules.push_back(Module("ui"));
@@ -135,7 +136,9 @@ TEST_F(HostTest, ScriptAndViewerShareTheWindow) {
         await ui.fullscreen(true);
         test.say(await resized);
         await ui.fullscreen(false);
-        try { ui.place("vidoe", null); } catch (error) { test.say(error.message); }
+        for (const [element, width] of [["vidoe", 1], ["video", -1]]) {
+            try { ui.place(element, { x: 0, y: 0, width, height: 1 }); } catch (error) { test.say(error.message); }
+        }
         ui.place("overlay", { x: 1, y: 2.5, width: 30, height: 40 });
         ui.place("video", null);
         ui.close();
@@ -156,8 +159,9 @@ TEST_F(HostTest, ScriptAndViewerShareTheWindow) {
     };
     EXPECT_TRUE(clean(run(std::move(whole))));
     EXPECT_THAT(
-        said, ElementsAre(R"("a")", R"(["move",30,40])", "[1,30]",
-                          R"({"width":1920,"height":1080,"scale":1})", R"("there is no element \"vidoe\"")"));
+        said,
+        ElementsAre(R"("a")", R"(["move",30,40])", "[1,30]", R"({"width":1920,"height":1080,"scale":1})",
+                    R"("there is no element \"vidoe\"")", R"("the place is out of all bounds")"));
     EXPECT_EQ(window->place_of("overlay"), (Place{1, 2.5, 30, 40}));
     EXPECT_EQ(window->place_of("video"), std::nullopt);
     // Nobody waits for a window's thread that has ended.

@@ -235,7 +235,7 @@ TEST_F(Script, EndsInOrderOrIsLeftBehind) {
 
     std::promise<void> release;
     test = Module("test");
-    test.at_once("hang", {}, [&] { release.get_future().wait(); });
+    test.at_once("hang", {}, [released = release.get_future().share()] { released.wait(); });
     ended = {};
     start("test.hang()");
     thread->close();

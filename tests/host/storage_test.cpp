@@ -106,12 +106,13 @@ TEST_F(StorageTest, AFullDiskLosesNothing) {
         storage->set(letter, std::string(10000, 'x'));
         storage->flush();
     }
+    const std::string meanwhile = *platform::read_file(file);
     full.reset();
 
     const std::string told = testing::internal::GetCapturedStderr();
     EXPECT_THAT(told, HasSubstr("cannot be saved"));
     EXPECT_EQ(std::ranges::count(told, '\n'), 1) << told;
-    EXPECT_EQ(*platform::read_file(file), before);
+    EXPECT_EQ(meanwhile, before);
     storage->flush();
     EXPECT_EQ(Storage::open(folder)->get("c"), std::string(10000, 'x'));
 }
