@@ -53,6 +53,13 @@ std::string comparable(std::string_view path) {
     return text;
 }
 
+bool is_held(std::string_view path, std::string_view folder) {
+    std::string holder = comparable(folder);
+    while (holder.ends_with('/')) holder.pop_back();
+    if (holder.empty() || !path.starts_with(holder)) return false;
+    return path.size() == holder.size() || path[holder.size()] == '/';
+}
+
 }  // namespace
 
 MediaSourceKind classify_media_source(std::string_view source) {
@@ -71,11 +78,13 @@ MediaSourceKind classify_media_source(std::string_view source) {
 }
 
 bool path_is_under_folder(std::string_view path, std::string_view folder) {
-    std::string holder = comparable(folder);
-    while (holder.ends_with('/')) holder.pop_back();
-    if (holder.empty()) return false;
+    return is_held(comparable(path), folder);
+}
+
+bool path_is_under_any_folder(std::string_view path, std::span<const std::string> folders) {
+    if (folders.empty()) return false;
     const std::string held = comparable(path);
-    return held.starts_with(holder) && (held.size() == holder.size() || held[holder.size()] == '/');
+    return std::ranges::any_of(folders, [&](const std::string& folder) { return is_held(held, folder); });
 }
 
 std::uint64_t stable_str_hash(std::string_view text) {

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
+#include <string>
 #include <string_view>
 
 namespace qv::media {
@@ -17,6 +19,8 @@ MediaSourceKind classify_media_source(std::string_view source);
 // Whether a path is the folder or lies in it. Letter case and the kind of slash make no difference. Nothing
 // lies in the bare root or in an empty text.
 bool path_is_under_folder(std::string_view path, std::string_view folder);
+// The same for any of several folders, and much faster than asking for each.
+bool path_is_under_any_folder(std::string_view path, std::span<const std::string> folders);
 
 // The number under which caches keep what belongs to a text; the same in every run. File names hold it as 16
 // hexadecimal digits.

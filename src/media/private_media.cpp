@@ -14,11 +14,6 @@ platform::Locked<PrivateMediaList>& the_list() {
     return list;
 }
 
-bool lies_in_any(std::string_view source, const std::vector<std::string>& folders) {
-    return std::ranges::any_of(
-        folders, [&](const std::string& folder) { return path_is_under_folder(source, folder); });
-}
-
 bool has_dot_segment(std::string_view path) {
     for (std::size_t start = 0; start <= path.size();) {
         const std::size_t end = std::min(path.find_first_of("/\\", start), path.size());
@@ -57,11 +52,11 @@ bool lies_outside_allowed_folders(std::string_view path, const PrivateMediaList&
     if (has_dot_segment(path) || starts_with_ignoring_ascii_case(trim(path), "file:")) return true;
     const bool allowed =
         std::ranges::any_of(list.allowed, [&](const std::string& folder) { return allows(folder, path); });
-    return !allowed || lies_in_any(path, list.paths);
+    return !allowed || path_is_under_any_folder(path, list.paths);
 }
 
 bool source_matches_private_list(std::string_view source, const PrivateMediaList& list) {
-    if (list.all || lies_in_any(source, list.paths)) return true;
+    if (list.all || path_is_under_any_folder(source, list.paths)) return true;
     if (!list.has_allowed_folders()) return false;
     switch (classify_media_source(source)) {
         case MediaSourceKind::local: return lies_outside_allowed_folders(source, list);
@@ -78,7 +73,7 @@ bool source_is_private_in(std::string_view source, const PrivateMediaList& list)
     const bool torrent_without_place = !list.all && list.has_allowed_folders() &&
                                        trim(list.torrent_root).empty() &&
                                        classify_media_source(source) == MediaSourceKind::torrent;
-    return !torrent_without_place || lies_in_any(source, list.paths);
+    return !torrent_without_place || path_is_under_any_folder(source, list.paths);
 }
 
 }  // namespace qv::media
