@@ -1,5 +1,6 @@
 // The development interface: mpv fills the window and draws its own controller on the picture, and
-// everything the viewer does goes to mpv. interface/README.md describes what is used here.
+// everything the viewer does goes to mpv. Only Ctrl+N is its own: it opens another window.
+// interface/README.md describes what is used here.
 const mpv = native("mpv");
 
 const options = [
@@ -42,6 +43,17 @@ async function setFullscreen(on) {
     }
 }
 
+// --- Other windows ----------------------------------------------------------------------------------
+
+const openWindow = (paths) => mpv.openWindow(paths).then(() => "", (error) => error.message);
+
+// The first player opens the windows that the others ask for.
+function answerOthers() {
+    for (const { id, paths } of mpv.takeWindowRequests()) {
+        openWindow(paths).then((fault) => mpv.answerWindowRequest(id, fault));
+    }
+}
+
 // --- Keys, pointer and wheel ------------------------------------------------------------------------
 
 // What mpv calls the keys whose names differ.
@@ -63,7 +75,9 @@ function withModifiers(name, { shift, control, alt, super: meta }) {
 function handOnKey(event) {
     const name = keyNames[event.key] ?? (/^F\d+$/.test(event.key) || [...event.key].length === 1 ? event.key : null);
     if (name === null || event.repeated) return;  // mpv repeats keys by itself
-    if (event.pressed) {
+    if (event.pressed && event.control && name === "n") {
+        openWindow([]).then((fault) => fault && console.error(fault));
+    } else if (event.pressed) {
         mpv.command("keydown", [withModifiers(name, event)]);
     } else {
         mpv.command("keyup", [""]);  // all keys: a modifier may have gone first
@@ -91,6 +105,7 @@ if (start()) {
         if (event === "shutdown") ui.close();  // the viewer quit with a key
     });
     mpv.on("open", ({ sources }) => open(sources));
+    mpv.on("window", answerOthers);
     ui.on("resize", fillWindow);
     ui.on("key", handOnKey);
     ui.on("pointer", handOnPointer);

@@ -23,6 +23,7 @@ protected:
     InterfaceTest() {
         mpv.event("event");
         mpv.event("open");
+        mpv.event("window");
         mpv.at_once("takePendingFiles", {}, [] { return std::vector<std::string>{"/films/a.mkv"}; });
         mpv.at_once("takeFullscreenRequest", {}, [] { return false; });
         mpv.at_once("setProperty", {"name", "value"}, [this](std::string name, Json value) {
