@@ -204,7 +204,9 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
 
 int run_player_process(std::vector<std::string> arguments) {
     const bool restarted = wait_for_predecessor();
-    return run_player(arguments, restarted);
+    const int exit_code = run_player(arguments, restarted);
+    if (home::guest_dir_env_is_set()) guests::leave_guest_folder(home::resolve_data_dir());
+    return exit_code;
 }
 
 }  // namespace qv::app

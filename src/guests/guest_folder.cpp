@@ -11,6 +11,8 @@
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/paths.h"
+#include "platform/program.h"
 #include "src/home/folders.h"
 
 namespace qv::guests {
@@ -23,10 +25,10 @@ using platform::log_line;
 
 constexpr const char* pid_file = "guest.pid";
 
-bool is_guest_folder(const platform::FolderEntry& entry) {
-    const std::string name = entry.name();
-    return entry.is(platform::FileKind::folder) && name.size() == 16 &&
-           std::ranges::all_of(name, [](char c) { return hex_digit(c) >= 0; });
+bool is_guest_folder(const fs::path& path) {
+    const std::string name = path.filename().native();
+    return name.size() == 16 && std::ranges::all_of(name, [](char c) { return hex_digit(c) >= 0; }) &&
+           platform::is_folder(path, platform::Links::keep);
 }
 
 bool runs(std::int64_t process) {
@@ -71,15 +73,28 @@ void sweep_ended_guest_folders(const fs::path& root) {
     const auto entries = platform::list_folder(root);
     if (!entries) return;
     for (const auto& entry : *entries) {
-        if (!is_guest_folder(entry) || in_use(entry.path)) continue;
+        if (!is_guest_folder(entry.path) || in_use(entry.path)) continue;
         const auto removed = platform::remove_tree(entry.path);
         log_line("[guest] swept the folder of a window that ended ({}): {}", entry.name(),
                  removed ? "done" : removed.error().message());
     }
 }
 
+void leave_guest_folder(const fs::path& guest_folder) {
+    if (is_guest_folder(guest_folder) && platform::same_path(guest_folder.parent_path(), guest_root_dir()) &&
+        read_guest_pid(guest_folder) == platform::process_id()) {
+        static_cast<void>(platform::remove_tree(guest_folder));
+    }
+}
+
 void watch_guest_window(const platform::Process& window, const fs::path& guest_folder) {
     window.wait();
+    std::int64_t last = window.id();
+    for (auto next = read_guest_pid(guest_folder); next && *next != last && runs(*next);
+         next = read_guest_pid(guest_folder)) {
+        last = *next;
+        platform::wait_for_process(static_cast<std::uint32_t>(last), platform::Deadline::never());
+    }
     // Programs that the window had started may need a moment to end, and still write there.
     auto removed = platform::remove_tree(guest_folder);
     for (auto pause = 100ms; pause <= 3200ms; pause *= 2) {

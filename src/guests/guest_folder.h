@@ -27,7 +27,10 @@ std::optional<std::int64_t> read_guest_pid(const std::filesystem::path& guest_fo
 // just being opened, and stays. Any number of processes may sweep at the same time.
 void sweep_ended_guest_folders(const std::filesystem::path& root);
 
-// Waits for the end of a window and deletes its folder. Blocks for as long as the window lives.
+// The last thing a window does with its folder. One that lies elsewhere, or has a successor, stays.
+void leave_guest_folder(const std::filesystem::path& guest_folder);
+
+// Waits for the end of a window, and of its successors, and deletes its folder.
 void watch_guest_window(const platform::Process& window, const std::filesystem::path& guest_folder);
 
 }  // namespace qv::guests

@@ -4,10 +4,13 @@
 
 #include <filesystem>
 #include <optional>
+#include <thread>
 
 #include "platform/files.h"
+#include "platform/processes.h"
 #include "platform/program.h"
 #include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_variable.h"
 
 namespace qv::guests {
 namespace {
@@ -58,6 +61,43 @@ TEST(GuestFolder, IsSweptWhenItsWindowHasEnded) {
     for (const Case& c : cases) EXPECT_EQ(fs::exists(root / c.name), !c.swept) << c.name;
     EXPECT_TRUE(fs::exists(root / "0000000000000007"));
     sweep_ended_guest_folders(root / "missing");
+}
+
+// A window deletes its own folder and nothing else: QV_GUEST_DIR may name any.
+TEST(GuestFolder, IsDeletedByItsWindowAlone) {
+    const test::TemporaryFolder folder;
+    const test::TemporaryVariable root("QV_GUEST_ROOT", (folder / "guests").native());
+    const std::uint32_t self = platform::process_id();
+    struct Case {
+        std::string path;
+        std::uint32_t user;
+        bool deleted;
+    };
+    const Case cases[] = {{"guests/0123456789abcdef", self, true},
+                          {"guests/0000000000000001", 1, false},
+                          {"guests/films", self, false},
+                          {"other/0123456789abcdef", self, false}};
+    for (const Case& c : cases) {
+        fs::create_directories(folder / c.path);
+        ASSERT_TRUE(write_guest_pid_file(folder / c.path, c.user));
+        leave_guest_folder(folder / c.path);
+        EXPECT_EQ(fs::exists(folder / c.path), !c.deleted) << c.path;
+    }
+}
+
+TEST(GuestFolder, StaysForTheSuccessorOfARestartedWindow) {
+    const test::TemporaryFolder folder;
+    const auto window = platform::start_program({.program = "/bin/true"}).value().process;
+    const auto successor =
+        platform::start_program({.program = "/bin/sleep", .arguments = {"60"}}).value().process;
+    ASSERT_TRUE(write_guest_pid_file(folder.path(), successor.id()));
+    std::jthread watching([&] { watch_guest_window(window, folder.path()); });
+    window.wait();
+    std::this_thread::sleep_for(50ms);
+    EXPECT_TRUE(fs::exists(folder.path()));
+    successor.kill();
+    watching.join();
+    EXPECT_FALSE(fs::exists(folder.path()));
 }
 
 }  // namespace
