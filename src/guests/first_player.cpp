@@ -31,11 +31,15 @@ Result<AskOutcome> judge(std::string_view answer) {
 // Why nobody could be asked, unless somebody is there and only out of reach.
 Result<AskOutcome> unreachable(const Error& error) {
     if (error.kind() == ErrorKind::not_found) return AskOutcome::not_asked;
-    if (error.kind() == ErrorKind::access_denied) {
-        log_line("[guest] the first player cannot be asked, and nothing is sent to it: {}", error.message());
-        return AskOutcome::not_asked;
+    if (error.kind() != ErrorKind::access_denied) {
+        return fail(error.with_context("the first player could not be reached"));
     }
-    return fail(error.with_context("the first player could not be reached"));
+    if (error.system_code() != 0) {
+        log_line("[guest] the first player's pipe: {}", error.message());
+    } else {
+        log_line("[guest] the pipe of the first player is served by somebody else: nothing is sent to it");
+    }
+    return AskOutcome::not_asked;
 }
 
 }  // namespace

@@ -30,7 +30,7 @@ std::shared_ptr<GuestServer> GuestServer::start(std::string channel, std::functi
             if (!claimed) claimed = RequestServer::serve_when_free(server->channel_);
             server->listen(std::move(claimed));
         });
-    if (!started) log_line("[guest] nobody hears the windows' requests: {}", started.error().message());
+    if (!started) log_line("[guest] no pipe for the windows' requests: {}", started.error().message());
     return server;
 }
 
@@ -50,7 +50,8 @@ void GuestServer::listen(Result<RequestServer> claimed) {
         auto guest = server->accept();
         if (!guest && guest.error().kind() == ErrorKind::closed) return;
         if (!guest) {  // most likely too many files are open
-            log_line("[guest] a window's request is not heard: {}", guest.error().message());
+            log_line("[guest] the pipe for the windows' requests has no free instance: {}",
+                     guest.error().message());
             std::this_thread::sleep_for(1s);
             continue;
         }

@@ -1,0 +1,54 @@
+#include "src/guests/guest_server.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+
+#include "src/guests/first_player.h"
+#include "src/guests/waiting_changes.h"
+#include "src/guests/window_requests.h"
+#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_variable.h"
+
+namespace qv::guests {
+namespace {
+
+using testing::ElementsAre;
+
+struct GuestServerTest : testing::Test {
+    static std::string ask(const std::string& request) {
+        const auto asked = ask_first_player("window", request);
+        if (!asked) return asked.error().message();
+        return *asked == AskOutcome::done ? "done" : "nobody there";
+    }
+
+    test::TemporaryFolder folder;
+    test::TemporaryVariable session{"XDG_RUNTIME_DIR", folder.path().native()};
+    test::TemporaryVariable data{"QVUI_DATA_DIR", (folder / "data").native()};
+};
+
+TEST_F(GuestServerTest, TellsRequestsApartAndTheInterfaceOfEach) {
+    static_cast<void>(take_guest_changes());  // those of other tests
+    std::atomic<int> notes = 0;
+    const auto server = GuestServer::start("window", [&] {
+        ++notes;
+        for (const WindowRequest& request : window_requests().take()) {
+            window_requests().answer(request.id, request.paths.empty() ? "" : request.paths.front());
+        }
+    });
+    EXPECT_EQ(ask("[]"), "done");
+    EXPECT_EQ(ask(R"(["not this one","/b"])"), "not this one");
+    EXPECT_EQ(ask(R"({"save":"{}","x":1})"), "done");
+    EXPECT_EQ(notes, 3);
+    for (const char* wrong : {"", "save", "5", "null", R"({"save":1})", R"(["/a",1])", "\"\xff\""}) {
+        EXPECT_EQ(ask(wrong), "not a request") << wrong;
+    }
+    EXPECT_EQ(notes, 3);
+    EXPECT_THAT(take_guest_changes(), ElementsAre("{}"));
+
+    server->stop();
+    EXPECT_EQ(ask("[]"), "nobody there");
+}
+
+}  // namespace
+}  // namespace qv::guests
