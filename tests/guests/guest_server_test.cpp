@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <thread>
 
 #include "src/guests/first_player.h"
 #include "src/guests/waiting_changes.h"
@@ -13,6 +14,7 @@
 namespace qv::guests {
 namespace {
 
+using namespace std::chrono_literals;
 using testing::ElementsAre;
 
 struct GuestServerTest : testing::Test {
@@ -48,6 +50,28 @@ TEST_F(GuestServerTest, TellsRequestsApartAndTheInterfaceOfEach) {
 
     server->stop();
     EXPECT_EQ(ask("[]"), "nobody there");
+}
+
+// Another player of the same data folder, which runs already.
+TEST_F(GuestServerTest, IsFollowedByTheNextOneThatWaits) {
+    const auto answer_with = [](const char* text) {
+        return [text] {
+            for (const WindowRequest& request : window_requests().take()) {
+                window_requests().answer(request.id, text);
+            }
+        };
+    };
+    const auto first = GuestServer::start("window", answer_with("the first"));
+    const auto second = GuestServer::start("window", answer_with("the second"));
+    EXPECT_EQ(ask("[]"), "the first");
+    first->stop();
+    std::string answer;
+    for (const platform::Deadline end(20s); !end.passed(); std::this_thread::sleep_for(1ms)) {
+        answer = ask("[]");
+        if (answer != "nobody there") break;
+    }
+    EXPECT_EQ(answer, "the second");
+    second->stop();
 }
 
 }  // namespace
