@@ -17,6 +17,7 @@
 #include "src/windows/events.h"
 #include "src/windows/mpv_values.h"
 #include "src/windows/output_choice.h"
+#include "src/windows/upright_filters.h"
 
 namespace qv::windows {
 
@@ -162,7 +163,9 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     QV_TRY(observe(*core->mpv, observed));
 
     const CoreTask task{player, *core->mpv, core->stop.get_token(), options.sdr_transfer};
+    player.picture.upright_filters.set({});
     if (player.threads.render) QV_TRY(start_render_thread(*core, task));
+    keep_upright(*core->mpv, player.picture);
     QV_TRY(start_side_thread(*core, task, "mpv-events", run_mpv_event_loop));
     QV_TRY(start_side_thread(*core, task, "mpv-control", player.threads.control));
     QV_TRY(start_side_thread(*core, task, "mpv-render-watch", player.threads.render_watch));

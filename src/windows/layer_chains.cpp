@@ -40,7 +40,7 @@ Size chain_size(OutputRoute route, Size place, Size film) {
 
 LayerChains::LayerChains(PlayerState& player, platform::GraphicsDevice* device)
     : player_(player), device_(device) {
-    player_.picture.sdr_only = !device;
+    player_.picture.in_memory = !device;
     player_.control_signal.ring();
 }
 

@@ -10,12 +10,14 @@
 #include "src/windows/picture_colours.h"
 #include "src/windows/picture_layout.h"
 #include "src/windows/player_state.h"
+#include "src/windows/upright_filters.h"
 
 namespace qv::windows {
 
 namespace {
 
-constexpr const char* output_properties[] = {"target-colorspace-hint", "interpolation", "video-sync"};
+constexpr const char* output_properties[] = {"video-params", "target-colorspace-hint", "interpolation",
+                                             "video-sync"};
 
 // What tone mapping depends on. Only films drawn as HDR need it.
 constexpr const char* tone_properties[] = {
@@ -59,6 +61,7 @@ void run_picture_control(const CoreTask& task) {
     DisplayRate rate(task);
     bool watches_tones = false;
     while (!task.stop.stop_requested()) {
+        keep_upright(task.mpv, player.picture);
         follow_picture_layout(task.mpv, player.picture);
         follow_output_choice(task.mpv, player);
         auto next = platform::Deadline::never();

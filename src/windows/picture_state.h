@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdint>
 #include <optional>
+#include <string>
 
 #include "platform/clock.h"
 #include "platform/geometry.h"
@@ -65,6 +66,8 @@ struct PictureState {
     platform::Locked<VideoLayout> layout;
     platform::Locked<ConfirmedTarget> target;
     platform::Locked<CellToneMap> tone_map;
+    // Filters that mpv needs besides the viewer's (src/windows/upright_filters.h).
+    platform::Locked<std::string> upright_filters;
     // The viewer wants everything as SDR. Set at the core's start as well.
     std::atomic<bool> sdr_chosen = false;
     // mpv mixes neighbouring pictures, so no two that it draws are the same.
@@ -76,7 +79,7 @@ struct PictureState {
     // because mpv's colours wait for it.
     std::atomic<LayerKind> chain_kind = LayerKind::undecided;
     // It draws in memory, where there is no HDR. Rings control_signal as well.
-    std::atomic<bool> sdr_only = false;
+    std::atomic<bool> in_memory = false;
     // Pictures presented since playback last began or went on, counted while `counting_presents`.
     std::atomic<std::uint32_t> presents = 0;
 

@@ -49,7 +49,7 @@ void display_change_hook(PlayerState& player, std::uint64_t window, const host::
 }
 
 LayerTarget layer_target(const PlayerState& player, const host::DisplayInfo& display) {
-    return decide_layer_target(display, player.picture.sdr_chosen || player.picture.sdr_only);
+    return decide_layer_target(display, player.picture.sdr_chosen || player.picture.in_memory);
 }
 
 bool mpv_core_hdr_active(const PlayerState& player) {

@@ -12,6 +12,7 @@
 #include "src/windows/core.h"
 #include "src/windows/mpv_values.h"
 #include "src/windows/output_choice.h"
+#include "src/windows/upright_filters.h"
 
 namespace qv::windows {
 
@@ -81,7 +82,8 @@ Result<Json> get_mpv_property(PlayerState& player, const std::string& name, cons
 Result<> set_mpv_property(PlayerState& player, const std::string& name, const Json& value) {
     QV_TRY(const auto mpv, lock_mpv_core(player));
     const char* muted = player.muted ? muted_value(name) : nullptr;
-    const std::string text = muted ? muted : mpv_value_text(value).value_or("");
+    std::string text = muted ? muted : mpv_value_text(value).value_or("");
+    if (name == "vf") keep_upright_filters(player.picture, text);
     QV_TRY(refuse_nul(name));
     QV_TRY(refuse_nul(text));
     const int code = mpv->set_property(name, text);
@@ -102,6 +104,7 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
     for (const Json& argument : arguments) {
         if (auto text = mpv_value_text(argument)) words.push_back(*std::move(text));
     }
+    keep_upright_filters(player.picture, words);
     std::vector<const char*> pointers;
     for (const std::string& word : words) {
         QV_TRY(refuse_nul(word));

@@ -3,9 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <cstdint>
 #include <functional>
+#include <span>
 #include <string>
 #include <thread>
+#include <utility>
+#include <vector>
 
 #include "src/windows/core.h"
 #include "src/windows/properties.h"
@@ -18,8 +22,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Takes mpv's pictures and shows them to nobody.
-void render_nothing(const CoreTask& task, std::promise<Result<>> started) {
+// Takes mpv's pictures until the core ends, to skip them or to draw them.
+void render(const CoreTask& task, std::promise<Result<>> started, std::span<mpv_render_param> how) {
     mpv_render_context* context = nullptr;
     std::string api = MPV_RENDER_API_TYPE_SW;
     mpv_render_param parameters[] = {{MPV_RENDER_PARAM_API_TYPE, api.data()}, {}};
@@ -28,14 +32,32 @@ void render_nothing(const CoreTask& task, std::promise<Result<>> started) {
     started.set_value({});
     lib.mpv_render_context_set_update_callback(context, RenderSignal::ring_for_mpv,
                                                &task.player.render_signal);
-    int yes = 1;
-    mpv_render_param skip[] = {{MPV_RENDER_PARAM_SKIP_RENDERING, &yes}, {}};
     while (!task.stop.stop_requested()) {
         task.player.render_signal.wait(5ms);
-        if (lib.mpv_render_context_update(context) != 0) lib.mpv_render_context_render(context, skip);
+        if (lib.mpv_render_context_update(context) != 0) lib.mpv_render_context_render(context, how.data());
     }
     lib.mpv_render_context_set_update_callback(context, nullptr, nullptr);
     lib.mpv_render_context_free(context);
+}
+
+void skip_pictures(const CoreTask& task, std::promise<Result<>> started) {
+    int yes = 1;
+    mpv_render_param skip[] = {{MPV_RENDER_PARAM_SKIP_RENDERING, &yes}, {}};
+    render(task, std::move(started), skip);
+}
+
+void draw_in_memory(const CoreTask& task, std::promise<Result<>> started) {
+    task.player.picture.in_memory = true;
+    int size[] = {64, 64};
+    std::string format = "rgb0";
+    std::size_t stride = 64 * 4;
+    std::vector<std::uint8_t> pixels(64 * stride);
+    mpv_render_param draw[] = {{MPV_RENDER_PARAM_SW_SIZE, size},
+                               {MPV_RENDER_PARAM_SW_FORMAT, format.data()},
+                               {MPV_RENDER_PARAM_SW_STRIDE, &stride},
+                               {MPV_RENDER_PARAM_SW_POINTER, pixels.data()},
+                               {}};
+    render(task, std::move(started), draw);
 }
 
 bool soon(const std::function<bool()>& test) {
@@ -49,7 +71,7 @@ bool soon(const std::function<bool()>& test) {
 class PictureControl : public testing::Test {
 protected:
     PictureControl() {
-        player.threads.render = render_nothing;
+        player.threads.render = skip_pictures;
         player.threads.control = run_picture_control;
         player.window = &window;
     }
@@ -87,6 +109,27 @@ TEST_F(PictureControl, FollowsSizeAndLayout) {
     ASSERT_TRUE(run_mpv_command(player, "stop", {}));
     EXPECT_TRUE(size_becomes({0, 0}));
     EXPECT_FALSE(player.picture.layout.get().keepaspect);
+}
+
+// mpv ends the process when it has to turn a picture in memory itself.
+TEST_F(PictureControl, TurnsPicturesBeforeTheyAreDrawnInMemory) {
+    test::make_film(folder.path() / "film.mkv", "3");
+    player.threads.render = draw_in_memory;
+    ASSERT_TRUE(create_mpv_core(player, {{"loop", "inf"}}, {}));
+    play("film.mkv");
+    ASSERT_TRUE(size_becomes({64, 48}));
+    ASSERT_TRUE(set_mpv_property(player, "video-rotate", 90));
+    EXPECT_TRUE(size_becomes({48, 64}));
+
+    // The interface's own filters take nothing away.
+    ASSERT_TRUE(set_mpv_property(player, "vf", "crop=32:48"));
+    EXPECT_TRUE(size_becomes({32, 48}));
+    ASSERT_TRUE(run_mpv_command(player, "set", {"vf", "crop=16:48"}));
+    EXPECT_TRUE(size_becomes({16, 48}));
+    ASSERT_TRUE(run_mpv_command(player, "vf", {"clr", ""}));
+    EXPECT_TRUE(size_becomes({48, 64}));
+    ASSERT_TRUE(set_mpv_property(player, "video-rotate", 0));
+    EXPECT_TRUE(size_becomes({64, 48}));
 }
 
 const host::DisplayInfo sdr_display{.known = true, .refresh = 59.94F};
