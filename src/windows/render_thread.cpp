@@ -47,30 +47,27 @@ bool wants_device() {
     return !PresentationChain::prefers_memory();
 }
 
-Result<> open_device(Tools& tools) {
-    QV_TRY(tools.device, platform::GraphicsDevice::create());
-    QV_TRY(auto use, tools.device->use());
-    tools.use.emplace(std::move(use));
-    return {};
+Result<std::unique_ptr<Tools>> make_tools(const CoreTask& task, bool with_device) {
+    auto tools = std::make_unique<Tools>();
+    if (with_device) {
+        QV_TRY(tools->device, platform::GraphicsDevice::create());
+        QV_TRY(auto use, tools->device->use());
+        tools->use.emplace(std::move(use));
+    }
+    QV_TRY(tools->renderer, MpvRenderer::create(task.mpv, task.player.render_signal, tools->device.get()));
+    tools->chains.emplace(task.player, tools->device.get());
+    log_line("[quorvane mpv] render context ({}); route {}",
+             with_device ? tools->device->name() : "in memory", route_name(task.player.route));
+    return tools;
 }
 
-Result<std::unique_ptr<Tools>> make_tools(const CoreTask& task) {
-    auto tools = std::make_unique<Tools>();
+Result<std::unique_ptr<Tools>> make_best_tools(const CoreTask& task) {
     if (wants_device()) {
-        if (auto opened = open_device(*tools); !opened) {
-            log_line("[quorvane mpv] drawing without the graphics card: {}", opened.error().message());
-            tools->device.reset();
-        }
+        auto tools = make_tools(task, true);
+        if (tools) return tools;
+        log_line("[quorvane mpv] drawing without the graphics card: {}", tools.error().message());
     }
-    platform::GraphicsDevice* const device = tools->device.get();
-    QV_TRY(tools->renderer, MpvRenderer::create(task.mpv, task.player.render_signal, device));
-    tools->chains.emplace(task.player, device);
-    if (task.player.route == OutputRoute::split) {
-        log_line("[quorvane mpv] this libmpv has no overlay target: subtitles stay in the picture");
-    }
-    log_line("[quorvane mpv] render context ({}); route {}", device ? device->name() : "in memory",
-             route_name(task.player.route));
-    return tools;
+    return make_tools(task, false);
 }
 
 // QVUI_PACE_LOG=1: a line every 5 s about the pictures that followed the display.
@@ -123,13 +120,14 @@ private:
         if (!news && !redraw) return {};
 
         const NextPicture next = tools_->renderer->next();
-        if (!redraw && next.follows_display) pace();
+        // mpv counts on each picture to stand for its time, also while the window changes.
+        if (news && next.follows_display) pace();
         const bool nothing_new = next.repeated && !player_.picture.frame_blending && !redraw;
         if (!chain || !*chain || nothing_new) {
             skip();
             return chain ? Result<>() : fail(chain.error());
         }
-        return draw(**chain, redraw || next.follows_display ? Until::drawn : Until::due);
+        return draw(**chain, news && !next.follows_display ? Until::due : Until::drawn);
     }
 
     void skip() {
@@ -209,7 +207,7 @@ private:
     bool replace_tools() {
         const bool had_picture = !player_.picture.size.load().empty();
         tools_.reset();  // which makes mpv go on without the picture, or end a film that has no sound
-        auto tools = make_tools(task_);
+        auto tools = make_best_tools(task_);
         if (!tools) {
             log_line("[quorvane mpv] the film goes on without its picture: {}", tools.error().message());
             return false;
@@ -243,7 +241,10 @@ private:
 
 void run_render_thread(const CoreTask& task, std::promise<Result<>> started) {
     const std::stop_callback wake(task.stop, [&] { task.player.render_signal.ring(); });
-    auto tools = make_tools(task);
+    if (task.player.route == OutputRoute::split) {
+        log_line("[quorvane mpv] this libmpv has no overlay target: subtitles stay in the picture");
+    }
+    auto tools = make_best_tools(task);
     if (!tools) return started.set_value(fail(tools.error()));
     started.set_value({});
     Drawing(task, *std::move(tools)).run();
