@@ -3,14 +3,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
-#include <xcb/xcb.h>
 
 #include <cmath>
-#include <cstdlib>
 #include <cstring>
 #include <thread>
 
 #include "platform/window.h"
+#include "tests/support/screen.h"
 #include "tests/support/virtual_display.h"
 
 namespace qv::platform {
@@ -26,6 +25,7 @@ protected:
     static constexpr Size size{320, 200};
 
     test::VirtualDisplay display_;
+    test::Screen screen_;
     std::unique_ptr<WindowSystem> windows_ = *WindowSystem::open();
     std::unique_ptr<Window> window_ = *windows_->create({.size = size, .position = Point{0, 0}});
     std::unique_ptr<Composition> composition_ =
@@ -65,19 +65,7 @@ protected:
         return word & 0xffffffU;
     }
     // What the display really shows at a point of the window.
-    static std::uint32_t screen_at(int x, int y) {
-        static auto* const connection = xcb_connect(nullptr, nullptr);
-        const auto root = xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root;
-        auto* image = xcb_get_image_reply(
-            connection,
-            xcb_get_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, root, static_cast<std::int16_t>(x),
-                          static_cast<std::int16_t>(y), 1, 1, ~0U),
-            nullptr);
-        std::uint32_t word = 0;
-        std::memcpy(&word, xcb_get_image_data(image), 4);
-        std::free(image);
-        return word & 0xffffffU;
-    }
+    std::uint32_t screen_at(int x, int y) const { return screen_.colour(screen_.root(), {x, y}); }
     void wait_for_screen(int x, int y, std::uint32_t colour) {
         const Deadline deadline = 5s;
         while (screen_at(x, y) != colour) {
@@ -175,7 +163,9 @@ TEST_P(CompositionTest, AnimationsEndExactlyAndThenNothingRuns) {
     const auto start = Clock::now();
     wait_for_screen(105, 5, red);
     EXPECT_GE(Clock::now() - start, 100ms);
-    while (Clock::now() - start < 300ms) composition_->wait_for_frame();
+    for (std::uint64_t last = 0; last != composition_->last_frame().number;
+         std::this_thread::sleep_for(300ms))
+        last = composition_->last_frame().number;
     EXPECT_EQ(screen_at(99, 5), black);
     EXPECT_EQ(screen_at(100, 5), red);
     EXPECT_EQ(screen_at(109, 5), red);

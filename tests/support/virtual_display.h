@@ -8,43 +8,29 @@
 // The first member of the fixture, so that it outlives everything that uses it.
 #pragma once
 
-#include <fcntl.h>
 #include <signal.h>
-#include <spawn.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
-#include <array>
+#include <chrono>
 #include <cstdlib>
-#include <iterator>
 #include <stdexcept>
 #include <string>
 
 #include "platform/environment.h"
+#include "platform/processes.h"
 
 namespace qv::test {
 
 class VirtualDisplay {
 public:
-    explicit VirtualDisplay(const std::string& screen = "1920x1080x24") {
-        std::array<int, 2> number{};  // the server writes the display's number here once it is ready
-        if (pipe2(number.data(), O_CLOEXEC) != 0) throw std::runtime_error("no pipe");
-        posix_spawn_file_actions_t files;
-        posix_spawn_file_actions_init(&files);
-        posix_spawn_file_actions_adddup2(&files, number[1], 3);
-        posix_spawn_file_actions_addopen(&files, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
-        const std::array<std::string, 8> words{"Xvfb",      "-displayfd", "3",       "-noreset",
-                                               "-nolisten", "tcp",        "-screen", "0"};
-        std::array<char*, std::size(words) + 2> arguments{};
-        for (std::size_t i = 0; i < words.size(); ++i) arguments[i] = const_cast<char*>(words[i].c_str());
-        arguments[words.size()] = const_cast<char*>(screen.c_str());
-        const int failed = posix_spawnp(&server_, "Xvfb", &files, nullptr, arguments.data(), environ);
-        posix_spawn_file_actions_destroy(&files);
-        close(number[1]);
-        std::string name = ":";
-        for (char digit = 0; failed == 0 && read(number[0], &digit, 1) == 1 && digit != '\n';) name += digit;
-        close(number[0]);
-        if (failed != 0 || name.size() == 1) throw std::runtime_error("Xvfb does not start");
+    explicit VirtualDisplay(const std::string& screen = "1920x1080x24")
+        : server_(platform::start_program({.program = "/usr/bin/Xvfb",
+                                           .arguments = {"-displayfd", "1", "-noreset", "-nolisten", "tcp",
+                                                         "-screen", "0", screen},
+                                           .output = platform::Stream::pipe})
+                      .value()) {
+        const auto number = server_.output.next_line();  // comes once it is ready
+        if (!number) throw std::runtime_error("Xvfb does not start");
+        const std::string name = ":" + *number;
         setenv("DISPLAY", name.c_str(), 1);          // for this process
         platform::set_environment("DISPLAY", name);  // for those that it starts
     }
@@ -52,19 +38,19 @@ public:
     VirtualDisplay(const VirtualDisplay&) = delete;
     VirtualDisplay& operator=(const VirtualDisplay&) = delete;
 
-    pid_t process() const { return server_; }
+    pid_t process() const { return static_cast<pid_t>(server_.process.id()); }
 
     // Takes the display away from under the program.
     void stop() {
-        if (server_ == 0) return;
-        kill(server_, SIGKILL);
-        waitpid(server_, nullptr, 0);
-        server_ = 0;
+        if (server_.process.wait_before(std::chrono::seconds(0))) return;
+        ::kill(process(), SIGTERM);  // it clears away its files
+        if (!server_.process.wait_before(std::chrono::seconds(5))) server_.process.kill();
         unsetenv("DISPLAY");
+        platform::remove_environment("DISPLAY");
     }
 
 private:
-    pid_t server_ = 0;
+    platform::Started server_;
 };
 
 }  // namespace qv::test
