@@ -1,0 +1,291 @@
+// The player beside the system's own mpv: the same films, the same display, in turns. Prints the middle of
+// all rounds.
+//
+//     playback_benchmark [ROUNDS] [start|seek|play|pause|files|cores …]
+#include <fmt/core.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <stdexcept>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "platform/clock.h"
+#include "platform/processes.h"
+#include "platform/program.h"
+#include "tests/support/film.h"
+#include "tests/support/mpv_remote.h"
+#include "tests/support/screen.h"
+#include "tests/support/virtual_display.h"
+
+using namespace qv;
+using namespace std::chrono_literals;
+using platform::Clock;
+
+namespace {
+
+using Figures = std::map<std::string, std::vector<double>>;
+
+double seconds_since(Clock::time_point begin) {
+    return std::chrono::duration<double>(Clock::now() - begin).count();
+}
+
+double processor_seconds(std::uint32_t process) {
+    std::ifstream stat("/proc/" + std::to_string(process) + "/stat");
+    std::string word;
+    std::getline(stat, word, ')');
+    double ticks = 0;
+    for (int i = 3; i <= 15 && stat >> word; ++i)
+        if (i >= 14) ticks += std::stod(word);
+    return ticks / static_cast<double>(sysconf(_SC_CLK_TCK));
+}
+
+double megabytes(std::uint32_t process) {
+    std::ifstream smaps("/proc/" + std::to_string(process) + "/smaps_rollup");
+    for (std::string word; smaps >> word;) {
+        double kilobytes = 0;
+        if (word == "Pss:" && smaps >> kilobytes) return kilobytes / 1024;
+    }
+    throw std::runtime_error("the program has ended");
+}
+
+class Bench {
+public:
+    Bench() {
+        std::string name = (std::filesystem::temp_directory_path() / "quorvane-bench-XXXXXX").native();
+        if (!mkdtemp(name.data())) throw std::runtime_error("no temporary folder");
+        folder_ = name;
+        // It grows brighter with every picture, so that a look at one pixel tells the time.
+        test::run_ffmpeg({"-f", "lavfi", "-i", "color=white:s=1280x720:r=30:d=40,fade=in:d=40", "-ss", "5",
+                          "-c:v", "libx264", "-preset", "ultrafast", "-g", "150", folder_ / "brighter.mkv"});
+        test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=1920x1080:r=60:d=12", "-f", "lavfi", "-i",
+                          "sine=d=12", "-c:v", "libx264", "-preset", "ultrafast", "-c:a", "aac",
+                          folder_ / "film.mkv"});
+        test::make_film(folder_ / "short.mkv", "1");
+    }
+    ~Bench() {
+        std::error_code ignored;
+        std::filesystem::remove_all(folder_, ignored);
+    }
+    Bench(const Bench&) = delete;
+    Bench& operator=(const Bench&) = delete;
+
+    void start(bool player) {
+        const Running running = run(player, "brighter.mkv");
+        until_colour(running, begun);
+        note(player, "start to the first picture, ms", seconds_since(running.begin) * 1000);
+    }
+
+    void seek(bool player) {
+        Running running = run(player, "brighter.mkv");
+        test::MpvRemote mpv(folder_ / "socket");
+        until_colour(running, begun);
+        for (const bool paused : {false, true}) {
+            mpv.set("pause", paused);
+            for (const int target : {20, 5, 27, 12, 3}) {
+                std::this_thread::sleep_for(200ms);
+                const auto begin = Clock::now();
+                mpv.command({"seek", target, "absolute+exact"});
+                const int wanted = grey_of(target);
+                until_colour(running, [&](int grey) { return grey >= wanted - 3 && grey <= wanted + 10; });
+                note(player,
+                     paused ? "exact seek to its picture while paused, ms" : "exact seek to its picture, ms",
+                     seconds_since(begin) * 1000);
+            }
+        }
+    }
+
+    void play(bool player) {
+        Running running = run(player, "film.mkv");
+        test::MpvRemote mpv(folder_ / "socket");
+        screen_.resize(running.window, {1920, 1080});
+        mpv.set("loop-file", "inf");
+        std::this_thread::sleep_for(2s);
+        const auto drops = [&] {
+            return mpv.number("frame-drop-count") + mpv.number("decoder-frame-drop-count");
+        };
+        const double dropped = drops();
+        const double late = mpv.number("vo-delayed-frame-count");
+        const double before = processor_seconds(running.id());
+        const double display = processor_seconds(static_cast<std::uint32_t>(display_.process()));
+        const auto begin = Clock::now();
+        std::this_thread::sleep_for(8s);
+        const double minutes = seconds_since(begin) / 60;
+        note(player, "processor seconds for a minute of 1080p60",
+             (processor_seconds(running.id()) - before) / minutes);
+        note(player, "… and those of the display",
+             (processor_seconds(static_cast<std::uint32_t>(display_.process())) - display) / minutes);
+        note(player, "… pictures dropped in it", (drops() - dropped) / minutes);
+        note(player, "… pictures late in it", (mpv.number("vo-delayed-frame-count") - late) / minutes);
+        note(player, "… memory, MB", megabytes(running.id()));
+    }
+
+    void pause(bool player) {
+        Running running = run(player, "film.mkv");
+        test::MpvRemote mpv(folder_ / "socket");
+        mpv.set("pause", true);
+        std::this_thread::sleep_for(2s);
+        const double before = processor_seconds(running.id());
+        std::this_thread::sleep_for(5s);
+        note(player, "processor ms in a paused second",
+             (processor_seconds(running.id()) - before) * 1000 / 5);
+    }
+
+    void files(bool player) {
+        Running running = run(player, "short.mkv");
+        test::MpvRemote mpv(folder_ / "socket");
+        double early = 0;
+        const auto begin = Clock::now();
+        for (int i = 1; i <= 200; ++i) {
+            mpv.command({"loadfile", (folder_ / "short.mkv").native()});
+            mpv.wait_for("start-file");
+            mpv.wait_for("playback-restart");
+            if (i == 40) early = megabytes(running.id());
+        }
+        note(player, "opening one of 200 files in a row, ms", seconds_since(begin) * 1000 / 200);
+        note(player, "memory after 40 of them, MB", early);
+        note(player, "memory after all of them, MB", megabytes(running.id()));
+    }
+
+    // Only the player can have more than one core.
+    void cores(bool player) {
+        if (!player) return;
+        std::ofstream(folder_ / "cores.js") << R"(
+            const mpv = native("mpv");
+            const [film] = mpv.takePendingFiles();
+            ui.place("video", { x: 0, y: 0, width: 640, height: 360 });
+            for (let i = 0; i < 50; ++i) {
+                mpv.init([["ao", "null"]], []);
+                const playing = new Promise((done) => {
+                    const off = mpv.on("event", (e) => { if (e.event === "playback-restart") { off(); done(); } });
+                });
+                mpv.command("loadfile", [film]);
+                await playing;
+                mpv.destroy();
+                console.log("ended");
+            })";
+        platform::Command command = command_for(true, "short.mkv");
+        command.environment.push_back({"QVUI_PAYLOAD", (folder_ / "cores.js").native()});
+        command.output = platform::Stream::pipe;
+        auto started = platform::start_program(command).value();
+        double early = 0;
+        const auto begin = Clock::now();
+        for (int ended = 1; ended <= 50; ++ended) {
+            if (!started.output.next_line()) throw std::runtime_error("the player has ended");
+            if (ended == 10) early = megabytes(started.process.id());
+        }
+        note(player, "a core that comes, plays and goes, ms", seconds_since(begin) * 1000 / 50);
+        note(player, "memory after 10 of them, MB", early);
+        note(player, "memory after 50 of them, MB", megabytes(started.process.id()));
+    }
+
+    void print() const {
+        fmt::print("{:<46} {:>10} {:>10}\n", "", "the player", "mpv");
+        for (const std::string& name : order_) {
+            const auto middle = [&](const Figures& figures) -> std::string {
+                const auto found = figures.find(name);
+                if (found == figures.end()) return "-";
+                auto values = found->second;
+                std::ranges::sort(values);
+                return fmt::format("{:.1f}", values[values.size() / 2]);
+            };
+            fmt::print("{:<46} {:>10} {:>10}\n", name, middle(ours_), middle(theirs_));
+        }
+    }
+
+private:
+    struct Running {
+        platform::Started program;
+        Clock::time_point begin;
+        xcb_window_t window = 0;
+        std::uint32_t id() const { return program.process.id(); }
+    };
+
+    platform::Command command_for(bool player, const char* film) const {
+        const std::string socket = folder_ / "socket";
+        platform::Command command{.program = "/usr/bin/mpv"};
+        if (player) {
+            command.program = platform::program_path().value().parent_path() / "quorvane2";
+            command.environment = {{"QVUI_DATA_DIR", (folder_ / "data").native()},
+                                   {"QVUI_MPV_EXTRA", "ao=null;input-ipc-server=" + socket}};
+        } else {
+            command.arguments = {"--no-config",
+                                 "--vo=gpu",
+                                 "--gpu-context=x11egl",
+                                 "--gpu-sw",
+                                 "--ao=null",
+                                 "--geometry=1280x720+0+0",
+                                 "--keep-open",
+                                 "--input-ipc-server=" + socket};
+        }
+        command.arguments.push_back(folder_ / film);
+        command.environment.push_back({"DISPLAY", std::getenv("DISPLAY")});
+        return command;
+    }
+
+    Running run(bool player, const char* film) {
+        std::filesystem::remove(folder_ / "socket");
+        // What a window has shown stays on a ground without a colour.
+        screen_.paint_ground(0xffffff);
+        while (screen_.find_window()) std::this_thread::sleep_for(10ms);
+        const auto begin = Clock::now();
+        Running running{platform::start_program(command_for(player, film)).value(), begin};
+        while (!screen_.find_window())
+            if (running.program.process.wait_before(2ms)) throw std::runtime_error("it does not play");
+        running.window = *screen_.find_window();
+        return running;
+    }
+
+    static bool begun(int grey) { return grey > 20 && grey < 120; }
+    static int grey_of(int second) { return (second + 5) * 255 / 40; }
+
+    template <class Test>
+    void until_colour(const Running& running, Test test) const {
+        for (const platform::Deadline deadline = 20s; !deadline.passed();
+             std::this_thread::sleep_for(500us)) {
+            const int grey = static_cast<int>(screen_.colour(running.window, {600, 300}) & 0xffU);
+            if (test(grey)) return;
+        }
+        throw std::runtime_error("the picture does not come");
+    }
+
+    void note(bool player, const std::string& name, double value) {
+        if (std::ranges::find(order_, name) == order_.end()) order_.push_back(name);
+        (player ? ours_ : theirs_)[name].push_back(value);
+    }
+
+    const test::VirtualDisplay display_;
+    const test::Screen screen_;
+    std::filesystem::path folder_;
+    std::vector<std::string> order_;
+    Figures ours_;
+    Figures theirs_;
+};
+
+}  // namespace
+
+int main(int count, char** words) {
+    const std::vector<std::string> wanted(words + std::min(count, 2), words + count);
+    const int rounds = count > 1 ? std::atoi(words[1]) : 3;
+    const std::pair<const char*, void (Bench::*)(bool)> parts[] = {
+        {"start", &Bench::start}, {"seek", &Bench::seek},   {"play", &Bench::play},
+        {"pause", &Bench::pause}, {"files", &Bench::files}, {"cores", &Bench::cores}};
+    Bench bench;
+    for (int round = 0; round < rounds; ++round)
+        for (const auto& [name, part] : parts)
+            if (wanted.empty() || std::ranges::find(wanted, name) != wanted.end())
+                for (const bool player : {false, true}) {
+                    try {
+                        (bench.*part)(player);
+                    } catch (const std::exception& error) {
+                        fmt::print("{} of {}: {}\n", name, player ? "the player" : "mpv", error.what());
+                    }
+                }
+    bench.print();
+}
