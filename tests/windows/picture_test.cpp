@@ -1,0 +1,190 @@
+// Plays films in the real program and looks at its window from outside.
+#include <fmt/core.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/json.h"
+#include "platform/processes.h"
+#include "platform/program.h"
+#include "tests/support/film.h"
+#include "tests/support/mpv_remote.h"
+#include "tests/support/screen.h"
+#include "tests/support/temporary_folder.h"
+#include "tests/support/virtual_display.h"
+
+namespace qv::windows {
+namespace {
+
+using namespace std::chrono_literals;
+using platform::Picture;
+using platform::Size;
+
+class PictureTest : public testing::Test {
+protected:
+    static constexpr Size size{640, 360};
+
+    void make(const std::string& name, std::vector<std::string> arguments) const {
+        arguments.push_back(folder_ / name);
+        test::run_ffmpeg(std::move(arguments));
+    }
+
+    // Opens the player with its own interface, in a window of `size`.
+    void start() {
+        platform::Command command{.program = platform::program_path().value().parent_path() / "quorvane2"};
+        const std::string socket = folder_ / "socket";
+        command.environment = {{"QVUI_DATA_DIR", (folder_ / "data").native()},
+                               {"QVUI_MPV_EXTRA", "ao=null;input-ipc-server=" + socket}};
+        player_ = platform::start_program(command).value();
+        window_ = screen_.wait_for_window();
+        screen_.resize(window_, size);
+        mpv_ = std::make_unique<test::MpvRemote>(socket);
+    }
+    // Opens a film and stops at its first picture.
+    void open(const std::string& name) {
+        mpv_->set("pause", true);
+        mpv_->command({"loadfile", (folder_ / name).native()});
+        mpv_->wait_for("start-file");
+        mpv_->wait_for("playback-restart");
+    }
+    // Opens what cannot be played and gives mpv's word for how that ended.
+    std::string failure_of(const std::string& name) {
+        mpv_->command({"loadfile", (folder_ / name).native()});
+        mpv_->wait_for("start-file");
+        return mpv_->wait_for("end-file").find("reason")->text();
+    }
+
+    // The film's picture at a time, as ffmpeg makes it, fitted into the window.
+    Picture wanted(const std::string& name, const std::string& at, Size window = size) const {
+        auto done = platform::run_program(
+            {.program = "/usr/bin/ffmpeg",
+             .arguments = {"-v", "error", "-ss", at, "-i", folder_ / name, "-frames:v", "1", "-vf",
+                           fmt::format("scale=iw*sar:ih,setsar=1,scale={0}:{1}:force_original_aspect_ratio="
+                                       "decrease,pad={0}:{1}:-1:-1,format=bgra",
+                                       window.width, window.height),
+                           "-f", "rawvideo", "-"}});
+        if (done->output.empty()) throw std::runtime_error("ffmpeg: " + done->errors);
+        const auto* bytes = reinterpret_cast<const std::byte*>(done->output.data());
+        return {window, platform::PixelFormat::bgra8, {bytes, bytes + done->output.size()}};
+    }
+
+    // Which share of two pictures differs. Squares of 4 by 4 pixels are compared by their mean colour, so
+    // that neither noise nor the ways to draw an edge count, but whatever lies a pixel beside its place does.
+    static double difference(const Picture& one, const Picture& other) {
+        constexpr int side = 4;
+        const auto [width, height] = one.size;
+        int differing = 0;
+        for (int y = 0; y + side <= height; y += side) {
+            for (int x = 0; x + side <= width; x += side) {
+                std::array<int, 3> sums{};
+                for (int i = 0; i < side * side; ++i) {
+                    const int pixel = (y + i / side) * width + x + i % side;
+                    for (std::size_t channel = 0; channel < 3; ++channel) {
+                        const std::size_t at = static_cast<std::size_t>(pixel) * 4 + channel;
+                        sums[channel] +=
+                            std::to_integer<int>(one.pixels[at]) - std::to_integer<int>(other.pixels[at]);
+                    }
+                }
+                differing +=
+                    std::ranges::any_of(sums, [](int sum) { return std::abs(sum) > 16 * side * side; });
+            }
+        }
+        return differing * side * side / static_cast<double>(width * height);
+    }
+
+    void expect_window_shows(const Picture& wanted_picture) const {
+        double differing = 1;
+        for (const platform::Deadline deadline = 20s; differing > 0.005 && !deadline.passed();
+             std::this_thread::sleep_for(20ms)) {
+            const Picture shown = screen_.picture(window_);
+            if (shown.size != wanted_picture.size) continue;
+            differing = difference(shown, wanted_picture);
+        }
+        EXPECT_LE(differing, 0.005);
+    }
+
+    const test::VirtualDisplay display_;
+    const test::Screen screen_;
+    const test::TemporaryFolder folder_;
+    std::optional<platform::Started> player_;
+    std::unique_ptr<test::MpvRemote> mpv_;
+    xcb_window_t window_ = 0;
+};
+
+std::vector<std::string> film(const std::string& shape, std::vector<std::string> further = {}) {
+    // Without halved colours, whose way back has no one right answer.
+    std::vector<std::string> arguments{"-f",   "lavfi",   "-i",       "testsrc2=d=1:s=" + shape,
+                                       "-c:v", "libx264", "-pix_fmt", "yuv444p"};
+    arguments.insert(arguments.end(), further.begin(), further.end());
+    return arguments;
+}
+
+// Films of every shape, one after the other in the same window.
+TEST_F(PictureTest, IsTheFilmsOwn) {
+    const std::pair<std::string, std::vector<std::string>> films[] = {
+        {"plain.mkv", film("640x360")},
+        {"other matrix.mkv",
+         film("640x360", {"-vf", "scale=out_color_matrix=bt709", "-colorspace", "bt709"})},
+        {"ten bits.mkv", film("640x360", {"-pix_fmt", "yuv444p10le"})},
+        {"anamorphic.mkv", film("480x360", {"-vf", "setsar=4/3"})},
+        {"tall.mkv", film("240x360")},
+        {"turned.mp4", {"-i", folder_ / "tall.mkv", "-c:v", "copy", "-metadata:s:v", "rotate=90"}},
+    };
+    start();
+    for (const auto& [name, arguments] : films) {
+        SCOPED_TRACE(name);
+        make(name, arguments);
+        open(name);
+        for (const char* at : {"0.52", "0.2"}) {
+            mpv_->command({"seek", at, "absolute+exact"});
+            expect_window_shows(wanted(name, at));
+        }
+    }
+}
+
+TEST_F(PictureTest, FollowsTheWindow) {
+    make("film.mkv", film("640x360"));
+    start();
+    open("film.mkv");
+    expect_window_shows(wanted("film.mkv", "0"));
+    for (const Size larger : {Size{800, 450}, Size{500, 500}}) {
+        screen_.resize(window_, larger);
+        expect_window_shows(wanted("film.mkv", "0", larger));
+    }
+    mpv_->set("fullscreen", true);
+    expect_window_shows(wanted("film.mkv", "0", {1920, 1080}));
+    mpv_->set("fullscreen", false);
+    expect_window_shows(wanted("film.mkv", "0", {500, 500}));
+}
+
+TEST_F(PictureTest, ComesBackAfterWhatCannotBePlayed) {
+    make("film.mkv", film("640x360"));
+    const Picture first = wanted("film.mkv", "0");
+    std::ofstream(folder_ / "text.mkv") << "Once upon a time";
+    std::filesystem::copy_file(folder_ / "film.mkv", folder_ / "half.mkv");
+    std::filesystem::resize_file(folder_ / "half.mkv", std::filesystem::file_size(folder_ / "half.mkv") / 2);
+    start();
+    EXPECT_EQ(failure_of("text.mkv"), "error");
+    open("half.mkv");
+    expect_window_shows(first);
+    EXPECT_EQ(failure_of("missing.mkv"), "error");
+    open("film.mkv");
+    expect_window_shows(first);
+
+    // A film that loses its end while it plays.
+    std::filesystem::resize_file(folder_ / "film.mkv", 0);
+    mpv_->set("pause", false);
+    open("half.mkv");
+    expect_window_shows(first);
+}
+
+}  // namespace
+}  // namespace qv::windows
