@@ -64,6 +64,10 @@ public:
     Background();
     virtual ~Background() = default;
     virtual void abort() = 0;
+    bool has_ended() {
+        std::lock_guard lock(mutex);
+        return ended;
+    }
 
     const std::uint64_t number;
 
@@ -115,7 +119,9 @@ template <class T>
 class BackgroundTask final : public Outcome<T>, public Root {
 public:
     explicit BackgroundTask(Task<T> task) : task_(std::move(task)) {}
-    void abort() override { detail::abort(*this); }
+    void abort() override {
+        if (!this->has_ended()) detail::abort(*this);  // a test's runtime may have gone with its tasks
+    }
 
 private:
     std::coroutine_handle<> coroutine() const override { return task_->coroutine(); }
@@ -205,10 +211,7 @@ public:
     // join the task to know that it is gone. A blocking job that runs already cannot be stopped.
     void abort() const { task_->abort(); }
 
-    bool is_finished() const {
-        std::lock_guard lock(task_->mutex);
-        return task_->ended;
-    }
+    bool is_finished() const { return task_->has_ended(); }
 
     // The result: std::expected<T, TaskEnd>. Only one waits for it, and only once.
     //     auto reading = spawn_blocking(…);

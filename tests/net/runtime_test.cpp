@@ -88,6 +88,14 @@ Task<> finish_detached(OneShotSender<int> answer) {
     answer.send(7);
 }
 
+TEST(Runtime, AHandleMayOutliveTheRuntimeOfATest) {
+    const auto held = std::make_shared<std::atomic<int>>(0);
+    std::optional<TestRuntime> runtime(std::in_place);
+    const AbortOnDrop task(spawn(hold_for_ever(Held(held))));
+    runtime.reset();
+    EXPECT_EQ(*held, 0);
+}
+
 TEST(Runtime, ADroppedHandleLeavesTheTaskRunning) {
     TestRuntime runtime;
     OneShot<int> answer;

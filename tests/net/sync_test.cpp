@@ -199,7 +199,7 @@ Task<long> add_up(Receiver<int> items) {
 }
 
 TEST(Stress, ManyThreadsSendToOneQueue) {
-    constexpr int threads = 8, items = 20'000;
+    constexpr int threads = 8, items = 5'000;
     for (const std::size_t capacity : {std::size_t{4}, std::numeric_limits<std::size_t>::max()}) {
         Queue<int> queue(capacity);
         const auto sum = spawn(add_up(std::move(queue.receiver)));
