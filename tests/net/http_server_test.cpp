@@ -262,11 +262,12 @@ TEST(HttpServer, DropsWhatWorksForAClientThatLeft) {
 }
 
 TEST(HttpServer, EndsWhenDropped) {
-    std::promise<void> gone;
+    std::promise<void> begun, gone;
     std::optional<HttpServer> server;
-    server.emplace(listener(), [&gone](IncomingRequest request) -> Task<Result<HttpAnswer>> {
+    server.emplace(listener(), [&](IncomingRequest request) -> Task<Result<HttpAnswer>> {
         if (request.target == "/quick") co_return HttpAnswer{.body = "quick"};
         auto held = tell_when_gone(gone);
+        begun.set_value();
         co_await sleep_for(1h);
         co_return HttpAnswer{};
     });
@@ -281,8 +282,10 @@ TEST(HttpServer, EndsWhenDropped) {
     EXPECT_EQ(idle.read_bytes(5), "quick");
 
     idle.send("GET /slow HTTP/1.1\r\n\r\n");
+    begun.get_future().wait();
     server.reset();
     EXPECT_EQ(idle.read_to_end(), "");
+    gone.get_future().wait();
 }
 
 TEST(HttpServer, HandsConnectionsOver) {
