@@ -15,9 +15,9 @@
 #include "src/home/switches.h"
 #include "src/windows/core_options.h"
 #include "src/windows/events.h"
+#include "src/windows/memory_filters.h"
 #include "src/windows/mpv_values.h"
 #include "src/windows/output_choice.h"
-#include "src/windows/upright_filters.h"
 
 namespace qv::windows {
 
@@ -163,9 +163,9 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     QV_TRY(observe(*core->mpv, observed));
 
     const CoreTask task{player, *core->mpv, core->stop.get_token(), options.sdr_transfer};
-    player.picture.upright_filters.set({});
+    player.picture.memory_filters.set({});
     if (player.threads.render) QV_TRY(start_render_thread(*core, task));
-    keep_upright(*core->mpv, player.picture);
+    follow_film_in_memory(*core->mpv, player.picture);
     QV_TRY(start_side_thread(*core, task, "mpv-events", run_mpv_event_loop));
     QV_TRY(start_side_thread(*core, task, "mpv-control", player.threads.control));
     QV_TRY(start_side_thread(*core, task, "mpv-render-watch", player.threads.render_watch));

@@ -6,11 +6,11 @@
 
 #include "src/windows/cell_tone_map.h"
 #include "src/windows/display_rate.h"
+#include "src/windows/memory_filters.h"
 #include "src/windows/output_choice.h"
 #include "src/windows/picture_colours.h"
 #include "src/windows/picture_layout.h"
 #include "src/windows/player_state.h"
-#include "src/windows/upright_filters.h"
 
 namespace qv::windows {
 
@@ -61,7 +61,7 @@ void run_picture_control(const CoreTask& task) {
     DisplayRate rate(task);
     bool watches_tones = false;
     while (!task.stop.stop_requested()) {
-        keep_upright(task.mpv, player.picture);
+        follow_film_in_memory(task.mpv, player.picture);
         follow_picture_layout(task.mpv, player.picture);
         follow_output_choice(task.mpv, player);
         auto next = platform::Deadline::never();

@@ -5,13 +5,13 @@
 #include <atomic>
 #include <cstdint>
 #include <optional>
-#include <string>
 
 #include "platform/clock.h"
 #include "platform/geometry.h"
 #include "platform/locked.h"
 #include "src/windows/cell_tone_map.h"
 #include "src/windows/layer_target.h"
+#include "src/windows/memory_filters.h"
 
 namespace qv::windows {
 
@@ -66,8 +66,7 @@ struct PictureState {
     platform::Locked<VideoLayout> layout;
     platform::Locked<ConfirmedTarget> target;
     platform::Locked<CellToneMap> tone_map;
-    // Filters that mpv needs besides the viewer's (src/windows/upright_filters.h).
-    platform::Locked<std::string> upright_filters;
+    platform::Locked<MemoryFilters> memory_filters;
     // The viewer wants everything as SDR. Set at the core's start as well.
     std::atomic<bool> sdr_chosen = false;
     // mpv mixes neighbouring pictures, so no two that it draws are the same.

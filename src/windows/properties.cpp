@@ -10,9 +10,9 @@
 #include <vector>
 
 #include "src/windows/core.h"
+#include "src/windows/memory_filters.h"
 #include "src/windows/mpv_values.h"
 #include "src/windows/output_choice.h"
-#include "src/windows/upright_filters.h"
 
 namespace qv::windows {
 
@@ -83,7 +83,7 @@ Result<> set_mpv_property(PlayerState& player, const std::string& name, const Js
     QV_TRY(const auto mpv, lock_mpv_core(player));
     const char* muted = player.muted ? muted_value(name) : nullptr;
     std::string text = muted ? muted : mpv_value_text(value).value_or("");
-    if (name == "vf") keep_upright_filters(player.picture, text);
+    if (name == "vf") keep_memory_filters(player.picture, text);
     QV_TRY(refuse_nul(name));
     QV_TRY(refuse_nul(text));
     const int code = mpv->set_property(name, text);
@@ -104,7 +104,7 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
     for (const Json& argument : arguments) {
         if (auto text = mpv_value_text(argument)) words.push_back(*std::move(text));
     }
-    keep_upright_filters(player.picture, words);
+    keep_memory_filters(player.picture, words);
     std::vector<const char*> pointers;
     for (const std::string& word : words) {
         QV_TRY(refuse_nul(word));

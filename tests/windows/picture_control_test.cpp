@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <cstdlib>
 #include <functional>
 #include <span>
 #include <string>
@@ -23,7 +25,9 @@ namespace {
 using namespace std::chrono_literals;
 
 // Takes mpv's pictures until the core ends, to skip them or to draw them.
-void render(const CoreTask& task, std::promise<Result<>> started, std::span<mpv_render_param> how) {
+void render(
+    const CoreTask& task, std::promise<Result<>> started, std::span<mpv_render_param> how,
+    const std::function<void()>& after_each = [] {}) {
     mpv_render_context* context = nullptr;
     std::string api = MPV_RENDER_API_TYPE_SW;
     mpv_render_param parameters[] = {{MPV_RENDER_PARAM_API_TYPE, api.data()}, {}};
@@ -34,7 +38,9 @@ void render(const CoreTask& task, std::promise<Result<>> started, std::span<mpv_
                                                &task.player.render_signal);
     while (!task.stop.stop_requested()) {
         task.player.render_signal.wait(5ms);
-        if (lib.mpv_render_context_update(context) != 0) lib.mpv_render_context_render(context, how.data());
+        if (lib.mpv_render_context_update(context) == 0) continue;
+        lib.mpv_render_context_render(context, how.data());
+        after_each();
     }
     lib.mpv_render_context_set_update_callback(context, nullptr, nullptr);
     lib.mpv_render_context_free(context);
@@ -45,6 +51,9 @@ void skip_pictures(const CoreTask& task, std::promise<Result<>> started) {
     mpv_render_param skip[] = {{MPV_RENDER_PARAM_SKIP_RENDERING, &yes}, {}};
     render(task, std::move(started), skip);
 }
+
+// The green of a pixel near the middle, as drawn last.
+std::atomic<int> drawn_green = 0;
 
 void draw_in_memory(const CoreTask& task, std::promise<Result<>> started) {
     task.player.picture.in_memory = true;
@@ -57,7 +66,7 @@ void draw_in_memory(const CoreTask& task, std::promise<Result<>> started) {
                                {MPV_RENDER_PARAM_SW_STRIDE, &stride},
                                {MPV_RENDER_PARAM_SW_POINTER, pixels.data()},
                                {}};
-    render(task, std::move(started), draw);
+    render(task, std::move(started), draw, [&] { drawn_green = pixels[32 * stride + 32 * 4 + 1]; });
 }
 
 bool soon(const std::function<bool()>& test) {
@@ -130,6 +139,18 @@ TEST_F(PictureControl, TurnsPicturesBeforeTheyAreDrawnInMemory) {
     EXPECT_TRUE(size_becomes({48, 64}));
     ASSERT_TRUE(set_mpv_property(player, "video-rotate", 0));
     EXPECT_TRUE(size_becomes({64, 48}));
+}
+
+TEST_F(PictureControl, BringsHdrDownBeforeItIsDrawnInMemory) {
+    // 51 nits, a quarter of SDR's white.
+    test::run_ffmpeg({"-f", "lavfi", "-i",
+                      "color=s=64x48:r=25:d=2,format=yuv420p10,geq=lum=451:cb=512:cr=512", "-c:v", "ffv1",
+                      "-color_trc", "smpte2084", "-color_primaries", "bt2020", "-colorspace", "bt2020nc",
+                      (folder / "hdr.mkv").native()});
+    player.threads.render = draw_in_memory;
+    ASSERT_TRUE(create_mpv_core(player, {{"loop", "inf"}}, {}));
+    play("hdr.mkv");
+    EXPECT_TRUE(soon([] { return std::abs(drawn_green - 143) <= 3; })) << drawn_green;
 }
 
 const host::DisplayInfo sdr_display{.known = true, .refresh = 59.94F};
