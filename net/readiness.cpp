@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdlib>
 
+#include "net/runtime_core.h"
 #include "platform/log.h"
 
 namespace qv::net {
@@ -64,7 +65,8 @@ bool Moment::Passed::await_suspend(std::coroutine_handle<> coroutine) {
     std::lock_guard lock(source.mutex);
     if (!source.watched) {
         source.watched = true;
-        detail::watch(moment_.descriptor_);  // reports at once what is ready already
+        // What is ready already is reported at once.
+        detail::current_runtime().watch(moment_.descriptor_, EPOLLIN | EPOLLOUT | EPOLLRDHUP);
     }
     if (source.events[direction] != moment_.events_) return false;
     waiter_.wait(coroutine, source.waiting[direction], source.mutex);

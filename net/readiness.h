@@ -54,8 +54,8 @@ inline Moment writing(int descriptor) { return {descriptor, Moment::Direction::w
 void expect_events(int descriptor);
 
 namespace detail {
-void watch(int descriptor);                                // runtime.cpp: asks the system for its events
-void deliver(int descriptor, std::uint32_t epoll_events);  // readiness.cpp: passes them on
+// For the runtime, to pass the system's events on.
+void deliver(int descriptor, std::uint32_t epoll_events);
 }  // namespace detail
 
 }  // namespace qv::net

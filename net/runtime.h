@@ -11,8 +11,8 @@
 //
 // A task that computes or blocks for long holds up all others: that is what spawn_blocking is for.
 //
-// How to write tasks stands in task.h, how to combine them in race.h, what they share in sync.h, and how to
-// end many of them in cancel.h. test_runtime.h makes an hour of waiting take a millisecond.
+// How to write tasks stands in task.h, how to combine them in race.h, what they share in sync.h and queue.h,
+// and how to end many of them in cancel.h. test_runtime.h makes an hour of waiting take a millisecond.
 #pragma once
 
 #include <atomic>

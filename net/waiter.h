@@ -1,5 +1,5 @@
 // How a coroutine waits for something that another thread or task will bring about. Only those who write a
-// new kind of waiting need this; sync.h has the usual ones.
+// new kind of waiting need this; sync.h and queue.h have the usual ones.
 //
 // The rule: whoever wakes holds the lock that guards the list, and a Waiter that is destroyed takes itself
 // off under the same lock. So a wake-up never meets a coroutine that is gone.

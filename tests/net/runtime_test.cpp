@@ -7,7 +7,7 @@
 #include <stdexcept>
 #include <thread>
 
-#include "net/sync.h"
+#include "net/queue.h"
 #include "net/test_runtime.h"
 
 namespace qv::net {

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "net/cancel.h"
+#include "net/queue.h"
 #include "net/runtime.h"
 #include "net/test_runtime.h"
 

@@ -1,0 +1,258 @@
+#include "net/curl_transfer.h"
+
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "base/numbers.h"
+#include "net/socket.h"
+
+namespace qv::net {
+
+namespace {
+
+constexpr std::size_t receive_size = 128 * 1024;  // taken from a socket at once
+// With so much of a body waiting for its reader the server is held back. What has been received by then still
+// comes, up to twice as much.
+constexpr std::size_t inbox_limit = receive_size;
+
+template <class Value>
+void set(CURL* easy, CURLoption option, Value value) {
+    curl_easy_setopt(easy, option, value);
+}
+
+}  // namespace
+
+void CurlTransfer::start(CURLM* multi) {
+    const HttpClientSettings& settings = settings_of(*pool_);
+    last_byte_ = Clock::now();
+    easy_ = curl_easy_init();
+
+    set(easy_, CURLOPT_URL, request_.url.c_str());
+    set(easy_, CURLOPT_PROTOCOLS_STR, "http,https");
+    set(easy_, CURLOPT_PATH_AS_IS, 1L);
+    // Over HTTP/2 a response that is held back would still fill megabytes of memory.
+    set(easy_, CURLOPT_HTTP_VERSION, long{CURL_HTTP_VERSION_1_1});
+    set(easy_, CURLOPT_SSLVERSION, long{CURL_SSLVERSION_TLSv1_2});
+    set(easy_, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+    set(easy_, CURLOPT_NOSIGNAL, 1L);
+    set(easy_, CURLOPT_BUFFERSIZE, long{receive_size});
+    // Without this, ending a request whose name is still being looked up would stop the whole thread until
+    // the system's resolver gives up.
+    set(easy_, CURLOPT_QUICK_EXIT, 1L);
+    if (!settings.user_agent.empty()) set(easy_, CURLOPT_USERAGENT, settings.user_agent.c_str());
+    if (settings.connect_timeout)
+        set(easy_, CURLOPT_CONNECTTIMEOUT_MS, std::max(1L, long{settings.connect_timeout->count()}));
+    // An unset proxy would be taken from the environment.
+    if (settings.proxy != http_system_proxy) set(easy_, CURLOPT_PROXY, settings.proxy.c_str());
+    if (settings.local_address)
+        set(easy_, CURLOPT_INTERFACE, ("host!" + settings.local_address->text()).c_str());
+
+    // The method and the body.
+    if (!request_.body.empty() || request_.method == "POST") {
+        set(easy_, CURLOPT_POST, 1L);
+        set(easy_, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request_.body.size()));
+        set(easy_, CURLOPT_POSTFIELDS, request_.body.data());
+        set(easy_, CURLOPT_NOPROGRESS, 0L);
+        set(easy_, CURLOPT_XFERINFODATA, this);
+        set(
+            easy_, CURLOPT_XFERINFOFUNCTION,
+            +[](void* self, curl_off_t, curl_off_t, curl_off_t, curl_off_t sent) {
+                auto& transfer = *static_cast<CurlTransfer*>(self);
+                if (std::exchange(transfer.sent_, sent) != sent) transfer.last_byte_ = Clock::now();
+                return 0;
+            });
+        // libcurl would name a type of its own, and ask for leave before it sends a long body.
+        if (!request_.headers.find("content-type"))
+            header_lines_ = curl_slist_append(header_lines_, "Content-Type:");
+        header_lines_ = curl_slist_append(header_lines_, "Expect:");
+    }
+    if (request_.method == "HEAD") {
+        set(easy_, CURLOPT_NOBODY, 1L);
+    } else {
+        set(easy_, CURLOPT_CUSTOMREQUEST, request_.method.c_str());
+    }
+    for (const auto& [name, value] : request_.headers) {
+        std::string line = value.empty() ? name + ";" : name + ": " + value;
+        header_lines_ = curl_slist_append(header_lines_, line.c_str());
+    }
+    set(easy_, CURLOPT_HTTPHEADER, header_lines_);
+
+    set(easy_, CURLOPT_HEADERDATA, this);
+    set(
+        easy_, CURLOPT_HEADERFUNCTION, +[](char* data, std::size_t, std::size_t size, void* self) {
+            return static_cast<CurlTransfer*>(self)->read_header({data, size}) ? size : 0;
+        });
+    set(easy_, CURLOPT_WRITEDATA, this);
+    set(
+        easy_, CURLOPT_WRITEFUNCTION, +[](char* data, std::size_t, std::size_t size, void* self) {
+            return static_cast<CurlTransfer*>(self)->read_body({data, size});
+        });
+    set(easy_, CURLOPT_PREREQDATA, this);
+    set(
+        easy_, CURLOPT_PREREQFUNCTION, +[](void* self, char*, char*, int, int) {
+            static_cast<CurlTransfer*>(self)->connected_ = true;
+            return CURL_PREREQFUNC_OK;
+        });
+    set(easy_, CURLOPT_OPENSOCKETDATA, this);
+    set(
+        easy_, CURLOPT_OPENSOCKETFUNCTION, +[](void* self, curlsocktype, curl_sockaddr* address) {
+            return static_cast<CurlTransfer*>(self)->open_socket(*address);
+        });
+    if (settings.check_certificate) {
+        set(easy_, CURLOPT_SSL_VERIFYHOST, 0L);
+        set(easy_, CURLOPT_SSL_CTX_DATA, this);
+        set(
+            easy_, CURLOPT_SSL_CTX_FUNCTION, +[](CURL*, void* context, void* self) {
+                auto check = +[](X509_STORE_CTX* chain, void* transfer) {
+                    return static_cast<CurlTransfer*>(transfer)->check_certificate(chain) ? 1 : 0;
+                };
+                auto* tls = static_cast<SSL_CTX*>(context);
+                SSL_CTX_set_cert_verify_callback(tls, check, self);
+                // The connection may outlive this transfer, and must not ask it again then.
+                SSL_CTX_set_options(tls, SSL_OP_NO_RENEGOTIATION);
+                return CURLE_OK;
+            });
+    }
+    curl_multi_add_handle(multi, easy_);
+}
+
+void CurlTransfer::go_on() {
+    if (!easy_ || !held_back_) return;
+    held_back_ = false;
+    last_byte_ = Clock::now();
+    curl_easy_pause(easy_, CURLPAUSE_CONT);
+}
+
+void CurlTransfer::end(CURLM* multi) {
+    curl_multi_remove_handle(multi, easy_);
+    curl_easy_cleanup(easy_);
+    curl_slist_free_all(header_lines_);
+    easy_ = nullptr;
+}
+
+void CurlTransfer::finish(CURLM* multi, CURLcode code) {
+    std::optional<HttpError> error;
+    if (code != CURLE_OK) error = describe(code);
+    end(multi);
+    {
+        std::lock_guard lock(inbox.mutex);
+        inbox.ended = true;
+        inbox.error = std::move(error);
+    }
+    inbox.changed.notify_one();
+}
+
+Clock::time_point CurlTransfer::deadline() const {
+    const auto& idle = settings_of(*pool_).idle_timeout;
+    if (!idle || held_back_) return request_.deadline;
+    return std::min(request_.deadline, last_byte_ + *idle);
+}
+
+bool CurlTransfer::read_header(std::string_view line) {
+    last_byte_ = Clock::now();
+    if (head_done_) return true;  // lines behind a chunked body
+    while (line.ends_with('\n') || line.ends_with('\r')) line.remove_suffix(1);
+
+    if (line.starts_with("HTTP/")) {  // an interim response may have come before
+        head_ = {};
+        std::size_t blank = line.find(' ');
+        if (blank != line.npos) head_.status = parse_number<int>(line.substr(blank + 1, 3)).value_or(0);
+        return true;
+    }
+    if (!line.empty()) {
+        std::size_t colon = line.find(':');
+        if (colon == line.npos) return true;
+        std::string_view value = line.substr(colon + 1);
+        value.remove_prefix(std::min(value.find_first_not_of(" \t"), value.size()));
+        value = value.substr(0, value.find_last_not_of(" \t") + 1);
+        head_.headers.add(std::string(line.substr(0, colon)), std::string(value));
+        return true;
+    }
+    if (head_.status < 200 && head_.status != 101) return true;
+
+    head_done_ = true;
+    if (!head_.headers.find("transfer-encoding"))
+        head_.length = parse_number<std::uint64_t>(head_.headers.find("content-length").value_or(""));
+    bool too_large = request_.method != "HEAD" && head_.length.value_or(0) > request_.body_limit.value_or(-1);
+    if (too_large) cause_ = Error("the body is too large", ErrorKind::too_large);
+    {
+        std::lock_guard lock(inbox.mutex);
+        inbox.head = std::move(head_);
+    }
+    inbox.changed.notify_one();
+    return !too_large;
+}
+
+std::size_t CurlTransfer::read_body(std::string_view bytes) {
+    last_byte_ = Clock::now();
+    if (bytes.size() > request_.body_limit.value_or(-1) - received_) {
+        cause_ = Error("the body is too large", ErrorKind::too_large);
+        return 0;
+    }
+    bool full = false;
+    {
+        std::lock_guard lock(inbox.mutex);
+        if (inbox.bytes.empty()) inbox.bytes.reserve(receive_size);
+        inbox.bytes.insert(inbox.bytes.end(), bytes.begin(), bytes.end());
+        full = inbox.bytes.size() >= inbox_limit;
+        if (full) inbox.full = true;
+    }
+    // From here until go_on(), also when the reader has emptied the inbox already.
+    if (full && !std::exchange(held_back_, true)) curl_easy_pause(easy_, CURLPAUSE_RECV);
+    received_ += bytes.size();
+    news_ = true;
+    return bytes.size();
+}
+
+int CurlTransfer::open_socket(const curl_sockaddr& address) {
+    if (const auto& allow = settings_of(*pool_).allow_address) {
+        SocketAddress to;
+        std::memcpy(to.get(), &address.addr, std::min<std::size_t>(address.addrlen, to.size));
+        if (!allow(to.endpoint().address)) {
+            address_refused_ = true;
+            return CURL_SOCKET_BAD;
+        }
+    }
+    address_allowed_ = true;
+    return socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
+}
+
+bool CurlTransfer::check_certificate(X509_STORE_CTX* chain) {
+    unsigned char* der = nullptr;
+    int size = i2d_X509(X509_STORE_CTX_get0_cert(chain), &der);
+    if (size < 0) return false;
+    auto verdict = settings_of(*pool_).check_certificate(ByteView(der, static_cast<std::size_t>(size)));
+    OPENSSL_free(der);
+    if (!verdict) cause_ = verdict.error();
+    X509_STORE_CTX_set_error(chain, verdict ? X509_V_OK : X509_V_ERR_CERT_REJECTED);
+    return verdict.has_value();
+}
+
+HttpError CurlTransfer::describe(CURLcode code) const {
+    auto kind = ErrorKind::other;
+    std::string text = curl_easy_strerror(code);
+    switch (code) {
+        case CURLE_OPERATION_TIMEDOUT: kind = ErrorKind::timed_out; break;
+        case CURLE_COULDNT_RESOLVE_HOST: kind = ErrorKind::not_found; break;
+        case CURLE_GOT_NOTHING:
+        case CURLE_PARTIAL_FILE: kind = ErrorKind::unexpected_end; break;
+        case CURLE_SEND_ERROR:
+        case CURLE_RECV_ERROR: kind = ErrorKind::closed; break;
+        case CURLE_COULDNT_CONNECT:
+            if (address_refused_ && !address_allowed_) {
+                kind = ErrorKind::access_denied;
+                text = "the server's address is not allowed";
+            } else if (long reason = 0; curl_easy_getinfo(easy_, CURLINFO_OS_ERRNO, &reason), reason != 0) {
+                text += ": " + Error::from_system(static_cast<int>(reason)).text();
+            }
+            break;
+        default: break;
+    }
+    Error cause = cause_.value_or(Error(std::move(text), kind));
+    return {cause.with_context(head_done_ ? "request or response body error" : "error sending request"),
+            connected_};
+}
+
+}  // namespace qv::net
