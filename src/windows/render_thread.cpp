@@ -29,6 +29,7 @@ using platform::log_line;
 using platform::PresentationChain;
 
 constexpr auto pause_after_failure = 20ms;
+constexpr auto rest = 150ms;  // longer than mpv ever leaves between two pictures of a film
 
 // What draws, and what is drawn into. Made anew when the graphics card was lost.
 struct Tools {
@@ -182,6 +183,9 @@ private:
 
     // Sleeps until a picture that follows the display may be drawn.
     void pace() {
+        // The first one after a rest, such as that of a seek, is awaited by the viewer.
+        const auto last_turn = std::exchange(last_turn_, Clock::now());
+        if (last_turn_ - last_turn > rest) return;
         const auto beat = player_.layer.beat();
         if (!beat) {
             std::this_thread::sleep_for(period_ * pace_divisor());
@@ -229,6 +233,7 @@ private:
     std::unique_ptr<Tools> tools_;
     const bool swap_at_present_ = platform::environment_text("QVUI_SWAP_AT") == "present";
     FramePacer pacer_;
+    Clock::time_point last_turn_;  // of pictures that follow the display
     PaceLog pace_log_;
     Clock::duration period_ = 16'666'667ns;  // of the display, as last known
     Clock::duration average_{};              // that drawing a picture takes
