@@ -161,5 +161,24 @@ TEST_F(SharedStorage, IsUpToDateInANewWindow) {
     EXPECT_EQ(started.output.next_line(), std::nullopt);  // both have ended
 }
 
+TEST_F(SharedStorage, GetsWhatTheInterfaceHadNoTimeToTake) {
+    player.write("interface.js", R"(
+        const mpv = native("mpv");
+        if (mpv.isGuest()) {
+            await mpv.saveGuestChanges(JSON.stringify({ changes: [{ k: "late", v: "x" }] }));
+            ui.close();
+        } else {
+            mpv.on("window", ui.close);
+            await mpv.openWindow([]);
+        }
+    )");
+    const auto done = player.run();
+    EXPECT_EQ(done.exit_code, 0) << done.errors;
+    const auto storage = host::StorageFile::read(data);
+    ASSERT_TRUE(storage) << storage.error().message();
+    EXPECT_EQ(write_json(storage->entries), R"([["late","x"]])");
+    EXPECT_FALSE(platform::path_exists(data / "guest-changes"));
+}
+
 }  // namespace
 }  // namespace qv::test
