@@ -33,6 +33,20 @@ namespace {
 namespace fs = std::filesystem;
 using Seconds = std::chrono::duration<double>;
 
+// Gone with this program, however it ends.
+struct Leftovers {
+    fs::path folder;
+    std::vector<pid_t> servers;
+
+    ~Leftovers() {
+        for (const pid_t server : servers) ::kill(server, SIGTERM);
+        while (::wait(nullptr) > 0) {
+        }
+        std::error_code ignored;
+        fs::remove_all(folder, ignored);
+    }
+} leftovers;
+
 [[noreturn]] void give_up(std::string_view why) {
     fmt::print("{}\n", why);
     std::exit(1);
@@ -127,9 +141,10 @@ Server start_ours(const fs::path& file, std::uint64_t size) {
                               co_return HttpAnswer{.body = HttpStream{std::move(read), size}};
                           });
         const std::uint16_t port = server.local().port;
-        if (::write(answer[1], &port, sizeof port) != sizeof port) std::exit(1);
+        if (::write(answer[1], &port, sizeof port) != sizeof port) ::_exit(1);
         for (;;) ::pause();
     }
+    leftovers.servers.push_back(process);
     std::uint16_t port = 0;
     if (::read(answer[0], &port, sizeof port) != sizeof port) give_up("our server did not start");
     return {process, port};
@@ -151,8 +166,11 @@ server {{ listen 127.0.0.1:{1}; root {0}; location /small {{ return 200 hello; }
         const int errors = ::open((folder / "errors").c_str(), O_CREAT | O_WRONLY | O_APPEND, 0600);
         ::dup2(errors, STDERR_FILENO);
         ::execlp("nginx", "nginx", "-c", settings.c_str(), "-p", folder.c_str(), nullptr);
-        std::exit(1);
+        constexpr std::string_view advice = "nginx does not start: install the package nginx-light\n";
+        (void)!::write(STDOUT_FILENO, advice.data(), advice.size());
+        ::_exit(1);
     }
+    leftovers.servers.push_back(process);
     return {process, port};
 }
 
@@ -161,7 +179,7 @@ server {{ listen 127.0.0.1:{1}; root {0}; location /small {{ return 200 hello; }
 int main(int count, char** words) {
     const std::uint64_t size = (count > 1 ? std::stoull(words[1]) : 512) * 1'000'000;
     std::string pattern = fs::temp_directory_path() / "http-benchmark-XXXXXX";
-    const fs::path folder = ::mkdtemp(pattern.data());
+    const fs::path folder = leftovers.folder = ::mkdtemp(pattern.data());
     {
         std::ofstream file(folder / "large", std::ios::binary);
         const std::string piece(1'000'000, 'x');
@@ -186,10 +204,4 @@ int main(int count, char** words) {
     fmt::print("{:34}{:>12.0f}\n", "made while sent, MB/s", throughput(ours.port, "/made", size, 1, 4));
     fmt::print("{:34}{:>12.1f}{:>12.1f}\n", "memory of its own, MB", megabytes_of(ours.process),
                megabytes_of(nginx.process));
-
-    ::kill(ours.process, SIGKILL);
-    ::kill(nginx.process, SIGTERM);
-    while (::wait(nullptr) > 0) {
-    }
-    fs::remove_all(folder);
 }

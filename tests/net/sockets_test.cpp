@@ -24,7 +24,7 @@ struct Pair {
 };
 Task<Result<Pair>> connected() {
     QV_CO_TRY(auto listener, TcpListener::bind(any_local_port));
-    QV_CO_TRY(auto client, co_await TcpStream::connect(listener.local()));
+    QV_CO_TRY(auto client, co_await TcpStream::connect(listener.local(), "lo"));
     QV_CO_TRY(auto server, co_await listener.accept());
     co_return Pair(std::move(client), std::move(server));
 }
