@@ -14,6 +14,7 @@
 // nothing happens.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <future>
@@ -48,8 +49,8 @@ struct Resized {
 struct Moved {
     Point position;
 };
-// Shown, hidden, minimised, maximised, fullscreen or focus: `Window::state()` tells which. A request for
-// fullscreen is always answered by one, also when the desktop refuses it and nothing changed.
+// Shown, hidden, minimised, maximised, fullscreen, focus or borders: `Window::state()` tells which. A request
+// for fullscreen is always answered by one, also when the desktop refuses it and nothing changed.
 struct StateChanged {};
 // The viewer wants the window gone. Nothing closes by itself.
 struct CloseRequested {};
@@ -89,6 +90,9 @@ struct Dropped {
 
 using WindowEvent = std::variant<Resized, Moved, StateChanged, CloseRequested, Key, PointerMoved, PointerLeft,
                                  PointerPressed, Wheel, Dropped>;
+
+// The parts of a window's border that a viewer pulls at.
+enum class Edge { none, left, top_left, top, top_right, right, bottom_right, bottom, bottom_left };
 
 struct WindowOptions {
     std::string title;
@@ -132,8 +136,20 @@ public:
     virtual void minimise() = 0;
     // Back from minimised, and in front of the others.
     virtual void raise() = 0;
-    // Sends the window a CloseRequested, as the viewer would.
-    virtual void request_close() = 0;
+    // Lets the viewer go on moving the window, or pulling at one of its edges, with the button that he holds
+    // down. The desktop does the rest: Moved and Resized tell of it, and the button's release is not heard
+    // of.
+    virtual void start_drag(Edge edge) = 0;
+    // What the desktop offers in the window's title bar besides closing it.
+    virtual void set_controls(bool menu, bool maximise) = 0;
+
+    // Gives the window an event as if the desktop had sent it.
+    virtual void post_event(WindowEvent event) = 0;
+    void request_close() { post_event(CloseRequested{}); }
+
+    // Where in the client area the pointer is now; nothing when it is elsewhere or over another window that
+    // covers this one there.
+    virtual std::optional<Point> pointer() const = 0;
 
     // The window system's number for this window: what the compositor draws into.
     virtual std::uint32_t id() const = 0;
@@ -202,6 +218,11 @@ public:
     virtual bool on_loop_thread() const = 0;
 
     virtual Displays& displays() = 0;
+
+    // Whether the viewer holds down the primary button of his mouse now, wherever the pointer is. Any thread.
+    virtual bool primary_button_down() const = 0;
+    // Two presses within this time are a double click. Any thread.
+    virtual std::chrono::milliseconds double_click_time() const = 0;
 };
 
 }  // namespace qv::platform

@@ -151,17 +151,13 @@ void X11Window::place(Rect client) {
         values);
 }
 
-void X11Window::send_to_desktop(xcb_atom_t type, std::uint32_t first, std::uint32_t second,
-                                std::uint32_t third) const {
+void X11Window::send_to_desktop(xcb_atom_t type, const std::array<std::uint32_t, 5>& data) const {
     xcb_client_message_event_t message{};
     message.response_type = XCB_CLIENT_MESSAGE;
     message.format = 32;
     message.window = id_;
     message.type = type;
-    message.data.data32[0] = first;
-    message.data.data32[1] = second;
-    message.data.data32[2] = third;
-    message.data.data32[3] = from_application;
+    std::ranges::copy(data, message.data.data32);
     xcb_send_event(system_.connection(), 0, system_.screen().root,
                    XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY,
                    reinterpret_cast<const char*>(&message));
@@ -184,8 +180,8 @@ void X11Window::set_fullscreen(bool on) {
             self.change_state([on](WindowState& state) { state.fullscreen = on; });
         } else if (self.mapped_) {
             self.fullscreen_deadline_ = Clock::now() + fullscreen_patience;
-            self.send_to_desktop(atoms.net_wm_state, on ? state_add : state_remove,
-                                 atoms.net_wm_state_fullscreen);
+            self.send_to_desktop(atoms.net_wm_state, {on ? state_add : state_remove,
+                                                      atoms.net_wm_state_fullscreen, 0, from_application});
         } else {
             // Before the window is shown, its own property tells the manager what it should be.
             set_property(self.system_.connection(), self.id_, atoms.net_wm_state, XCB_ATOM_ATOM,
@@ -202,7 +198,7 @@ void X11Window::deadline_passed() {
 
 void X11Window::minimise() {
     on_loop(
-        [](X11Window& self) { self.send_to_desktop(self.system_.atoms().wm_change_state, iconic_state); });
+        [](X11Window& self) { self.send_to_desktop(self.system_.atoms().wm_change_state, {iconic_state}); });
 }
 
 void X11Window::raise() {
@@ -211,7 +207,8 @@ void X11Window::raise() {
         xcb_connection_t* const connection = self.system_.connection();
         xcb_map_window(connection, self.id_);
         if (self.system_.managed()) {
-            self.send_to_desktop(self.system_.atoms().net_active_window, from_application, XCB_CURRENT_TIME);
+            self.send_to_desktop(self.system_.atoms().net_active_window,
+                                 {from_application, XCB_CURRENT_TIME});
         } else {
             const std::uint32_t above = XCB_STACK_MODE_ABOVE;
             xcb_configure_window(connection, self.id_, XCB_CONFIG_WINDOW_STACK_MODE, &above);
@@ -219,9 +216,25 @@ void X11Window::raise() {
     });
 }
 
-void X11Window::request_close() {
-    system_.post([&system = system_, id = id_] {
-        if (X11Window* window = system.find(id)) window->send(CloseRequested{});
+void X11Window::set_controls(bool menu, bool maximise) {
+    on_loop([menu, maximise](X11Window& self) {
+        // What the manager lets the viewer do, and what the title bar shows, each bit by bit.
+        constexpr std::uint32_t resize = 2;
+        constexpr std::uint32_t move = 4;
+        constexpr std::uint32_t minimise = 8;
+        constexpr std::uint32_t close = 32;
+        constexpr std::uint32_t border_edges_title_minimise = 2 | 4 | 8 | 32;
+        const std::uint32_t functions = resize | move | minimise | close | (maximise ? 16 : 0);
+        const std::uint32_t parts = border_edges_title_minimise | (menu ? 16 : 0) | (maximise ? 64 : 0);
+        const xcb_atom_t hints = self.system_.atoms().motif_wm_hints;
+        set_property(self.system_.connection(), self.id_, hints, hints,
+                     std::vector<std::uint32_t>{1 | 2, functions, parts, 0, 0});
+    });
+}
+
+void X11Window::post_event(WindowEvent event) {
+    system_.post([&system = system_, id = id_, event = std::move(event)] {
+        if (X11Window* window = system.find(id)) window->send(event);
     });
 }
 
@@ -262,10 +275,11 @@ void X11Window::read_frame() {
     const auto borders =  // left, right, top, bottom
         read_property<std::int32_t>(system_.connection(), id_, system_.atoms().net_frame_extents);
     if (borders.size() < 4) return;
-    std::lock_guard lock(state_mutex_);
-    state_.frame = {state_.client.x - borders[0], state_.client.y - borders[2],
-                    state_.client.width + borders[0] + borders[1],
-                    state_.client.height + borders[2] + borders[3]};
+    change_state([&](WindowState& state) {
+        const Rect client = state.client;
+        state.frame = {client.x - borders[0], client.y - borders[2], client.width + borders[0] + borders[1],
+                       client.height + borders[2] + borders[3]};
+    });
 }
 
 void X11Window::read_desktop_state() {

@@ -45,6 +45,8 @@ Atoms::Atoms(xcb_connection_t* connection) {
         {"_NET_WM_STATE_FULLSCREEN", &net_wm_state_fullscreen},
         {"_NET_WM_STATE_MAXIMIZED_VERT", &net_wm_state_maximized_vert},
         {"_NET_WM_STATE_MAXIMIZED_HORZ", &net_wm_state_maximized_horz},
+        {"_NET_WM_MOVERESIZE", &net_wm_moveresize},
+        {"_MOTIF_WM_HINTS", &motif_wm_hints},
         {"_NET_FRAME_EXTENTS", &net_frame_extents},
         {"_NET_SUPPORTING_WM_CHECK", &net_supporting_wm_check},
         {"_NET_ACTIVE_WINDOW", &net_active_window},

@@ -1,6 +1,7 @@
 // The parts of the window system that know each other. For platform/linux only.
 #pragma once
 
+#include <array>
 #include <functional>
 #include <map>
 #include <memory>
@@ -31,6 +32,12 @@ public:
     void post(std::move_only_function<void()> work) override;
     bool on_loop_thread() const override;
     Displays& displays() override { return displays_; }
+    bool primary_button_down() const override;
+    std::chrono::milliseconds double_click_time() const override;
+
+    // For questions of any thread. On the loop's own connection an answer could bring events along that the
+    // sleeping loop would not notice.
+    xcb_connection_t* question_line() const;
 
     // Everything below: on the loop's thread.
     xcb_connection_t* connection() const { return connection_.get(); }
@@ -55,6 +62,8 @@ private:
 
     const std::thread::id thread_;
     const Connection connection_;
+    mutable std::once_flag question_line_opened_;
+    mutable Connection question_line_;
     xcb_screen_t* const screen_;
     const Atoms atoms_;
     Keyboard keyboard_;
@@ -84,7 +93,10 @@ public:
     void set_fullscreen(bool on) override;
     void minimise() override;
     void raise() override;
-    void request_close() override;
+    void start_drag(Edge edge) override;
+    void set_controls(bool menu, bool maximise) override;
+    void post_event(WindowEvent event) override;
+    std::optional<Point> pointer() const override;
     std::uint32_t id() const override { return id_; }
     void on_repaint(std::function<void()> needed) override;
 
@@ -99,8 +111,7 @@ private:
     // Runs `work` on the loop's thread if the window still lives then.
     void on_loop(std::move_only_function<void(X11Window&)> work);
     void send(const WindowEvent& event);
-    void send_to_desktop(xcb_atom_t type, std::uint32_t first, std::uint32_t second = 0,
-                         std::uint32_t third = 0) const;
+    void send_to_desktop(xcb_atom_t type, const std::array<std::uint32_t, 5>& data) const;
     void place(Rect client);
     void place_changed(Rect client);
     void read_frame();

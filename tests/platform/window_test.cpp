@@ -2,15 +2,20 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <xcb/xcb.h>
 
 #include <cstdio>
 #include <cstdlib>
 #include <thread>
 
+#include "platform/processes.h"
+#include "tests/support/temporary_folder.h"
 #include "tests/support/virtual_display.h"
 
 namespace qv::platform {
 namespace {
+
+using namespace std::literals;
 
 class WindowTest : public testing::Test {
 protected:
@@ -25,6 +30,12 @@ protected:
             if (wanted(event)) windows_->quit();
         });
         ASSERT_TRUE(windows_->run());
+    }
+    // The same for a state that it may be in already.
+    template <class Wanted>
+    void run_until_state(Wanted wanted) {
+        window_->post_event(StateChanged{});
+        run_until([&](const WindowEvent&) { return wanted(window_->state()); });
     }
     void show() {
         window_->show();
@@ -83,6 +94,103 @@ TEST_F(WindowTest, HandsOverKeysPointerAndWheel) {
     by_hand("key 29 key 21 key 26 click 5");  // where an American keyboard has "y", "=" and "e"
     run_until(note);
     EXPECT_THAT(seen, testing::ElementsAre("z/z", "Dead/", "é/é", "wheel 1.000000"));
+}
+
+TEST_F(WindowTest, KnowsWhereThePointerIsAndWhatItDoes) {
+    window_->set_client({100, 100, 640, 360});
+    show();
+    by_hand("mousemove 130 140");
+    EXPECT_EQ(window_->pointer(), (Point{30, 40}));
+    EXPECT_FALSE(windows_->primary_button_down());
+    by_hand("mousedown 1");
+    EXPECT_TRUE(windows_->primary_button_down());
+    by_hand("mouseup 1 mousemove 50 50");
+    EXPECT_EQ(window_->pointer(), std::nullopt);
+
+    const auto cover = *windows_->create({.size = {200, 200}, .position = Point{100, 100}});
+    cover->show();
+    cover->on_event([&](const WindowEvent&) {
+        if (cover->state().visible) windows_->quit();
+    });
+    ASSERT_TRUE(windows_->run());
+    by_hand("mousemove 130 140");
+    EXPECT_EQ(window_->pointer(), std::nullopt);
+    EXPECT_EQ(cover->pointer(), (Point{30, 40}));
+
+    window_->post_event(PointerMoved{{1, 2}, {}});
+    run_until([](const WindowEvent& event) {
+        const auto* moved = std::get_if<PointerMoved>(&event);
+        return moved && moved->position == Point{1, 2};
+    });
+}
+
+TEST_F(WindowTest, TakesTheTimeOfADoubleClickFromTheDesktop) {
+    EXPECT_EQ(windows_->double_click_time(), 400ms);
+    // What a settings program does: it owns a name and keeps the settings in a property of its window.
+    // A text, a colour and a number, each behind its name.
+    const std::string_view settings =
+        "\0\0\0\0\1\0\0\0\3\0\0\0"
+        "\1\0\5\0theme\0\0\0\0\0\0\0\2\0\0\0ab\0\0"
+        "\2\0\1\0c\0\0\0\0\0\0\0rrggbbaa"
+        "\0\0\23\0Net/DoubleClickTime\0\0\0\0\0\372\0\0\0"sv;
+    const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> desktop(xcb_connect(nullptr, nullptr),
+                                                                               &xcb_disconnect);
+    const auto atom = [&](std::string_view name) {
+        const auto cookie =
+            xcb_intern_atom(desktop.get(), 0, static_cast<std::uint16_t>(name.size()), name.data());
+        const std::unique_ptr<xcb_intern_atom_reply_t, decltype(&std::free)> reply(
+            xcb_intern_atom_reply(desktop.get(), cookie, nullptr), &std::free);
+        return reply->atom;
+    };
+    const xcb_window_t owner = xcb_generate_id(desktop.get());
+    const auto* screen = xcb_setup_roots_iterator(xcb_get_setup(desktop.get())).data;
+    xcb_create_window(desktop.get(), XCB_COPY_FROM_PARENT, owner, screen->root, 0, 0, 1, 1, 0,
+                      XCB_WINDOW_CLASS_INPUT_ONLY, XCB_COPY_FROM_PARENT, 0, nullptr);
+    const xcb_atom_t property = atom("_XSETTINGS_SETTINGS");
+    xcb_change_property(desktop.get(), XCB_PROP_MODE_REPLACE, owner, property, property, 8,
+                        static_cast<std::uint32_t>(settings.size()), settings.data());
+    xcb_set_selection_owner(desktop.get(), owner, atom("_XSETTINGS_S0"), XCB_CURRENT_TIME);
+    atom("done");  // answered after everything before it
+    EXPECT_EQ(windows_->double_click_time(), 250ms);
+}
+
+TEST_F(WindowTest, LetsAWindowManagerDoItsPart) {
+    const test::TemporaryFolder home;
+    // What windows ask for while it starts is lost, so it says when it has.
+    auto manager = start_program({.program = "/usr/bin/openbox",
+                                  .arguments = {"--startup", "echo started"},
+                                  .environment = {{"HOME", home.path().native()}},
+                                  .output = Stream::pipe});
+    ASSERT_TRUE(manager) << manager.error().message();
+    while (const auto line = manager->output.next_line()) {
+        if (*line == "started") break;
+    }
+    window_->set_client({100, 100, 640, 360});
+    show();
+    run_until_state([](const WindowState& now) { return now.frame.y < now.client.y; });
+    const Rect before = window_->state().client;
+
+    window_->set_fullscreen(true);
+    run_until_state([](const WindowState& now) {
+        return now.fullscreen && now.client == Rect{0, 0, 1920, 1080};
+    });
+    window_->set_fullscreen(false);
+    run_until_state([&](const WindowState& now) { return !now.fullscreen && now.client == before; });
+    window_->minimise();
+    run_until_state([](const WindowState& now) { return now.minimised; });
+    window_->raise();
+    run_until_state([](const WindowState& now) { return !now.minimised; });
+
+    // The viewer presses inside the window, and from there on pulls at its lower right corner.
+    const std::string corner = std::to_string(before.right() - 5) + " " + std::to_string(before.bottom() - 5);
+    by_hand("mousemove " + corner + " mousedown 1");
+    run_until([](const WindowEvent& event) { return std::holds_alternative<PointerPressed>(event); });
+    window_->start_drag(Edge::bottom_right);
+    std::jthread hand([] { by_hand("sleep 0.2 mousemove_relative 60 40 sleep 0.2 mouseup 1"); });
+    run_until_state([&](const WindowState& now) {
+        return now.client.size() == Size{before.width + 60, before.height + 40};
+    });
+    EXPECT_EQ(window_->state().client.origin(), before.origin());
 }
 
 TEST_F(WindowTest, RunsWorkOfOtherThreadsOnTheLoop) {
