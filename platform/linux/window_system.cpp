@@ -80,7 +80,9 @@ X11System::X11System(Connection connection, xcb_screen_t* screen)
       wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
     const std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
     xcb_change_window_attributes(connection_.get(), screen_->root, XCB_CW_EVENT_MASK, &events);
-    if (const auto* randr = xcb_get_extension_data(connection_.get(), &xcb_randr_id); randr->present != 0) {
+    const auto* randr =
+        xcb_get_extension_data(connection_.get(), &xcb_randr_id);  // none: the display is gone
+    if (randr != nullptr && randr->present != 0) {
         display_events_ = randr->first_event;
         xcb_randr_select_input(connection_.get(), screen_->root,
                                XCB_RANDR_NOTIFY_MASK_SCREEN_CHANGE | XCB_RANDR_NOTIFY_MASK_CRTC_CHANGE);
