@@ -30,6 +30,7 @@ protected:
             if (wanted(event)) windows_->quit();
         });
         ASSERT_TRUE(windows_->run());
+        window_->on_event({});
     }
     // The same for a state that it may be in already.
     template <class Wanted>
