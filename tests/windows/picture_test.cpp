@@ -37,9 +37,10 @@ protected:
         test::run_ffmpeg(std::move(arguments));
     }
 
-    // Opens the player with its own interface, in a window of `size`.
-    void start() {
-        platform::Command command{.program = platform::program_path().value().parent_path() / "quorvane2"};
+    // Opens a film in the player with its own interface, in a window of `size`.
+    void start(const std::string& name) {
+        platform::Command command{.program = platform::program_path().value().parent_path() / "quorvane2",
+                                  .arguments = {folder_ / name}};
         const std::string socket = folder_ / "socket";
         command.environment = {{"QVUI_DATA_DIR", (folder_ / "data").native()},
                                {"QVUI_MPV_EXTRA", "ao=null;input-ipc-server=" + socket}};
@@ -47,19 +48,23 @@ protected:
         window_ = screen_.wait_for_window();
         screen_.resize(window_, size);
         mpv_ = std::make_unique<test::MpvRemote>(socket);
+        while (!mpv_->property("vo-configured").boolean()) std::this_thread::sleep_for(5ms);
     }
     // Opens a film and stops at its first picture.
     void open(const std::string& name) {
         mpv_->set("pause", true);
-        mpv_->command({"loadfile", (folder_ / name).native()});
-        mpv_->wait_for("start-file");
+        load(name);
         mpv_->wait_for("playback-restart");
     }
     // Opens what cannot be played and gives mpv's word for how that ended.
     std::string failure_of(const std::string& name) {
-        mpv_->command({"loadfile", (folder_ / name).native()});
-        mpv_->wait_for("start-file");
+        load(name);
         return mpv_->wait_for("end-file").find("reason")->text();
+    }
+    void load(const std::string& name) {
+        const Json entry = mpv_->command({"loadfile", (folder_ / name).native()});
+        while (*mpv_->wait_for("start-file").find("playlist_entry_id") != *entry.find("playlist_entry_id")) {
+        }
     }
 
     // The film's picture at a time, as ffmpeg makes it, fitted into the window.
@@ -138,10 +143,10 @@ TEST_F(PictureTest, IsTheFilmsOwn) {
         {"tall.mkv", film("240x360")},
         {"turned.mp4", {"-i", folder_ / "tall.mkv", "-c:v", "copy", "-metadata:s:v", "rotate=90"}},
     };
-    start();
     for (const auto& [name, arguments] : films) {
         SCOPED_TRACE(name);
         make(name, arguments);
+        if (!mpv_) start(name);
         open(name);
         for (const char* at : {"0.52", "0.2"}) {
             mpv_->command({"seek", at, "absolute+exact"});
@@ -152,7 +157,7 @@ TEST_F(PictureTest, IsTheFilmsOwn) {
 
 TEST_F(PictureTest, FollowsTheWindow) {
     make("film.mkv", film("640x360"));
-    start();
+    start("film.mkv");
     open("film.mkv");
     expect_window_shows(wanted("film.mkv", "0"));
     for (const Size larger : {Size{800, 450}, Size{500, 500}}) {
@@ -171,7 +176,7 @@ TEST_F(PictureTest, ComesBackAfterWhatCannotBePlayed) {
     std::ofstream(folder_ / "text.mkv") << "Once upon a time";
     std::filesystem::copy_file(folder_ / "film.mkv", folder_ / "half.mkv");
     std::filesystem::resize_file(folder_ / "half.mkv", std::filesystem::file_size(folder_ / "half.mkv") / 2);
-    start();
+    start("film.mkv");
     EXPECT_EQ(failure_of("text.mkv"), "error");
     open("half.mkv");
     expect_window_shows(first);
