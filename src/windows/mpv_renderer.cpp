@@ -38,6 +38,9 @@ Result<std::unique_ptr<MpvRenderer>> MpvRenderer::create(Mpv& mpv, RenderSignal&
 }
 
 MpvRenderer::~MpvRenderer() {
+    // mpv waits up to 200 ms for a picture that it has handed out before it lets go.
+    if (has_news()) skip();
+    shown();
     lib_.mpv_render_context_set_update_callback(context_, nullptr, nullptr);
     lib_.mpv_render_context_free(context_);
 }
