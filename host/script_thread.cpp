@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstdio>
+#include <iterator>
 
 #include "host/script_engine.h"
 #include "platform/log.h"
@@ -15,7 +16,10 @@ namespace {
 
 using platform::Clock;
 
-// Some bodies block for minutes, so every one has a thread to itself.
+// Some bodies block for minutes, so there is a thread for each, up to a number that no interface needs for
+// those alone. One that calls thousands at once has the rest done in turn.
+constexpr int most_body_threads = 64;
+
 platform::ThreadPool& body_threads() {
     static auto& threads = *new platform::ThreadPool("qv-bodies");
     return threads;
@@ -74,8 +78,10 @@ void ScriptThread::push(Task task) {
 }
 
 void ScriptThread::work() {
-    ScriptEngine engine(modules_, [this](const ModuleTable::Entry& command, Command::Job work,
-                                         std::uint64_t call) { start_body(command, std::move(work), call); });
+    ScriptEngine engine(modules_,
+                        [this](const ModuleTable::Entry& command, Command::Job work, std::uint64_t call) {
+                            start_body({&command, std::move(work), call});
+                        });
     while (!closing_) {
         std::vector<Task> tasks;
         {
@@ -146,26 +152,53 @@ void ScriptThread::close() {
     });
 }
 
-void ScriptThread::start_body(const ModuleTable::Entry& command, Command::Job work, std::uint64_t call) {
+void ScriptThread::start_body(Body body) {
     {
         const std::scoped_lock lock(mutex_);
         ++running_;
+        bodies_.push_back(std::move(body));
+        if (body_threads_ == most_body_threads) return;
+        ++body_threads_;
     }
-    auto body = [self = shared_from_this(), &command, work = std::move(work), call]() mutable {
-        Result<Json> answer = run_command(command, work);
-        work = nullptr;  // what it holds goes here, not on the script's thread
-        self->push([call, answer = std::move(answer)](ScriptEngine& engine) mutable {
+    auto started = body_threads().run([self = shared_from_this()] { self->work_on_bodies(); });
+    if (started) return;
+    std::vector<Body> failed;
+    {
+        const std::scoped_lock lock(mutex_);
+        if (--body_threads_ > 0) return;  // the others will come to it
+        std::ranges::move(bodies_, std::back_inserter(failed));
+        bodies_.clear();
+        running_ -= static_cast<int>(failed.size());
+    }
+    for (const Body& each : failed) {
+        push([call = each.call, error = started.error()](ScriptEngine& engine) {
+            engine.settle(call, fail(error));
+        });
+    }
+}
+
+void ScriptThread::work_on_bodies() {
+    while (auto body = next_body()) {
+        Result<Json> answer = run_command(*body->command, body->work);
+        body->work = nullptr;  // what it holds goes here, not on the script's thread
+        push([call = body->call, answer = std::move(answer)](ScriptEngine& engine) mutable {
             engine.settle(call, std::move(answer));
         });
-        const std::scoped_lock lock(self->mutex_);
-        --self->running_;
-        self->changed_.notify_all();
-    };
-    if (auto started = body_threads().run(std::move(body)); !started) {
-        push([call, error = started.error()](ScriptEngine& engine) { engine.settle(call, fail(error)); });
         const std::scoped_lock lock(mutex_);
         --running_;
+        changed_.notify_all();
     }
+}
+
+std::optional<ScriptThread::Body> ScriptThread::next_body() {
+    const std::scoped_lock lock(mutex_);
+    if (bodies_.empty()) {
+        --body_threads_;
+        return std::nullopt;
+    }
+    Body body = std::move(bodies_.front());
+    bodies_.pop_front();
+    return body;
 }
 
 bool ScriptThread::wait(platform::Deadline deadline) {

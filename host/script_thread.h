@@ -6,9 +6,11 @@
 
 #include <condition_variable>
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -57,13 +59,21 @@ public:
 private:
     using Task = std::move_only_function<void(ScriptEngine&)>;
     using Timer = std::pair<platform::Clock::time_point, std::uint64_t>;
+    // The work of a body command's call.
+    struct Body {
+        const ModuleTable::Entry* command;
+        Command::Job work;
+        std::uint64_t call;
+    };
 
     ScriptThread() = default;
     Module own_module();
     void push(Task task);
     void work();
     void fire_due_timers(ScriptEngine& engine);
-    void start_body(const ModuleTable::Entry& command, Command::Job work, std::uint64_t call);
+    void start_body(Body body);
+    void work_on_bodies();
+    std::optional<Body> next_body();
 
     std::shared_ptr<const ModuleTable> modules_;
 
@@ -76,8 +86,10 @@ private:
     std::mutex mutex_;  // guards what follows
     std::condition_variable changed_;
     std::vector<Task> queue_;
-    bool open_ = true;  // the queue takes tasks
-    int running_ = 0;   // the script's thread and the bodies
+    bool open_ = true;         // the queue takes tasks
+    int running_ = 0;          // the script's thread and the bodies, also those that wait
+    std::deque<Body> bodies_;  // wait for one of their threads
+    int body_threads_ = 0;
 };
 
 }  // namespace qv::host

@@ -1,5 +1,6 @@
 #include "host/script_thread.h"
 
+#include <atomic>
 #include <chrono>
 #include <future>
 #include <stdexcept>
@@ -162,8 +163,17 @@ TEST_F(Script, EventsAndAnswersKeepTheirOrder) {
                 ElementsAre("[true,50000,50000]", "50000"));
 }
 
-// A body that blocks holds up neither the script nor other bodies.
+// A body that blocks holds up neither the script nor other bodies. Thousands at once take turns.
 TEST_F(Script, BodiesRunSideBySide) {
+    std::atomic<int> running = 0;
+    std::atomic<int> most = 0;
+    test.body("count", {}, [&] {
+        const int now = ++running;
+        for (int before = most; before < now && !most.compare_exchange_weak(before, now);) {
+        }
+        std::this_thread::sleep_for(1ms);
+        --running;
+    });
     std::promise<void> release;
     test.body("wait", {}, [released = release.get_future().share()] { released.wait(); });
     test.body("release", {}, [&] { release.set_value(); });
@@ -171,10 +181,12 @@ TEST_F(Script, BodiesRunSideBySide) {
         const waiting = Array.from({ length: 40 }, () => test.wait());
         await test.release();
         await Promise.all(waiting);
+        await Promise.all(Array.from({ length: 2000 }, () => test.count()));
         test.say("all back");
         test.done();
     )"),
                 ElementsAre(R"("all back")"));
+    EXPECT_LE(most, 64);
 }
 
 TEST_F(Script, TimersFireInTheirOrder) {
