@@ -1,0 +1,24 @@
+// Text that strangers wrote in other encodings than UTF-8: feeds, web pages, names in torrents.
+//
+//     std::string title = decode_text(bytes, "Shift_JIS");
+//     std::string name = decode_text(bytes, marked_encoding(bytes).value_or(declared));
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/bytes.h"
+
+namespace qv {
+
+// Reads bytes as web browsers do. `label` is any name that they know an encoding by, in any case and with
+// blanks around it; as there, "iso-8859-1" means windows-1252 and "gb2312" means GBK. An unknown one counts
+// as UTF-8. What is malformed becomes U+FFFD, and the encoding's own byte-order mark at the start is left
+// out.
+std::string decode_text(ByteView bytes, std::string_view label);
+
+// The encoding that a byte-order mark at the start tells: "utf-8", "utf-16le" or "utf-16be".
+std::optional<std::string_view> marked_encoding(ByteView bytes);
+
+}  // namespace qv

@@ -1,0 +1,46 @@
+#include "base/encoding.h"
+
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+
+namespace qv {
+namespace {
+
+TEST(Encoding, IsFoundByAnyOfItsNames) {
+    struct Case {
+        const char* label;
+        std::string_view bytes;
+        const char* text;
+    };
+    for (const Case& c :
+         {Case{"ISO-8859-1", "\x80uro \xfc", "€uro ü"}, Case{" latin2\n", "\xb1", "ą"},
+          Case{"windows-1251", "\xcf\xf0\xe8", "При"}, Case{"gb2312", "\xd6\xd0\xce\xc4", "中文"},
+          Case{"Shift_JIS", "\x93\xfa\x96{", "日本"}, Case{"iso-2022-jp", "\x1b$BF|K\\\x1b(B!", "日本!"},
+          Case{"euc-kr", "\xc7\xd1", "한"}, Case{"utf-16", {"a\0\xac\x20", 4}, "a€"},
+          Case{"utf-16be", {"\0a\x20\xac", 4}, "a€"}, Case{"unheard of", "ü", "ü"}, Case{"", "ü", "ü"},
+          Case{"iso-2022-kr", "<script>", "\ufffd"}}) {
+        EXPECT_EQ(decode_text(c.bytes, c.label), c.text) << c.label;
+    }
+}
+
+TEST(Encoding, ReplacesWhatIsMalformed) {
+    EXPECT_EQ(decode_text("a\x81", "gbk"), "a\ufffd");          // breaks off
+    EXPECT_EQ(decode_text("\x81 b", "shift_jis"), "\ufffd b");  // the blank is no part of it
+    EXPECT_EQ(decode_text("\x81", "windows-1252"), "\u0081");
+    EXPECT_EQ(decode_text("n\xe6\xd2", "windows-1258"), "næ\u0309");  // a letter that waits for its accent
+    std::string many;
+    for (int i = 0; i < 5000; ++i) many += "\xfc\xff\xfe";
+    EXPECT_EQ(count_characters(decode_text(many, "latin1")), 15000U);
+}
+
+TEST(Encoding, KnowsByteOrderMarks) {
+    EXPECT_EQ(marked_encoding("\xff\xfe"), "utf-16le");
+    EXPECT_EQ(marked_encoding("\xfe\xff"), "utf-16be");
+    EXPECT_EQ(marked_encoding("plain"), std::nullopt);
+    EXPECT_EQ(decode_text("\xef\xbb\xbfü", "utf-8"), "ü");
+    EXPECT_EQ(decode_text("\xef\xbb\xbf", "windows-1252"), "ï»¿");  // not its own mark
+}
+
+}  // namespace
+}  // namespace qv
