@@ -4,9 +4,10 @@
 //     QV_CO_TRY(const auto count, co_await stream->read(buffer));
 //     if (count == 0) co_return fail("connection closed", ErrorKind::closed);
 //
-// One task may read while another writes; two must not do the same at once. Buffers belong to the caller and
-// must stay until the operation has ended, which they do by themselves in a `co_await`. Destroying a stream
-// closes it. An operation that is cancelled half-way may have sent a part: then close the stream as well.
+// One task may read while another writes, each with its std::shared_ptr<Stream>; two must not do the same at
+// once. Buffers belong to the caller and must stay until the operation has ended, which they do by themselves
+// in a `co_await`. Destroying a stream closes it. An operation that is cancelled half-way may have sent a
+// part: then close the stream as well.
 #pragma once
 
 #include <cstddef>
