@@ -1,5 +1,8 @@
 #include "src/windows/memory_filters.h"
 
+#include <fmt/core.h>
+
+#include <cmath>
 #include <utility>
 
 #include "platform/log.h"
@@ -13,7 +16,10 @@ constexpr std::pair<std::string MemoryFilters::*, const char*> labels[] = {
     {&MemoryFilters::upright, "@upright"},
     {&MemoryFilters::turned, "@turned"},
     {&MemoryFilters::toned, "@toned"},
+    {&MemoryFilters::adjusted, "@adjusted"},
 };
+
+constexpr const char* watched[] = {"video-params", "brightness", "contrast", "saturation", "hue", "gamma"};
 
 std::string turning(std::int64_t degrees) {
     switch (degrees) {
@@ -39,6 +45,26 @@ std::string toning(const std::string& transfer) {
            "minval+(maxval-minval)*pow((0.8359375+18.8515625*ld(0))/(1+18.6875*ld(0)),78.84375)']";
 }
 
+// The settings count from -100 to 100 and mean what they mean to mpv's other ways of drawing.
+std::string adjusting(const Mpv& mpv) {
+    const auto setting = [&](const char* name) { return mpv.number(name) / 100; };
+    const double brightness = setting("brightness");
+    const double contrast = setting("contrast") + 1;
+    const double saturation = setting("saturation") + 1;
+    const double hue = setting("hue") * -180;
+    const double gamma = std::pow(8, setting("gamma"));
+    std::string filters;
+    if (brightness != 0 || contrast != 1 || gamma != 1) {
+        filters = fmt::format(
+            "lutyuv=y='minval+(maxval-minval)*pow(clip((val-minval)/(maxval-minval)*{}+{},0,1),1/{})'",
+            contrast, brightness, gamma);
+    }
+    if (hue != 0 || saturation * contrast != 1) {
+        filters += fmt::format("{}hue=h={}:s={}", filters.empty() ? "" : ",", hue, saturation * contrast);
+    }
+    return filters.empty() ? filters : "lavfi=[" + filters + "]";
+}
+
 void change_filters(const Mpv& mpv, const char* how, const std::string& filter) {
     const char* command[] = {"vf", how, filter.c_str(), nullptr};
     const int code = mpv.lib().mpv_command(mpv.handle(), command);
@@ -47,11 +73,14 @@ void change_filters(const Mpv& mpv, const char* how, const std::string& filter) 
 
 }  // namespace
 
+std::span<const char* const> memory_filter_properties() { return watched; }
+
 void follow_film_in_memory(const Mpv& mpv, PictureState& picture) {
     if (!picture.in_memory) return;
     const MemoryFilters now{.upright = "format=rotate=0",
                             .turned = turning(mpv.integer("video-params/rotate")),
-                            .toned = toning(mpv.text("video-params/gamma").value_or(""))};
+                            .toned = toning(mpv.text("video-params/gamma").value_or("")),
+                            .adjusted = adjusting(mpv)};
     const MemoryFilters before = picture.memory_filters.get();
     if (now == before) return;
     picture.memory_filters.set(now);

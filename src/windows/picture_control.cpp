@@ -16,8 +16,7 @@ namespace qv::windows {
 
 namespace {
 
-constexpr const char* output_properties[] = {"video-params", "target-colorspace-hint", "interpolation",
-                                             "video-sync"};
+constexpr const char* output_properties[] = {"target-colorspace-hint", "interpolation", "video-sync"};
 
 // What tone mapping depends on. Only films drawn as HDR need it.
 constexpr const char* tone_properties[] = {
@@ -56,6 +55,7 @@ void run_picture_control(const CoreTask& task) {
     const std::stop_callback wake_at_end(task.stop, [&] { player.control_signal.ring(); });
     watch(task.mpv, picture_layout_properties());
     watch(task.mpv, output_properties);
+    watch(task.mpv, memory_filter_properties());
 
     PictureColours colours(task);
     DisplayRate rate(task);

@@ -141,7 +141,7 @@ TEST_F(PictureControl, TurnsPicturesBeforeTheyAreDrawnInMemory) {
     EXPECT_TRUE(size_becomes({64, 48}));
 }
 
-TEST_F(PictureControl, BringsHdrDownBeforeItIsDrawnInMemory) {
+TEST_F(PictureControl, DrawsInMemoryWithTheBrightnessOfFilmAndViewer) {
     // 51 nits, a quarter of SDR's white.
     test::run_ffmpeg({"-f", "lavfi", "-i",
                       "color=s=64x48:r=25:d=2,format=yuv420p10,geq=lum=451:cb=512:cr=512", "-c:v", "ffv1",
@@ -151,6 +151,11 @@ TEST_F(PictureControl, BringsHdrDownBeforeItIsDrawnInMemory) {
     ASSERT_TRUE(create_mpv_core(player, {{"loop", "inf"}}, {}));
     play("hdr.mkv");
     EXPECT_TRUE(soon([] { return std::abs(drawn_green - 143) <= 3; })) << drawn_green;
+    // As if somebody drew a slider to its end.
+    for (int contrast = 0; contrast >= -100; contrast -= 5) {
+        ASSERT_TRUE(set_mpv_property(player, "contrast", contrast));
+    }
+    EXPECT_TRUE(soon([] { return drawn_green == 0; })) << drawn_green;
 }
 
 const host::DisplayInfo sdr_display{.known = true, .refresh = 59.94F};
