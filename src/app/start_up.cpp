@@ -3,7 +3,6 @@
 #include <fmt/core.h>
 
 #include <chrono>
-#include <filesystem>
 #include <memory>
 #include <thread>
 #include <utility>
@@ -13,7 +12,6 @@
 #include "host/host.h"
 #include "host/window.h"
 #include "platform/environment.h"
-#include "platform/library.h"
 #include "platform/log.h"
 #include "platform/processes.h"
 #include "platform/program.h"
@@ -123,14 +121,6 @@ void close_on_request(host::Window& window) {
     if (!done) log_line("[quorvane] requests to end will cut it short: {}", done.error().message());
 }
 
-// Takes as long as all the rest of the start, and is the first thing that the interface will wait for.
-void load_libmpv_meanwhile(std::filesystem::path file) {
-    auto thread = platform::start_thread("mpv-load", [file = std::move(file)] {
-        if (auto library = platform::Library::load(file)) (*std::move(library)).keep();
-    });
-    if (thread) thread->detach();
-}
-
 Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
                                 std::unique_ptr<guests::StorageHold> storage) {
     // Never freed: threads that are left behind may still use it.
@@ -140,7 +130,6 @@ Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
     player->threads.render = windows::run_render_thread;
     std::shared_ptr<guests::GuestServer> guest_server;
     setup.on_window_ready = [&](host::Window& window) {
-        load_libmpv_meanwhile(player->libmpv);
         window.provide_layer("video", [] { return player->layer.for_host(); });
         player->window = &window;
         close_on_request(window);
