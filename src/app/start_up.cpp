@@ -136,8 +136,6 @@ Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
         home::log_start_mark(
             fmt::format("setup: the window's handle, visible {}", window.window().state().visible));
         if (storage) guest_server = serve_guests();
-        // Once the loop runs: a thread that is started while a library is loaded has to wait for it.
-        window.system().post([] { load_libmpv_meanwhile(player->libmpv); });
     };
     setup.on_display_change = [](std::uint64_t window, const host::DisplayInfo& display) {
         windows::display_change_hook(*player, window, display);
