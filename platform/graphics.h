@@ -111,6 +111,8 @@ public:
 
     // The name that the driver gives the card.
     virtual std::string name() const = 0;
+    // The driver's own words for its version.
+    virtual std::string driver() const = 0;
     // Whether the processor does the drawing.
     virtual bool software() const = 0;
 

@@ -76,8 +76,12 @@ Result<std::shared_ptr<Group>> Group::open() {
 
     if (eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, group->root_) == EGL_FALSE)
         return fail(egl_error("using the graphics driver"));
-    const auto* renderer = reinterpret_cast<const char*>(group->functions_.GetString(GL_RENDERER));
-    group->name_ = renderer ? renderer : "unknown";
+    const auto text = [&](GLenum which) {
+        const auto* known = reinterpret_cast<const char*>(group->functions_.GetString(which));
+        return std::string(known ? known : "unknown");
+    };
+    group->name_ = text(GL_RENDERER);
+    group->driver_ = text(GL_VERSION);
     group->software_ = group->name_.starts_with("llvmpipe") || group->name_.starts_with("softpipe");
     eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
     return group;

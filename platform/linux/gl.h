@@ -87,6 +87,7 @@ public:
     EGLDisplay display() const { return display_; }
     const Functions& functions() const { return functions_; }
     const std::string& name() const { return name_; }
+    const std::string& driver() const { return driver_; }
     bool software() const { return software_; }
     // A context that shares with all others, not bound to any thread.
     Result<EGLContext> create_context() const;
@@ -109,6 +110,7 @@ private:
     EGLContext root_ = EGL_NO_CONTEXT;
     Functions functions_;
     std::string name_;
+    std::string driver_;
     bool software_ = false;
     std::atomic<bool> lost_{false};
     std::mutex discarded_mutex_;

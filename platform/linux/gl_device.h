@@ -84,6 +84,7 @@ public:
 
     Result<Use> use() override;
     std::string name() const override { return group_->name(); }
+    std::string driver() const override { return group_->driver(); }
     bool software() const override { return group_->software(); }
     Result<std::shared_ptr<Texture>> create_texture(Size size, PixelFormat format) override;
     Result<> upload(Texture& texture, std::span<const std::byte> pixels, std::size_t stride,

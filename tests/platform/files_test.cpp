@@ -212,6 +212,9 @@ TEST_F(Files, SizesOnTheDiskLeaveHolesAndLinksOut) {
     EXPECT_EQ(allocated_size(folder_ / "missing"), 0U);
     EXPECT_GT(free_space(folder_.path()).value(), 0U);
     EXPECT_EQ(free_space(folder_ / "missing").error().kind(), ErrorKind::not_found);
+    EXPECT_TRUE(is_on_own_disk("/usr/bin"));
+    EXPECT_FALSE(is_on_own_disk("/proc/version"));
+    EXPECT_FALSE(is_on_own_disk(folder_ / "missing"));
 }
 
 TEST_F(Files, TimesTellTheLastChange) {
