@@ -12,6 +12,7 @@
 #include "host/host.h"
 #include "host/window.h"
 #include "platform/environment.h"
+#include "platform/files.h"
 #include "platform/log.h"
 #include "platform/processes.h"
 #include "platform/program.h"
@@ -52,10 +53,16 @@ bool wait_for_predecessor() {
     return true;
 }
 
+// What was watched is nobody else's business. Folders that are there already stay as they are.
+void make_own_folders() {
+    for (const auto& folder : {home::resolve_data_dir(), home::resolve_cache_dir()}) {
+        static_cast<void>(platform::create_folders(folder, platform::Access::owner_only));
+    }
+}
+
 // An installed copy that nobody watches writes its log to a file. One that another player started has the
 // null device where its output would go.
-void keep_log_if_unseen(std::span<const std::string> arguments, bool started_by_player) {
-    if (started_by_installer(arguments)) return;
+void keep_log_if_unseen(bool started_by_player) {
     const auto errors = platform::standard_error_kind();
     if (errors == platform::StreamKind::missing ||
         (errors == platform::StreamKind::device && started_by_player)) {
@@ -156,17 +163,18 @@ Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
 }
 
 int run_player(std::span<const std::string> arguments, bool restarted) {
-    const bool installed = home::installed_layout_present();
-    if (installed) keep_log_if_unseen(arguments, restarted || home::guest_dir_env_is_set());
     if (started_by_installer(arguments)) {
         run_installer_hook(arguments);
         return 0;
     }
+    const bool installed = home::installed_layout_present();
+    const bool guest = home::guest_dir_env_is_set();
+    if (!guest) make_own_folders();
+    if (installed) keep_log_if_unseen(restarted || guest);
     if (installed) note_start_of_installed_copy();
     move_old_caches();
 
     std::unique_ptr<guests::StorageHold> storage;
-    const bool guest = home::guest_dir_env_is_set();
     if (!guest) {
         storage = std::make_unique<guests::StorageHold>(home::resolve_data_dir());
     } else if (auto claimed = claim_guest_folder(); !claimed) {

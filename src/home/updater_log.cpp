@@ -18,7 +18,7 @@ void append_update_log(std::string_view text) {
     const auto line =
         fmt::format("{}.{:03} pid {} {}\n", now / 1000, now % 1000, platform::process_id(), text);
     const auto folder = resolve_data_dir();
-    static_cast<void>(platform::create_folders(folder));
+    static_cast<void>(platform::create_folders(folder, platform::Access::owner_only));
     static_cast<void>(platform::append_to_file(folder / "updater.log", line));
 }
 

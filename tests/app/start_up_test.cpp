@@ -60,6 +60,15 @@ TEST_F(StartUp, OutputStaysWhereItIsWhenSomebodySeesIt) {
                 HasSubstr("update not looked for: a window opened by another player\n"));
 }
 
+TEST_F(StartUp, NobodyElseMayLookIntoTheFoldersItMakes) {
+    using std::filesystem::perms;
+    player.environment.push_back({"QVUI_DATA_DIR", {}});
+    player.run();
+    for (const char* folder : {"roaming/app.quorvane2", "local/app.quorvane2"}) {
+        EXPECT_EQ(std::filesystem::status(player.folder / folder).permissions(), perms::owner_all) << folder;
+    }
+}
+
 TEST_F(StartUp, PortableCopyKeepsEverythingBesideItself) {
     player.environment.push_back({"QVUI_DATA_DIR", {}});
     player.install("", "stick/Current");
