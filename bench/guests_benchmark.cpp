@@ -24,6 +24,7 @@ constexpr const char* interface = R"(
     const windows = 10, changes = 50;
     const pause = (time) => new Promise((done) => setTimeout(done, time));
     if (mpv.isGuest()) {
+        await pause(2000);  // while libmpv is being loaded, threads start slowly
         for (let n = 1; n <= changes; ++n) {
             await pause(100);
             await mpv.saveGuestChanges(JSON.stringify({ n, at: Date.now(), changes: [] }));
