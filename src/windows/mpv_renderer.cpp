@@ -1,5 +1,6 @@
 #include "src/windows/mpv_renderer.h"
 
+#include <fmt/core.h>
 #include <mpv/render_gl.h>
 
 #include <array>
@@ -31,7 +32,7 @@ Result<std::unique_ptr<MpvRenderer>> MpvRenderer::create(Mpv& mpv, RenderSignal&
     mpv_render_context* context = nullptr;
     const int code = mpv.lib().mpv_render_context_create(&context, mpv.handle(), parameters.data());
     if (code < 0) {
-        return fail(mpv.lib().error_text(code));
+        return fail(fmt::format("mpv_render_context_create ({}): {}", kind, mpv.lib().error_text(code)));
     }
     mpv.lib().mpv_render_context_set_update_callback(context, &RenderSignal::ring_for_mpv, &signal);
     return std::unique_ptr<MpvRenderer>(new MpvRenderer(mpv.lib(), context, !device));
@@ -88,7 +89,7 @@ Result<> MpvRenderer::draw(const platform::Canvas& canvas, platform::PixelFormat
         };
         code = lib_.mpv_render_context_render(context_, parameters.data());
     }
-    if (code < 0) return fail(lib_.error_text(code));
+    if (code < 0) return fail("render: " + lib_.error_text(code));
     return {};
 }
 

@@ -61,9 +61,12 @@ void PictureLayer::attach(const host::LayerSite& site) {
 void PictureLayer::place(const std::optional<host::Place>& place) {
     {
         const std::scoped_lock lock(mutex_);
-        const std::uint32_t number = ++(place ? counts_.places : counts_.hides);
+        ++(place ? counts_.places : counts_.hides);
+        const std::uint32_t number = counts_.places + counts_.hides;
         const bool turned = place.has_value() != box_.has_value();
-        if (turned || number <= 6) platform::log_line("[quorvane mpv] picture: place {}", text_of(place));
+        if (turned || number <= 6) {
+            platform::log_line("[quorvane mpv] picture: place {}: {}", number, text_of(place));
+        }
         const auto before = std::exchange(box_, place ? std::optional(pixels_of(*place)) : std::nullopt);
         if (Trace& trace = fullscreen_trace(); trace.on()) {
             trace.add(fmt::format("place {} -> {}", text_of(before), text_of(box_)));

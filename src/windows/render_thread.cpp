@@ -151,7 +151,7 @@ private:
         if (!swap_at_present_) tools_->renderer->shown();
         if (!drawn) ++counts_.render_errors;
 
-        const auto presented = chain.present();
+        const auto presented = with_context(chain.present(), "layer present");
         if (until == Until::drawn) average_ = (7 * average_ + (Clock::now() - began)) / 8;
         if (swap_at_present_) tools_->renderer->shown();
         if (!presented) {
