@@ -185,6 +185,7 @@ void destroy_mpv_core(PlayerState& player) {
         const std::scoped_lock lock(player.core_mutex);
         core = std::move(player.core);
     }
+    if (player.preview_host) player.preview_host->release();
     if (!core) return;
     core.reset();
     home::settle_private_log(home::mpv_log_folder());

@@ -73,8 +73,8 @@ struct PlayerState {
 
     // What runs beside every core. To be changed before the first one.
     CoreThreads threads;
-    // Shows previews. To be set before the interface runs; without one they fail.
-    PreviewHost preview_host;
+    // To be set before the interface runs; without one previews fail.
+    std::shared_ptr<PreviewHost> preview_host;
 
     // The running core. Use lock_mpv_core (src/windows/core.h).
     std::mutex core_mutex;  // held for as long as a core starts

@@ -28,11 +28,10 @@ Result<double> show(PlayerState& player, const PreviewRequest& request) {
     if (player.route != OutputRoute::ux_layer)
         return fail("the preview core is shown on the layer route only");
     QV_TRY(const auto core, lock_mpv_core(player));
-    const LayerTarget target =
-        decide_layer_target(player.display.get().value_or(host::DisplayInfo()), player.picture.sdr_chosen);
+    const LayerTarget target = layer_target(player, player.display.get().value_or(host::DisplayInfo()));
     if (target.kind == LayerKind::undecided) return fail("the window's display is not known yet");
     if (!player.preview_host) return fail("there is no preview player");
-    return player.preview_host(request, target, *core);
+    return player.preview_host->show(request, target, *core);
 }
 
 }  // namespace

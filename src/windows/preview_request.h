@@ -6,7 +6,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <string>
 
@@ -28,11 +27,23 @@ struct PreviewRequest {
     double budget_ms = 0;
 };
 
-// Shows the picture in the colours of `target` and gives the film's time that it belongs to. `playback` is
-// the running core, whose options the preview shares. On a thread of its own for each request; several may
-// run.
-using PreviewHost =
-    std::function<Result<double>(const PreviewRequest& request, const LayerTarget& target, Mpv& playback)>;
+// What shows previews, with a core of its own. Any thread may call any of this.
+class PreviewHost {
+public:
+    virtual ~PreviewHost() = default;
+
+    // Shows the picture in the colours of `target` and gives the film's time that it belongs to. `playback`
+    // is the running core; the options to share with it are in PlayerState::picture_options. Each request
+    // comes on a thread of its own, and several may run.
+    virtual Result<double> show(const PreviewRequest& request, const LayerTarget& target, Mpv& playback) = 0;
+
+    // The viewer has changed how pictures look. Without a preview there is nothing to do.
+    virtual void set_option(const std::string& name, const std::string& value) = 0;
+
+    // Another film is about to begin, or playback ends, which waits for every `show`: those that run must
+    // return now. Lets go of the file and the decoder.
+    virtual void release() = 0;
+};
 
 // Returns at once. Exactly one event answers each request.
 void start_preview_thread(const std::shared_ptr<PlayerState>& player, PreviewRequest request);

@@ -45,7 +45,14 @@ void keep_for_previews(PlayerState& player, const std::string& name, const std::
             std::erase_if(kept.options, [&](const auto& option) { return option.first == name; });
             kept.options.emplace_back(name, value);
         });
+        if (player.preview_host) player.preview_host->set_option(name, value);
     }
+}
+
+// What replaces or ends the film.
+bool ends_film(std::string_view command) {
+    return is_one_of(command, "stop", "loadfile", "loadlist", "playlist-next", "playlist-prev",
+                     "playlist-play-index");
 }
 
 // Where the picture lies is worked out from this value before mpv can be asked for it again.
@@ -98,6 +105,7 @@ Result<> set_mpv_property(PlayerState& player, const std::string& name, const Js
 
 Result<> run_mpv_command(PlayerState& player, const std::string& name, const JsonArray& arguments) {
     QV_TRY(const auto mpv, lock_mpv_core(player));
+    if (player.preview_host && ends_film(name)) player.preview_host->release();
     if (player.muted && would_be_heard(name, arguments)) return {};
 
     std::vector<std::string> words{name};

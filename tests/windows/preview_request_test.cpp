@@ -10,6 +10,7 @@
 
 #include "host/event_sink.h"
 #include "src/windows/core.h"
+#include "src/windows/properties.h"
 #include "tests/support/no_window.h"
 
 namespace qv::windows {
@@ -29,6 +30,20 @@ public:
 
 private:
     std::promise<std::string> text_;
+};
+
+class Previews final : public PreviewHost {
+public:
+    Result<double> show(const PreviewRequest& request, const LayerTarget& target, Mpv&) override {
+        if (target.kind != LayerKind::hdr10) return fail("wrong colours");
+        return request.position - 0.04;
+    }
+    void set_option(const std::string& name, const std::string& value) override {
+        heard += name + "=" + value + " ";
+    }
+    void release() override { heard += "release "; }
+
+    std::string heard;
 };
 
 TEST(PreviewRequest, IsAnsweredOnceWhateverHappens) {
@@ -52,12 +67,28 @@ TEST(PreviewRequest, IsAnsweredOnceWhateverHappens) {
     EXPECT_EQ(ask(3, player), R"({"id":3.0,"ok":false,"error":"the window's display is not known yet"})");
 
     player->display.set(host::DisplayInfo{.known = true, .hdr = true});
-    player->preview_host = [](const PreviewRequest& request, const LayerTarget& target,
-                              Mpv&) -> Result<double> {
-        if (target.kind != LayerKind::hdr10) return fail("wrong colours");
-        return request.position - 0.04;
-    };
+    player->preview_host = std::make_shared<Previews>();
     EXPECT_EQ(ask(4, player), R"({"id":4.0,"ok":true,"value":61.36})");
+    player->picture.in_memory = true;
+    EXPECT_EQ(ask(5, player), R"({"id":5.0,"ok":false,"error":"wrong colours"})");
+}
+
+TEST(PreviewHost, FollowsWhatPlays) {
+    test::NoWindow window;
+    const auto previews = std::make_shared<Previews>();
+    PlayerState player{libmpv_path(), true, OutputRoute::ux_layer};
+    player.window = &window;
+    player.preview_host = previews;
+    EXPECT_FALSE(run_mpv_command(player, "stop", {}));  // nothing plays
+    ASSERT_TRUE(create_mpv_core(player, {}, {}));
+    EXPECT_TRUE(set_mpv_property(player, "contrast", 5));
+    EXPECT_TRUE(set_mpv_property(player, "hwdec", "auto"));
+    EXPECT_TRUE(set_mpv_property(player, "pause", true));
+    EXPECT_FALSE(run_mpv_command(player, "seek", {10}));
+    EXPECT_EQ(previews->heard, "contrast=5 ");
+    EXPECT_TRUE(run_mpv_command(player, "loadfile", {"film.mkv"}));
+    destroy_mpv_core(player);
+    EXPECT_EQ(previews->heard, "contrast=5 release release ");
 }
 
 }  // namespace
