@@ -121,6 +121,7 @@ TEST_F(RenderThread, ChangesTheColoursBehindTheViewersBack) {
 TEST_F(RenderThread, GoesOnAfterTheCardWasLost) {
     const test::TemporaryVariable renderer("QVUI_RENDERER", "opengl");
     play();
+    ASSERT_TRUE(comes([&] { return !player_->picture.size.load().empty(); }));
     (*platform::gl::Group::get())->lose();
     EXPECT_TRUE(comes([&] { return counts_.chains == 2; }));
     EXPECT_TRUE(comes([&] { return red_at(160, 120); }));
