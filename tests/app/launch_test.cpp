@@ -17,16 +17,19 @@ TEST(Launch, InterfaceLearnsWhatThePlayerWasStartedWith) {
     VirtualDisplay display;
     Player player;
     player.write("film.mkv", "");
+    player.write("my film.mkv", "");
     player.install(R"(
         const mpv = native("mpv");
         const told = [mpv.startedWithFile(), mpv.takePendingFiles(), mpv.takeFullscreenRequest(), mpv.hidden()];
         console.log(JSON.stringify(told));
         ui.close();
     )");
-    const auto done = player.run({"--fullscreen", "film.mkv", "https://example.org/film", "missing.mkv"});
+    const std::string folder = player.folder.native();
+    const auto done = player.run({"--fullscreen", "film.mkv", "file://" + folder + "/my%20film.mkv",
+                                  "https://example.org/film", "missing.mkv"});
     EXPECT_EQ(done.exit_code, 0) << done.errors;
-    EXPECT_EQ(done.output, "[true,[\"" + (player.folder / "film.mkv").native() +
-                               "\",\"https://example.org/film\"],true,false]\n");
+    EXPECT_EQ(done.output, "[true,[\"" + folder + "/film.mkv\",\"" + folder +
+                               "/my film.mkv\",\"https://example.org/film\"],true,false]\n");
     // The window's title says which version an installed copy is.
     EXPECT_THAT(player.text_of("data/updater.log"), testing::HasSubstr(" title Quorvane 2 (not installed: "));
 }
