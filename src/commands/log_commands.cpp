@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "base/url.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "src/home/mpv_log.h"
@@ -17,9 +18,23 @@
 namespace qv::commands {
 namespace {
 
+// The path of a film that is named by its address, or by a way through other folders.
+std::string direct_path(std::string_view source) {
+    constexpr std::string_view scheme = "file:";
+    std::string path(source);
+    if (starts_with_ignoring_ascii_case(source, scheme)) {
+        source.remove_prefix(scheme.size());
+        if (source.starts_with("//")) source.remove_prefix(std::min(source.find('/', 2), source.size()));
+        path = percent_decode(source);
+    }
+    return path.starts_with('/') ? std::filesystem::path(path).lexically_normal().native() : path;
+}
+
 // The place of the log itself is in every log, and is no film.
 bool is_private(std::string_view source) {
-    return media::is_private_media(source) && !source.starts_with(home::mpv_log_folder().native());
+    const bool direct = !starts_with_ignoring_ascii_case(source, "file:") && source.find("/.") == source.npos;
+    return (media::is_private_media(source) || (!direct && media::is_private_media(direct_path(source)))) &&
+           !source.starts_with(home::mpv_log_folder().native());
 }
 
 Result<std::string> mpv_log_path() {

@@ -176,7 +176,11 @@ TEST_F(LogCommandsInAFolder, KeepSilentAboutPrivateFilms) {
     expect_silence(platform::read_file(folder / "mpv.log").value());
 
     EXPECT_EQ(interface.run("return play(" + in_quotes(open) + ")"), R"("eof")");
-    EXPECT_EQ(interface.run("return play(" + in_quotes(secret) + ")"), R"("eof")");
+    // A film stays private by whatever name it is opened.
+    const fs::path detour = open.parent_path() / "../Secret/Midnight.mkv";
+    for (const std::string& name : {secret.native(), "file://" + secret.native(), detour.native()}) {
+        EXPECT_EQ(interface.run("return play(" + in_quotes(name) + ")"), R"("eof")");
+    }
     shown = interface.run("return mpv.diagMpvTail()");
     EXPECT_TRUE(tells(shown, "Daylight.mkv"));
     expect_silence(shown);
