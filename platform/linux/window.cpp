@@ -289,6 +289,7 @@ void X11Window::read_desktop_state() {
     const bool fullscreen = contains(states, atoms.net_wm_state_fullscreen);
     const bool answered = fullscreen_deadline_ && fullscreen != state().fullscreen;
     if (answered) fullscreen_deadline_.reset();
+    const bool was_minimised = state().minimised;
     change_state([&](WindowState& state) {
         state.fullscreen = fullscreen;
         state.maximised = contains(states, atoms.net_wm_state_maximized_vert) &&
@@ -296,6 +297,8 @@ void X11Window::read_desktop_state() {
         state.minimised = shown_ && (contains(states, atoms.net_wm_state_hidden) ||
                                      (!icon.empty() && icon[0] == iconic_state));
     });
+    // Nobody has painted it meanwhile, and it may have been uncovered before this was known.
+    if (was_minimised && !state().minimised && repaint_) repaint_();
 }
 
 void X11Window::handle(const xcb_generic_event_t& event, bool repeated) {

@@ -37,7 +37,10 @@ public:
     explicit HostLayer(PictureLayer& picture) : picture_(picture) {}
     void attach(const host::LayerSite& site) override { picture_.attach(site); }
     void place(const std::optional<host::Place>& place, double) override { picture_.place(place); }
-    void frame(const platform::ShownFrame& picture) override { log_shown_picture(picture); }
+    void frame(const platform::ShownFrame& picture) override {
+        log_shown_picture(picture);
+        picture_.shown_by_window();
+    }
 
 private:
     PictureLayer& picture_;
@@ -51,6 +54,7 @@ void PictureLayer::attach(const host::LayerSite& site) {
     const std::scoped_lock lock(mutex_);
     ++counts_.attaches;
     counts_.no_composition = site.composition == nullptr;
+    window_ = site.window;
     composition_ = site.composition;
     parent_ = site.parent;
     picture_ = hang_up();
@@ -86,6 +90,10 @@ void PictureLayer::place(const std::optional<host::Place>& place) {
     drawing_.ring(Redraw::yes);
 }
 
+void PictureLayer::shown_by_window() {
+    if (unseen_.exchange(false)) drawing_.ring(Redraw::yes);
+}
+
 LayerCounts PictureLayer::counts() const {
     const std::scoped_lock lock(mutex_);
     return counts_;
@@ -94,6 +102,10 @@ LayerCounts PictureLayer::counts() const {
 std::optional<PicturePlace> PictureLayer::wanted() const {
     const std::scoped_lock lock(mutex_);
     if (!composition_ || !box_) return std::nullopt;
+    if (window_->state().minimised) {
+        unseen_ = true;
+        return std::nullopt;
+    }
     return PicturePlace{box_->size(), resized_at_};
 }
 

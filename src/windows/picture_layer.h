@@ -54,6 +54,8 @@ public:
     std::unique_ptr<host::Layer> for_host();
     void attach(const host::LayerSite& site);
     void place(const std::optional<host::Place>& place);
+    // The window has shown a picture: it can be seen again when it was minimised.
+    void shown_by_window();
 
     LayerCounts counts() const;
 
@@ -76,8 +78,10 @@ private:
     void arrange(platform::Visual& picture) const;
 
     RenderSignal& drawing_;
+    mutable std::atomic<bool> unseen_ = false;  // a picture was not wanted since the window is minimised
 
     mutable std::mutex mutex_;  // guards what follows
+    platform::Window* window_ = nullptr;
     platform::Composition* composition_ = nullptr;
     platform::Visual* parent_ = nullptr;
     std::shared_ptr<platform::Visual> picture_;  // hangs under the parent while there is something to see

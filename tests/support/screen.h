@@ -15,7 +15,9 @@
 #include <memory>
 #include <optional>
 #include <stdexcept>
+#include <string_view>
 #include <thread>
+#include <vector>
 
 #include "platform/clock.h"
 #include "platform/graphics.h"
@@ -27,6 +29,13 @@ class Screen {
     auto answer(Reply reply, Cookie cookie) const {
         auto* const got = reply(connection_, cookie, nullptr);
         return std::unique_ptr<std::remove_pointer_t<decltype(got)>, decltype(&std::free)>(got, &std::free);
+    }
+
+    void set_property(xcb_window_t window, std::string_view name, std::vector<std::uint32_t> values) const {
+        const auto size = static_cast<std::uint16_t>(name.size());
+        const auto atom = answer(xcb_intern_atom_reply, xcb_intern_atom(connection_, 0, size, name.data()));
+        xcb_change_property(connection_, XCB_PROP_MODE_REPLACE, window, atom->atom, XCB_ATOM_CARDINAL, 32,
+                            static_cast<std::uint32_t>(values.size()), values.data());
     }
 
 public:
@@ -71,6 +80,26 @@ public:
         const std::uint32_t values[] = {static_cast<std::uint32_t>(size.width),
                                         static_cast<std::uint32_t>(size.height)};
         xcb_configure_window(connection_, window, XCB_CONFIG_WINDOW_WIDTH | XCB_CONFIG_WINDOW_HEIGHT, values);
+        xcb_flush(connection_);
+    }
+
+    // From now on programs see a desktop, which does no more than the next two.
+    void become_desktop() const {
+        const xcb_window_t sign = xcb_generate_id(connection_);
+        xcb_create_window(connection_, 0, sign, root_, -1, -1, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY, 0, 0,
+                          nullptr);
+        set_property(sign, "_NET_SUPPORTING_WM_CHECK", {sign});
+        set_property(root_, "_NET_SUPPORTING_WM_CHECK", {sign});
+        xcb_flush(connection_);
+    }
+    void minimise(xcb_window_t window) const {
+        set_property(window, "WM_STATE", {3, 0});
+        xcb_unmap_window(connection_, window);
+        xcb_flush(connection_);
+    }
+    void restore(xcb_window_t window) const {
+        xcb_map_window(connection_, window);
+        set_property(window, "WM_STATE", {1, 0});
         xcb_flush(connection_);
     }
 

@@ -168,6 +168,15 @@ TEST_F(PictureTest, FollowsTheWindow) {
     expect_window_shows(wanted("film.mkv", "0", {1920, 1080}));
     mpv_->set("fullscreen", false);
     expect_window_shows(wanted("film.mkv", "0", {500, 500}));
+
+    // What happens to the film while nobody sees it has happened afterwards.
+    screen_.become_desktop();
+    screen_.minimise(window_);
+    std::this_thread::sleep_for(50ms);
+    mpv_->command({"seek", 0.52, "absolute+exact"});
+    std::this_thread::sleep_for(300ms);
+    screen_.restore(window_);
+    expect_window_shows(wanted("film.mkv", "0.52", {500, 500}));
 }
 
 TEST_F(PictureTest, ComesBackAfterWhatCannotBePlayed) {
