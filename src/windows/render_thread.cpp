@@ -118,7 +118,7 @@ private:
         const bool news = tools_->renderer->has_news();
         auto chain = tools_->chains->chain();
         const bool redraw = chain && *chain && (player_.render_signal.take_redraw() || due);
-        if (!news && !redraw) return {};
+        if (!news && !redraw) return chain ? Result<>() : fail(chain.error());
 
         const NextPicture next = tools_->renderer->next();
         // mpv counts on each picture to stand for its time, also while the window changes.
@@ -141,7 +141,6 @@ private:
         auto canvas = chain.begin();
         if (!canvas) {
             ++counts_.slot_timeouts;
-            player_.render_signal.ring(Redraw::yes);
             return fail(canvas.error());
         }
         const auto began = Clock::now();
@@ -205,6 +204,7 @@ private:
         if (failures_++ < most_failures_told) log_line("[quorvane mpv] {}", error.message());
         if (error.kind() == ErrorKind::closed) return replace_tools();
         std::this_thread::sleep_for(pause_after_failure);
+        player_.render_signal.ring(Redraw::yes);  // a film that stands still brings no other picture
         return true;
     }
 
