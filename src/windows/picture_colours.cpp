@@ -75,10 +75,10 @@ void PictureColours::apply(const LayerTarget& target, const host::DisplayInfo& d
     for (const auto& [name, value] : options) {
         if (!mpv_.set(name, value)) refused += (refused.empty() ? "" : ", ") + quoted(name);
     }
-    if (!refused.empty()) {
+    if (std::exchange(refused_, refused) != refused && !refused.empty()) {
         log_line("[quorvane mpv] layer target: mpv refused [{}]; tried again", refused);
-        return;
     }
+    if (!refused.empty()) return;
     const std::string colours =
         hdr ? fmt::format("HDR10, SDR white {}, peak {}", whole(target.sdr_white), whole(target.peak))
             : "8-bit sRGB, target-trc " + sdr_transfer_;

@@ -30,6 +30,7 @@ private:
     Mpv& mpv_;
     const std::string sdr_transfer_;
     std::optional<LayerTarget> applied_;
+    std::string refused_;  // the options that mpv did not take at the last attempt
     std::optional<platform::Clock::time_point> waiting_since_;  // for a chain of the new kind
 };
 
