@@ -1,5 +1,6 @@
 #include "src/windows/picture_log.h"
 
+#include <algorithm>
 #include <atomic>
 
 #include "platform/clock.h"
@@ -13,7 +14,8 @@ std::atomic<platform::Clock::time_point> log_until;
 }  // namespace
 
 void log_pictures_for(std::chrono::duration<double, std::milli> time) {
-    if (home::osc_log_on()) log_until = platform::Deadline(time).at();
+    // A time that is no number counts as none.
+    if (home::osc_log_on()) log_until = platform::Deadline(std::max(decltype(time)::zero(), time)).at();
 }
 
 void log_shown_picture(const platform::ShownFrame& picture) {
