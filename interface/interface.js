@@ -28,6 +28,21 @@ function open(sources) {
     for (const source of sources) mpv.command("loadfile", [source, "append-play"]);
 }
 
+// What mpv's codes say of a source that it could not play.
+const faults = {
+    "-13": "it cannot be opened",
+    "-16": "there is nothing in it to play",
+    "-17": "it is in no known format",
+};
+
+function tellFault({ error, playlist_entry_id: id }) {
+    const playlist = JSON.parse(mpv.getProperty("playlist", "string"));
+    const source = playlist.find((entry) => entry.id === id)?.filename ?? "This source";
+    const text = `${source} is not played: ${faults[error] ?? "mpv gave up on it"}`;
+    console.error(text);
+    mpv.command("show-text", [text, 8000]);
+}
+
 // --- The window -------------------------------------------------------------------------------------
 
 function fillWindow({ width, height }) {
@@ -100,7 +115,9 @@ function handOnWheel(event) {
 // --- Start ------------------------------------------------------------------------------------------
 
 if (start()) {
-    mpv.on("event", ({ event, name, data }) => {
+    mpv.on("event", (payload) => {
+        const { event, name, data } = payload;
+        if (event === "end-file" && payload.reason === "error") tellFault(payload);
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);
         if (event === "shutdown") ui.close();  // the viewer quit with a key
     });

@@ -81,6 +81,31 @@ TEST_F(InterfaceTest, HandsTheViewersHandsToMpv) {
     EXPECT_EQ(window->place_of("video"), (Place{0, 0, 1280, 720}));
 }
 
+TEST_F(InterfaceTest, TellsWhatIsNotPlayed) {
+    mpv.at_once("init", {"options", "observed"}, [](Json, Json) {
+        const auto end = [](int error, int entry) {
+            emit_module_event("mpv", "event",
+                              JsonObject{{"event", "end-file"},
+                                         {"reason", error == 0 ? "eof" : "error"},
+                                         {"error", error},
+                                         {"playlist_entry_id", entry}});
+        };
+        end(0, 1);
+        end(-17, 2);
+        emit_module_event("mpv", "event", JsonObject{{"event", "shutdown"}});
+    });
+    mpv.at_once("getProperty", {"name", "format"}, [](const std::string&, const std::string&) {
+        return R"([{"filename":"/films/a.mkv","id":1},{"filename":"/films/${b}.txt","id":2}])";
+    });
+    testing::internal::CaptureStderr();
+    EXPECT_TRUE(run());
+    EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                HasSubstr("/films/${b}.txt is not played: it is in no known format\n"));
+    EXPECT_THAT(notes,
+                ElementsAre(R"(loadfile["/films/a.mkv","append-play"])",
+                            R"(show-text["/films/${b}.txt is not played: it is in no known format",8000])"));
+}
+
 TEST_F(InterfaceTest, ShowsAPlainWindowWithoutMpv) {
     mpv.at_once("init", {"options", "observed"},
                 [](Json, Json) -> Result<> { return fail("not built yet"); });
