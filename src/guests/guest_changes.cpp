@@ -29,15 +29,19 @@ std::optional<std::uint64_t> number_of(const std::string& changes) {
     return number ? number->as_u64() : std::nullopt;
 }
 
-// Keeps players out of the data folder while this window writes there.
+// Keeps players out of the data folder while this window writes there. When a player ends, all of its windows
+// may want to save at once: they take turns.
 Result<platform::FileLock> claim_storage(const std::filesystem::path& folder) {
-    for (int attempt = 0; attempt < 20; ++attempt) {
-        if (attempt > 0) std::this_thread::sleep_for(10ms);
+    const platform::Deadline last_turn(3s);
+    for (int refusals = 0;;) {
         auto claim = claim_storage_owner(folder, StorageClaim::exclusive);
         if (claim) return claim;
         if (claim.error().kind() != ErrorKind::busy) return with_context(std::move(claim), "storage");
+        if (last_turn.passed() || (!storage_is_written(folder) && ++refusals == 20)) {
+            return fail("a player runs there and does not listen", ErrorKind::busy);
+        }
+        std::this_thread::sleep_for(10ms);
     }
-    return fail("a player runs there and does not listen", ErrorKind::busy);
 }
 
 Result<> write_to_storage_file(const std::string& changes) {
@@ -49,16 +53,14 @@ Result<> write_to_storage_file(const std::string& changes) {
 
 Result<> save(const std::string& changes, Hurry hurry) {
     const std::string request = write_json(JsonObject{{"save", changes}});
-    const char* target = "the first player";
-    Result<> saved;
     const auto asked = ask_first_player(guest_pipe_name(first_player_folder()), request,
                                         hurry == Hurry::closing ? 500ms : 3000ms);
-    if (!asked) {
-        saved = fail(asked.error());
-    } else if (*asked == AskOutcome::not_asked) {
-        target = "its storage file";
-        saved = write_to_storage_file(changes);
-    }
+    if (asked == AskOutcome::done) return {};
+    const char* target = asked ? "its storage file" : "the first player";
+    // One that has just ended may have heard the changes: they do no harm twice.
+    const bool may_be_gone = asked || asked.error().kind() == ErrorKind::closed;
+    Result<> saved = may_be_gone ? write_to_storage_file(changes) : fail(asked.error());
+    if (!saved && !asked) saved = fail(asked.error());
     if (!saved) {
         platform::log_line("[guest] {} bytes of changes not taken by {}: {}", changes.size(), target,
                            saved.error().message());

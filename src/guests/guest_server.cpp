@@ -73,6 +73,8 @@ void GuestServer::stop() {
 void GuestServer::serve(platform::RequestChannel guest) {
     const auto request = guest.receive(5s);
     const auto done = request ? carry_out(*request) : fail("not a request");
+    // A guest that hears nothing keeps its changes itself.
+    if (!done && done.error().kind() == ErrorKind::closed) return;
     const platform::Deadline end(5s);
     const JsonObject answer =
         done ? JsonObject{{"ok", true}} : JsonObject{{"ok", false}, {"error", done.error().message()}};

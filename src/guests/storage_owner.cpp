@@ -2,10 +2,20 @@
 
 namespace qv::guests {
 
+namespace {
+std::filesystem::path file_in(const std::filesystem::path& data_folder) {
+    return data_folder / "storage.owner";
+}
+}  // namespace
+
 Result<platform::FileLock> claim_storage_owner(const std::filesystem::path& data_folder, StorageClaim claim) {
-    const auto file = data_folder / "storage.owner";
+    const auto file = file_in(data_folder);
     return claim == StorageClaim::exclusive ? platform::FileLock::try_exclusive(file)
                                             : platform::FileLock::try_shared(file);
+}
+
+bool storage_is_written(const std::filesystem::path& data_folder) {
+    return platform::FileLock::is_held(file_in(data_folder));
 }
 
 }  // namespace qv::guests

@@ -20,4 +20,7 @@ enum class StorageClaim {
 // Tries once and never waits. Fails with ErrorKind::busy while another claim is in the way.
 Result<platform::FileLock> claim_storage_owner(const std::filesystem::path& data_folder, StorageClaim claim);
 
+// Whether a window writes the storage there just now.
+bool storage_is_written(const std::filesystem::path& data_folder);
+
 }  // namespace qv::guests

@@ -3,13 +3,16 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <filesystem>
 #include <future>
+#include <thread>
 
 #include <fmt/format.h>
 
 #include "host/storage_file.h"
 #include "platform/files.h"
+#include "platform/request_channel.h"
 #include "src/guests/first_player.h"
 #include "src/guests/guest_server.h"
 #include "src/guests/storage_owner.h"
@@ -21,6 +24,7 @@
 namespace qv::guests {
 namespace {
 
+using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
@@ -97,6 +101,23 @@ TEST_F(GuestChanges, StayWithTheWindowWhenTheyCannotBeSaved) {
     EXPECT_THAT(save(batch("a", "1")), testing::StartsWith("storage: "));
     const test::TemporaryVariable first_player("QV_GUEST_DIR", "");
     EXPECT_EQ(save_guest_changes(changes, Hurry::usual).error().message(), "not a window opened by another");
+}
+
+TEST_F(GuestChanges, WaitForTheirTurnWhileOtherWindowsSave) {
+    auto other = claim_storage_owner(data, StorageClaim::exclusive);
+    const auto done = std::async(std::launch::async, [&] {
+        std::this_thread::sleep_for(500ms);
+        other = fail("given back");
+    });
+    EXPECT_EQ(save(batch("a", "1")), "saved");
+}
+
+TEST_F(GuestChanges, GoIntoTheFileWhenThePlayerEndsWhileItIsAsked) {
+    auto player = platform::RequestServer::serve(guest_pipe_name(data)).value();
+    const auto asked =
+        std::async(std::launch::async, [&] { EXPECT_TRUE(player.accept().value().receive(10s)); });
+    EXPECT_EQ(save(batch("a", "1")), "saved");
+    EXPECT_EQ(stored(), file_with(R"([["a","1"]])"));
 }
 
 // What the first player said is saved gets into the storage before anything newer.
