@@ -371,6 +371,7 @@ void X11Window::handle(const xcb_generic_event_t& event, bool repeated) {
         }
         case XCB_CLIENT_MESSAGE: handle_message(as<xcb_client_message_event_t>(event)); break;
         case XCB_SELECTION_NOTIFY: receive_drop(); break;
+        case XCB_DESTROY_NOTIFY: send(CloseRequested{}); break;  // by another program: it is gone already
         default: break;
     }
 }

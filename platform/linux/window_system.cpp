@@ -224,6 +224,7 @@ void X11System::handle(const xcb_generic_event_t& event, bool repeated) {
         case XCB_EXPOSE: target = as<xcb_expose_event_t>(event).window; break;
         case XCB_MAP_NOTIFY: target = as<xcb_map_notify_event_t>(event).event; break;
         case XCB_UNMAP_NOTIFY: target = as<xcb_unmap_notify_event_t>(event).event; break;
+        case XCB_DESTROY_NOTIFY: target = as<xcb_destroy_notify_event_t>(event).window; break;
         case XCB_CLIENT_MESSAGE: target = as<xcb_client_message_event_t>(event).window; break;
         case XCB_SELECTION_NOTIFY: target = as<xcb_selection_notify_event_t>(event).requestor; break;
         case XCB_PROPERTY_NOTIFY: {

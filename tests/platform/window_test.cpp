@@ -220,6 +220,12 @@ TEST_F(WindowTest, ManyWindowsComeAndGo) {
     show();  // the loop still answers, also to events of windows that are gone
 }
 
+TEST_F(WindowTest, AsksToCloseWhenAnotherProgramTookItAway) {
+    show();
+    by_hand("windowclose " + std::to_string(window_->id()));
+    run_until([](const WindowEvent& event) { return std::holds_alternative<CloseRequested>(event); });
+}
+
 TEST_F(WindowTest, SaysInOneSentenceThatThereIsNoDisplay) {
     window_->on_event([&](const WindowEvent&) { display_.stop(); });
     window_->show();
