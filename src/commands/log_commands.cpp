@@ -18,22 +18,25 @@
 namespace qv::commands {
 namespace {
 
-// The path of a film that is named by its address, or by a way through other folders.
+// Whether a source names its file by an address, or by a way through other folders.
+bool is_detour(std::string_view source) {
+    constexpr std::string_view detours[] = {"/../", "/./", "//"};
+    const auto is_in = [&](std::string_view detour) { return source.find(detour) != source.npos; };
+    return source.starts_with('/') ? std::ranges::any_of(detours, is_in)
+                                   : starts_with_ignoring_ascii_case(source, "file:");
+}
+
 std::string direct_path(std::string_view source) {
-    constexpr std::string_view scheme = "file:";
-    std::string path(source);
-    if (starts_with_ignoring_ascii_case(source, scheme)) {
-        source.remove_prefix(scheme.size());
-        if (source.starts_with("//")) source.remove_prefix(std::min(source.find('/', 2), source.size()));
-        path = percent_decode(source);
-    }
-    return path.starts_with('/') ? std::filesystem::path(path).lexically_normal().native() : path;
+    if (source.starts_with('/')) return std::filesystem::path(source).lexically_normal().native();
+    source.remove_prefix(std::string_view("file:").size());
+    if (source.starts_with("//")) source.remove_prefix(std::min(source.find('/', 2), source.size()));
+    return std::filesystem::path(percent_decode(source)).lexically_normal().native();
 }
 
 // The place of the log itself is in every log, and is no film.
 bool is_private(std::string_view source) {
-    const bool direct = !starts_with_ignoring_ascii_case(source, "file:") && source.find("/.") == source.npos;
-    return (media::is_private_media(source) || (!direct && media::is_private_media(direct_path(source)))) &&
+    return (media::is_private_media(source) ||
+            (is_detour(source) && media::is_private_media(direct_path(source)))) &&
            !source.starts_with(home::mpv_log_folder().native());
 }
 
