@@ -45,6 +45,9 @@ std::string lower_case(std::string_view text);
 // The same, each character on its own: every capital sigma becomes "σ".
 std::string lower_case_each(std::string_view text);
 
+constexpr bool is_ascii_digit(char c) { return c >= '0' && c <= '9'; }
+constexpr bool is_ascii_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
+
 std::string ascii_lower(std::string_view text);
 std::string ascii_upper(std::string_view text);
 bool equals_ignoring_ascii_case(std::string_view a, std::string_view b);
@@ -75,6 +78,14 @@ std::size_t count_characters(std::string_view text);
 // The result points into the argument.
 std::string_view first_bytes(std::string_view text, std::size_t most);
 std::string_view first_characters(std::string_view text, std::size_t most);
+
+// --- Choices --------------------------------------------------------------------------------------
+
+// Whether the text is one of the others:  is_one_of(scheme, "http", "https")
+template <class... Others>
+constexpr bool is_one_of(std::string_view text, const Others&... others) {
+    return ((text == others) || ...);
+}
 
 // --- Messages -------------------------------------------------------------------------------------
 

@@ -34,10 +34,8 @@ const SpecialScheme* find_special(std::string_view scheme) {
     return found == special_schemes.end() ? nullptr : found;
 }
 
-bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-
 bool is_drive_letter(std::string_view text) {
-    return text.size() == 2 && is_letter(text[0]) && (text[1] == ':' || text[1] == '|');
+    return text.size() == 2 && is_ascii_letter(text[0]) && (text[1] == ':' || text[1] == '|');
 }
 
 // Whether a drive letter stands alone at the start: "C:", "C|/x", "C:?q".
@@ -144,9 +142,9 @@ private:
     }
 
     void take_scheme() {
-        if (rest_.empty() || !is_letter(rest_.front())) return;
+        if (rest_.empty() || !is_ascii_letter(rest_.front())) return;
         std::size_t end = 1;
-        while (end < rest_.size() && (is_letter(rest_[end]) || (rest_[end] >= '0' && rest_[end] <= '9') ||
+        while (end < rest_.size() && (is_ascii_letter(rest_[end]) || is_ascii_digit(rest_[end]) ||
                                       rest_[end] == '+' || rest_[end] == '-' || rest_[end] == '.'))
             ++end;
         if (end == rest_.size() || rest_[end] != ':') return;
@@ -291,7 +289,7 @@ private:
 
     // Whether the first segment is a drive: "/C:" or "/C:/x".
     static bool has_drive_letter(std::string_view path) {
-        return path.size() >= 3 && is_letter(path[1]) && path[2] == ':' &&
+        return path.size() >= 3 && is_ascii_letter(path[1]) && path[2] == ':' &&
                (path.size() == 3 || path[3] == '/');
     }
 

@@ -5,23 +5,21 @@
 
 #include <fmt/format.h>
 
+#include "base/text.h"
 #include "host/event_sink.h"
 
 namespace qv::host {
 namespace {
 
-bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-
 bool is_module_name(std::string_view name) {
     return !name.empty() && std::ranges::all_of(name, [](char c) {
-        return is_letter(c) || is_digit(c) || c == '_' || c == '-' || c == '.' || c == '/';
+        return is_ascii_letter(c) || is_ascii_digit(c) || c == '_' || c == '-' || c == '.' || c == '/';
     });
 }
 
 bool is_identifier(std::string_view name) {
-    return !name.empty() && !is_digit(name.front()) && std::ranges::all_of(name, [](char c) {
-        return is_letter(c) || is_digit(c) || c == '_' || c == '$';
+    return !name.empty() && !is_ascii_digit(name.front()) && std::ranges::all_of(name, [](char c) {
+        return is_ascii_letter(c) || is_ascii_digit(c) || c == '_' || c == '$';
     });
 }
 

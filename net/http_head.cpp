@@ -60,8 +60,7 @@ Result<> read_framing(RequestHead& head) {
 
 bool is_http_token(std::string_view text) {
     auto fits = [](char c) {
-        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
-               std::string_view("!#$%&'*+-.^_`|~").contains(c);
+        return is_ascii_letter(c) || is_ascii_digit(c) || std::string_view("!#$%&'*+-.^_`|~").contains(c);
     };
     return !text.empty() && std::ranges::all_of(text, fits);
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/text.h"
+
 namespace qv::platform {
 
 namespace {
@@ -54,8 +56,7 @@ std::optional<path> parent_folder(const path& whole) {
 bool is_plain_name(std::string_view name) {
     if (name.empty() || name == "." || name == "..") return false;
     if (name.find_first_of(std::string_view("/\\\0", 3)) != name.npos) return false;
-    const bool letter = (name[0] >= 'a' && name[0] <= 'z') || (name[0] >= 'A' && name[0] <= 'Z');
-    return !(letter && name.size() >= 2 && name[1] == ':');
+    return !(is_ascii_letter(name[0]) && name.size() >= 2 && name[1] == ':');
 }
 
 std::vector<path> split_search_path(std::string_view list, char separator) {

@@ -9,8 +9,6 @@
 namespace qv::media {
 namespace {
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
 bool is_slash(char c) { return c == '/' || c == '\\'; }
 
 bool take_prefix(std::string_view& text, std::string_view prefix) {
@@ -20,7 +18,7 @@ bool take_prefix(std::string_view& text, std::string_view prefix) {
 }
 
 bool take_number(std::string_view& text) {
-    const auto digits = std::ranges::find_if_not(text, is_digit) - text.begin();
+    const auto digits = std::ranges::find_if_not(text, is_ascii_digit) - text.begin();
     text.remove_prefix(static_cast<std::size_t>(digits));
     return digits > 0;
 }
@@ -42,9 +40,10 @@ bool is_torrent_stream(std::string_view text) {
 }
 
 bool has_scheme(std::string_view text) {
-    const auto end = std::ranges::find_if_not(
-        text, [](char c) { return is_letter(c) || is_digit(c) || c == '+' || c == '-' || c == '.'; });
-    return is_letter(text.front()) && end != text.end() && *end == ':';
+    const auto end = std::ranges::find_if_not(text, [](char c) {
+        return is_ascii_letter(c) || is_ascii_digit(c) || c == '+' || c == '-' || c == '.';
+    });
+    return is_ascii_letter(text.front()) && end != text.end() && *end == ':';
 }
 
 std::string comparable(std::string_view path) {
@@ -70,7 +69,7 @@ MediaSourceKind classify_media_source(std::string_view source) {
         return MediaSourceKind::torrent;
     }
     const bool on_drive =
-        source.size() >= 3 && is_letter(source[0]) && source[1] == ':' && is_slash(source[2]);
+        source.size() >= 3 && is_ascii_letter(source[0]) && source[1] == ':' && is_slash(source[2]);
     if (on_drive || starts_with_ignoring_ascii_case(source, "file:") || is_slash(source.front())) {
         return MediaSourceKind::local;
     }

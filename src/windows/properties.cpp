@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/text.h"
 #include "src/windows/core.h"
 #include "src/windows/memory_filters.h"
 #include "src/windows/mpv_values.h"
@@ -17,11 +18,6 @@
 namespace qv::windows {
 
 namespace {
-
-template <class... Names>
-bool is_one_of(std::string_view text, Names... names) {
-    return ((text == names) || ...);
-}
 
 // What a muted player sets instead of the interface's value.
 const char* muted_value(std::string_view property) {

@@ -3,15 +3,11 @@
 #include <fmt/core.h>
 
 #include "base/numbers.h"
+#include "base/text.h"
 
 namespace qv::windows {
 
 namespace {
-
-template <class... Names>
-bool is_one_of(const std::string& text, Names... names) {
-    return ((text == names) || ...);
-}
 
 // Reads numbers as the single-precision values with which colours are worked out.
 class Reader {
