@@ -11,7 +11,6 @@ namespace qv::platform {
 
 // Where programs keep a user's data (APPDATA) and what they can make again (LOCALAPPDATA). Read afresh at
 // each call; nothing when the variable is unset.
-//
 std::optional<std::filesystem::path> roaming_folder();
 std::optional<std::filesystem::path> local_folder();
 

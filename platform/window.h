@@ -140,7 +140,7 @@ public:
     // down. The desktop does the rest: Moved and Resized tell of it, and the button's release is not heard
     // of.
     virtual void start_drag(Edge edge) = 0;
-    // What the desktop offers in the window's title bar besides closing it.
+    // What the window's title bar offers besides closing. Some desktops decide that for themselves.
     virtual void set_controls(bool menu, bool maximise) = 0;
 
     // Gives the window an event as if the desktop had sent it.

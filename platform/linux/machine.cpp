@@ -3,6 +3,8 @@
 #include <sched.h>
 #include <unistd.h>
 
+#include <cstdio>
+
 #include <fmt/core.h>
 
 #include "base/numbers.h"

@@ -1,0 +1,55 @@
+// Files and links dropped on a window. What the desktop says of them arrives in X11Window::handle_message.
+#include <algorithm>
+#include <string_view>
+
+#include "platform/linux/x11_window.h"
+
+namespace qv::platform::x11 {
+
+void X11Window::answer_drag(const xcb_client_message_event_t& message) {
+    const auto& data = message.data.data32;
+    const Rect client = state().client;
+    drag_.position = {static_cast<int>(data[2] >> 16U) - client.x,
+                      static_cast<int>(data[2] & 0xffffU) - client.y};
+    xcb_client_message_event_t answer{};
+    answer.response_type = XCB_CLIENT_MESSAGE;
+    answer.format = 32;
+    answer.window = drag_.source;
+    answer.type = system_.atoms().xdnd_status;
+    answer.data.data32[0] = id_;
+    answer.data.data32[1] = drag_.has_links ? 1 : 0;
+    answer.data.data32[4] = drag_.has_links ? system_.atoms().xdnd_action_copy : xcb_atom_t{XCB_ATOM_NONE};
+    xcb_send_event(system_.connection(), 0, drag_.source, 0, reinterpret_cast<const char*>(&answer));
+}
+
+void X11Window::receive_drop() {
+    const xcb_atom_t property = system_.atoms().xdnd_selection;
+    const auto text = read_property<char>(system_.connection(), id_, property);
+    xcb_delete_property(system_.connection(), id_, property);
+    const Point position = drag_.position;
+    finish_drop(!text.empty());
+
+    Dropped dropped{.position = position};  // one URL a line; lines with "#" are remarks
+    std::string_view rest(text.data(), text.size());
+    while (!rest.empty()) {
+        const auto end = std::min(rest.find_first_of("\r\n"), rest.size());
+        if (end > 0 && rest[0] != '#') dropped.urls.emplace_back(rest.substr(0, end));
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+    }
+    if (!dropped.urls.empty()) send(dropped);
+}
+
+void X11Window::finish_drop(bool accepted) {
+    xcb_client_message_event_t answer{};
+    answer.response_type = XCB_CLIENT_MESSAGE;
+    answer.format = 32;
+    answer.window = drag_.source;
+    answer.type = system_.atoms().xdnd_finished;
+    answer.data.data32[0] = id_;
+    answer.data.data32[1] = accepted ? 1 : 0;
+    answer.data.data32[2] = accepted ? system_.atoms().xdnd_action_copy : xcb_atom_t{XCB_ATOM_NONE};
+    xcb_send_event(system_.connection(), 0, drag_.source, 0, reinterpret_cast<const char*>(&answer));
+    drag_ = {};
+}
+
+}  // namespace qv::platform::x11
