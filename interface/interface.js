@@ -40,7 +40,7 @@ function tellFault({ error, playlist_entry_id: id }) {
     const source = playlist.find((entry) => entry.id === id)?.filename ?? "This source";
     const text = `${source} is not played: ${faults[error] ?? "mpv gave up on it"}`;
     console.error(text);
-    mpv.command("show-text", [text, 8000]);
+    mpv.command("show-text", [text, 5000]);
 }
 
 // --- The window -------------------------------------------------------------------------------------

@@ -103,7 +103,7 @@ TEST_F(InterfaceTest, TellsWhatIsNotPlayed) {
                 HasSubstr("/films/${b}.txt is not played: it is in no known format\n"));
     EXPECT_THAT(notes,
                 ElementsAre(R"(loadfile["/films/a.mkv","append-play"])",
-                            R"(show-text["/films/${b}.txt is not played: it is in no known format",8000])"));
+                            R"(show-text["/films/${b}.txt is not played: it is in no known format",5000])"));
 }
 
 TEST_F(InterfaceTest, ShowsAPlainWindowWithoutMpv) {

@@ -43,7 +43,11 @@ protected:
                                   .arguments = {folder_ / name}};
         const std::string socket = folder_ / "socket";
         command.environment = {{"QVUI_DATA_DIR", (folder_ / "data").native()},
-                               {"QVUI_MPV_EXTRA", "ao=null;input-ipc-server=" + socket}};
+                               // Messages would lie on the picture.
+                               {"QVUI_MPV_EXTRA",
+                                "ao=null;osd-color=#00000000;osd-border-size=0;"
+                                "input-ipc-server=" +
+                                    socket}};
         player_ = platform::start_program(command).value();
         window_ = screen_.wait_for_window();
         screen_.resize(window_, size);
