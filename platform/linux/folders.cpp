@@ -87,7 +87,13 @@ Result<std::filesystem::path> runtime_folder() {
     if (auto session = absolute_folder_in("XDG_RUNTIME_DIR"); session && is_folder(*session)) {
         return private_folder(*session / "quorvane2");
     }
-    return temporary_folder();
+    auto shared = temporary_folder();
+    const auto local = local_folder();
+    if (shared || shared.error().kind() != ErrorKind::access_denied || !local) return shared;
+    // Whoever took that name first shall not keep the player from starting.
+    const auto own = *local / "app.quorvane2";
+    QV_TRY(create_folders(own, Access::owner_only));
+    return private_folder(own / "run");
 }
 
 }  // namespace qv::platform

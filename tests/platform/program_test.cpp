@@ -102,6 +102,7 @@ TEST(Program, ItsPrivateFoldersAreItsUsersAlone) {
     const test::TemporaryFolder folder;
     const test::TemporaryVariable temporary("TMPDIR", folder.path().native());
     const test::TemporaryVariable session("XDG_RUNTIME_DIR", (folder / "missing").native());
+    const test::TemporaryVariable local("LOCALAPPDATA", (folder / "local").native());
     const auto made = temporary_folder().value();
     EXPECT_EQ(runtime_folder(), made);
     EXPECT_EQ(std::filesystem::status(made).permissions(), std::filesystem::perms::owner_all);
@@ -113,6 +114,7 @@ TEST(Program, ItsPrivateFoldersAreItsUsersAlone) {
     std::filesystem::create_directory(folder / "elsewhere");
     std::filesystem::create_symlink(folder / "elsewhere", made);
     EXPECT_EQ(temporary_folder().error().kind(), ErrorKind::access_denied);
+    EXPECT_EQ(runtime_folder(), folder / "local/app.quorvane2/run");
 }
 
 TEST(Program, OpensMoreFilesThanItsChildrenMay) {
