@@ -119,7 +119,12 @@ Result<std::unique_ptr<GlDevice>> GlDevice::create() {
 }
 
 GlDevice::~GlDevice() {
-    // The context takes its framebuffers with it.
+    // Mesa keeps framebuffers, and with them their textures, for as long as the group has a context.
+    if (const auto here = use()) {
+        for (const Lasting& entry : lasting_) functions().DeleteFramebuffers(1, &entry.framebuffer);
+        functions().DeleteFramebuffers(1, &read_from_);
+        functions().DeleteFramebuffers(1, &draw_into_);
+    }
     if (!group_->lost()) eglDestroyContext(group_->display(), context_);
 }
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <atomic>
 #include <cstring>
@@ -69,6 +70,24 @@ TEST(Graphics, DrawsCopiesAndReadsWithoutADisplay) {
 
     EXPECT_THAT(device->compile("void main() { nonsense = 1; }").error().message(),
                 testing::HasSubstr("nonsense"));
+}
+
+TEST(Graphics, ADeviceTakesItsPicturesWithIt) {
+    const auto memory = [] {
+        const auto held = mallinfo2();
+        return held.uordblks + held.hblkhd;
+    };
+    const auto present_once = [] {
+        const auto device = *GraphicsDevice::create();
+        const auto use = *device->use();
+        const auto chain = *PresentationChain::drawn(*device, {1024, 1024});
+        ASSERT_TRUE(chain->begin());
+        ASSERT_TRUE(chain->present());
+    };
+    present_once();
+    const auto before = memory();
+    for (int i = 0; i < 10; ++i) present_once();
+    EXPECT_LT(memory(), before + (std::size_t{16} << 20));  // one picture takes 4 MiB
 }
 
 TEST(Graphics, DevicesShareTexturesInStep) {
