@@ -104,7 +104,8 @@ std::optional<PicturePlace> PictureLayer::wanted() const {
     if (!composition_ || !box_) return std::nullopt;
     if (window_->state().minimised) {
         unseen_ = true;
-        return std::nullopt;
+        // Asked again: if it came back before this was noted, nobody rings.
+        if (window_->state().minimised) return std::nullopt;
     }
     return PicturePlace{box_->size(), resized_at_};
 }
