@@ -11,6 +11,7 @@
 #include "base/text.h"
 #include "platform/file_dialog.h"
 #include "platform/files.h"
+#include "platform/log.h"
 #include "platform/paths.h"
 #include "platform/trash.h"
 #include "src/home/subtitle_fonts.h"
@@ -89,10 +90,12 @@ void add_file_commands(Commands& commands, const std::shared_ptr<windows::Player
         host::Window* window = player->window;
         const auto files = platform::choose_files(
             {.multiple = multiple, .folders = folders, .window = window ? window->window().id() : 0});
-        if (files) {
-            for (const fs::path& file : *files) {
-                chosen.push_back(is_valid_utf8(file.native()) ? file.native() : "");
-            }
+        if (!files) {
+            platform::log_line("[quorvane] no files can be chosen: {}", files.error().message());
+            return chosen;
+        }
+        for (const fs::path& file : *files) {
+            chosen.push_back(is_valid_utf8(file.native()) ? file.native() : "");
         }
         return chosen;
     });
