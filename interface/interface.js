@@ -123,6 +123,7 @@ if (start()) {
     });
     mpv.on("open", ({ sources }) => open(sources));
     mpv.on("window", answerOthers);
+    answerOthers();  // what they asked before
     ui.on("resize", fillWindow);
     ui.on("key", handOnKey);
     ui.on("pointer", handOnPointer);
