@@ -19,8 +19,8 @@
 // Work that answers `by_event` gives a Task, which runs in the background. It does not see the number that
 // the interface passes first, and several of its calls may run side by side:
 //
-//     commands.implement("catalog", "oembedTitle", [](std::string url) { return read_title(std::move(url));
-//     });
+//     net::Task<Result<std::string>> read_title(std::string url);
+//     commands.implement("catalog", "oembedTitle", read_title);
 //
 // A command that nobody has implemented yet is there all the same and fails with "not built yet".
 //
@@ -58,7 +58,7 @@ public:
     // All modules in their order, ready for the host. Fails with every mistake that was made.
     Result<std::vector<host::Module>> modules() &&;
 
-    // The commands without work, such as "mpv.init".
+    // The commands without work, such as "cast.castStatus".
     std::vector<std::string> unbuilt() const;
 
 private:

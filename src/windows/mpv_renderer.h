@@ -4,7 +4,7 @@
 //     signal.wait(…);
 //     if (renderer->has_news()) {
 //         QV_TRY(auto canvas, chain->begin());
-//         QV_TRY(renderer->draw(canvas, chain->format()));
+//         QV_TRY(renderer->draw(canvas, chain->format(), Until::drawn));
 //         QV_TRY(chain->present());
 //         renderer->shown();
 //     }

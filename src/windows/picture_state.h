@@ -67,7 +67,7 @@ struct PictureState {
     platform::Locked<ConfirmedTarget> target;
     platform::Locked<CellToneMap> tone_map;
     platform::Locked<MemoryFilters> memory_filters;
-    // The viewer wants everything as SDR. Set at the core's start as well.
+    // The viewer wants everything as SDR. Set at the core's start and by the interface as well.
     std::atomic<bool> sdr_chosen = false;
     // mpv mixes neighbouring pictures, so no two that it draws are the same.
     std::atomic<bool> frame_blending = false;

@@ -6,7 +6,7 @@
 // and on the thread itself:
 //
 //     while (!task.stop.stop_requested()) {
-//         signal.wait(50ms);
+//         signal.wait(platform::Deadline::never());
 //         const bool redraw = signal.take_redraw();
 //         …
 //     }
