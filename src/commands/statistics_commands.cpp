@@ -11,11 +11,11 @@
 #include "base/numbers.h"
 #include "host/window.h"
 #include "platform/clock.h"
-#include "platform/environment.h"
 #include "platform/library.h"
 #include "platform/log.h"
 #include "src/home/folders.h"
 #include "src/home/switches.h"
+#include "src/windows/core_options.h"
 #include "src/windows/frame_pacing.h"
 #include "src/windows/picture_log.h"
 
@@ -53,7 +53,6 @@ Json surface(const PlayerState& player) {
 JsonObject producer_stats(const PlayerState& player) {
     const windows::PictureCounts& counts = player.picture.counts;
     const platform::Size ring = counts.chain_size;
-    const bool follows_sound = platform::environment_text("QVUI_SYNC") == "audio";
     return {
         {"surface", surface(player)},
         {"presented", counts.presented.load()},
@@ -76,7 +75,7 @@ JsonObject producer_stats(const PlayerState& player) {
                                {"height", 0},
                                {"element", element_size(player, "overlay")}}},
         {"route", windows::route_name(player.route)},
-        {"sync", follows_sound ? "audio" : "display-resample"},
+        {"sync", windows::follows_sound() ? "audio" : "display-resample"},
         {"pace", JsonObject{{"turns", counts.slots.load()},
                             {"lost", counts.lost_refreshes.load()},
                             {"late", counts.late_slots.load()},

@@ -162,7 +162,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     home::log_start_mark("mpv initialized");
     QV_TRY(observe(*core->mpv, observed));
 
-    const CoreTask task{player, *core->mpv, core->stop.get_token(), options.sdr_transfer};
+    const CoreTask task{player, *core->mpv, core->stop.get_token()};
     player.picture.memory_filters.set({});
     if (player.threads.render) QV_TRY(start_render_thread(*core, task));
     follow_film_in_memory(*core->mpv, player.picture);

@@ -35,6 +35,8 @@ void add_extra_options(std::vector<CoreOption>& options, std::string_view extra)
 
 }  // namespace
 
+bool follows_sound() { return platform::environment_text("QVUI_SYNC") == "audio"; }
+
 CoreOptions core_options(const WantedOptions& wanted, const PlayerState& player) {
     std::vector<CoreOption> options;
     for (const auto& [name, value] : wanted) {
@@ -46,10 +48,9 @@ CoreOptions core_options(const WantedOptions& wanted, const PlayerState& player)
     const auto add = [&](const char* name, std::string value) {
         options.push_back({name, std::move(value), true});
     };
-    const bool follow_sound = platform::environment_text("QVUI_SYNC") == "audio";
     add("vo", player.threads.render ? "libmpv" : "null");
     add("hdr-compute-peak", "no");
-    add("video-sync", follow_sound ? "audio" : "display-resample");
+    add("video-sync", follows_sound() ? "audio" : "display-resample");
     add("target-trc", sdr_transfer);
     add("target-prim", "bt.709");
     add("target-peak", "auto");

@@ -27,4 +27,7 @@ struct CoreOptions {
 //     QVUI_MPV_EXTRA=a=1;b  further options, separated by ";"; one without "=" is skipped
 CoreOptions core_options(const WantedOptions& wanted, const PlayerState& player);
 
+// Whether QVUI_SYNC wants the film to follow the sound.
+bool follows_sound();
+
 }  // namespace qv::windows

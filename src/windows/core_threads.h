@@ -3,8 +3,9 @@
 //     void run_render_thread(const CoreTask& task, std::promise<Result<>> started) {
 //         Painter painter(task.mpv);                                  // makes mpv's render context
 //         started.set_value({});
+//         const std::stop_callback wake(task.stop, [&] { task.player.render_signal.ring(); });
 //         while (!task.stop.stop_requested()) {
-//             task.player.render_signal.wait(50ms);
+//             task.player.render_signal.wait(platform::Deadline::never());
 //             …
 //         }
 //     }                                                               // the render context is gone again
@@ -17,7 +18,6 @@
 #include <functional>
 #include <future>
 #include <stop_token>
-#include <string>
 
 #include "base/result.h"
 #include "src/windows/mpv.h"
@@ -32,7 +32,6 @@ struct CoreTask {
     PlayerState& player;
     Mpv& mpv;
     std::stop_token stop;
-    std::string sdr_transfer;  // mpv's `target-trc` for 8-bit sRGB
 };
 
 struct CoreThreads {

@@ -4,21 +4,20 @@
 
 #include <cmath>
 
-#include "platform/environment.h"
 #include "platform/log.h"
+#include "src/windows/core_options.h"
 #include "src/windows/frame_pacing.h"
 #include "src/windows/player_state.h"
 
 namespace qv::windows {
 
 void DisplayRate::follow(const host::DisplayInfo& display) {
-    const bool follows_sound = platform::environment_text("QVUI_SYNC") == "audio";
-    const bool blending = !follows_sound && mpv_.flag("interpolation") &&
+    const bool blending = !follows_sound() && mpv_.flag("interpolation") &&
                           mpv_.text("video-sync").value_or("").starts_with("display-");
     if (player_.picture.frame_blending.exchange(blending) != blending) {
         platform::log_line("[quorvane mpv] frame blending {}", blending ? "on" : "off");
     }
-    if (follows_sound || !display.refresh) return;
+    if (follows_sound() || !display.refresh) return;
     const double rate = *display.refresh / static_cast<double>(pace_divisor());
     if (std::abs(rate - told_) <= 0.0005) return;
     told_ = rate;

@@ -17,7 +17,7 @@ void choose_output(PlayerState& player, std::string_view value) {
 }
 
 void follow_output_choice(const Mpv& mpv, PlayerState& player) {
-    const auto value = mpv.text("target-colorspace-hint");
+    const auto value = mpv.text(output_choice_option);
     // Older versions of mpv start with "no", which is nobody's choice then.
     if (!value || (value == "no" && mpv.text("option-info/target-colorspace-hint/default-value") == "no"))
         return;

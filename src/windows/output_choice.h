@@ -9,7 +9,7 @@
 
 namespace qv::windows {
 
-inline constexpr std::string_view output_choice_option = "target-colorspace-hint";
+inline constexpr const char* output_choice_option = "target-colorspace-hint";
 
 // For the log.
 std::string_view output_choice_text(bool sdr);

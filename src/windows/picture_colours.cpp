@@ -64,10 +64,11 @@ Deadline PictureColours::wait_for_chain(LayerKind kind) {
 
 void PictureColours::apply(const LayerTarget& target, const host::DisplayInfo& display) {
     const bool hdr = target.kind == LayerKind::hdr10;
+    const std::string sdr_transfer = player_.picture_options.get().sdr_transfer;
     player_.picture.target.set({});
     std::string refused;
     const std::pair<const char*, std::string> options[] = {
-        {"target-trc", hdr ? "pq" : sdr_transfer_},
+        {"target-trc", hdr ? "pq" : sdr_transfer},
         {"target-prim", hdr ? "bt.2020" : "bt.709"},
         {"target-peak", hdr ? whole(target.peak) : "auto"},
         {"hdr-reference-white", hdr ? whole(target.sdr_white) : "auto"},
@@ -81,7 +82,7 @@ void PictureColours::apply(const LayerTarget& target, const host::DisplayInfo& d
     if (!refused.empty()) return;
     const std::string colours =
         hdr ? fmt::format("HDR10, SDR white {}, peak {}", whole(target.sdr_white), whole(target.peak))
-            : "8-bit sRGB, target-trc " + sdr_transfer_;
+            : "8-bit sRGB, target-trc " + sdr_transfer;
     log_line(
         "[quorvane mpv] layer target: {} (display hdr {}, SDR white {} nits, peak {} nits, output choice "
         "{}; display from on_display_change)",

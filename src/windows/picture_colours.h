@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include "host/host.h"
 #include "platform/clock.h"
@@ -12,8 +13,7 @@ namespace qv::windows {
 
 class PictureColours {
 public:
-    explicit PictureColours(const CoreTask& task)
-        : player_(task.player), mpv_(task.mpv), sdr_transfer_(task.sdr_transfer) {}
+    explicit PictureColours(const CoreTask& task) : player_(task.player), mpv_(task.mpv) {}
 
     // To be called after every change of the display, of the viewer's choice and of the chain's colours, and
     // at the latest at the moment that it gives.
@@ -28,7 +28,6 @@ private:
 
     PlayerState& player_;
     Mpv& mpv_;
-    const std::string sdr_transfer_;
     std::optional<LayerTarget> applied_;
     std::string refused_;  // the options that mpv did not take at the last attempt
     std::optional<platform::Clock::time_point> waiting_since_;  // for a chain of the new kind

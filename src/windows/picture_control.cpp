@@ -16,7 +16,7 @@ namespace qv::windows {
 
 namespace {
 
-constexpr const char* output_properties[] = {"target-colorspace-hint", "interpolation", "video-sync"};
+constexpr const char* output_properties[] = {output_choice_option, "interpolation", "video-sync"};
 
 // What tone mapping depends on. Only films drawn as HDR need it.
 constexpr const char* tone_properties[] = {

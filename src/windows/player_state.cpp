@@ -39,8 +39,7 @@ void display_change_hook(PlayerState& player, std::uint64_t window, const host::
     static std::atomic<unsigned> calls = 0;
     platform::log_line(
         "[qvui] on_display_change {}: window {}, known {}, hdr {}, potential_headroom {:.3f}, sdr_white_nits "
-        "{}, "
-        "peak_nits {}, full_frame_nits {}, refresh {}",
+        "{}, peak_nits {}, full_frame_nits {}, refresh {}",
         ++calls, window, display.known, display.hdr, display.potential_headroom,
         optional_text(display.sdr_white_nits), optional_text(display.peak_nits),
         optional_text(display.full_frame_nits), optional_text(display.refresh));

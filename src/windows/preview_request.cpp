@@ -1,7 +1,6 @@
 #include "src/windows/preview_request.h"
 
 #include <cmath>
-#include <thread>
 #include <utility>
 
 #include "host/module.h"
@@ -38,14 +37,10 @@ Result<double> show(PlayerState& player, const PreviewRequest& request) {
 
 void start_preview_thread(const std::shared_ptr<PlayerState>& player, PreviewRequest request) {
     const double id = request.id;
-    auto thread = platform::start_thread("mpv-preview-ask", [player, request = std::move(request)] {
-        answer(request.id, show(*player, request));
-    });
-    if (thread) {
-        thread->detach();
-    } else {
-        answer(id, fail(thread.error()));
-    }
+    const auto started = platform::start_detached_thread(
+        "mpv-preview-ask",
+        [player, request = std::move(request)] { answer(request.id, show(*player, request)); });
+    if (!started) answer(id, fail(started.error()));
 }
 
 }  // namespace qv::windows
