@@ -2,7 +2,6 @@
 
 #include <fmt/core.h>
 
-#include <array>
 #include <string_view>
 #include <utility>
 
@@ -13,15 +12,9 @@ namespace qv::windows {
 
 namespace {
 
-// Newer names of options that older versions of mpv have under another one.
-constexpr std::array<std::pair<std::string_view, const char*>, 1> older_names{
-    {{"display-fps-override", "override-display-fps"}}};
-
+// What older versions of mpv call an option.
 const char* older_name(std::string_view option) {
-    for (const auto& [name, older] : older_names) {
-        if (name == option) return older;
-    }
-    return nullptr;
+    return option == "display-fps-override" ? "override-display-fps" : nullptr;
 }
 
 // Older versions know this option as a flag.
