@@ -22,13 +22,12 @@ public:
         const auto value = parse_decimal(mpv_.text(option).value_or(""));
         return value > 0 ? std::optional(static_cast<float>(*value)) : std::nullopt;
     }
-    std::optional<ToneMapRequest::Primaries> primaries() const {
+    std::optional<Primaries> primaries() const {
         if (!(number("video-params/prim-red-x") > 0)) return std::nullopt;
-        return ToneMapRequest::Primaries{
-            .red = {number("video-params/prim-red-x"), number("video-params/prim-red-y")},
-            .green = {number("video-params/prim-green-x"), number("video-params/prim-green-y")},
-            .blue = {number("video-params/prim-blue-x"), number("video-params/prim-blue-y")},
-            .white = {number("video-params/prim-white-x"), number("video-params/prim-white-y")}};
+        return Primaries{.red = {number("video-params/prim-red-x"), number("video-params/prim-red-y")},
+                         .green = {number("video-params/prim-green-x"), number("video-params/prim-green-y")},
+                         .blue = {number("video-params/prim-blue-x"), number("video-params/prim-blue-y")},
+                         .white = {number("video-params/prim-white-x"), number("video-params/prim-white-y")}};
     }
     float target_max(const LayerTarget& target) const {
         const float measured = number("video-target-params/max-luma");

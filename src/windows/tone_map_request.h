@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "src/windows/colour_space.h"
 #include "src/windows/layer_target.h"
 #include "src/windows/mpv.h"
 
@@ -15,16 +16,7 @@ namespace qv::windows {
 struct ToneMapRequest {
     std::string tone_mapping;
     std::string gamut_mapping_mode;
-    // Of the display on which the film was graded.
-    struct Chromaticity {
-        float x = 0, y = 0;
-        bool operator==(const Chromaticity&) const = default;
-    };
-    struct Primaries {
-        Chromaticity red, green, blue, white;
-        bool operator==(const Primaries&) const = default;
-    };
-    std::optional<Primaries> primaries;
+    std::optional<Primaries> primaries;  // of the display on which the film was graded
     float source_max_luma = 0;
     float source_min_luma = 0;
     float max_cll = 0;

@@ -202,9 +202,12 @@ TEST_F(PictureControl, KeepsHowHdrFilmsAreMapped) {
     EXPECT_EQ(mapping().source_path, folder / "hdr.mkv");
     EXPECT_EQ(mapping().request->target_max, 600);
     EXPECT_EQ(tone_mapping_option_text(*mapping().request), std::nullopt);
+    ASSERT_TRUE(mapping().table);
+    EXPECT_FALSE(mapping().table->get().lut.empty());
 
     ASSERT_TRUE(set_mpv_property(player, "tone-mapping", "mobius"));
     EXPECT_TRUE(soon([&] { return tone_mapping_option_text(*mapping().request) == "tone-mapping=mobius"; }));
+    EXPECT_FALSE(mapping().table);
     ASSERT_TRUE(set_mpv_property(player, "target-colorspace-hint", "no"));
     EXPECT_TRUE(soon([&] { return !mapping().request; }));
 }

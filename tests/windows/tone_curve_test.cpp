@@ -8,12 +8,9 @@
 namespace qv::windows {
 namespace {
 
-constexpr ToneMapRequest::Primaries bt2020{
-    {0.708F, 0.292F}, {0.17F, 0.797F}, {0.131F, 0.046F}, {0.3127F, 0.329F}};
-constexpr ToneMapRequest::Primaries p3{{0.68F, 0.32F}, {0.265F, 0.69F}, {0.15F, 0.06F}, {0.3127F, 0.329F}};
-constexpr ToneMapRequest::Primaries nonsense{{0.1F, 0.1F}, {0.1F, 0.1F}, {0.1F, 0.1F}, {0.3127F, 0.329F}};
-constexpr ToneMapRequest::Primaries cie{
-    {0.7347F, 0.2653F}, {0.2738F, 0.7174F}, {0.1666F, 0.0089F}, {0.3333F, 0.3333F}};
+constexpr Primaries p3{{0.68F, 0.32F}, {0.265F, 0.69F}, {0.15F, 0.06F}, d65};
+constexpr Primaries nonsense{{0.1F, 0.1F}, {0.1F, 0.1F}, {0.1F, 0.1F}, d65};
+constexpr Primaries cie{{0.7347F, 0.2653F}, {0.2738F, 0.7174F}, {0.1666F, 0.0089F}, {0.3333F, 0.3333F}};
 
 TEST(ToneCurve, SpansFromTheFilmToTheDisplay) {
     struct Case {
@@ -54,10 +51,10 @@ TEST(ToneCurve, SpansFromTheFilmToTheDisplay) {
          "1000 -> 1000 none"},
     };
     for (const auto& [about, request, expected] : cases) {
-        const ToneCurve curve = build_tone_curve(request);
-        EXPECT_EQ(std::to_string(std::lround(pq_to_nits(curve.source_peak))) + " -> " +
-                      std::to_string(std::lround(pq_to_nits(curve.target_peak))) +
-                      (curve.maps_gamut ? " gamut" : "") + (curve.identity ? " none" : ""),
+        const ToneMapParams params = build_tonemap_curve(request);
+        EXPECT_EQ(std::to_string(std::lround(pq_to_nits(params.in_max))) + " -> " +
+                      std::to_string(std::lround(pq_to_nits(params.out_max))) +
+                      (params.gamut ? " gamut" : "") + (params.identity ? " none" : ""),
                   expected)
             << about;
     }
