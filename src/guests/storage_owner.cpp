@@ -11,7 +11,7 @@ std::filesystem::path file_in(const std::filesystem::path& data_folder) {
 Result<platform::FileLock> claim_storage_owner(const std::filesystem::path& data_folder, StorageClaim claim) {
     const auto file = file_in(data_folder);
     return claim == StorageClaim::exclusive ? platform::FileLock::try_exclusive(file)
-                                            : platform::FileLock::try_shared(file);
+                                            : platform::FileLock::shared(file);
 }
 
 bool storage_is_written(const std::filesystem::path& data_folder) {

@@ -13,11 +13,10 @@
 namespace qv::guests {
 
 enum class StorageClaim {
-    shared,     // "I run here"
-    exclusive,  // "I write here, and nobody else is running"
+    shared,     // "I run here": waits while a window writes there, which takes a moment
+    exclusive,  // "I write here, and nobody else is running": else it fails at once with ErrorKind::busy
 };
 
-// Tries once and never waits. Fails with ErrorKind::busy while another claim is in the way.
 Result<platform::FileLock> claim_storage_owner(const std::filesystem::path& data_folder, StorageClaim claim);
 
 // Whether a window writes the storage there just now.
