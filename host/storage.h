@@ -61,8 +61,8 @@ private:
     std::vector<Saved> waiting_;
     bool unsaved_ = false;
     bool writer_waits_ = false;
-    bool keep_file_ =
-        false;  // nobody may overwrite the file: it is closed, or could be neither read nor moved
+    // Nobody may overwrite the file: the storage is closed, or the file could be neither read nor moved.
+    bool keep_file_ = false;
 };
 
 }  // namespace qv::host

@@ -5,8 +5,7 @@
 // of JSON, and so is the answer:
 //
 //     ["/films/a.mkv","https://example.org/b"]       {"ok":true}
-//     {"save":"{\"n\":1, …}"}                        {"ok":false,"error":"No space left on device (os error
-//     28)"}
+//     {"save":"{\"n\":1, …}"}                        {"ok":false,"error":"the disk is full"}
 #pragma once
 
 #include <functional>

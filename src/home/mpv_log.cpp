@@ -24,8 +24,8 @@ fs::path marker_in(const fs::path& folder) { return folder / "mpv.private-from";
 fs::path film_marker_in(const fs::path& folder) { return folder / "mpv.private-film"; }
 
 void write_marker(std::uint64_t offset) {
-    static_cast<void>(platform::replace_file(marker_in(mpv_log_folder()), std::to_string(offset),
-                                             {.access = platform::Access::usual, .durable = false}));
+    static_cast<void>(
+        platform::replace_file(marker_in(mpv_log_folder()), std::to_string(offset), {.durable = false}));
 }
 
 std::atomic<bool>& plugin_film_opened() {
@@ -102,8 +102,7 @@ PrivacyRule privacy_rule() { return the_privacy_rule(); }
 
 void note_film(const std::string& source) {
     if (!privacy_rule()(source)) return;
-    static_cast<void>(platform::replace_file(film_marker_in(mpv_log_folder()), "",
-                                             {.access = platform::Access::usual, .durable = false}));
+    static_cast<void>(platform::replace_file(film_marker_in(mpv_log_folder()), "", {.durable = false}));
 }
 
 void note_mpv_log(const std::optional<std::string>& file) {

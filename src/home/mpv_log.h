@@ -5,18 +5,18 @@
 //
 // While a plugin's film plays, addresses, headers and cookies that are not the viewer's to show:
 //
-//     begin_private_log();                  // before such a film is opened
-//     note_mpv_log(file);                   // every core: where it logs to; private from its first byte by
-//     then settle_private_log(mpv_log_folder()); // after the core's end: what is private reads "****" now
+//     begin_private_log();                   // before such a film is opened
+//     note_mpv_log(file);                    // every new core: where it logs to, private from the first byte
+//     settle_private_log(mpv_log_folder());  // after the core's end: what is private reads "****" now
 //
 // The file "mpv.private-from" beside the log holds the offset from which it is private, so that a crash in
 // between leaves nothing open: the next run settles it before it shows or moves the log.
 //
 // And what the viewer keeps to himself:
 //
-//     set_privacy_rule(is_private);         // at start-up
-//     note_film(source);                    // as soon as mpv opens a film
-//     settle_private_log(mpv_log_folder()); // masks everything that mpv logged of the private ones
+//     set_privacy_rule(is_private);          // at start-up
+//     note_film(source);                     // as soon as mpv opens a film
+//     settle_private_log(mpv_log_folder());  // masks everything that mpv logged of the private ones
 //
 // The file "mpv.private-film" tells the next run of a crash in between, and the log is deleted then.
 //
