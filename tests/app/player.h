@@ -7,9 +7,6 @@
 //     EXPECT_EQ(player.text_of("data/quorvane.log"), …);
 #pragma once
 
-#include <gtest/gtest.h>
-
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -19,26 +16,18 @@
 
 #include "platform/processes.h"
 #include "platform/program.h"
+#include "tests/support/temporary_folder.h"
 
 namespace qv::test {
 
 class Player {
 public:
     Player() {
-        std::string name = (std::filesystem::temp_directory_path() / "quorvane-test-XXXXXX").native();
-        if (!mkdtemp(name.data())) throw std::runtime_error("no temporary folder");
-        folder = name;
         program = platform::program_path().value().parent_path() / "quorvane2";
         environment = {{"QVUI_DATA_DIR", (folder / "data").native()},
                        {"APPDATA", (folder / "roaming").native()},
                        {"LOCALAPPDATA", (folder / "local").native()}};
     }
-    ~Player() {
-        std::error_code ignored;
-        std::filesystem::remove_all(folder, ignored);
-    }
-    Player(const Player&) = delete;
-    Player& operator=(const Player&) = delete;
 
     // Makes it an installed copy: the program and an interface side by side. `place` is a folder's name.
     void install(const std::string& interface, const std::string& place = "program") {
@@ -77,7 +66,8 @@ public:
         return platform::run_program(command).value().exit_code;
     }
 
-    std::filesystem::path folder;   // everything it may touch lies in here
+    const TemporaryFolder home;  // everything it may touch lies in here
+    const std::filesystem::path& folder = home.path();
     std::filesystem::path program;  // the development build until install()
     std::vector<platform::EnvironmentChange> environment;
 };

@@ -14,6 +14,7 @@
 #include "host/window.h"
 #include "platform/composition.h"
 #include "platform/files.h"
+#include "tests/support/temporary_folder.h"
 #include "tests/support/virtual_display.h"
 
 namespace qv::host {
@@ -26,12 +27,6 @@ using testing::HasSubstr;
 // Runs whole hosts on a display of their own. Their scripts report through the module "test".
 class HostTest : public testing::Test {
 protected:
-    HostTest() {
-        std::string name = "/tmp/qv-host-XXXXXX";
-        folder = ::mkdtemp(name.data());
-    }
-    ~HostTest() override { (void)platform::remove_tree(folder); }
-
     host::Setup setup(const std::string& script, const char* name = "interface.js") {
         const auto package = folder / name;
         EXPECT_TRUE(platform::replace_file(package, script, {.durable = false}));
@@ -41,13 +36,13 @@ protected:
         test.event("go");
         host::Setup setup;
         setup.package = package;
-        setup.data_folder = folder;
+        setup.data_folder = folder.path();
         setup.modules.push_back(std::move(test));
         return setup;
     }
 
     test::VirtualDisplay display;
-    std::filesystem::path folder;
+    test::TemporaryFolder folder;
     std::vector<std::string> said;
     std::promise<void> reached;  // by a script that calls `reached`
 };

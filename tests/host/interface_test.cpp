@@ -10,6 +10,7 @@
 #include "host/host.h"
 #include "host/window.h"
 #include "platform/files.h"
+#include "tests/support/temporary_folder.h"
 #include "tests/support/virtual_display.h"
 
 namespace qv::host {
@@ -38,14 +39,13 @@ protected:
     }
 
     bool run() {
-        std::string folder = "/tmp/qv-interface-XXXXXX";
+        const test::TemporaryFolder folder;
         host::Setup setup;
         setup.package = QV_SOURCE_FOLDER "/interface/interface.js";
-        setup.data_folder = ::mkdtemp(folder.data());
+        setup.data_folder = folder.path();
         setup.modules.push_back(std::move(mpv));
         setup.on_window_ready = on_window_ready;
         const Result<End> end = host::run(std::move(setup));
-        (void)platform::remove_tree(folder);
         EXPECT_TRUE(end) << end.error().message();
         return end && std::get<Closed>(*end).clean;
     }

@@ -3,12 +3,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <future>
 #include <thread>
 
 #include "platform/files.h"
 #include "tests/support/full_disk.h"
+#include "tests/support/temporary_folder.h"
 
 namespace qv::host {
 namespace {
@@ -18,15 +18,9 @@ using testing::HasSubstr;
 
 class StorageTest : public testing::Test {
 protected:
-    StorageTest() {
-        std::string name = "/tmp/qv-storage-XXXXXX";
-        folder = ::mkdtemp(name.data());
-        file = folder / storage_file_name;
-    }
-    ~StorageTest() override { (void)platform::remove_tree(folder); }
-
-    std::filesystem::path folder;
-    std::filesystem::path file;
+    const test::TemporaryFolder home;
+    const std::filesystem::path& folder = home.path();
+    const std::filesystem::path file = folder / storage_file_name;
 };
 
 TEST_F(StorageTest, KeepsTextsInTheirOrderWithWhatOthersPutThere) {
