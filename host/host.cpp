@@ -1,7 +1,5 @@
 #include "host/host.h"
 
-#include <fmt/format.h>
-
 #include "base/text.h"
 #include "host/launches.h"
 #include "host/main_window.h"

@@ -4,8 +4,6 @@
 #include <chrono>
 #include <thread>
 
-#include <fmt/format.h>
-
 #include "base/digest.h"
 #include "base/json_record.h"
 #include "platform/files.h"

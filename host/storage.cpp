@@ -4,7 +4,7 @@
 #include <chrono>
 #include <iterator>
 
-#include <fmt/format.h>
+#include <fmt/core.h>
 
 #include "base/text.h"
 #include "platform/files.h"

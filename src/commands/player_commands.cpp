@@ -1,7 +1,5 @@
 #include "src/commands/player_commands.h"
 
-#include <fmt/format.h>
-
 #include <cstdint>
 #include <filesystem>
 #include <memory>

@@ -1,6 +1,6 @@
 #include "src/guests/waiting_changes.h"
 
-#include <fmt/format.h>
+#include <fmt/core.h>
 
 #include <algorithm>
 #include <chrono>
