@@ -9,7 +9,6 @@
 
 #include "host/host.h"
 #include "host/window.h"
-#include "platform/files.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/virtual_display.h"
 
@@ -27,6 +26,7 @@ protected:
         mpv.event("window");
         mpv.at_once("takePendingFiles", {}, [] { return std::vector<std::string>{"/films/a.mkv"}; });
         mpv.at_once("takeFullscreenRequest", {}, [] { return false; });
+        mpv.at_once("takeWindowRequests", {}, [] { return JsonArray(); });
         mpv.at_once("setProperty", {"name", "value"}, [this](std::string name, Json value) {
             notes.push_back(name + "=" + write_json(value));
         });
