@@ -77,17 +77,15 @@ public:
     }
 
     Result<bool> show(const std::vector<Quad>& quads, Size size) override {
-        QV_TRY(const bool ready, prepare(quads));
+        take_back();
+        // A chain that draws into the window itself gives it back with its next picture, which it then owes.
+        if (!surface_->free.try_acquire_for(patience)) return false;
+        const bool ready = has_pictures(quads);
+        const auto shown = ready ? draw_into_window(quads, size) : Result<>();
+        surface_->free.release();
+        QV_TRY(shown);
         if (!ready) return false;
-        const auto alone = chain_that_fills(quads, size);
-        {
-            // A chain that draws into the window itself gives it back with its next picture.
-            if (!surface_->free.try_acquire_for(patience)) return false;
-            const auto shown = draw_into_window(quads, size);
-            surface_->free.release();
-            QV_TRY(shown);
-        }
-        if (alone) {
+        if (const auto alone = chain_that_fills(quads, size)) {
             lent_to_ = alone;
             alone->lend(surface_);
         }
@@ -95,8 +93,8 @@ public:
     }
 
     Result<std::optional<Picture>> picture(const std::vector<Quad>& quads, Size size) override {
-        QV_TRY(const bool ready, prepare(quads));
-        if (!ready) return std::nullopt;
+        take_back();
+        if (!has_pictures(quads)) return std::nullopt;
         QV_TRY(auto use, device_->use());
         QV_TRY(const auto target, device_->create_texture(size, PixelFormat::bgra8));
         device_->bind(GL_DRAW_FRAMEBUFFER, *target);
@@ -114,9 +112,8 @@ private:
         lent_to_.reset();
     }
 
-    // Takes the window back. False while a chain owes a picture that went into the window alone.
-    Result<bool> prepare(const std::vector<Quad>& quads) {
-        take_back();
+    // False while a chain owes a picture that went into the window alone.
+    bool has_pictures(const std::vector<Quad>& quads) {
         bool ready = true;
         for (const Quad& quad : quads) {
             const auto* content = std::get_if<std::shared_ptr<PresentationChain>>(&quad.content);

@@ -140,8 +140,9 @@ TEST(Graphics, DrawnChainsReachTheWindow) {
     const auto clear = reinterpret_cast<Clear>(device->function("glClear"));
     const auto clear_colour = reinterpret_cast<ClearColour>(device->function("glClearColor"));
     const auto bind = reinterpret_cast<Bind>(device->function("glBindFramebuffer"));
-    const auto fill = [&](PresentationChain& chain, float red, float green) {
+    const auto fill = [&](PresentationChain& chain, float red, float green, auto... while_drawing) {
         const Canvas canvas = *chain.begin();
+        (while_drawing(), ...);
         bind(GL_FRAMEBUFFER, canvas.framebuffer);
         clear_colour(red, green, 0, 1);
         clear(GL_COLOR_BUFFER_BIT);
@@ -163,10 +164,17 @@ TEST(Graphics, DrawnChainsReachTheWindow) {
         bool direct = false;
         for (int i = 0; i < 10 && !direct; ++i) {
             composition->wait_for_frame();
-            direct = fill(*chain, 1, 1);
+            direct = fill(*chain, 1, 1, [&] {
+                composition->commit();  // wants to paint the window meanwhile
+                std::this_thread::sleep_for(50ms);
+            });
         }
         EXPECT_EQ(direct, !in_memory);
         if (direct) {
+            // No older picture takes the place of this one: the chain is asked for it.
+            for (const Deadline deadline = 5s; !redraw && !deadline.passed();) std::this_thread::yield();
+            ASSERT_TRUE(redraw);
+
             // Something else now needs the picture back: the chain is asked for it.
             Result<Picture> picture = fail("not read");
             std::jthread reads([&] { picture = composition->read_picture(); });
