@@ -1,6 +1,5 @@
 #include "src/guests/guest_folder.h"
 
-#include <algorithm>
 #include <chrono>
 #include <limits>
 #include <thread>
@@ -26,9 +25,7 @@ using platform::log_line;
 constexpr const char* pid_file = "guest.pid";
 
 bool is_guest_folder(const fs::path& path) {
-    const std::string name = path.filename().native();
-    return name.size() == 16 && std::ranges::all_of(name, [](char c) { return hex_digit(c) >= 0; }) &&
-           platform::is_folder(path, platform::Links::keep);
+    return parse_hex<8>(path.filename().native()) && platform::is_folder(path, platform::Links::keep);
 }
 
 bool runs(std::int64_t process) {

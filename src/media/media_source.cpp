@@ -29,10 +29,7 @@ bool is_torrent_stream(std::string_view text) {
     if (!take_prefix(text, "http://127.0.0.1:") && !take_prefix(text, "https://127.0.0.1:")) return false;
     if (!take_number(text) || !text.starts_with("/t/")) return false;
     text.remove_prefix(3);
-    const std::string_view hash = text.substr(0, hash_digits);
-    if (hash.size() < hash_digits || !std::ranges::all_of(hash, [](char c) { return hex_digit(c) >= 0; })) {
-        return false;
-    }
+    if (!parse_hex<hash_digits / 2>(text.substr(0, hash_digits))) return false;
     text.remove_prefix(hash_digits);
     if (!text.starts_with('/')) return false;
     text.remove_prefix(1);
