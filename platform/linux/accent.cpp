@@ -54,15 +54,16 @@ struct Follower {
     void run() {
         const Gio<GMainContext> context(::g_main_context_new());
         ::g_main_context_push_thread_default(context.get());
-        const Gio<GDBusConnection> bus(::g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, nullptr));
-        if (!bus) return;
-        ::g_dbus_connection_signal_subscribe(bus.get(), portal, settings, "SettingChanged", object, group,
+        const auto session = session_bus();
+        if (!session) return;
+        GDBusConnection* const bus = session->get();
+        ::g_dbus_connection_signal_subscribe(bus, portal, settings, "SettingChanged", object, group,
                                              G_DBUS_SIGNAL_FLAGS_NONE, on_change, this, nullptr);
         const Gio<GVariant> answer(::g_dbus_connection_call_sync(
-            bus.get(), portal, object, settings, "Read", ::g_variant_new("(ss)", group, "accent-color"),
+            bus, portal, object, settings, "Read", ::g_variant_new("(ss)", group, "accent-color"),
             G_VARIANT_TYPE("(v)"), G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr));
         if (answer) read(Gio<GVariant>(::g_variant_get_child_value(answer.get(), 0)).get());
-        for (;;) ::g_main_context_iteration(context.get(), TRUE);
+        while (::g_dbus_connection_is_closed(bus) == 0) ::g_main_context_iteration(context.get(), TRUE);
     }
 };
 

@@ -27,6 +27,7 @@ public:
     AnswerLoop& operator=(const AnswerLoop&) = delete;
 
     void wait() { ::g_main_context_iteration(context_.get(), TRUE); }
+    GMainContext* context() const { return context_.get(); }
 
 private:
     Gio<GMainContext> context_;
@@ -52,7 +53,8 @@ Files chosen_files(GVariant* response) {
 // One question to the portal, from before it is asked, so that no answer is missed.
 class Request {
 public:
-    Request(GDBusConnection* bus, std::string token) : bus_(bus), token_(std::move(token)) {
+    Request(GDBusConnection* bus, std::string token, GMainContext* loop)
+        : bus_(bus), token_(std::move(token)) {
         std::string sender = ::g_dbus_connection_get_unique_name(bus) + 1;
         std::ranges::replace(sender, '.', '_');
         const std::string path = fmt::format("/org/freedesktop/portal/desktop/request/{}/{}", sender, token_);
@@ -62,8 +64,13 @@ public:
         end_ = ::g_dbus_connection_signal_subscribe(bus, "org.freedesktop.DBus", "org.freedesktop.DBus",
                                                     "NameOwnerChanged", "/org/freedesktop/DBus", portal,
                                                     G_DBUS_SIGNAL_FLAGS_NONE, on_new_owner, this, nullptr);
+        closed_ = ::g_signal_connect_data(
+            bus, "closed", G_CALLBACK(on_close), ::g_main_context_ref(loop),
+            [](void* context, GClosure*) { ::g_main_context_unref(static_cast<GMainContext*>(context)); },
+            GConnectFlags(0));
     }
     ~Request() {
+        ::g_signal_handler_disconnect(bus_, closed_);
         ::g_dbus_connection_signal_unsubscribe(bus_, answer_);
         ::g_dbus_connection_signal_unsubscribe(bus_, end_);
     }
@@ -102,23 +109,29 @@ private:
         ::g_variant_get(change, "(&s&s&s)", nullptr, nullptr, &owner);
         if (*owner == '\0') static_cast<Request*>(self)->answer = fail("the desktop's dialog has crashed");
     }
+    // On the thread that opened the connection; the loop looks for itself.
+    static void on_close(GDBusConnection*, gboolean, GError*, void* loop) {
+        ::g_main_context_wakeup(static_cast<GMainContext*>(loop));
+    }
 
     GDBusConnection* bus_;
     std::string token_;
     unsigned answer_ = 0;
     unsigned end_ = 0;
+    unsigned long closed_ = 0;
 };
 
 }  // namespace
 
 Result<Files> choose_files(const FileDialog& dialog) {
     AnswerLoop loop;
-    GError* problem = nullptr;
-    const Gio<GDBusConnection> bus(::g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, &problem));
-    if (problem) return fail(error_from(problem));
-    Request request(bus.get(), fmt::format("quorvane{}", random_number<std::uint32_t>()));
+    QV_TRY(const auto bus, session_bus());
+    Request request(bus.get(), fmt::format("quorvane{}", random_number<std::uint32_t>()), loop.context());
     QV_TRY(request.ask(dialog));
-    while (!request.answer) loop.wait();
+    while (!request.answer) {
+        if (::g_dbus_connection_is_closed(bus.get()) != 0) return fail("the desktop's services have ended");
+        loop.wait();
+    }
     return *std::move(request.answer);
 }
 

@@ -30,4 +30,13 @@ inline Error error_from(GError* problem) {
     return error;
 }
 
+// The connection to the desktop's services, one for the whole process.
+inline Result<Gio<GDBusConnection>> session_bus() {
+    GError* problem = nullptr;
+    Gio<GDBusConnection> bus(::g_bus_get_sync(G_BUS_TYPE_SESSION, nullptr, &problem));
+    if (problem) return fail(error_from(problem));
+    ::g_dbus_connection_set_exit_on_close(bus.get(), FALSE);  // or the process would end with the bus
+    return bus;
+}
+
 }  // namespace qv::platform

@@ -1,5 +1,6 @@
 // What the desktop answers to every program, whichever desktop it is.
 #include <gtest/gtest.h>
+#include <signal.h>
 
 #include <algorithm>
 #include <chrono>
@@ -27,8 +28,18 @@ constexpr const char* interfaces = R"(<node>
         <arg type="s" direction="in"/><arg type="s" direction="in"/><arg type="v" direction="out"/>
     </method></interface></node>)";
 
+void kill_bus(GDBusConnection* bus) {
+    const Gio<GVariant> answer(::g_dbus_connection_call_sync(
+        bus, "org.freedesktop.DBus", "/org/freedesktop/DBus", "org.freedesktop.DBus",
+        "GetConnectionUnixProcessID", ::g_variant_new("(s)", "org.freedesktop.DBus"), nullptr,
+        G_DBUS_CALL_FLAGS_NONE, -1, nullptr, nullptr));
+    std::uint32_t process = 0;
+    ::g_variant_get(answer.get(), "(u)", &process);
+    ::kill(static_cast<pid_t>(process), SIGKILL);
+}
+
 // The viewer of this desktop chooses two files where he may, closes every other dialog for files, and
-// crashes the dialog for folders.
+// crashes the dialog for a folder. That for several folders takes the whole session's bus along.
 void open_file(GDBusConnection* bus, const char* sender, const char*, const char*, const char*,
                GVariant* question, GDBusMethodInvocation* call, void*) {
     const char* window = nullptr;
@@ -44,6 +55,10 @@ void open_file(GDBusConnection* bus, const char* sender, const char*, const char
     std::string path = std::string("/org/freedesktop/portal/desktop/request/") + (sender + 1) + "/" + token;
     std::ranges::replace(path, '.', '_');
     ::g_dbus_method_invocation_return_value(call, ::g_variant_new("(o)", path.c_str()));
+    if (folders != 0 && multiple != 0) {
+        kill_bus(bus);
+        return;
+    }
     if (folders != 0) {
         ::g_dbus_connection_close_sync(bus, nullptr, nullptr);
         return;
@@ -116,6 +131,13 @@ TEST(DesktopPortal, GivesTheFilesThatTheViewerChooses) {
     EXPECT_EQ(choose_files({.multiple = true, .window = 42}), two);
     EXPECT_EQ(choose_files({}), std::vector<std::filesystem::path>());
     EXPECT_FALSE(choose_files({.folders = true}));
+}
+
+TEST(DesktopPortal, TheProgramOutlivesTheSessionsBus) {
+    if (!runs_in_session()) return;
+    start_desktop();
+    EXPECT_EQ(choose_files({.multiple = true, .folders = true}).error().message(),
+              "the desktop's services have ended");
 }
 
 TEST(DesktopPortal, TellsTheAccentColor) {
