@@ -58,6 +58,13 @@ bool Quad::opaque() const {
     return opacity >= 1 && round.empty() && (!colour || colour->alpha >= 1);
 }
 
+std::shared_ptr<PresentationChain> picture_that_fills(const std::vector<Quad>& quads, Size window) {
+    if (quads.size() != 1 || !quads[0].opaque()) return nullptr;
+    const auto* chain = std::get_if<std::shared_ptr<PresentationChain>>(&quads[0].content);
+    const Box whole{0, 0, static_cast<float>(window.width), static_cast<float>(window.height)};
+    return chain && (*chain)->size() == window && quads[0].place == whole ? *chain : nullptr;
+}
+
 namespace {
 
 // Where a visual's own space lies in the window, and what of it is seen.

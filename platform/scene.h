@@ -41,6 +41,9 @@ struct Quad {
     bool opaque() const;
 };
 
+// The chain whose picture alone fills the window, pixel for pixel; null when more is to be seen.
+std::shared_ptr<PresentationChain> picture_that_fills(const std::vector<Quad>& quads, Size window);
+
 namespace detail {
 
 // What a visual is told to look like.

@@ -85,7 +85,7 @@ public:
         surface_->free.release();
         QV_TRY(shown);
         if (!ready) return false;
-        if (const auto alone = chain_that_fills(quads, size)) {
+        if (const auto alone = chain_to_lend_to(quads, size)) {
             lent_to_ = alone;
             alone->lend(surface_);
         }
@@ -129,15 +129,10 @@ private:
         return ready;
     }
 
-    std::shared_ptr<Chain> chain_that_fills(const std::vector<Quad>& quads, Size size) const {
-        if (quads.size() != 1 || !quads[0].opaque()) return nullptr;
-        const auto* content = std::get_if<std::shared_ptr<PresentationChain>>(&quads[0].content);
-        if (!content ||
-            quads[0].place != Box{0, 0, static_cast<float>(size.width), static_cast<float>(size.height)})
-            return nullptr;
-        auto chain = std::static_pointer_cast<Chain>(*content);
-        const bool fits = chain->group() == surface_->group && chain->size() == size &&
-                          chain->colours() == ColourSpace::srgb;
+    // The chain that could draw into the window itself.
+    std::shared_ptr<Chain> chain_to_lend_to(const std::vector<Quad>& quads, Size size) const {
+        auto chain = std::static_pointer_cast<Chain>(picture_that_fills(quads, size));
+        const bool fits = chain && chain->group() == surface_->group && chain->colours() == ColourSpace::srgb;
         return fits ? chain : nullptr;
     }
 

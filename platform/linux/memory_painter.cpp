@@ -46,17 +46,11 @@ public:
 
     Result<bool> show(const std::vector<Quad>& quads, Size size) override {
         // A picture that alone fills the window needs no painting.
-        if (quads.size() == 1 && quads[0].opaque()) {
-            const auto* chain = std::get_if<std::shared_ptr<PresentationChain>>(&quads[0].content);
-            if (chain && (*chain)->size() == size &&
-                quads[0].place ==
-                    Box{0, 0, static_cast<float>(size.width), static_cast<float>(size.height)}) {
-                auto reading = Chain::read(std::static_pointer_cast<Chain>(*chain));
-                if (reading) {
-                    if (const auto pixels = pixels_of(*chain, *reading)) {
-                        QV_TRY(put(*pixels));
-                        return true;
-                    }
+        if (const auto chain = picture_that_fills(quads, size)) {
+            if (const auto reading = Chain::read(std::static_pointer_cast<Chain>(chain))) {
+                if (const auto pixels = pixels_of(chain, *reading)) {
+                    QV_TRY(put(*pixels));
+                    return true;
                 }
             }
         }
