@@ -1,13 +1,11 @@
 #include "platform/thread_pool.h"
 
-#include <pthread.h>
-
 #include <condition_variable>
 #include <deque>
 #include <mutex>
-#include <system_error>
-#include <thread>
 #include <utility>
+
+#include "platform/threads.h"
 
 namespace qv::platform {
 
@@ -27,7 +25,6 @@ struct ThreadPool::Shared {
     bool closed = false;
 
     void work(Job job) {
-        pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
         while (job) {
             job();
             job = nullptr;
@@ -68,14 +65,9 @@ Result<> ThreadPool::run(Job job) {
             return {};
         }
     }
-    try {
-        std::thread([shared = shared_, first = std::move(job)]() mutable {
-            shared->work(std::move(first));
-        }).detach();
-        return {};
-    } catch (const std::system_error& error) {
-        return fail(Error::from_system(error.code().value()).with_context("cannot start a thread"));
-    }
+    return start_detached_thread(shared_->name, [shared = shared_, first = std::move(job)]() mutable {
+        shared->work(std::move(first));
+    });
 }
 
 }  // namespace qv::platform

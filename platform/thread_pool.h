@@ -18,7 +18,7 @@ namespace qv::platform {
 
 class ThreadPool {
 public:
-    // `name` is what debuggers and `top` show; the system keeps its first 15 bytes.
+    // The threads' name, as in threads.h.
     explicit ThreadPool(std::string name, std::chrono::milliseconds keep_idle = std::chrono::seconds(10));
 
     // Does not wait for jobs that still run: they finish by themselves and must own what they use.
@@ -28,7 +28,7 @@ public:
     ThreadPool& operator=(const ThreadPool&) = delete;
 
     // Runs the job soon. Any thread may call this. It fails when the system starts no further thread; the
-    // job is then dropped. An exception that leaves the job ends the program: catch what can be thrown.
+    // job is then dropped. An exception that leaves the job is logged.
     Result<> run(std::move_only_function<void()> job);
 
 private:
