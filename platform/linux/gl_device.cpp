@@ -67,6 +67,7 @@ void Sync::wait_on_card() const {
 }
 
 void GlFence::add(std::uint64_t value, std::shared_ptr<const Sync> sync) {
+    reached();  // forgets what has passed, also when nobody ever asks
     std::lock_guard lock(mutex_);
     pending_.emplace_back(value, std::move(sync));
     added_.notify_all();
