@@ -160,12 +160,12 @@ public:
                 blank_ = *blank;
             }
         }
-        std::unique_lock lock(mutex_);
-        const auto readers = std::exchange(readers_, {});
-        lock.unlock();
-        for (const auto& reader : readers)
-            const_cast<std::promise<Result<Picture>>&>(reader).set_value(
-                fail("the window is closing", ErrorKind::closed));
+        std::vector<std::promise<Result<Picture>>> readers;
+        {
+            std::lock_guard lock(mutex_);
+            readers.swap(readers_);
+        }
+        for (auto& reader : readers) reader.set_value(fail("the window is closing", ErrorKind::closed));
         painter_.reset();
     }
 
