@@ -184,7 +184,13 @@ TEST_F(WindowTest, LetsAWindowManagerDoItsPart) {
 
     // The viewer presses inside the window, and from there on pulls at its lower right corner.
     const std::string corner = std::to_string(before.right() - 5) + " " + std::to_string(before.bottom() - 5);
-    by_hand("mousemove " + corner + " mousedown 1");
+    by_hand("mousemove " + corner);
+    // The desktop tells that the window is back before it really is.
+    for (const Deadline deadline = 10s; !window_->pointer();) {
+        ASSERT_FALSE(deadline.passed());
+        std::this_thread::sleep_for(5ms);
+    }
+    by_hand("mousedown 1");
     run_until([](const WindowEvent& event) { return std::holds_alternative<PointerPressed>(event); });
     window_->start_drag(Edge::bottom_right);
     std::jthread hand([] { by_hand("sleep 0.2 mousemove_relative 60 40 sleep 0.2 mouseup 1"); });
