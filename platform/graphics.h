@@ -204,7 +204,7 @@ public:
     virtual PixelFormat format() const = 0;
 
     // Hands out the buffer that is not on the screen. Waits while it is still being read, a few milliseconds
-    // at most. Asked twice without `present` between, it gives the same buffer again.
+    // at most. A canvas counts for nothing when the next one is asked for without `present` between.
     virtual Result<Canvas> begin() = 0;
     // Shows what was filled, without waiting for the display. A later picture may overtake it.
     virtual Result<> present() = 0;
