@@ -39,6 +39,21 @@ Result<T> with_context(Result<T> result, std::string text) {
     return result;
 }
 
+namespace detail {
+template <class T>
+struct ResultForm {
+    using Type = Result<T>;
+};
+template <class T>
+struct ResultForm<Result<T>> {
+    using Type = Result<T>;
+};
+}  // namespace detail
+
+// What an operation returns that can fail on top of what its work returns: a Result stays as it is.
+template <class T>
+using AsResult = typename detail::ResultForm<T>::Type;
+
 }  // namespace qv
 
 #define QV_JOIN_2(a, b) a##b

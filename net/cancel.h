@@ -53,8 +53,7 @@ private:
 // Runs the operation until it ends or the token is cancelled; then it is destroyed where it waits and the
 // result is ErrorKind::cancelled. An operation that cancels its own token still goes on to its next wait.
 template <class Awaitable>
-auto run_under(CancelToken token, Awaitable operation)
-    -> Task<detail::AsResult<detail::ResultOf<Awaitable>>> {
+auto run_under(CancelToken token, Awaitable operation) -> Task<AsResult<detail::ResultOf<Awaitable>>> {
     if (token.is_cancelled()) co_return fail("cancelled", ErrorKind::cancelled);
     auto ended = co_await race(token.cancelled(), std::move(operation));
     if (ended.index() == 0) co_return fail("cancelled", ErrorKind::cancelled);

@@ -51,17 +51,6 @@ Filled<T> take(Task<T>& task) {
     }
 }
 
-template <class T>
-struct ResultForm {
-    using Type = Result<T>;
-};
-template <class T>
-struct ResultForm<Result<T>> {
-    using Type = Result<T>;
-};
-template <class T>
-using AsResult = typename ResultForm<T>::Type;
-
 // A number below `count`, another each time.
 std::size_t choose(std::size_t count);
 
@@ -162,7 +151,7 @@ public:
     }
     auto await_resume() {
         Task<T> task = std::move(task_);
-        using Outcome = detail::AsResult<T>;
+        using Outcome = AsResult<T>;
         if (!task.coroutine().done()) return Outcome(fail("timed out", ErrorKind::timed_out));
         if constexpr (std::is_void_v<T>) {
             task.coroutine().promise().take();

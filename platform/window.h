@@ -159,19 +159,6 @@ public:
     virtual void on_repaint(std::function<void()> needed) = 0;
 };
 
-namespace detail {
-template <class T>
-struct ResultOf {
-    using Type = Result<T>;
-};
-template <class T>
-struct ResultOf<Result<T>> {
-    using Type = Result<T>;
-};
-template <class T>
-using AsResult = typename ResultOf<T>::Type;
-}  // namespace detail
-
 class WindowSystem {
 public:
     // Fails in one sentence for the viewer when there is no display.
@@ -195,8 +182,8 @@ public:
     // Runs `work` on the loop's thread and hands back its result; a Result stays as it is. On the loop's own
     // thread that is a plain call. Fails with ErrorKind::closed when the work is dropped unrun.
     template <class Work>
-    auto call(Work work) -> detail::AsResult<std::invoke_result_t<Work&>> {
-        using Answer = detail::AsResult<std::invoke_result_t<Work&>>;
+    auto call(Work work) -> AsResult<std::invoke_result_t<Work&>> {
+        using Answer = AsResult<std::invoke_result_t<Work&>>;
         auto answering = [work = std::move(work)]() mutable -> Answer {
             if constexpr (std::is_void_v<std::invoke_result_t<Work&>>) {
                 work();
