@@ -11,15 +11,12 @@ void X11Window::answer_drag(const xcb_client_message_event_t& message) {
     const Rect client = state().client;
     drag_.position = {static_cast<int>(data[2] >> 16U) - client.x,
                       static_cast<int>(data[2] & 0xffffU) - client.y};
-    xcb_client_message_event_t answer{};
-    answer.response_type = XCB_CLIENT_MESSAGE;
-    answer.format = 32;
-    answer.window = drag_.source;
-    answer.type = system_.atoms().xdnd_status;
-    answer.data.data32[0] = id_;
-    answer.data.data32[1] = drag_.has_links ? 1 : 0;
-    answer.data.data32[4] = drag_.has_links ? system_.atoms().xdnd_action_copy : xcb_atom_t{XCB_ATOM_NONE};
-    xcb_send_event(system_.connection(), 0, drag_.source, 0, reinterpret_cast<const char*>(&answer));
+    const Atoms& atoms = system_.atoms();
+    if (drag_.has_links) {
+        send_to_drag_source(atoms.xdnd_status, {id_, 1, 0, 0, atoms.xdnd_action_copy});
+    } else {
+        send_to_drag_source(atoms.xdnd_status, {id_});
+    }
 }
 
 void X11Window::receive_drop() {
@@ -40,16 +37,23 @@ void X11Window::receive_drop() {
 }
 
 void X11Window::finish_drop(bool accepted) {
-    xcb_client_message_event_t answer{};
-    answer.response_type = XCB_CLIENT_MESSAGE;
-    answer.format = 32;
-    answer.window = drag_.source;
-    answer.type = system_.atoms().xdnd_finished;
-    answer.data.data32[0] = id_;
-    answer.data.data32[1] = accepted ? 1 : 0;
-    answer.data.data32[2] = accepted ? system_.atoms().xdnd_action_copy : xcb_atom_t{XCB_ATOM_NONE};
-    xcb_send_event(system_.connection(), 0, drag_.source, 0, reinterpret_cast<const char*>(&answer));
+    const Atoms& atoms = system_.atoms();
+    if (accepted) {
+        send_to_drag_source(atoms.xdnd_finished, {id_, 1, atoms.xdnd_action_copy});
+    } else {
+        send_to_drag_source(atoms.xdnd_finished, {id_});
+    }
     drag_ = {};
+}
+
+void X11Window::send_to_drag_source(xcb_atom_t type, const std::array<std::uint32_t, 5>& data) const {
+    xcb_client_message_event_t message{};
+    message.response_type = XCB_CLIENT_MESSAGE;
+    message.format = 32;
+    message.window = drag_.source;
+    message.type = type;
+    std::ranges::copy(data, message.data.data32);
+    xcb_send_event(system_.connection(), 0, drag_.source, 0, reinterpret_cast<const char*>(&message));
 }
 
 }  // namespace qv::platform::x11

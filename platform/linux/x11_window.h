@@ -123,6 +123,7 @@ private:
     void answer_drag(const xcb_client_message_event_t& message);
     void receive_drop();
     void finish_drop(bool accepted);
+    void send_to_drag_source(xcb_atom_t type, const std::array<std::uint32_t, 5>& data) const;
 
     X11System& system_;
     const xcb_window_t id_;
