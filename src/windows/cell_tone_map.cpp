@@ -32,10 +32,9 @@ std::string mastering_text(const ToneMapRequest& request) {
 std::string text_of(const ToneMapRequest& request, const ToneMapParams& params,
                     const std::optional<std::string>& missing) {
     return fmt::format(
-        "{} (curve {:.0f} -> {:.0f} nits; source max-luma {:.0f} min-luma {:.4f} max-cll {:.0f} scene-max "
-        "{}, "
-        "mastering {}, target max {:.0f} min {:.4f}, tone-mapping {}, film {}, contrast recovery {}, gamut "
-        "{}{})",
+        "{} (curve {:.0f} -> {:.0f} nits; source max-luma {:.0f} min-luma {:.4f} max-cll {:.0f} "
+        "scene-max {}, mastering {}, target max {:.0f} min {:.4f}, tone-mapping {}, film {}, "
+        "contrast recovery {}, gamut {}{})",
         params.identity ? "none"
         : params.gamut  ? "as mpv's, with its gamut map"
                         : "as mpv's",
