@@ -10,8 +10,8 @@
 #include "platform/clock.h"
 #include "platform/environment.h"
 #include "platform/files.h"
-#include "src/home/mpv_log.h"
-#include "src/home/shown_logs.h"
+#include "src/home/logs/mpv_log.h"
+#include "src/home/logs/shown_logs.h"
 #include "src/media/private_media.h"
 
 using namespace qv;
@@ -60,6 +60,6 @@ int main() {
     measure("the same, with all of it to be masked", [] { return home::show_mpv_log().has_value(); });
     measure("the same once more", [] { return home::show_mpv_log().has_value(); });
     measure("the whole log for another program", [] { return home::log_to_open().has_value(); });
-    measure("the end of playback", [&] { return home::settle_private_log(logs); });
+    measure("the end of playback", [&] { return home::mark_mpv_log_private(logs); });
     std::filesystem::remove_all(folder);
 }

@@ -63,7 +63,7 @@ Result<> measure(const Road& road, const test::VirtualDisplay& display) {
         result = [&]() -> Result<> {
             std::unique_ptr<GraphicsDevice> device;
             std::optional<GraphicsDevice::Use> use;
-            std::shared_ptr<PresentationChain> chain;
+            std::shared_ptr<SwapChain> chain;
             void (*clear)(unsigned) = nullptr;
             void (*clear_colour)(float, float, float, float) = nullptr;
             void (*bind)(unsigned, unsigned) = nullptr;
@@ -71,12 +71,12 @@ Result<> measure(const Road& road, const test::VirtualDisplay& display) {
                 QV_TRY(device, GraphicsDevice::create());
                 QV_TRY(auto held, device->use());
                 use.emplace(std::move(held));
-                QV_TRY(chain, PresentationChain::drawn(*device, size));
+                QV_TRY(chain, SwapChain::drawn(*device, size));
                 clear = reinterpret_cast<decltype(clear)>(device->function("glClear"));
                 clear_colour = reinterpret_cast<decltype(clear_colour)>(device->function("glClearColor"));
                 bind = reinterpret_cast<decltype(bind)>(device->function("glBindFramebuffer"));
             } else {
-                QV_TRY(chain, PresentationChain::in_memory(size));
+                QV_TRY(chain, SwapChain::in_memory(size));
             }
             composition->root().set_content(chain);
             composition->commit();

@@ -18,10 +18,10 @@ using namespace std::chrono_literals;
 using platform::RequestChannel;
 using platform::RequestServer;
 
-constexpr auto claim_patience = 15s;  // an ending instance is gone before that
+constexpr auto claim_timeout = 15s;  // an ending instance is gone before that
 constexpr auto retry_pause = 50ms;
-constexpr auto message_patience = 5s;
-constexpr auto answer_patience = 10s;
+constexpr auto message_timeout = 5s;
+constexpr auto answer_timeout = 10s;
 
 struct Launch {
     std::vector<std::string> arguments;
@@ -38,9 +38,9 @@ std::string channel_name(const std::filesystem::path& data_folder) {
 }
 
 Result<HandedOver> hand_over(const std::string& channel_name, const std::vector<std::string>& arguments) {
-    QV_TRY(auto channel, RequestChannel::open(channel_name, message_patience));
-    QV_TRY(channel.send(write_json(to_json(Launch{arguments})), message_patience));
-    QV_TRY(auto text, channel.receive(answer_patience));
+    QV_TRY(auto channel, RequestChannel::open(channel_name, message_timeout));
+    QV_TRY(channel.send(write_json(to_json(Launch{arguments})), message_timeout));
+    QV_TRY(auto text, channel.receive(answer_timeout));
     if (text.empty()) return fail("no answer", ErrorKind::closed);
     QV_TRY(auto answer, read_json<Answer>(text));
     return HandedOver{answer.exit_code};
@@ -60,7 +60,7 @@ struct Launches::Desk {
 Result<std::variant<Launches, HandedOver>> Launches::claim(const std::filesystem::path& data_folder,
                                                            const std::vector<std::string>& arguments) {
     const std::string name = channel_name(data_folder);
-    const platform::Deadline deadline = claim_patience;
+    const platform::Deadline deadline = claim_timeout;
     while (true) {
         auto server = RequestServer::serve(name);
         if (server) return Launches(std::make_shared<Desk>(*std::move(server)));
@@ -102,12 +102,12 @@ Result<> Launches::answer_aside(Result<RequestChannel> accepted, std::shared_ptr
 }
 
 Result<> Launches::answer(RequestChannel& channel, const Desk& desk) {
-    QV_TRY(auto text, channel.receive(message_patience));
+    QV_TRY(auto text, channel.receive(message_timeout));
     QV_TRY(auto launch, read_json<Launch>(text));
     const int exit_code = desk.take(std::move(launch.arguments));
     if (desk.closed) return fail("this player is ending");
-    QV_TRY(channel.send(write_json(to_json(Answer{exit_code})), message_patience));
-    channel.wait_for_hang_up(message_patience);
+    QV_TRY(channel.send(write_json(to_json(Answer{exit_code})), message_timeout));
+    channel.wait_for_hang_up(message_timeout);
     return {};
 }
 

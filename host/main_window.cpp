@@ -13,7 +13,7 @@ namespace {
 using std::chrono::seconds;
 
 // The desktop answers a wish for fullscreen within a second, or refuses it.
-constexpr seconds fullscreen_patience{2};
+constexpr seconds fullscreen_timeout{2};
 
 void add_modifiers(JsonObject& event, const platform::Modifiers& modifiers) {
     event.append("shift", modifiers.shift);
@@ -38,11 +38,11 @@ Json size_record(platform::Size size, double scale) {
 }
 
 // No window is larger, and what shows the element may make a picture of its whole size.
-constexpr double most_pixels = 32767;
+constexpr double max_pixels = 32767;
 
 bool is_possible(const Place& place) {
-    return std::abs(place.x) <= most_pixels && std::abs(place.y) <= most_pixels && place.width >= 0 &&
-           place.width <= most_pixels && place.height >= 0 && place.height <= most_pixels;
+    return std::abs(place.x) <= max_pixels && std::abs(place.y) <= max_pixels && place.width >= 0 &&
+           place.width <= max_pixels && place.height >= 0 && place.height <= max_pixels;
 }
 
 // What the script hears of an event of the window.
@@ -171,7 +171,7 @@ Result<> MainWindow::set_fullscreen(bool on) {
     window_->set_fullscreen(on);
     std::unique_lock lock(mutex_);
     const auto done = [&] { return window_->state().fullscreen == on; };
-    if (state_changed_.wait_for(lock, fullscreen_patience, done)) return {};
+    if (state_changed_.wait_for(lock, fullscreen_timeout, done)) return {};
     return fail(on ? "the desktop refuses fullscreen" : "the desktop keeps the window fullscreen");
 }
 

@@ -18,7 +18,7 @@ using platform::Clock;
 
 // Some bodies block for minutes, so there is a thread for each, up to a number that no interface needs for
 // those alone. One that calls thousands at once has the rest done in turn.
-constexpr int most_body_threads = 64;
+constexpr int max_body_threads = 64;
 
 platform::ThreadPool& body_threads() {
     static auto& threads = *new platform::ThreadPool("qv-bodies");
@@ -157,7 +157,7 @@ void ScriptThread::start_body(Body body) {
         const std::scoped_lock lock(mutex_);
         ++running_;
         bodies_.push_back(std::move(body));
-        if (body_threads_ == most_body_threads) return;
+        if (body_threads_ == max_body_threads) return;
         ++body_threads_;
     }
     auto started = body_threads().run([self = shared_from_this()] { self->work_on_bodies(); });

@@ -21,7 +21,7 @@ constexpr std::chrono::milliseconds gather_time{250};
 
 std::shared_ptr<Storage> Storage::open(const std::filesystem::path& folder) {
     std::shared_ptr<Storage> storage(new Storage(folder));
-    if (auto content = StorageFile::read(folder)) {
+    if (auto content = HostStorageFile::read(folder)) {
         storage->content_ = *std::move(content);
     } else {
         storage->move_aside(content.error());
@@ -86,7 +86,7 @@ void Storage::flush() {
     std::vector<Saved> told;
     {
         const std::scoped_lock one_at_a_time(writing_);
-        std::optional<StorageFile> fresh;
+        std::optional<HostStorageFile> fresh;
         {
             const std::scoped_lock lock(mutex_);
             if (keep_file_) return;
@@ -105,7 +105,7 @@ void Storage::flush() {
     for (Saved& saved : told) saved();
 }
 
-bool Storage::write(const StorageFile& content) {
+bool Storage::write(const HostStorageFile& content) {
     const auto written = content.write(folder_);
     if (!written && !told_of_failure_) {
         platform::log_error("host", "{} cannot be saved: {}", path_text(folder_ / storage_file_name),

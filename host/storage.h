@@ -48,7 +48,7 @@ private:
     void move_aside(const Error& reason);
     void change(const std::string& key, std::optional<std::string> text);
     void write_later();
-    bool write(const StorageFile& content);
+    bool write(const HostStorageFile& content);
 
     const std::filesystem::path folder_;
 
@@ -57,7 +57,7 @@ private:
 
     mutable std::mutex mutex_;  // guards what follows
     std::condition_variable saved_;
-    StorageFile content_;
+    HostStorageFile content_;
     std::vector<Saved> waiting_;
     bool unsaved_ = false;
     bool writer_waits_ = false;

@@ -17,9 +17,9 @@ auto find_entry(Entries& entries, std::string_view key) {
 
 }  // namespace
 
-Result<StorageFile> StorageFile::read(const std::filesystem::path& data_folder) {
+Result<HostStorageFile> HostStorageFile::read(const std::filesystem::path& data_folder) {
     auto text = platform::read_file(data_folder / storage_file_name);
-    if (!text && text.error().kind() == ErrorKind::not_found) return StorageFile();
+    if (!text && text.error().kind() == ErrorKind::not_found) return HostStorageFile();
     QV_TRY(text);
     QV_TRY(Json root, parse_json(*text));
     const Json* format = root.find("format");
@@ -30,12 +30,12 @@ Result<StorageFile> StorageFile::read(const std::filesystem::path& data_folder) 
     Json* entries = root.object().find("entries");
     if (!entries || !entries->is_array()) return fail("no entries");
 
-    StorageFile file{.entries = std::move(entries->array()), .others = std::move(root.object())};
+    HostStorageFile file{.entries = std::move(entries->array()), .others = std::move(root.object())};
     for (const char* known : {"format", "version", "entries"}) file.others.remove(known);
     return file;
 }
 
-Result<> StorageFile::write(const std::filesystem::path& data_folder) const {
+Result<> HostStorageFile::write(const std::filesystem::path& data_folder) const {
     JsonObject root{{"format", storage_format}, {"version", storage_version}, {"entries", entries}};
     for (const JsonMember& other : others) root.append(other.key, other.value);
     return platform::replace_file(data_folder / storage_file_name, write_json(root),

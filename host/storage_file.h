@@ -20,12 +20,12 @@ inline constexpr std::string_view storage_file_name = "localStorage.json";
 inline constexpr std::string_view storage_format = "quorvane-2/storage";
 inline constexpr int storage_version = 1;
 
-struct StorageFile {
+struct HostStorageFile {
     JsonArray entries;  // with whatever others may have put there
     JsonObject others;  // members that this version does not know
 
     // An empty one when there is no file. Fails when this version could not have written it.
-    static Result<StorageFile> read(const std::filesystem::path& data_folder);
+    static Result<HostStorageFile> read(const std::filesystem::path& data_folder);
 
     // Replaces the file. A failure leaves it as it was.
     Result<> write(const std::filesystem::path& data_folder) const;

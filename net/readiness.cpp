@@ -54,12 +54,12 @@ void expect_events(int descriptor) {
     source.watched = false;
 }
 
-Moment::Moment(int descriptor, Direction direction)
+Readiness::Readiness(int descriptor, Direction direction)
     : descriptor_(descriptor),
       direction_(direction),
       events_(source_of(descriptor).events[static_cast<std::size_t>(direction)]) {}
 
-bool Moment::Passed::await_suspend(std::coroutine_handle<> coroutine) {
+bool Readiness::Passed::await_suspend(std::coroutine_handle<> coroutine) {
     const auto direction = static_cast<std::size_t>(moment_.direction_);
     Source& source = source_of(moment_.descriptor_);
     std::lock_guard lock(source.mutex);
@@ -76,13 +76,13 @@ bool Moment::Passed::await_suspend(std::coroutine_handle<> coroutine) {
 void detail::deliver(int descriptor, std::uint32_t epoll_events) {
     Source& source = source_of(descriptor);
     std::lock_guard lock(source.mutex);
-    const auto pass_on = [&](Moment::Direction direction, std::uint32_t mask) {
+    const auto pass_on = [&](Readiness::Direction direction, std::uint32_t mask) {
         if ((epoll_events & (mask | EPOLLERR | EPOLLHUP)) == 0) return;
         ++source.events[static_cast<std::size_t>(direction)];
         source.waiting[static_cast<std::size_t>(direction)].wake_all();
     };
-    pass_on(Moment::Direction::reading, EPOLLIN | EPOLLRDHUP);
-    pass_on(Moment::Direction::writing, EPOLLOUT);
+    pass_on(Readiness::Direction::reading, EPOLLIN | EPOLLRDHUP);
+    pass_on(Readiness::Direction::writing, EPOLLOUT);
 }
 
 }  // namespace qv::net

@@ -1,7 +1,7 @@
 // Waiting until a descriptor can be read or written: what every socket class is made of.
 //
 //     for (;;) {
-//         const Moment moment = reading(socket);
+//         const Readiness moment = reading(socket);
 //         const ssize_t count = ::recv(socket.get(), …);
 //         if (count >= 0) co_return count;
 //         if (errno != EAGAIN) co_return fail_system(errno);
@@ -19,10 +19,10 @@
 namespace qv::net {
 
 // The state of one direction of a descriptor, remembered before an attempt.
-class Moment {
+class Readiness {
 public:
     enum class Direction : std::uint8_t { reading, writing };
-    Moment(int descriptor, Direction direction);
+    Readiness(int descriptor, Direction direction);
 
     class Passed;
     Passed passed() const;
@@ -33,21 +33,21 @@ private:
     std::uint32_t events_;
 };
 
-class Moment::Passed {
+class Readiness::Passed {
 public:
-    explicit Passed(const Moment& moment) : moment_(moment) {}
+    explicit Passed(const Readiness& moment) : moment_(moment) {}
     bool await_ready() const noexcept { return false; }
     bool await_suspend(std::coroutine_handle<> coroutine);
     void await_resume() const noexcept {}
 
 private:
-    Moment moment_;
+    Readiness moment_;
     Waiter waiter_;
 };
-inline Moment::Passed Moment::passed() const { return Passed(*this); }
+inline Readiness::Passed Readiness::passed() const { return Passed(*this); }
 
-inline Moment reading(int descriptor) { return {descriptor, Moment::Direction::reading}; }
-inline Moment writing(int descriptor) { return {descriptor, Moment::Direction::writing}; }
+inline Readiness reading(int descriptor) { return {descriptor, Readiness::Direction::reading}; }
+inline Readiness writing(int descriptor) { return {descriptor, Readiness::Direction::writing}; }
 
 // To be called once for each new descriptor, before anybody waits for it: its number may have had another
 // owner before.

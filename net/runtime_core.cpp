@@ -36,11 +36,11 @@ void end_program(std::string_view why) {
 Runtime::Runtime(bool own_time)
     : own_time_(own_time),
       events_(checked(epoll_create1(EPOLL_CLOEXEC))),
-      call_(checked(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))),
-      alarm_(checked(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK))) {
+      wake_fd_(checked(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))),
+      timer_fd_(checked(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK))) {
     // Edge-triggered, so neither needs to be read: every call and every alarm wakes one worker.
-    watch(call_.get(), EPOLLIN);
-    watch(alarm_.get(), EPOLLIN);
+    watch(wake_fd_.get(), EPOLLIN);
+    watch(timer_fd_.get(), EPOLLIN);
 }
 
 void Runtime::watch(int descriptor, std::uint32_t events) {
@@ -57,23 +57,23 @@ void Runtime::work_for_ever() {
     turn.works = true;
     Lock lock(mutex_);
     for (unsigned turns = 1;; ++turns) {
-        if (turns % turns_between_looks == 0 && resting_ == 0) look_for_events(lock, false);
-        if (!run_next(lock)) look_for_events(lock, true);
+        if (turns % turns_between_looks == 0 && resting_ == 0) poll_events(lock, false);
+        if (!run_next(lock)) poll_events(lock, true);
     }
 }
 
 void Runtime::work_until_ended(const Root& root) {
     Lock lock(mutex_);
     for (unsigned turns = 1; root.state_ != Root::State::ended; ++turns) {
-        if (turns % turns_between_looks == 0) look_for_events(lock, false);
+        if (turns % turns_between_looks == 0) poll_events(lock, false);
         if (run_next(lock)) continue;
-        look_for_events(lock, false);
+        poll_events(lock, false);
         if (first_queued_ != nullptr) continue;
         if (jobs_ == 0 && !timers_.empty()) {
             time_ = std::max(time_, timers_.front()->until_);
             fire_timers();
         } else {
-            look_for_events(lock, true);
+            poll_events(lock, true);
         }
     }
 }
@@ -85,7 +85,7 @@ void Runtime::end_everything() {
             root->aborted_ = true;
             if (root->state_ == Root::State::waiting) queue(*root);
         }
-        if (!run_next(lock)) look_for_events(lock, true);
+        if (!run_next(lock)) poll_events(lock, true);
     }
 }
 
@@ -132,7 +132,7 @@ bool Runtime::run_next(Lock& lock) {
     return true;
 }
 
-void Runtime::look_for_events(Lock& lock, bool wait) {
+void Runtime::poll_events(Lock& lock, bool wait) {
     if (wait) ++resting_;
     lock.unlock();
     std::array<epoll_event, 64> events;
@@ -146,9 +146,9 @@ void Runtime::look_for_events(Lock& lock, bool wait) {
     lock.unlock();
     bool alarm = false;
     for (const epoll_event& event : std::span(events).first(static_cast<std::size_t>(count))) {
-        if (event.data.fd == alarm_.get()) {
+        if (event.data.fd == timer_fd_.get()) {
             alarm = true;
-        } else if (event.data.fd != call_.get()) {
+        } else if (event.data.fd != wake_fd_.get()) {
             deliver(event.data.fd, event.events);
         }
     }
@@ -192,7 +192,7 @@ void Runtime::queue(Root& root) {
 void Runtime::call_worker() {
     if (resting_ == 0 || called_) return;
     called_ = true;
-    eventfd_write(call_.get(), 1);
+    eventfd_write(wake_fd_.get(), 1);
 }
 
 void Runtime::begin(Waiter& waiter, std::coroutine_handle<> coroutine) {
@@ -268,7 +268,7 @@ void Runtime::set_alarm() {
     itimerspec when{};
     when.it_value.tv_sec = seconds.count();
     when.it_value.tv_nsec = (since_boot - seconds).count();
-    timerfd_settime(alarm_.get(), TFD_TIMER_ABSTIME, &when, nullptr);
+    timerfd_settime(timer_fd_.get(), TFD_TIMER_ABSTIME, &when, nullptr);
 }
 
 void Runtime::place(Sleep* sleep, std::size_t position) {

@@ -52,7 +52,7 @@ private:
     void queue(Root& root);
     void call_worker();
     bool run_next(Lock& lock);
-    void look_for_events(Lock& lock, bool wait);
+    void poll_events(Lock& lock, bool wait);
 
     void fire_timers();
     void set_alarm();
@@ -63,8 +63,8 @@ private:
 
     const bool own_time_;
     const platform::Descriptor events_;
-    const platform::Descriptor call_;
-    const platform::Descriptor alarm_;
+    const platform::Descriptor wake_fd_;
+    const platform::Descriptor timer_fd_;
 
     std::mutex mutex_;
     Root* first_queued_ = nullptr;

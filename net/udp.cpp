@@ -55,7 +55,7 @@ Result<UdpSocket> UdpSocket::bind(Endpoint at, const BindOptions& options) {
 Task<Result<UdpSocket::Datagram>> UdpSocket::receive(std::span<std::uint8_t> buffer) {
     if (!detail::spend_budget()) co_await yield_now();
     for (;;) {
-        const Moment moment = reading(socket_.get());
+        const Readiness moment = reading(socket_.get());
         SocketAddress from;
         const ssize_t count =
             ::recvfrom(socket_.get(), buffer.data(), buffer.size(), 0, from.get(), &from.size);
@@ -78,7 +78,7 @@ Task<Result<>> UdpSocket::send(ByteView data, Endpoint to, unsigned interface) {
     message.msg_iovlen = 1;
     const InterfaceChoice choice(message, to.address.unmapped(), interface);
     for (;;) {
-        const Moment moment = writing(socket_.get());
+        const Readiness moment = writing(socket_.get());
         if (::sendmsg(socket_.get(), &message, MSG_NOSIGNAL) >= 0) co_return Result<>();
         if (errno == EINTR) continue;
         if (errno != EAGAIN) co_return fail_system(errno);

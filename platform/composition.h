@@ -94,7 +94,7 @@ struct SolidColour {
     Size size;
 };
 
-using Content = std::variant<std::monostate, SolidColour, std::shared_ptr<PresentationChain>>;
+using Content = std::variant<std::monostate, SolidColour, std::shared_ptr<SwapChain>>;
 
 enum class Order { above, below };
 
@@ -131,7 +131,7 @@ struct ShownFrame {
 };
 
 // The display's beat: it shows a new picture at `blank`, `blank + period`, and so on.
-struct DisplayBeat {
+struct VsyncTiming {
     Clock::time_point blank;
     std::chrono::nanoseconds period{};
 };
@@ -156,7 +156,7 @@ public:
     // Sleeps until the window shows its next picture, or for one period of the display when none comes.
     virtual void wait_for_frame() = 0;
     virtual ShownFrame last_frame() const = 0;
-    virtual DisplayBeat beat() const = 0;
+    virtual VsyncTiming beat() const = 0;
 
     // Calls `listener` after every picture shown, on the thread that showed it: the compositor's, or that of
     // a chain whose canvas is the window. It must not wait.

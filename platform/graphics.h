@@ -83,7 +83,7 @@ public:
     virtual ~Shader() = default;
 };
 
-class PresentationChain;
+class SwapChain;
 
 class GraphicsDevice {
 public:
@@ -175,7 +175,7 @@ enum class ColourSpace {
 
 // Two buffers in turn, one filled while the other is shown:
 //
-//     QV_TRY(auto chain, platform::PresentationChain::in_memory({1920, 1080}));
+//     QV_TRY(auto chain, platform::SwapChain::in_memory({1920, 1080}));
 //     visual->set_content(chain);             // platform/composition.h
 //     composition->commit();
 //     for (;;) {
@@ -188,17 +188,17 @@ enum class ColourSpace {
 // quick depends on the machine: with a graphics card a drawn chain, without one (`prefers_memory`) a chain in
 // memory. When its picture alone fills the window, a memory chain's buffer goes into the window as it is, and
 // a drawn chain's canvas is the window itself.
-class PresentationChain {
+class SwapChain {
 public:
     // Whether pictures get to the screen fastest through memory. Costs nothing to ask.
     static bool prefers_memory();
 
-    static Result<std::shared_ptr<PresentationChain>> in_memory(Size size);
+    static Result<std::shared_ptr<SwapChain>> in_memory(Size size);
     // The device must outlive the chain. Call with the device in use.
-    static Result<std::shared_ptr<PresentationChain>> drawn(GraphicsDevice& device, Size size,
-                                                            PixelFormat format = PixelFormat::bgra8,
-                                                            ColourSpace colours = ColourSpace::srgb);
-    virtual ~PresentationChain() = default;
+    static Result<std::shared_ptr<SwapChain>> drawn(GraphicsDevice& device, Size size,
+                                                    PixelFormat format = PixelFormat::bgra8,
+                                                    ColourSpace colours = ColourSpace::srgb);
+    virtual ~SwapChain() = default;
 
     virtual Size size() const = 0;
     virtual PixelFormat format() const = 0;

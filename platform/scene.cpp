@@ -58,9 +58,9 @@ bool Quad::opaque() const {
     return opacity >= 1 && round.empty() && (!colour || colour->alpha >= 1);
 }
 
-std::shared_ptr<PresentationChain> picture_that_fills(const std::vector<Quad>& quads, Size window) {
+std::shared_ptr<SwapChain> picture_that_fills(const std::vector<Quad>& quads, Size window) {
     if (quads.size() != 1 || !quads[0].opaque()) return nullptr;
-    const auto* chain = std::get_if<std::shared_ptr<PresentationChain>>(&quads[0].content);
+    const auto* chain = std::get_if<std::shared_ptr<SwapChain>>(&quads[0].content);
     const Box whole{0, 0, static_cast<float>(window.width), static_cast<float>(window.height)};
     return chain && (*chain)->size() == window && quads[0].place == whole ? *chain : nullptr;
 }
@@ -121,8 +121,7 @@ void collect(const Scene& scene, Space space, Clock::time_point now, bool& movin
     if (const auto* solid = std::get_if<SolidColour>(&look.content)) {
         quad.content = solid->colour;
         size = solid->size;
-    } else if (const auto* chain = std::get_if<std::shared_ptr<PresentationChain>>(&look.content);
-               chain && *chain) {
+    } else if (const auto* chain = std::get_if<std::shared_ptr<SwapChain>>(&look.content); chain && *chain) {
         quad.content = *chain;
         size = (*chain)->size();
     }

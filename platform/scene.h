@@ -32,7 +32,7 @@ struct RoundedBox {
 
 // One rectangle to paint.
 struct Quad {
-    std::variant<Colour, std::shared_ptr<PresentationChain>> content;
+    std::variant<Colour, std::shared_ptr<SwapChain>> content;
     Box place;                      // where the whole content lies, in pixels of the window
     Rect seen;                      // the pixels that it touches
     std::vector<RoundedBox> round;  // it is seen only inside all of these
@@ -42,7 +42,7 @@ struct Quad {
 };
 
 // The chain whose picture alone fills the window, pixel for pixel; null when more is to be seen.
-std::shared_ptr<PresentationChain> picture_that_fills(const std::vector<Quad>& quads, Size window);
+std::shared_ptr<SwapChain> picture_that_fills(const std::vector<Quad>& quads, Size window);
 
 namespace detail {
 

@@ -9,8 +9,8 @@
 #include <utility>
 
 #include "platform/composition.h"
-#include "platform/linux/chain.h"
 #include "platform/linux/painter.h"
+#include "platform/linux/swap_chain.h"
 #include "platform/linux/x11.h"
 #include "platform/log.h"
 #include "platform/scene.h"
@@ -24,9 +24,9 @@ namespace {
 using namespace std::chrono_literals;
 
 // When the display shows its pictures. The display is asked now and then; between, the beat is reckoned on.
-class BeatKeeper {
+class VsyncTracker {
 public:
-    explicit BeatKeeper(xcb_window_t window) : connection_(xcb_connect(nullptr, nullptr)), window_(window) {
+    explicit VsyncTracker(xcb_window_t window) : connection_(xcb_connect(nullptr, nullptr)), window_(window) {
         const auto* present = xcb_get_extension_data(connection_.get(), &xcb_present_id);
         if (present == nullptr || present->present == 0) return;
         opcode_ = present->major_opcode;
@@ -97,7 +97,7 @@ public:
         std::lock_guard lock(mutex_);
         return last_;
     }
-    DisplayBeat beat() const {
+    VsyncTiming beat() const {
         std::lock_guard lock(mutex_);
         const auto since = Clock::now() - blank_;
         return {blank_ + since / period_ * period_, period_};
@@ -125,7 +125,7 @@ public:
 
     // The compositor's thread.
     void run() {
-        BeatKeeper keeper(window_.id());
+        VsyncTracker keeper(window_.id());
         open_painter();
         Clock::time_point last;
         bool moving = false;
@@ -171,14 +171,13 @@ public:
 
 private:
     void watch(const Scene& scene) {
-        if (const auto* chain = std::get_if<std::shared_ptr<PresentationChain>>(&scene.look.content);
-            chain && *chain)
+        if (const auto* chain = std::get_if<std::shared_ptr<SwapChain>>(&scene.look.content); chain && *chain)
             static_cast<Chain&>(**chain).set_viewer(weak_from_this());
         for (const Scene& child : scene.children) watch(child);
     }
 
     void open_painter() {
-        const bool in_memory = options_.in_memory.value_or(PresentationChain::prefers_memory());
+        const bool in_memory = options_.in_memory.value_or(SwapChain::prefers_memory());
         auto painter = in_memory ? make_memory_painter(window_.id()) : make_gl_painter(window_.id());
         if (!painter && !in_memory) {
             log_warn("window", "drawing without the graphics card: {}", painter.error().message());
@@ -295,7 +294,7 @@ public:
     }
     void wait_for_frame() override { core_->wait_for_frame(); }
     ShownFrame last_frame() const override { return core_->last_frame(); }
-    DisplayBeat beat() const override { return core_->beat(); }
+    VsyncTiming beat() const override { return core_->beat(); }
     void on_frame(std::function<void(const ShownFrame&)> listener) override {
         core_->on_frame(std::move(listener));
     }

@@ -2,8 +2,8 @@
 #include <map>
 #include <string>
 
-#include "platform/linux/chain.h"
 #include "platform/linux/painter.h"
+#include "platform/linux/swap_chain.h"
 #include "platform/linux/x11.h"
 #include "platform/log.h"
 
@@ -16,7 +16,7 @@ using std::chrono::milliseconds;
 // How long the window waits for the owner of a chain to fill it anew before it shows the rest without it.
 constexpr auto patience = milliseconds(250);
 
-constexpr std::size_t most_round = 4;
+constexpr std::size_t max_round = 4;
 
 // Paints one rectangle. Places are pixels of the window, counted from its upper left corner.
 const std::string& quad_shader() {
@@ -116,7 +116,7 @@ private:
     bool has_pictures(const std::vector<Quad>& quads) {
         bool ready = true;
         for (const Quad& quad : quads) {
-            const auto* content = std::get_if<std::shared_ptr<PresentationChain>>(&quad.content);
+            const auto* content = std::get_if<std::shared_ptr<SwapChain>>(&quad.content);
             if (!content) continue;
             const auto chain = std::static_pointer_cast<Chain>(*content);
             if (!chain->owes_picture()) continue;
@@ -164,7 +164,7 @@ private:
             Colour colour;
             float kind = 0;
             std::vector<const Texture*> inputs;
-            if (const auto* content = std::get_if<std::shared_ptr<PresentationChain>>(&quad.content)) {
+            if (const auto* content = std::get_if<std::shared_ptr<SwapChain>>(&quad.content)) {
                 const auto chain = std::static_pointer_cast<Chain>(*content);
                 auto reading = Chain::read(chain);
                 if (!reading) continue;
@@ -178,7 +178,7 @@ private:
             }
             std::vector<float> boxes;
             std::vector<float> radii;
-            const std::size_t rounds = std::min(quad.round.size(), most_round);
+            const std::size_t rounds = std::min(quad.round.size(), max_round);
             for (const RoundedBox& round : std::span(quad.round).last(rounds)) {
                 boxes.insert(boxes.end(), {round.box.left, round.box.top, round.box.right, round.box.bottom});
                 radii.insert(radii.end(), round.radii.begin(), round.radii.end());

@@ -7,8 +7,8 @@
 #include <span>
 #include <string>
 
-#include "platform/linux/chain.h"
 #include "platform/linux/painter.h"
+#include "platform/linux/swap_chain.h"
 #include "platform/linux/x11.h"
 #include "platform/log.h"
 #include "platform/raster.h"
@@ -73,7 +73,7 @@ public:
 private:
     // What was last read of a drawn chain.
     struct Read {
-        std::weak_ptr<PresentationChain> chain;
+        std::weak_ptr<SwapChain> chain;
         std::uint64_t number = 0;
         std::shared_ptr<SharedPixels> pixels;
     };
@@ -99,7 +99,7 @@ private:
             for (int y = 0; y < target.size.height; ++y)
                 std::fill_n(target.row(y), target.size.width, 0xff000000U);
         for (const Quad& quad : quads) {
-            const auto* chain = std::get_if<std::shared_ptr<PresentationChain>>(&quad.content);
+            const auto* chain = std::get_if<std::shared_ptr<SwapChain>>(&quad.content);
             if (!chain) {
                 paint(target, quad, {});
             } else if (auto reading = Chain::read(std::static_pointer_cast<Chain>(*chain))) {
@@ -113,7 +113,7 @@ private:
         }
     }
 
-    Result<std::shared_ptr<SharedPixels>> pixels_of(const std::shared_ptr<PresentationChain>& chain,
+    Result<std::shared_ptr<SharedPixels>> pixels_of(const std::shared_ptr<SwapChain>& chain,
                                                     const Chain::Reading& reading) {
         if (reading.memory()) return reading.memory();
         std::erase_if(reads_, [](const auto& entry) { return entry.second.chain.expired(); });
@@ -218,7 +218,7 @@ void main() { result = vec4(to_srgb(texelFetch(input0, ivec2(gl_FragCoord.xy), 0
     bool shares_memory_ = false;
     std::vector<Segment> segments_;
     std::shared_ptr<SharedPixels> canvas_;
-    std::map<const PresentationChain*, Read> reads_;
+    std::map<const SwapChain*, Read> reads_;
     std::unique_ptr<gl::GlDevice> reader_;
     std::shared_ptr<Shader> srgb_;
     std::shared_ptr<Texture> converted_;

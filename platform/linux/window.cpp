@@ -10,7 +10,7 @@ namespace qv::platform::x11 {
 
 namespace {
 
-constexpr auto fullscreen_patience = std::chrono::seconds(1);
+constexpr auto fullscreen_timeout = std::chrono::seconds(1);
 
 // Values of the desktop's protocols.
 constexpr std::uint32_t state_remove = 0;
@@ -178,7 +178,7 @@ void X11Window::set_fullscreen(bool on) {
             }
             self.change_state([on](WindowState& state) { state.fullscreen = on; });
         } else if (self.mapped_) {
-            self.fullscreen_deadline_ = Clock::now() + fullscreen_patience;
+            self.fullscreen_deadline_ = Clock::now() + fullscreen_timeout;
             self.send_to_desktop(atoms.net_wm_state, {on ? state_add : state_remove,
                                                       atoms.net_wm_state_fullscreen, 0, from_application});
         } else {

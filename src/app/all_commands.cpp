@@ -2,12 +2,12 @@
 
 #include <utility>
 
-#include "src/commands/file_commands.h"
-#include "src/commands/guest_commands.h"
-#include "src/commands/log_commands.h"
-#include "src/commands/playback_commands.h"
-#include "src/commands/statistics_commands.h"
-#include "src/commands/update_commands.h"
+#include "src/commands/player/file_commands.h"
+#include "src/commands/player/guest_commands.h"
+#include "src/commands/player/log_commands.h"
+#include "src/commands/player/playback_commands.h"
+#include "src/commands/player/statistics_commands.h"
+#include "src/commands/player/update_commands.h"
 
 namespace qv::app {
 

@@ -3,9 +3,9 @@
 
 #include <memory>
 
-#include "src/commands/commands.h"
-#include "src/commands/player_commands.h"
-#include "src/windows/player_state.h"
+#include "src/commands/player/player_commands.h"
+#include "src/commands/registry/commands.h"
+#include "src/windows/playback/player_state.h"
 
 namespace qv::app {
 

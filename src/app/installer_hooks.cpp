@@ -5,7 +5,7 @@
 #include "base/text.h"
 #include "platform/program.h"
 #include "platform/registry.h"
-#include "src/home/updater_log.h"
+#include "src/home/logs/updater_log.h"
 
 namespace qv::app {
 

@@ -27,12 +27,12 @@
 #include "src/guests/storage_hold.h"
 #include "src/home/folders.h"
 #include "src/home/installed_version.h"
-#include "src/home/log_redirection.h"
+#include "src/home/logs/log_redirection.h"
+#include "src/home/logs/updater_log.h"
 #include "src/home/switches.h"
-#include "src/home/updater_log.h"
-#include "src/windows/core.h"
-#include "src/windows/player_state.h"
-#include "src/windows/render_thread.h"
+#include "src/windows/playback/core.h"
+#include "src/windows/playback/player_state.h"
+#include "src/windows/render/render_thread.h"
 
 namespace qv::app {
 
@@ -128,6 +128,33 @@ void close_on_request(host::Window& window) {
     if (!done) log_line("[quorvane] requests to end will cut it short: {}", done.error().message());
 }
 
+// What the program holds from before its window opens until after it has closed.
+struct Running {
+    std::shared_ptr<windows::PlayerState> player;
+    std::unique_ptr<guests::StorageHold> storage;  // null in a guest window
+    std::shared_ptr<guests::GuestServer> guest_server;
+};
+
+// Runs once on the window's thread, when the main window exists.
+void window_setup_hook(Running& running, host::Window& window) {
+    window.provide_layer("video", [player = running.player] { return player->layer.for_host(); });
+    running.player->window = &window;
+    close_on_request(window);
+    home::log_start_mark(
+        fmt::format("setup: the window's handle, visible {}", window.window().state().visible));
+    if (running.storage) running.guest_server = serve_guests();
+}
+
+// Runs when the host has ended, in whatever way.
+void run_exit_cleanup(Running& running, const Result<host::End>& end) {
+    if (running.guest_server) running.guest_server->stop();
+    running.storage.reset();
+    // A call that hangs in mpv, which is what an unclean end may mean, would keep the core's end waiting for
+    // ever.
+    const auto* closed = end ? std::get_if<host::Closed>(&*end) : nullptr;
+    if (closed && closed->clean) windows::destroy_mpv_core(*running.player);
+}
+
 Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
                                 std::unique_ptr<guests::StorageHold> storage) {
     // Never freed: threads that are left behind may still use it.
@@ -135,15 +162,8 @@ Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
         windows::libmpv_path(), home::switch_is_on("QVUI_MUTE"),
         windows::output_route_of(platform::environment_text("QVUI_ROUTE").value_or(""))));
     player->threads.render = windows::run_render_thread;
-    std::shared_ptr<guests::GuestServer> guest_server;
-    setup.on_window_ready = [&](host::Window& window) {
-        window.provide_layer("video", [] { return player->layer.for_host(); });
-        player->window = &window;
-        close_on_request(window);
-        home::log_start_mark(
-            fmt::format("setup: the window's handle, visible {}", window.window().state().visible));
-        if (storage) guest_server = serve_guests();
-    };
+    Running running{.player = player, .storage = std::move(storage)};
+    setup.on_window_ready = [&](host::Window& window) { window_setup_hook(running, window); };
     setup.on_display_change = [](std::uint64_t window, const host::DisplayInfo& display) {
         windows::display_change_hook(*player, window, display);
     };
@@ -153,12 +173,7 @@ Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
     };
     QV_TRY(setup.modules, all_commands(std::move(launch), player).modules());
     auto end = host::run(std::move(setup));
-    if (guest_server) guest_server->stop();
-    storage.reset();
-    // A call that hangs in mpv, which is what an unclean end may mean, would keep the core's end waiting for
-    // ever.
-    const auto* closed = end ? std::get_if<host::Closed>(&*end) : nullptr;
-    if (closed && closed->clean) windows::destroy_mpv_core(*player);
+    run_exit_cleanup(running, end);
     return end;
 }
 

@@ -22,7 +22,7 @@
 #include "src/guests/first_player.h"
 #include "src/guests/guest_folder.h"
 #include "src/home/folders.h"
-#include "src/home/log_redirection.h"
+#include "src/home/logs/log_redirection.h"
 
 namespace qv::guests {
 

@@ -59,7 +59,7 @@ Result<std::vector<fs::path>> waiting_files(const fs::path& data_folder) {
 }
 
 Result<> apply_to_storage(const fs::path& data_folder, const std::vector<fs::path>& files, const Json* last) {
-    QV_TRY(auto storage, host::StorageFile::read(data_folder));
+    QV_TRY(auto storage, host::HostStorageFile::read(data_folder));
     for (const fs::path& file : files) {
         QV_TRY(const auto changes, platform::read_file(file));
         if (const auto batch = parse_json(changes)) {

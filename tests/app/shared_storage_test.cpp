@@ -117,7 +117,7 @@ TEST_F(SharedStorage, LosesNothingThatWasSavedWhoeverIsKilled) {
         std::this_thread::sleep_for(std::chrono::milliseconds(up_to(400)));
         const auto victim = static_cast<std::size_t>(up_to(2));
         windows[victim].reset();
-        const auto file = host::StorageFile::read(data);
+        const auto file = host::HostStorageFile::read(data);
         ASSERT_TRUE(file) << file.error().message();
         std::this_thread::sleep_for(std::chrono::milliseconds(up_to(200)));
         windows[victim] = start(victim > 0);
@@ -128,7 +128,7 @@ TEST_F(SharedStorage, LosesNothingThatWasSavedWhoeverIsKilled) {
     player.write("film.mkv", "");
     const auto done = player.run({"film.mkv"});
     EXPECT_EQ(done.exit_code, 0) << done.errors;
-    const auto storage = host::StorageFile::read(data);
+    const auto storage = host::HostStorageFile::read(data);
     ASSERT_TRUE(storage) << storage.error().message();
     std::set<std::string> kept;
     for (const Json& entry : storage->entries) kept.insert(entry.array().at(0).text());
@@ -174,7 +174,7 @@ TEST_F(SharedStorage, GetsWhatTheInterfaceHadNoTimeToTake) {
     )");
     const auto done = player.run();
     EXPECT_EQ(done.exit_code, 0) << done.errors;
-    const auto storage = host::StorageFile::read(data);
+    const auto storage = host::HostStorageFile::read(data);
     ASSERT_TRUE(storage) << storage.error().message();
     EXPECT_EQ(write_json(storage->entries), R"([["late","x"]])");
     EXPECT_FALSE(platform::path_exists(data / "guest-changes"));

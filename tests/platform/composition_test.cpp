@@ -40,12 +40,12 @@ protected:
     }
 
     // A chain whose picture has one colour.
-    static std::shared_ptr<PresentationChain> chain_of(std::uint32_t colour, Size of) {
-        auto chain = *PresentationChain::in_memory(of);
+    static std::shared_ptr<SwapChain> chain_of(std::uint32_t colour, Size of) {
+        auto chain = *SwapChain::in_memory(of);
         fill(*chain, colour);
         return chain;
     }
-    static void fill(PresentationChain& chain, std::uint32_t colour) {
+    static void fill(SwapChain& chain, std::uint32_t colour) {
         const Canvas canvas = *chain.begin();
         auto* words = reinterpret_cast<std::uint32_t*>(canvas.pixels.data());
         std::fill_n(words, canvas.pixels.size() / 4, colour);

@@ -80,7 +80,7 @@ TEST(Graphics, ADeviceTakesItsPicturesWithIt) {
     const auto present_once = [] {
         const auto device = *GraphicsDevice::create();
         const auto use = *device->use();
-        const auto chain = *PresentationChain::drawn(*device, {1024, 1024});
+        const auto chain = *SwapChain::drawn(*device, {1024, 1024});
         ASSERT_TRUE(chain->begin());
         ASSERT_TRUE(chain->present());
     };
@@ -140,7 +140,7 @@ TEST(Graphics, DrawnChainsReachTheWindow) {
     const auto clear = reinterpret_cast<Clear>(device->function("glClear"));
     const auto clear_colour = reinterpret_cast<ClearColour>(device->function("glClearColor"));
     const auto bind = reinterpret_cast<Bind>(device->function("glBindFramebuffer"));
-    const auto fill = [&](PresentationChain& chain, float red, float green, auto... while_drawing) {
+    const auto fill = [&](SwapChain& chain, float red, float green, auto... while_drawing) {
         const Canvas canvas = *chain.begin();
         (while_drawing(), ...);
         bind(GL_FRAMEBUFFER, canvas.framebuffer);
@@ -152,7 +152,7 @@ TEST(Graphics, DrawnChainsReachTheWindow) {
 
     for (const bool in_memory : {true, false}) {
         const auto composition = *Composition::create(*windows, *window, {.in_memory = in_memory});
-        const auto chain = *PresentationChain::drawn(*device, {64, 48});
+        const auto chain = *SwapChain::drawn(*device, {64, 48});
         std::atomic<bool> redraw = false;
         chain->on_redraw([&] { redraw = true; });
         fill(*chain, 1, 0);
@@ -184,8 +184,7 @@ TEST(Graphics, DrawnChainsReachTheWindow) {
             EXPECT_THAT(pixel(*picture, 63, 47), ElementsAre(0, 255, 0, 255));
         }
 
-        const auto bright =
-            *PresentationChain::drawn(*device, {64, 48}, PixelFormat::rgb10a2, ColourSpace::hdr10);
+        const auto bright = *SwapChain::drawn(*device, {64, 48}, PixelFormat::rgb10a2, ColourSpace::hdr10);
         fill(*bright, 0.5806F, 0.5806F);  // 203 nits, the white of an ordinary display
         composition->root().set_content(bright);
         composition->commit();

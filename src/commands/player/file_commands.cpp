@@ -1,0 +1,105 @@
+#include "src/commands/player/file_commands.h"
+
+#include <fmt/core.h>
+
+#include <cstdint>
+#include <filesystem>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/text.h"
+#include "platform/file_dialog.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/paths.h"
+#include "platform/trash.h"
+#include "src/media/external_tracks.h"
+#include "src/media/fonts/subtitle_fonts.h"
+#include "src/media/private_media.h"
+#include "src/media/release_hash.h"
+#include "src/media/screenshot.h"
+
+namespace qv::commands {
+namespace {
+
+namespace fs = std::filesystem;
+
+// The files beside a file, itself included.
+Result<std::vector<std::string>> folder_entries(std::string path) {
+    const auto folder = platform::parent_folder(path);
+    if (!folder) return fail("the file has no parent directory");
+    QV_TRY(const auto entries, platform::list_folder(*folder));
+    std::vector<std::string> files;
+    for (const platform::FolderEntry& entry : entries) {
+        if (entry.is(platform::FileKind::folder) || entry.name().starts_with('.')) continue;
+        if (is_valid_utf8(entry.path.native())) files.push_back(entry.path.native());
+    }
+    return files;
+}
+
+std::vector<bool> paths_exist(std::vector<std::string> paths) {
+    std::vector<bool> exist;
+    for (const std::string& path : paths) exist.push_back(platform::path_exists(path));
+    return exist;
+}
+
+Result<Json> release_hash(std::string path) {
+    if (path.find("://") != std::string::npos) return fail("not a local file");
+    if (media::is_private_media(path)) return fail("private");
+    QV_TRY(const auto found, media::release_file_hash(path));
+    return JsonObject{{"hash", fmt::format("{:016x}", found.hash)}, {"size", found.size}};
+}
+
+Result<> trash_file(std::string path) {
+    if (!fs::path(path).is_absolute()) return fail("not an absolute path");
+    QV_TRY(const auto info, platform::file_info(path, platform::Links::keep));
+    if (info.kind != platform::FileKind::file) return fail("not a file");
+    const auto moved = platform::move_to_trash(path);
+    if (moved) return {};
+    if (moved.error().kind() == ErrorKind::cancelled)
+        return fail("the move to the Recycle Bin was cancelled");
+    return fail(fmt::format("the file was not moved to the Recycle Bin (error {})", moved.error().message()));
+}
+
+void add_font_commands(Commands& commands) {
+    commands.implement("mpv", "subtitleFontsDir", []() -> Result<std::string> {
+        QV_TRY(const fs::path folder, media::subtitle_fonts_dir());
+        return path_text(folder);
+    });
+    commands.implement("mpv", "subtitleFontsList", media::list_subtitle_fonts);
+    commands.implement("mpv", "subtitleFontAdd",
+                       [](std::string path) { return media::add_subtitle_font(path); });
+    commands.implement("mpv", "subtitleFontRemove",
+                       [](std::string name) { return media::remove_subtitle_font(name); });
+}
+
+}  // namespace
+
+void add_file_commands(Commands& commands, const std::shared_ptr<windows::PlayerState>& player) {
+    commands.implement("mpv", "folderEntries", folder_entries);
+    commands.implement("mpv", "pathsExist", paths_exist);
+    commands.implement("mpv", "externalTrackDirs",
+                       [](std::string path) { return media::find_external_tracks(path); });
+    commands.implement("mpv", "releaseHash", release_hash);
+    commands.implement("mpv", "trashFile", trash_file);
+    commands.implement("mpv", "screenshotToClipboard",
+                       [](std::string path) { return media::move_screenshot_to_clipboard(path); });
+    commands.implement("mpv", "openDialog", [player](bool multiple, bool folders) {
+        std::vector<std::string> chosen;
+        host::Window* window = player->window;
+        const auto files = platform::choose_files(
+            {.multiple = multiple, .folders = folders, .window = window ? window->window().id() : 0});
+        if (!files) {
+            platform::log_line("[quorvane] no files can be chosen: {}", files.error().message());
+            return chosen;
+        }
+        for (const fs::path& file : *files) {
+            chosen.push_back(is_valid_utf8(file.native()) ? file.native() : "");
+        }
+        return chosen;
+    });
+    add_font_commands(commands);
+}
+
+}  // namespace qv::commands

@@ -1,0 +1,120 @@
+#include "src/commands/player/log_commands.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <utility>
+
+#include "base/text.h"
+#include "base/url.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "src/home/logs/mpv_log.h"
+#include "src/home/logs/shown_logs.h"
+#include "src/media/private_media.h"
+
+namespace qv::commands {
+namespace {
+
+// Whether a source names its file by an address, or by a way through other folders.
+bool is_detour(std::string_view source) {
+    constexpr std::string_view detours[] = {"/../", "/./", "//"};
+    const auto is_in = [&](std::string_view detour) { return source.find(detour) != source.npos; };
+    return source.starts_with('/') ? std::ranges::any_of(detours, is_in)
+                                   : starts_with_ignoring_ascii_case(source, "file:");
+}
+
+std::string direct_path(std::string_view source) {
+    if (source.starts_with('/')) return std::filesystem::path(source).lexically_normal().native();
+    source.remove_prefix(std::string_view("file:").size());
+    if (source.starts_with("//")) source.remove_prefix(std::min(source.find('/', 2), source.size()));
+    return std::filesystem::path(percent_decode(source)).lexically_normal().native();
+}
+
+// The place of the log itself is in every log, and is no film.
+bool is_private(std::string_view source) {
+    return (media::is_private_media(source) ||
+            (is_detour(source) && media::is_private_media(direct_path(source)))) &&
+           !source.starts_with(home::mpv_log_folder().native());
+}
+
+Result<std::string> mpv_log_path() {
+    const std::filesystem::path folder = home::mpv_log_folder();
+    QV_TRY(with_context(platform::create_folders(folder), "cannot create " + path_text(folder)));
+    home::rotate_mpv_log();
+    return path_text(folder / "mpv.log");
+}
+
+Json mpv_log_tail() {
+    auto log = home::show_mpv_log();
+    if (!log) return {};
+    const std::size_t shown = log->tail.text.size();
+    JsonObject answer{{"source", log->own ? "player" : "mpv.conf"},
+                      {"tail", std::move(log->tail.text)},
+                      {"total", log->tail.total},
+                      {"shown", shown}};
+    if (log->withheld) {
+        answer.append("withheld", "a plugin's film was opened: a log of the viewer's own is not read");
+    }
+    return answer;
+}
+
+JsonArray lines_of(std::string_view text) {
+    JsonArray lines;
+    while (!text.empty()) {
+        const std::size_t end = std::min(text.find('\n'), text.size());
+        std::string_view line = text.substr(0, end);
+        if (end < text.size() && line.ends_with('\r')) line.remove_suffix(1);
+        lines.emplace_back(line);
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return lines;
+}
+
+JsonObject player_log_tail() {
+    const auto log = home::show_player_log();
+    const char* capture = "file quorvane.log";
+    if (!log) {
+        capture = log.error().kind() == ErrorKind::not_found
+                      ? "not collected: stderr is a terminal or a pipe in this run"
+                      : "file quorvane.log could not be read";
+    }
+    return {{"lines", log ? lines_of(log->text) : JsonArray()}, {"dropped", 0}, {"capture", capture}};
+}
+
+void add_verbose_commands(Commands& commands) {
+    // Both commands run on the script's thread, so the time needs no lock.
+    auto since = std::make_shared<std::int64_t>(0);
+    const auto state = [since] {
+        const bool verbose = platform::verbose_logging();
+        return JsonObject{
+            {"verbose", verbose}, {"since", verbose ? Json(*since) : Json()}, {"from_env", false}};
+    };
+    commands.implement("mpv", "debugLogState", state);
+    commands.implement("mpv", "debugLogSet", [since, state](bool on) {
+        if (on && !platform::verbose_logging()) {
+            const auto now = std::chrono::system_clock::now().time_since_epoch();
+            *since = std::max<std::int64_t>(0, std::chrono::floor<std::chrono::milliseconds>(now).count());
+        }
+        platform::set_verbose_logging(on);
+        return state();
+    });
+}
+
+}  // namespace
+
+void add_log_commands(Commands& commands) {
+    home::set_privacy_rule(is_private);
+    add_verbose_commands(commands);
+    commands.implement("mpv", "mpvLogPath", mpv_log_path);
+    commands.implement("mpv", "diagMpvTail", mpv_log_tail);
+    commands.implement("mpv", "diagNativeTail", player_log_tail);
+    commands.implement("mpv", "diagLogFile", []() -> Json {
+        const auto log = home::log_to_open();
+        return log ? Json(path_text(*log)) : Json();
+    });
+}
+
+}  // namespace qv::commands

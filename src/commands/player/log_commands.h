@@ -1,0 +1,11 @@
+// The commands of the module "mpv" that show the logs and turn verbose logging on and off. From here on
+// the logs keep silent about what the viewer keeps private.
+#pragma once
+
+#include "src/commands/registry/commands.h"
+
+namespace qv::commands {
+
+void add_log_commands(Commands& commands);
+
+}  // namespace qv::commands

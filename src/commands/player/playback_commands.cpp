@@ -1,0 +1,107 @@
+#include "src/commands/player/playback_commands.h"
+
+#include <fmt/core.h>
+
+#include <chrono>
+#include <cmath>
+#include <string>
+#include <utility>
+
+#include "base/text.h"
+#include "platform/clock.h"
+#include "src/home/logs/mpv_log.h"
+#include "src/home/switches.h"
+#include "src/windows/playback/core.h"
+#include "src/windows/playback/preview_request.h"
+#include "src/windows/playback/properties.h"
+
+namespace qv::commands {
+namespace {
+
+using namespace std::chrono_literals;
+using Player = std::shared_ptr<windows::PlayerState>;
+
+// Does the work and leaves a start mark when it kept the interface waiting; `describe` names the call.
+template <class Describe, class Work>
+auto timed(Describe describe, Work work) {
+    const auto begin = platform::Clock::now();
+    auto result = work();
+    const auto took = std::chrono::floor<std::chrono::milliseconds>(platform::Clock::now() - begin);
+    if (took >= 20ms) {
+        home::log_start_mark(fmt::format("slow call: {} took {} ms", describe(), took.count()));
+    }
+    return result;
+}
+
+std::string describe_command(const std::string& name, JsonArray arguments) {
+    for (Json& argument : arguments) {
+        if (argument.is_text() && home::privacy_rule()(argument.text())) argument = "****";
+    }
+    const std::string list = arguments.empty() ? "" : write_json(arguments);
+    return fmt::format("command {} {}", name, first_characters(list, 40));
+}
+
+Result<> zoom_and_pan(windows::PlayerState& player, double zoom, double x, double y) {
+    const auto set = [&](const char* name, double value) {
+        return windows::set_mpv_property(player, name, std::isfinite(value) ? Json(value) : Json());
+    };
+    QV_TRY(set("video-zoom", zoom));
+    QV_TRY(set("video-pan-x", x));
+    return set("video-pan-y", y);
+}
+
+void add_core_commands(Commands& commands, const Player& player) {
+    commands.implement("mpv", "init",
+                       [player](windows::WantedOptions options, windows::ObservedProperties observed) {
+                           return windows::create_mpv_core(*player, options, observed);
+                       });
+    commands.implement("mpv", "destroy", [player] { windows::destroy_mpv_core(*player); });
+    // Pictures never hold anything that the interface could have back before the core ends.
+    commands.implement("mpv", "unload", [](bool) { return false; });
+}
+
+void add_control_commands(Commands& commands, const Player& player) {
+    commands.implement("mpv", "command", [player](std::string name, JsonArray arguments) {
+        return timed([&] { return describe_command(name, arguments); },
+                     [&] { return windows::run_mpv_command(*player, name, arguments); });
+    });
+    commands.implement("mpv", "setProperty", [player](std::string name, Json value) {
+        return timed([&] { return "set " + name; },
+                     [&] { return windows::set_mpv_property(*player, name, value); });
+    });
+    commands.implement("mpv", "getProperty", [player](std::string name, std::string format) {
+        return timed([&] { return "get " + name; },
+                     [&] { return windows::get_mpv_property(*player, name, format); });
+    });
+    commands.implement("mpv", "zoomPan", [player](double zoom, double x, double y) {
+        return zoom_and_pan(*player, zoom, x, y);
+    });
+}
+
+void add_picture_commands(Commands& commands, const Player& player) {
+    commands.implement("mpv", "layerRoute", [player] {
+        return player->route == windows::OutputRoute::ux_layer ||
+               player->route == windows::OutputRoute::layer;
+    });
+    commands.implement("mpv", "previewFrame",
+                       [player](double id, std::string source, std::string playing, double position,
+                                std::int64_t width, bool force, double budget_ms) {
+                           windows::start_preview_thread(player, {id, std::move(source), std::move(playing),
+                                                                  position, width, force, budget_ms});
+                       });
+    commands.implement("mpv", "picturePresents", [player] { return player->picture.presents.load(); });
+    commands.implement("mpv", "windowHdr", [player] {
+        const auto display = player->display.get();
+        return display && display->hdr;
+    });
+}
+
+}  // namespace
+
+void add_playback_commands(Commands& commands, const Player& player) {
+    add_core_commands(commands, player);
+    add_control_commands(commands, player);
+    add_picture_commands(commands, player);
+}
+
+}  // namespace qv::commands

@@ -1,0 +1,78 @@
+// Who does the work of the interface's commands.
+//
+// The tables (src/commands/registry/tables.h) say which commands there are. Every subsystem brings the work
+// of its own, by name, and start-up makes the modules of it all:
+//
+//     void add_cover_commands(Commands& commands) {
+//         commands.implement("catalog", "coverAllow", [](bool on) { … });
+//         commands.implement("mpv", "coverArt", [](std::string path) -> Result<Bytes> { … });
+//     }
+//
+//     Commands commands;
+//     add_cover_commands(commands);
+//     QV_TRY(setup.modules, std::move(commands).modules());
+//
+// The work is any callable as host/module.h describes it: its parameters are what the interface passes, it
+// gives nothing, a value or a Result. Where it runs is up to the table: `at_once` on the script's thread,
+// which waits for it, `by_promise` on a worker.
+//
+// Work that answers `by_event` gives a Task, which runs in the background. It does not see the number that
+// the interface passes first, and several of its calls may run side by side:
+//
+//     net::Task<Result<std::string>> read_title(std::string url);
+//     commands.implement("catalog", "oembedTitle", read_title);
+//
+// A command that nobody has implemented yet is there all the same and fails with "not built yet".
+//
+// Start-up's thread alone uses this, before the host runs.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/result.h"
+#include "host/module.h"
+#include "src/commands/registry/request.h"
+#include "src/commands/registry/tables.h"
+
+namespace qv::commands {
+
+class Commands {
+public:
+    Commands();
+
+    // Takes the work of a command. A name that is in no table, a wrong number of parameters and a command
+    // that has its work already are mistakes in the program; `modules` tells them.
+    template <class Work>
+    void implement(std::string_view module, std::string_view command, Work work) {
+        if constexpr (gives_task<Work>) {
+            add(module, host::make_command({}, std::string(command), {}, Request(module, std::move(work))),
+                true);
+        } else {
+            add(module, host::make_command({}, std::string(command), {}, std::move(work)), false);
+        }
+    }
+
+    // All modules in their order, ready for the host. Fails with every mistake that was made.
+    Result<std::vector<host::Module>> modules() &&;
+
+    // The commands without work, such as "cast.castStatus".
+    std::vector<std::string> unbuilt() const;
+
+private:
+    struct Slot {
+        const ModuleEntry* module;
+        Answer answer;
+        host::Command command;
+        bool built = false;
+    };
+
+    void add(std::string_view module, host::Command work, bool by_event);
+
+    std::vector<Slot> slots_;  // in the order of the tables
+    std::string mistakes_;
+};
+
+}  // namespace qv::commands

@@ -1,0 +1,181 @@
+#include "src/home/logs/log_masking.h"
+
+#include <algorithm>
+#include <mutex>
+#include <optional>
+
+#include "base/text.h"
+
+namespace qv::home {
+
+namespace {
+
+std::size_t line_end(std::string_view log, std::size_t from) {
+    return std::min(log.find_first_of("\r\n", from), log.size());
+}
+
+// The whole lines at the beginning of what was read; all of it at the end of the log.
+std::string_view whole_lines(std::string_view text, bool is_end) {
+    return is_end ? text : text.substr(0, text.rfind('\n') + 1);
+}
+
+// mpv lists the headers that it sends, a line each, up to one that closes the list.
+bool closes_header_list(std::string_view line) {
+    while (!line.empty() && std::string_view(" \t\r\f\v").find(line.back()) != std::string_view::npos) {
+        line.remove_suffix(1);
+    }
+    return line.ends_with("] '");
+}
+
+// Where the message of a line begins, behind mpv's "[   1.025][v][file] ".
+std::size_t message_begin(std::string_view line) {
+    if (!line.starts_with('[')) return 0;
+    const std::size_t end = line.find("] ");
+    return end == std::string_view::npos ? 0 : end + 2;
+}
+
+// The path or link that the slash at `at` belongs to, when it is the first slash of one.
+std::optional<std::size_t> source_begin(std::string_view line, std::size_t at) {
+    if (at > 0 && line[at - 1] == ':') {
+        constexpr std::string_view scheme =
+            "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ+-.0123456789";
+        const std::size_t before = line.substr(0, at - 1).find_last_not_of(scheme);
+        return before == std::string_view::npos ? 0 : before + 1;
+    }
+    if (at == 0 || std::string_view(" \"'=(,").find(line[at - 1]) != std::string_view::npos) return at;
+    return std::nullopt;
+}
+
+// What mpv says of a film, and of everything that it opens for one, before the name.
+std::string_view opening_words(std::string_view message) {
+    for (std::string_view words : {"Opening", "Playing:"}) {
+        if (message.starts_with(words)) return words;
+    }
+    return {};
+}
+
+// Where a line begins to tell of a private film; its length when it does not.
+std::size_t find_private_source(std::string_view line, PrivacyRule is_private) {
+    const auto names_private = [&](std::size_t begin) {
+        const char quote = begin == 0 ? ' ' : line[begin - 1];
+        const std::string_view source = line.substr(begin);
+        return is_private(quote == '"' || quote == '\'' ? source.substr(0, source.find(quote)) : source);
+    };
+    for (std::size_t at = line.find('/'); at != std::string_view::npos; at = line.find('/', at + 1)) {
+        const auto begin = source_begin(line, at);
+        if (begin && names_private(*begin)) return *begin;
+    }
+    const std::size_t magnet = line.find("magnet:");
+    return magnet != std::string_view::npos && names_private(magnet) ? magnet : line.size();
+}
+
+}  // namespace
+
+void mask(std::span<char> text, std::span<const ByteRange> stretches) {
+    for (const auto [begin, end] : stretches) std::ranges::fill(text.subspan(begin, end - begin), '*');
+}
+
+Result<> read_lines(const platform::File& log, std::uint64_t length,
+                    const std::function<Result<>(std::uint64_t place, std::span<char> lines)>& look) {
+    std::vector<char> buffer(1024 * 1024);
+    for (std::uint64_t at = 0; at < length;) {
+        const std::span<char> room = std::span(buffer).first(std::min(buffer.size(), length - at));
+        QV_TRY(const std::size_t count,
+               log.read_at(at, {reinterpret_cast<std::uint8_t*>(room.data()), room.size()}));
+        if (count < room.size()) return fail("the log was cut short");
+        const std::size_t lines = whole_lines({room.data(), count}, at + count == length).size();
+        if (lines == 0) {  // one line is longer than the buffer
+            buffer.resize(2 * buffer.size());
+            continue;
+        }
+        QV_TRY(look(at, room.first(lines)));
+        at += lines;
+    }
+    return {};
+}
+
+Result<std::uint64_t> mask_file(const platform::File& log, const Find& find) {
+    // Each piece is written back in one go, so nobody else may mask something in it meanwhile.
+    static auto& one_at_a_time = *new std::mutex;
+    const std::scoped_lock lock(one_at_a_time);
+
+    QV_TRY(const auto info, log.info());
+    std::vector<ByteRange> found;
+    const auto mask_lines = [&](std::uint64_t place, std::span<char> lines) -> Result<> {
+        found.clear();
+        find({lines.data(), lines.size()}, found);
+        if (found.empty()) return {};
+        mask(lines, found);
+        const std::size_t begin = std::ranges::min(found, {}, &ByteRange::begin).begin;
+        const std::size_t end = std::ranges::max(found, {}, &ByteRange::end).end;
+        return log.write_at(place + begin, std::string_view(lines.data() + begin, end - begin));
+    };
+    QV_TRY(read_lines(log, info.size, mask_lines));
+    return info.size;
+}
+
+void find_terms(std::string_view lines, std::span<const std::string> terms, std::vector<ByteRange>& found) {
+    for (const std::string& term : terms) {
+        if (term.size() < 4) continue;
+        for (std::size_t at = lines.find(term); at != std::string_view::npos;
+             at = lines.find(term, at + term.size())) {
+            found.push_back({at, at + term.size()});
+        }
+    }
+}
+
+void RequestFinder::find(std::string_view lines, std::vector<ByteRange>& found) {
+    const std::size_t from = std::min<std::uint64_t>(skip_, lines.size());
+    skip_ -= from;
+    for (std::size_t at = from; at < lines.size(); ++at) {
+        if (lists_headers_) {
+            const std::size_t end = std::min(lines.find('\n', at), lines.size());
+            lists_headers_ = !closes_header_list(lines.substr(at, end - at));
+            if (lists_headers_) {
+                found.push_back({at, end});
+                at = end;
+                continue;
+            }
+        }
+        // Most characters begin nothing, and there may be a hundred million of them.
+        const char first = lines[at];
+        if (first != 'h' && first != 'H' && first != 'a' && first != 'A' && first != ';') continue;
+        const std::string_view rest = lines.substr(at);
+        const auto here = [&](std::string_view word) { return starts_with_ignoring_ascii_case(rest, word); };
+        constexpr std::string_view headers = "AVOption headers";
+        if (here("http://") || here("https://") || here("hex://") || here("http-header-fields")) {
+            found.push_back({at, line_end(lines, at)});
+            at = found.back().end;
+        } else if (here("; path=")) {
+            // The cookie itself stands before its path.
+            const std::size_t blank = lines.substr(from, at - from).find_last_of(" \t\n\f\r");
+            const std::size_t begin = blank == std::string_view::npos ? from : from + blank + 1;
+            found.push_back({begin, line_end(lines, at)});
+            at = found.back().end;
+        } else if (here(headers)) {
+            found.push_back({at + headers.size(), line_end(lines, at)});
+            at = std::min(lines.find('\n', at), lines.size());
+            lists_headers_ = true;
+        }
+    }
+}
+
+void PrivateFilmFinder::find(std::string_view lines, std::vector<ByteRange>& found) {
+    for (std::size_t begin = 0; begin < lines.size();) {
+        const std::size_t end = std::min(lines.find('\n', begin), lines.size());
+        const std::string_view line = lines.substr(begin, end - begin);
+        const std::size_t message = message_begin(line);
+        if (line.substr(message).starts_with("finished playback")) plays_ = false;
+        std::size_t from = plays_ ? message : find_private_source(line, is_private_);
+        if (const auto words = opening_words(line.substr(message)); !words.empty()) {
+            // The blank behind the words goes as well, which tells whoever reads the masked log again.
+            const std::size_t name = message + words.size();
+            plays_ = plays_ || from < line.size() || line.substr(name).starts_with('*');
+            if (plays_) from = name;
+        }
+        if (from < line.size()) found.push_back({begin + from, end});
+        begin = end + 1;
+    }
+}
+
+}  // namespace qv::home

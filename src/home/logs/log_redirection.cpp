@@ -1,0 +1,37 @@
+#include "src/home/logs/log_redirection.h"
+
+#include "platform/file_lock.h"
+#include "platform/files.h"
+#include "platform/open_file.h"
+#include "platform/program.h"
+#include "src/home/folders.h"
+
+namespace qv::home {
+
+namespace {
+
+std::optional<std::filesystem::path>& the_log_file() {
+    static auto& path = *new std::optional<std::filesystem::path>;
+    return path;
+}
+
+}  // namespace
+
+void redirect_log() {
+    const auto folder = resolve_data_dir();
+    static_cast<void>(platform::create_folders(folder));
+    const auto log = folder / "quorvane.log";
+
+    // Whoever moved the old log away holds this lock to its end. It lies on a file of its own, because a
+    // lock on the log itself would move away with it.
+    if (auto writer = platform::FileLock::try_exclusive(folder / "quorvane.log.lock")) {
+        static_cast<void>(new platform::FileLock(*std::move(writer)));
+        static_cast<void>(platform::rename_path(log, folder / "quorvane.prev.log"));
+    }
+    const auto file = platform::File::open(log, platform::OpenFor::creating);
+    if (file && platform::send_output_to(*file)) the_log_file() = log;
+}
+
+const std::optional<std::filesystem::path>& log_file_path() { return the_log_file(); }
+
+}  // namespace qv::home

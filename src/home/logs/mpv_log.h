@@ -1,0 +1,78 @@
+// The log that mpv writes, and the stretches of it that nobody may read.
+//
+// mpv logs to "mpv.log" in the folder "logs" of the cache folder, unless the viewer's own settings name
+// another file. Two things get into it that are not for everybody:
+//
+// While a plugin's film plays, addresses, headers and cookies that are not the viewer's to show:
+//
+//     begin_private_log();                   // before such a film is opened
+//     note_mpv_log(file);                    // every new core: where it logs to, private from the first byte
+//     mark_mpv_log_private(mpv_log_folder());  // after the core's end: what is private reads "****" now
+//
+// The file "mpv.private-from" beside the log holds the offset from which it is private, so that a crash in
+// between leaves nothing open: the next run settles it before it shows or moves the log.
+//
+// And what the viewer keeps to himself:
+//
+//     set_privacy_rule(is_private);          // at start-up
+//     note_film(source);                     // as soon as mpv opens a film
+//     mark_mpv_log_private(mpv_log_folder());  // masks everything that mpv logged of the private ones
+//
+// The file "mpv.private-film" tells the next run of a crash in between, and the log is deleted then.
+//
+// Any thread may call any of this.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "base/result.h"
+#include "platform/locked.h"
+#include "src/home/logs/log_masking.h"
+
+namespace qv::home {
+
+std::filesystem::path mpv_log_folder();
+
+// Makes room for a new log: the last run's becomes "mpv.prev.log", or is deleted when something private may
+// be left in it. Only the first call of a process does anything.
+void rotate_mpv_log();
+
+// From now on, what mpv logs is private until the core ends, and again for every later core of this process.
+void begin_private_log();
+
+// Until there is a rule, no film is private.
+void set_privacy_rule(PrivacyRule is_private);
+PrivacyRule privacy_rule();
+void note_film(const std::string& source);
+
+// Keeps where a new core logs to; nothing or an empty text when it does not.
+void note_mpv_log(const std::optional<std::string>& file);
+// The file that the present core logs to, or the last one did. Hold it while reading that file: a new core
+// waits.
+platform::Locked<std::optional<std::filesystem::path>>& current_mpv_log_file();
+
+// Masks everything private in the log in the folder and ends the private stretch. False when that failed; it
+// stays private then.
+bool mark_mpv_log_private(const std::filesystem::path& folder);
+
+// Whether a private stretch is open.
+bool is_log_private(const std::filesystem::path& folder);
+
+// Overwrites everything private in the log itself, and gives the length up to which that was done; nothing
+// without a log. To be asked only while the log is private: without the marker all of it counts as such.
+// Every occurrence of one of the `terms` is private too, wherever it stands, unless it is shorter than 4
+// bytes.
+Result<std::optional<std::uint64_t>> mask_mpv_log(const std::filesystem::path& folder,
+                                                  std::span<const std::string> terms = {});
+
+// Masks in any log file what it tells of private films. A missing file is fine.
+Result<> hide_private_films(const std::filesystem::path& log);
+
+// Whether the player chose this file for mpv's log; otherwise the viewer's own settings did.
+bool is_own_mpv_log(const std::filesystem::path& file);
+
+}  // namespace qv::home

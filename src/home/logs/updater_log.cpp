@@ -1,0 +1,25 @@
+#include "src/home/logs/updater_log.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <chrono>
+
+#include "platform/files.h"
+#include "platform/program.h"
+#include "src/home/folders.h"
+
+namespace qv::home {
+
+void append_update_log(std::string_view text) {
+    using namespace std::chrono;
+    const auto now = std::max<std::int64_t>(
+        0, duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count());
+    const auto line =
+        fmt::format("{}.{:03} pid {} {}\n", now / 1000, now % 1000, platform::process_id(), text);
+    const auto folder = resolve_data_dir();
+    static_cast<void>(platform::create_folders(folder, platform::Access::owner_only));
+    static_cast<void>(platform::append_to_file(folder / "updater.log", line));
+}
+
+}  // namespace qv::home

@@ -1,0 +1,111 @@
+#include "src/media/fonts/subtitle_fonts.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdint>
+#include <utility>
+
+#include "base/text.h"
+#include "platform/files.h"
+#include "platform/open_file.h"
+#include "platform/paths.h"
+#include "platform/program.h"
+#include "src/home/folders.h"
+#include "src/media/fonts/font_names.h"
+
+namespace qv::media {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::uint64_t largest_font = 100 * 1024 * 1024;
+
+std::vector<std::string> families_of(const fs::path& file) {
+    const auto font = platform::File::open(file, platform::OpenFor::reading);
+    return font ? read_font_family_names(*font) : std::vector<std::string>();
+}
+
+std::pair<std::string, std::string> sort_key(const SubtitleFont& font) {
+    return {lower_case(font.families.empty() ? font.name : font.families.front()), lower_case(font.name)};
+}
+
+// Gives a complete copy its name, which nobody may have taken meanwhile.
+Result<> give_name(const fs::path& copy, const fs::path& target) {
+    const auto linked = platform::link_file(copy, target);
+    if (linked) return {};
+    if (linked.error().kind() == ErrorKind::already_exists || platform::path_exists(target)) {
+        return fail("font_exists", ErrorKind::already_exists);
+    }
+    // Some disks know no links.
+    return with_context(platform::rename_path(copy, target), "cannot install custom font");
+}
+
+Result<> install(const std::string& font, const fs::path& target) {
+    if (platform::is_file(target)) return fail("font_exists", ErrorKind::already_exists);
+    if (platform::path_exists(target)) {
+        return fail(fmt::format("cannot install custom font: {} is in the way", path_text(target)));
+    }
+    static std::atomic<std::uint32_t> counter = 0;
+    const fs::path copy = target.parent_path() / fmt::format("{}-{}.part", platform::process_id(), counter++);
+    QV_TRY(with_context(platform::replace_file(copy, font), "cannot install custom font"));
+    auto named = give_name(copy, target);
+    static_cast<void>(platform::remove_file(copy));
+    return named;
+}
+
+}  // namespace
+
+Result<fs::path> subtitle_fonts_dir() {
+    fs::path folder = home::resolve_data_dir() / "subtitle-fonts";
+    QV_TRY(with_context(platform::create_folders(folder), "cannot create custom font directory"));
+    return folder;
+}
+
+bool is_font_file_name(std::string_view name) {
+    const std::size_t dot = name.rfind('.');
+    if (!platform::is_plain_name(name) || !is_valid_utf8(name) || dot == 0 || dot == std::string_view::npos) {
+        return false;
+    }
+    const std::string extension = ascii_lower(name.substr(dot + 1));
+    return extension == "ttf" || extension == "otf" || extension == "ttc" || extension == "otc";
+}
+
+Result<std::vector<SubtitleFont>> list_subtitle_fonts() {
+    QV_TRY(const fs::path folder, subtitle_fonts_dir());
+    QV_TRY(const auto entries,
+           with_context(platform::list_folder(folder), "cannot read custom font directory"));
+    std::vector<SubtitleFont> fonts;
+    for (const platform::FolderEntry& entry : entries) {
+        if (!entry.info) return fail(entry.info.error());
+        if (entry.is(platform::FileKind::folder) || entry.is(platform::FileKind::link)) continue;
+        if (is_font_file_name(entry.name())) fonts.push_back({entry.name(), families_of(entry.path)});
+    }
+    std::ranges::stable_sort(fonts, {}, sort_key);
+    return fonts;
+}
+
+Result<SubtitleFont> add_subtitle_font(const fs::path& file) {
+    QV_TRY(const fs::path folder, subtitle_fonts_dir());
+    QV_TRY(const fs::path source, platform::canonical_path(file));
+    const std::string name = source.filename().native();
+    if (!platform::is_file(source) || !is_font_file_name(name)) return fail("font_invalid");
+    auto font = platform::read_file(source, largest_font);
+    if (!font && font.error().kind() != ErrorKind::too_large) return fail(font.error());
+    if (!font || font->empty()) return fail("font_size");
+    const auto families = families_of(source);
+    if (families.empty()) return fail("font_invalid");
+    QV_TRY(install(*font, folder / name));
+    return SubtitleFont{name, families};
+}
+
+Result<> remove_subtitle_font(const std::string& name) {
+    QV_TRY(const fs::path folder, subtitle_fonts_dir());
+    if (!is_font_file_name(name)) return fail("invalid font name");
+    if (!platform::is_file(folder / name, platform::Links::keep)) return fail("font does not exist");
+    return with_context(platform::remove_file(folder / name), "cannot remove custom font");
+}
+
+}  // namespace qv::media

@@ -1,0 +1,86 @@
+#include "src/windows/mpv/lib_mpv.h"
+
+#include <fmt/core.h>
+
+#include <utility>
+
+#include "base/text.h"
+#include "platform/environment.h"
+#include "platform/files.h"
+#include "platform/library.h"
+#include "platform/log.h"
+#include "platform/program.h"
+
+namespace qv::windows {
+
+namespace {
+
+constexpr const char* file_name = "libmpv.so.2";
+
+// Interfaces know these failures by their wording; the system's own words go to the log.
+Error known_failure(std::string text, const Error& reason) {
+    platform::log_line("[quorvane mpv] {}", reason.message());
+    return Error(std::move(text), reason.kind());
+}
+
+}  // namespace
+
+Result<std::shared_ptr<const LibMpv>> LibMpv::load(const std::filesystem::path& path) {
+    auto library = platform::Library::load(path);
+    if (!library) {
+        return fail(known_failure(
+            fmt::format("loading libmpv from {}: LoadLibraryExW failed", path_text(path)), library.error()));
+    }
+
+    auto lib = std::make_shared<LibMpv>();
+    Result<> found;
+    const auto find = [&]<class Signature>(Signature*& function, const char* name) {
+        if (!found) return;
+        auto address = library->function<Signature>(name);
+        if (address) {
+            function = *address;
+        } else {
+            found = fail(known_failure(fmt::format("{}: GetProcAddress failed", name), address.error()));
+        }
+    };
+    find(lib->mpv_create, "mpv_create");
+    find(lib->mpv_initialize, "mpv_initialize");
+    find(lib->mpv_terminate_destroy, "mpv_terminate_destroy");
+    find(lib->mpv_set_option_string, "mpv_set_option_string");
+    find(lib->mpv_set_option, "mpv_set_option");
+    find(lib->mpv_set_property_string, "mpv_set_property_string");
+    find(lib->mpv_get_property, "mpv_get_property");
+    find(lib->mpv_observe_property, "mpv_observe_property");
+    find(lib->mpv_free, "mpv_free");
+    find(lib->mpv_command, "mpv_command");
+    find(lib->mpv_command_async, "mpv_command_async");
+    find(lib->mpv_command_ret, "mpv_command_ret");
+    find(lib->mpv_free_node_contents, "mpv_free_node_contents");
+    find(lib->mpv_wait_event, "mpv_wait_event");
+    find(lib->mpv_wakeup, "mpv_wakeup");
+    find(lib->mpv_error_string, "mpv_error_string");
+    find(lib->mpv_render_context_create, "mpv_render_context_create");
+    find(lib->mpv_render_context_set_update_callback, "mpv_render_context_set_update_callback");
+    find(lib->mpv_render_context_update, "mpv_render_context_update");
+    find(lib->mpv_render_context_render, "mpv_render_context_render");
+    find(lib->mpv_render_context_report_swap, "mpv_render_context_report_swap");
+    find(lib->mpv_render_context_get_info, "mpv_render_context_get_info");
+    find(lib->mpv_render_context_free, "mpv_render_context_free");
+    if (!found) return fail(found.error());
+
+    (*std::move(library)).keep();
+    return lib;
+}
+
+std::string LibMpv::error_text(int code) const { return lossy_utf8(mpv_error_string(code)); }
+
+std::filesystem::path libmpv_path() {
+    if (auto path = platform::environment_bytes("MPV_DLL")) return *std::move(path);
+    if (auto program = platform::program_path()) {
+        auto beside = program->parent_path() / file_name;
+        if (platform::is_file(beside)) return beside;
+    }
+    return file_name;
+}
+
+}  // namespace qv::windows

@@ -1,0 +1,194 @@
+#include "src/windows/playback/core.h"
+
+#include <fmt/core.h>
+
+#include <chrono>
+#include <future>
+#include <stop_token>
+#include <thread>
+#include <utility>
+
+#include "base/text.h"
+#include "platform/log.h"
+#include "platform/threads.h"
+#include "src/home/logs/mpv_log.h"
+#include "src/home/switches.h"
+#include "src/windows/mpv/mpv_values.h"
+#include "src/windows/playback/core_options.h"
+#include "src/windows/playback/events.h"
+#include "src/windows/playback/memory_filters.h"
+#include "src/windows/playback/output_choice.h"
+
+namespace qv::windows {
+
+namespace {
+
+using namespace std::chrono_literals;
+using platform::log_line;
+
+constexpr auto graphics_timeout = 20s;
+
+}  // namespace
+
+// Ends by being destroyed, half started or running: first everybody else lets go, while the core still
+// answers them; then the threads; then the core.
+struct MpvCore {
+    explicit MpvCore(std::unique_ptr<Mpv> core) : mpv(std::move(core)) {
+        auto last_one = std::make_shared<std::promise<void>>();
+        all_let_go = last_one->get_future();
+        shared = std::shared_ptr<Mpv>(mpv.get(), [last_one](Mpv*) { last_one->set_value(); });
+    }
+    ~MpvCore() {
+        shared.reset();
+        all_let_go.wait();
+        stop.request_stop();
+        render = {};
+        mpv->lib().mpv_wakeup(mpv->handle());
+        side_threads.clear();
+    }
+
+    std::unique_ptr<Mpv> mpv;
+    std::shared_ptr<Mpv> shared;  // copies are what lock_mpv_core hands out
+    std::future<void> all_let_go;
+    std::stop_source stop;
+    std::jthread render;
+    std::vector<std::jthread> side_threads;
+};
+
+namespace {
+
+void log_options(const CoreOptions& options) {
+    if (!home::switch_is_on("QVUI_MPV_LOG")) return;
+    std::string list;
+    for (const CoreOption& option : options.list) {
+        list += fmt::format("{}({}, {})", list.empty() ? "" : ", ", qv::quoted(option.name),
+                            qv::quoted(option.value));
+    }
+    log_line("[quorvane mpv] options: [{}]", list);
+}
+
+// Tells previews and the screen what the core starts with.
+void note_options(PlayerState& player, const CoreOptions& options) {
+    PictureOptions picture{.hwdec = "no", .sdr_transfer = options.sdr_transfer};
+    bool sdr = false;
+    for (const auto& [name, value, built_in] : options.list) {
+        if (is_render_affecting_property(name)) picture.options.emplace_back(name, value);
+        if (name == "hwdec") picture.hwdec = value;
+        if (name == output_choice_option) sdr = value == "no";
+    }
+    player.picture_options.set(std::move(picture));
+    player.picture.sdr_chosen = sdr;
+    log_line("[qvui hdr] output choice at start: {}", output_choice_text(sdr));
+}
+
+Result<> set_options(Mpv& mpv, const CoreOptions& options) {
+    for (const CoreOption& option : options.list) {
+        auto set = mpv.set(option.name, option.value);
+        if (set) continue;
+        if (!option.built_in) return set;
+        log_line("[quorvane mpv] {}", set.error().message());
+    }
+    return {};
+}
+
+// The file that mpv logs to, with its own abbreviations such as "~~/" written out.
+std::optional<std::string> log_file_of(const Mpv& mpv) {
+    auto file = mpv.text("log-file");
+    if (!file || file->empty()) return file;
+    const char* command[] = {"expand-path", file->c_str(), nullptr};
+    mpv_node answer{};
+    if (mpv.lib().mpv_command_ret(mpv.handle(), command, &answer) < 0) return std::nullopt;
+    std::optional<std::string> path;
+    if (answer.format == MPV_FORMAT_STRING) path = answer.u.string;
+    mpv.lib().mpv_free_node_contents(&answer);
+    return path;
+}
+
+Result<> observe(const Mpv& mpv, const ObservedProperties& properties) {
+    std::uint64_t id = 0;
+    for (const auto& [name, format] : properties) {
+        QV_TRY(refuse_nul(name));
+        const int code =
+            mpv.lib().mpv_observe_property(mpv.handle(), ++id, name.c_str(), mpv_format_of(format));
+        if (code < 0) log_line("[quorvane mpv] observe {}: {}", name, mpv.lib().error_text(code));
+    }
+    return {};
+}
+
+// Waits until pictures can be drawn.
+Result<> start_render_thread(MpvCore& core, const CoreTask& task) {
+    std::promise<Result<>> answer;
+    auto started = answer.get_future();
+    QV_TRY(core.render, platform::start_thread("mpv-render", [task, answer = std::move(answer)]() mutable {
+               task.player.threads.render(task, std::move(answer));
+           }));
+    Error silence("the render context did not start");
+    if (started.wait_for(graphics_timeout) != std::future_status::ready) return fail(silence);
+    try {
+        auto result = started.get();
+        if (!result) log_line("[quorvane mpv] {}", result.error().message());
+        return result;
+    } catch (const std::future_error&) {  // the thread ended without an answer
+        return fail(silence);
+    }
+}
+
+Result<> start_side_thread(MpvCore& core, const CoreTask& task, const char* name,
+                           const std::function<void(const CoreTask&)>& work) {
+    if (!work) return {};
+    QV_TRY(auto thread, platform::start_thread(name, [task, work] { work(task); }));
+    core.side_threads.push_back(std::move(thread));
+    return {};
+}
+
+}  // namespace
+
+Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
+                         const ObservedProperties& observed) {
+    const std::scoped_lock lock(player.core_mutex);
+    if (player.core) return fail("mpv is already initialized");
+    if (!player.window) return fail("no video surface");
+    QV_TRY(auto lib, LibMpv::load(player.libmpv));
+
+    home::log_start_mark("mpv create");
+    QV_TRY(auto mpv, Mpv::create(std::move(lib)));
+    auto core = std::make_shared<MpvCore>(std::move(mpv));
+    const CoreOptions options = core_options(wanted, player);
+    log_options(options);
+    note_options(player, options);
+    QV_TRY(set_options(*core->mpv, options));
+    QV_TRY(core->mpv->start());
+    home::note_mpv_log(log_file_of(*core->mpv));
+    home::log_start_mark("mpv initialized");
+    QV_TRY(observe(*core->mpv, observed));
+
+    const CoreTask task{player, *core->mpv, core->stop.get_token()};
+    player.picture.memory_filters.set({});
+    if (player.threads.render) QV_TRY(start_render_thread(*core, task));
+    follow_film_in_memory(*core->mpv, player.picture);
+    QV_TRY(start_side_thread(*core, task, "mpv-events", run_mpv_event_loop));
+    QV_TRY(start_side_thread(*core, task, "mpv-control", player.threads.control));
+    QV_TRY(start_side_thread(*core, task, "mpv-render-watch", player.threads.render_watch));
+    player.core = std::move(core);
+    return {};
+}
+
+Result<std::shared_ptr<Mpv>> lock_mpv_core(PlayerState& player) {
+    const std::scoped_lock lock(player.core_mutex);
+    if (!player.core) return fail("mpv is not initialized");
+    return player.core->shared;
+}
+
+void destroy_mpv_core(PlayerState& player) {
+    std::shared_ptr<MpvCore> core;
+    {
+        const std::scoped_lock lock(player.core_mutex);
+        core = std::move(player.core);
+    }
+    if (player.preview_host) player.preview_host->release();
+    if (!core) return;
+    core.reset();
+    home::mark_mpv_log_private(home::mpv_log_folder());
+}
+
+}  // namespace qv::windows

@@ -1,0 +1,43 @@
+// The player's core: the one libmpv that plays the film, with the threads that serve it.
+//
+//     QV_TRY(create_mpv_core(player, {{"hwdec", "auto"}}, {{"pause", "flag"}}));
+//     {
+//         QV_TRY(auto mpv, lock_mpv_core(player));
+//         mpv->lib().mpv_command(mpv->handle(), …);
+//     }
+//     destroy_mpv_core(player);
+#pragma once
+
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/json.h"
+#include "base/result.h"
+#include "src/windows/mpv/mpv.h"
+#include "src/windows/playback/player_state.h"
+
+namespace qv::windows {
+
+// Names and values, in the interface's order.
+using WantedOptions = std::vector<std::pair<std::string, Json>>;
+// Names of properties and the format in which their changes are wanted (mpv_format_of).
+using ObservedProperties = std::vector<std::pair<std::string, std::string>>;
+
+// Loads libmpv and starts the core, which takes some 100 ms; up to 20 s when the graphics card is slow to
+// answer. From then on every event of mpv reaches the interface as "event" of the module "mpv"
+// (src/windows/playback/events.h). There is one core at a time. After a failure there is none, and the next
+// attempt starts afresh.
+Result<> create_mpv_core(PlayerState& player, const WantedOptions& options,
+                         const ObservedProperties& observed);
+
+// The running core, to be used and let go soon: it cannot end while somebody holds it. Fails with
+// "mpv is not initialized" when there is none. Waits while one starts.
+Result<std::shared_ptr<Mpv>> lock_mpv_core(PlayerState& player);
+
+// Ends playback, the threads and the core. Waits for everybody who holds it, so whoever calls this must not.
+// Without a core nothing happens.
+void destroy_mpv_core(PlayerState& player);
+
+}  // namespace qv::windows

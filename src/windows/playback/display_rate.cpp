@@ -1,0 +1,27 @@
+#include "src/windows/playback/display_rate.h"
+
+#include <fmt/core.h>
+
+#include <cmath>
+
+#include "platform/log.h"
+#include "src/windows/pace/frame_pacing.h"
+#include "src/windows/playback/core_options.h"
+#include "src/windows/playback/player_state.h"
+
+namespace qv::windows {
+
+void DisplayRate::follow(const host::DisplayInfo& display) {
+    const bool blending = !follows_sound() && mpv_.flag("interpolation") &&
+                          mpv_.text("video-sync").value_or("").starts_with("display-");
+    if (player_.picture.frame_blending.exchange(blending) != blending) {
+        platform::log_line("[quorvane mpv] frame blending {}", blending ? "on" : "off");
+    }
+    if (follows_sound() || !display.refresh) return;
+    const double rate = *display.refresh / static_cast<double>(read_pace_divisor());
+    if (std::abs(rate - told_) <= 0.0005) return;
+    told_ = rate;
+    static_cast<void>(mpv_.set("display-fps-override", fmt::format("{:.3f}", rate)));
+}
+
+}  // namespace qv::windows

@@ -1,0 +1,21 @@
+// Tells mpv how often the display refreshes, and the player whether mpv mixes pictures to match that.
+#pragma once
+
+#include "host/host.h"
+#include "src/windows/playback/core_threads.h"
+
+namespace qv::windows {
+
+class DisplayRate {
+public:
+    explicit DisplayRate(const CoreTask& task) : player_(task.player), mpv_(task.mpv) {}
+
+    void follow(const host::DisplayInfo& display);
+
+private:
+    PlayerState& player_;
+    Mpv& mpv_;
+    double told_ = 0;  // Hz
+};
+
+}  // namespace qv::windows

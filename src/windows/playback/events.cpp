@@ -1,0 +1,150 @@
+#include "src/windows/playback/events.h"
+
+#include <fmt/core.h>
+
+#include <utility>
+
+#include "base/text.h"
+#include "host/module.h"
+#include "src/home/logs/mpv_log.h"
+#include "src/home/switches.h"
+#include "src/windows/mpv/mpv_values.h"
+#include "src/windows/playback/picture_control.h"
+#include "src/windows/playback/player_state.h"
+
+namespace qv::windows {
+
+namespace {
+
+constexpr double without_end = -1;
+
+const char* event_name(mpv_event_id id) {
+    switch (id) {
+        case MPV_EVENT_SHUTDOWN: return "shutdown";
+        case MPV_EVENT_GET_PROPERTY_REPLY: return "get-property-reply";
+        case MPV_EVENT_SET_PROPERTY_REPLY: return "set-property-reply";
+        case MPV_EVENT_COMMAND_REPLY: return "command-reply";
+        case MPV_EVENT_START_FILE: return "start-file";
+        case MPV_EVENT_END_FILE: return "end-file";
+        case MPV_EVENT_FILE_LOADED: return "file-loaded";
+        case MPV_EVENT_IDLE: return "idle";
+        case MPV_EVENT_TICK: return "tick";
+        case MPV_EVENT_CLIENT_MESSAGE: return "client-message";
+        case MPV_EVENT_VIDEO_RECONFIG: return "video-reconfig";
+        case MPV_EVENT_AUDIO_RECONFIG: return "audio-reconfig";
+        case MPV_EVENT_SEEK: return "seek";
+        case MPV_EVENT_PLAYBACK_RESTART: return "playback-restart";
+        case MPV_EVENT_PROPERTY_CHANGE: return "property-change";
+        case MPV_EVENT_QUEUE_OVERFLOW: return "queue-overflow";
+        case MPV_EVENT_HOOK: return "hook";
+        default: return nullptr;
+    }
+}
+
+const char* end_reason(int reason) {
+    switch (reason) {
+        case MPV_END_FILE_REASON_EOF: return "eof";
+        case MPV_END_FILE_REASON_STOP: return "stop";
+        case MPV_END_FILE_REASON_QUIT: return "quit";
+        case MPV_END_FILE_REASON_ERROR: return "error";
+        case MPV_END_FILE_REASON_REDIRECT: return "redirect";
+        default: return "unknown";
+    }
+}
+
+void add(JsonObject& payload, const mpv_event_start_file& start) {
+    payload.append("playlist_entry_id", start.playlist_entry_id);
+}
+
+void add(JsonObject& payload, const mpv_event_end_file& end) {
+    payload.append("reason", end_reason(end.reason));
+    payload.append("error", end.error);
+    payload.append("playlist_entry_id", end.playlist_entry_id);
+    payload.append("playlist_insert_id", end.playlist_insert_id);
+    payload.append("playlist_insert_num_entries", end.playlist_insert_num_entries);
+}
+
+void add(JsonObject& payload, const mpv_event_client_message& message) {
+    JsonArray words;
+    for (int i = 0; i < message.num_args; ++i) words.emplace_back(lossy_utf8(message.args[i]));
+    payload.append("args", std::move(words));
+}
+
+void add(JsonObject& payload, const mpv_event_property& property, std::uint64_t id) {
+    payload.append("name", lossy_utf8(property.name));
+    payload.append("data", mpv_value_to_json(property.format, property.data));
+    payload.append("id", id);
+}
+
+void mark_start(mpv_event_id id) {
+    switch (id) {
+        case MPV_EVENT_START_FILE:
+        case MPV_EVENT_FILE_LOADED:
+        case MPV_EVENT_VIDEO_RECONFIG:
+        case MPV_EVENT_AUDIO_RECONFIG:
+        case MPV_EVENT_PLAYBACK_RESTART: return home::log_start_mark(fmt::format("mpv {}", event_name(id)));
+        default: return;
+    }
+}
+
+}  // namespace
+
+std::optional<JsonObject> event_payload(const mpv_event& event) {
+    const char* name = event_name(event.event_id);
+    if (!name) return std::nullopt;
+    JsonObject payload{{"event", name}};
+    switch (event.event_id) {
+        case MPV_EVENT_GET_PROPERTY_REPLY:
+        case MPV_EVENT_SET_PROPERTY_REPLY:
+        case MPV_EVENT_COMMAND_REPLY:
+            payload.append("error", event.error);
+            payload.append("id", event.reply_userdata);
+            return payload;
+        default: break;
+    }
+    if (!event.data) return payload;
+    switch (event.event_id) {
+        case MPV_EVENT_START_FILE: add(payload, *static_cast<mpv_event_start_file*>(event.data)); break;
+        case MPV_EVENT_END_FILE: add(payload, *static_cast<mpv_event_end_file*>(event.data)); break;
+        case MPV_EVENT_CLIENT_MESSAGE:
+            add(payload, *static_cast<mpv_event_client_message*>(event.data));
+            break;
+        case MPV_EVENT_PROPERTY_CHANGE:
+            add(payload, *static_cast<mpv_event_property*>(event.data), event.reply_userdata);
+            break;
+        case MPV_EVENT_HOOK: payload.append("hook_id", static_cast<mpv_event_hook*>(event.data)->id); break;
+        default: break;
+    }
+    return payload;
+}
+
+void run_mpv_event_loop(const CoreTask& task) {
+    PictureState& picture = task.player.picture;
+    for (;;) {
+        // An event that arrives together with mpv_wakeup swallows it, so the flag is asked each time.
+        const double wait = task.stop.stop_requested() ? 0 : without_end;
+        const mpv_event& event = *task.mpv.lib().mpv_wait_event(task.mpv.handle(), wait);
+        if (event.event_id == MPV_EVENT_NONE) {
+            if (task.stop.stop_requested()) return;
+            continue;
+        }
+        if (event.reply_userdata == picture_control_observer) {
+            task.player.control_signal.ring();
+            continue;
+        }
+        if (event.event_id == MPV_EVENT_START_FILE) {
+            picture.counting_presents = false;
+            picture.presents = 0;
+            home::note_film(task.mpv.text("path").value_or(""));
+        }
+        if (event.event_id == MPV_EVENT_PLAYBACK_RESTART)
+            picture.counting_presents = picture.restarted = true;
+        mark_start(event.event_id);
+        if (auto payload = event_payload(event)) {
+            host::emit_module_event("mpv", "event", *std::move(payload));
+        }
+        if (event.event_id == MPV_EVENT_SHUTDOWN) return;
+    }
+}
+
+}  // namespace qv::windows

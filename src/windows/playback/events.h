@@ -1,0 +1,27 @@
+// mpv's events on their way to the interface.
+//
+// Each becomes the event "event" of the module "mpv":
+//
+//     {"event":"end-file","reason":"eof","error":0,"playlist_entry_id":1, …}
+//     {"event":"property-change","name":"pause","data":true,"id":3}
+//
+// The keys keep this order; interfaces rely on it.
+#pragma once
+
+#include <mpv/client.h>
+
+#include <optional>
+
+#include "base/json.h"
+#include "src/windows/playback/core_threads.h"
+
+namespace qv::windows {
+
+// Nothing for an event that is not the interface's business.
+std::optional<JsonObject> event_payload(const mpv_event& event);
+
+// The thread "mpv-events": hands events on until the core shuts down, or until `task.stop` is set and mpv has
+// been woken (mpv_wakeup). Events that wait by then are still delivered.
+void run_mpv_event_loop(const CoreTask& task);
+
+}  // namespace qv::windows

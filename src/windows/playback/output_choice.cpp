@@ -1,0 +1,27 @@
+#include "src/windows/playback/output_choice.h"
+
+#include "platform/log.h"
+
+namespace qv::windows {
+
+std::string_view output_choice_text(bool sdr) {
+    return sdr ? "SDR (tone-mapped, 8-bit sRGB)" : "Auto (HDR where the display is in HDR)";
+}
+
+void choose_output(PlayerState& player, std::string_view value) {
+    if (value.empty()) return;
+    const bool sdr = value == "no";
+    if (player.picture.sdr_chosen.exchange(sdr) == sdr) return;
+    platform::log_line("[qvui hdr] output choice: {}", output_choice_text(sdr));
+    player.control_signal.ring();
+}
+
+void follow_output_choice(const Mpv& mpv, PlayerState& player) {
+    const auto value = mpv.text(output_choice_option);
+    // Older versions of mpv start with "no", which is nobody's choice then.
+    if (!value || (value == "no" && mpv.text("option-info/target-colorspace-hint/default-value") == "no"))
+        return;
+    choose_output(player, *value);
+}
+
+}  // namespace qv::windows

@@ -1,0 +1,23 @@
+// The viewer's choice between HDR where the display can show it, and SDR for everything.
+//
+// It is made with mpv's option `target-colorspace-hint`: "no" is SDR for everything.
+#pragma once
+
+#include <string_view>
+
+#include "src/windows/playback/player_state.h"
+
+namespace qv::windows {
+
+inline constexpr const char* output_choice_option = "target-colorspace-hint";
+
+// For the log.
+std::string_view output_choice_text(bool sdr);
+
+// Takes over a new value of the option; an empty one changes nothing.
+void choose_output(PlayerState& player, std::string_view value);
+
+// Takes over what somebody else has set in mpv.
+void follow_output_choice(const Mpv& mpv, PlayerState& player);
+
+}  // namespace qv::windows

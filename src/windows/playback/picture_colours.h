@@ -1,0 +1,36 @@
+// Makes mpv draw in the colours that the display shows: as HDR10 or as 8-bit sRGB.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "host/host.h"
+#include "platform/clock.h"
+#include "src/windows/playback/core_threads.h"
+#include "src/windows/tonemap/layer_target.h"
+
+namespace qv::windows {
+
+class PictureColours {
+public:
+    explicit PictureColours(const CoreTask& task) : player_(task.player), mpv_(task.mpv) {}
+
+    // To be called after every change of the display, of the viewer's choice and of the chain's colours, and
+    // at the latest at the moment that it gives.
+    platform::Deadline follow(const host::DisplayInfo& display);
+
+    // What mpv draws for since the last change; nothing before the first.
+    const std::optional<LayerTarget>& applied() const { return applied_; }
+
+private:
+    platform::Deadline wait_for_chain(LayerKind kind);
+    void apply(const LayerTarget& target, const host::DisplayInfo& display);
+
+    PlayerState& player_;
+    Mpv& mpv_;
+    std::optional<LayerTarget> applied_;
+    std::string refused_;  // the options that mpv did not take at the last attempt
+    std::optional<platform::Clock::time_point> waiting_since_;  // for a chain of the new kind
+};
+
+}  // namespace qv::windows

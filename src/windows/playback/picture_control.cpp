@@ -1,0 +1,81 @@
+#include "src/windows/playback/picture_control.h"
+
+#include <span>
+#include <stop_token>
+#include <utility>
+
+#include "src/windows/playback/display_rate.h"
+#include "src/windows/playback/memory_filters.h"
+#include "src/windows/playback/output_choice.h"
+#include "src/windows/playback/picture_colours.h"
+#include "src/windows/playback/picture_layout.h"
+#include "src/windows/playback/player_state.h"
+#include "src/windows/tonemap/cell_tone_map.h"
+
+namespace qv::windows {
+
+namespace {
+
+constexpr const char* output_properties[] = {output_choice_option, "interpolation", "video-sync"};
+
+// What tone mapping depends on. Only films drawn as HDR need it.
+constexpr const char* tone_properties[] = {
+    "path",
+    "video-params",
+    "video-target-params",
+    "target-trc",
+    "target-peak",
+    "target-contrast",
+    "tone-mapping",
+    "gamut-mapping-mode",
+    "hdr-compute-peak",
+    "hdr-film-strength",
+    "hdr-contrast-recovery",
+    "tone-mapping-knee-adaptation",
+    "tone-mapping-knee-minimum",
+    "tone-mapping-knee-maximum",
+    "tone-mapping-knee-default",
+    "tone-mapping-slope-tuning",
+    "tone-mapping-slope-offset",
+    "tone-mapping-spline-contrast",
+    "inverse-tone-mapping",
+    "target-gamut",
+};
+
+void watch(const Mpv& mpv, std::span<const char* const> properties) {
+    for (const char* property : properties) {
+        mpv.lib().mpv_observe_property(mpv.handle(), picture_control_observer, property, MPV_FORMAT_NONE);
+    }
+}
+
+}  // namespace
+
+void watch_video_params(const CoreTask& task) {
+    PlayerState& player = task.player;
+    const std::stop_callback wake_at_end(task.stop, [&] { player.control_signal.ring(); });
+    watch(task.mpv, picture_layout_properties());
+    watch(task.mpv, output_properties);
+    watch(task.mpv, memory_filter_properties());
+
+    PictureColours colours(task);
+    DisplayRate rate(task);
+    bool watches_tones = false;
+    while (!task.stop.stop_requested()) {
+        follow_film_in_memory(task.mpv, player.picture);
+        follow_picture_layout(task.mpv, player.picture);
+        follow_output_choice(task.mpv, player);
+        auto next = platform::Deadline::never();
+        if (const auto display = player.display.get()) {
+            next = colours.follow(*display);
+            rate.follow(*display);
+        }
+        if (const auto& target = colours.applied();
+            target && (watches_tones || target->kind == LayerKind::hdr10)) {
+            if (!std::exchange(watches_tones, true)) watch(task.mpv, tone_properties);
+            follow_tone_mapping(task.mpv, *target, player.picture.tone_map);
+        }
+        player.control_signal.wait(next);
+    }
+}
+
+}  // namespace qv::windows

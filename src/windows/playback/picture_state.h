@@ -1,0 +1,95 @@
+// What the threads of the playback engine and the commands tell one another about the picture. There is one
+// such record for the window; it outlives every core.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <optional>
+
+#include "platform/clock.h"
+#include "platform/geometry.h"
+#include "platform/locked.h"
+#include "src/windows/playback/memory_filters.h"
+#include "src/windows/tonemap/cell_tone_map.h"
+#include "src/windows/tonemap/layer_target.h"
+
+namespace qv::windows {
+
+// How mpv lays the picture out in its place: the properties of these names, as last read.
+struct VideoLayout {
+    // After rotation; `display` has square pixels.
+    platform::Size display;
+    platform::Size video;
+    enum class Unscaled : std::uint8_t { no, yes, downscale_big } unscaled = Unscaled::no;
+    bool keepaspect = true;
+    bool recenter = false;
+    double panscan = 0;
+    double zoom = 0;
+    double pan_x = 0, pan_y = 0;
+    double align_x = 0, align_y = 0;
+    double scale_x = 1, scale_y = 1;
+    // Shares of the window that stay free.
+    double margin_left = 0, margin_right = 0, margin_top = 0, margin_bottom = 0;
+
+    // Rises whenever a command sets `keepaspect` here itself. Whoever reads the property from mpv looks at
+    // this before, and keeps what stands here when it has risen meanwhile: the reading is the older one.
+    std::uint64_t keepaspect_generation = 0;
+};
+
+// The colours that mpv draws for now. `since` is empty while its options are being changed.
+struct ConfirmedTarget {
+    LayerKind kind = LayerKind::undecided;
+    std::optional<platform::Clock::time_point> since;
+    bool operator==(const ConfirmedTarget&) const = default;
+};
+
+// What became of mpv's pictures since the process started.
+struct RenderStats {
+    std::atomic<std::uint64_t> presented = 0;
+    std::atomic<std::uint64_t> present_errors = 0;
+    std::atomic<std::uint64_t> render_errors = 0;
+    std::atomic<std::uint64_t> slot_timeouts = 0;  // the window did not give a buffer back in time
+    std::atomic<std::uint64_t> skipped = 0;        // repeats, and pictures that nobody could have seen
+    std::atomic<std::uint64_t> chains = 0;         // made, each for another size or other colours
+    std::atomic<platform::Size> chain_size{};
+    // What FramePacer (src/windows/pace/frame_pacing.h) gave.
+    std::atomic<std::uint64_t> slots = 0;
+    std::atomic<std::uint64_t> lost_refreshes = 0;
+    std::atomic<std::uint64_t> late_slots = 0;
+};
+
+struct PictureState {
+    // --- Written by the thread that follows mpv's parameters ("mpv-control") ---
+
+    // The film's size on a display with square pixels, after rotation; empty while there is no picture.
+    std::atomic<platform::Size> size{};
+    platform::Locked<VideoLayout> layout;
+    platform::Locked<ConfirmedTarget> target;
+    platform::Locked<CellToneMapState> tone_map;
+    platform::Locked<MemoryFilters> memory_filters;
+    // The viewer wants everything as SDR. Set at the core's start and by the interface as well.
+    std::atomic<bool> sdr_chosen = false;
+    // mpv mixes neighbouring pictures, so no two that it draws are the same.
+    std::atomic<bool> frame_blending = false;
+
+    // --- Written by the thread that draws mpv's pictures ("mpv-render") ---
+
+    // The colours of the chain that it presents on. After a change it rings PlayerState::control_signal,
+    // because mpv's colours wait for it.
+    std::atomic<LayerKind> chain_kind = LayerKind::undecided;
+    // It draws in memory, where there is no HDR. Rings control_signal as well.
+    std::atomic<bool> in_memory = false;
+    // Pictures presented since playback last began or went on, counted while `counting_presents`.
+    std::atomic<std::uint32_t> presents = 0;
+
+    RenderStats counts;
+
+    // --- Written by the thread that hands on mpv's events ("mpv-events") ---
+
+    // From the first picture of a file to the next file. A new file also sets `presents` to 0.
+    std::atomic<bool> counting_presents = false;
+    // Playback has begun or gone on since the drawing thread last cleared this; kept for start marks alone.
+    std::atomic<bool> restarted = false;
+};
+
+}  // namespace qv::windows

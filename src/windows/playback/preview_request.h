@@ -1,0 +1,51 @@
+// Previews: the interface wants to show the very picture that a film has at some time, without seeking there.
+//
+// The interface calls `previewFrame` and hears the outcome later, as the event "preview" of the module "mpv":
+//
+//     {"id":7,"ok":true,"value":61.36}      {"id":8,"ok":false,"error":"mpv is not initialized"}
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "base/result.h"
+#include "src/windows/tonemap/layer_target.h"
+
+namespace qv::windows {
+
+class Mpv;
+struct PlayerState;
+
+struct PreviewRequest {
+    double id = 0;        // the interface's own, for the answer
+    std::string source;   // a path or link
+    std::string playing;  // the interface's text for the film that plays
+    double position = 0;  // in seconds
+    std::int64_t width = 0;
+    bool force = false;  // also where exact pictures turned out to take too long
+    double budget_ms = 0;
+};
+
+// What shows previews, with a core of its own. Any thread may call any of this.
+class PreviewHost {
+public:
+    virtual ~PreviewHost() = default;
+
+    // Shows the picture in the colours of `target` and gives the film's time that it belongs to. `playback`
+    // is the running core; the options to share with it are in PlayerState::picture_options. Each request
+    // comes on a thread of its own, and several may run.
+    virtual Result<double> show(const PreviewRequest& request, const LayerTarget& target, Mpv& playback) = 0;
+
+    // The viewer has changed how pictures look. Without a preview there is nothing to do.
+    virtual void set_option(const std::string& name, const std::string& value) = 0;
+
+    // Another film is about to begin, or playback ends, which waits for every `show`: those that run must
+    // return now. Lets go of the file and the decoder.
+    virtual void release() = 0;
+};
+
+// Returns at once. Exactly one event answers each request.
+void start_preview_thread(const std::shared_ptr<PlayerState>& player, PreviewRequest request);
+
+}  // namespace qv::windows

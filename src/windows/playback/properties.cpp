@@ -1,0 +1,126 @@
+#include "src/windows/playback/properties.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "base/text.h"
+#include "src/windows/mpv/mpv_values.h"
+#include "src/windows/playback/core.h"
+#include "src/windows/playback/memory_filters.h"
+#include "src/windows/playback/output_choice.h"
+
+namespace qv::windows {
+
+namespace {
+
+// What a muted player sets instead of the interface's value.
+const char* muted_value(std::string_view property) {
+    if (property == "mute") return "yes";
+    if (property == "volume") return "0";
+    if (property == "ao") return "null";
+    return nullptr;
+}
+
+bool would_be_heard(std::string_view command, const JsonArray& arguments) {
+    return is_one_of(command, "add", "set", "cycle", "multiply", "cycle-values") && !arguments.empty() &&
+           arguments[0].is_text() &&
+           is_one_of(arguments[0].text(), "ao", "mute", "volume", "ao-mute", "ao-volume");
+}
+
+void keep_for_previews(PlayerState& player, const std::string& name, const std::string& value) {
+    if (name == "hwdec") {
+        player.picture_options.with([&](PictureOptions& kept) { kept.hwdec = value; });
+    } else if (is_render_affecting_property(name)) {
+        player.picture_options.with([&](PictureOptions& kept) {
+            std::erase_if(kept.options, [&](const auto& option) { return option.first == name; });
+            kept.options.emplace_back(name, value);
+        });
+        if (player.preview_host) player.preview_host->set_option(name, value);
+    }
+}
+
+// What replaces or ends the film.
+bool ends_film(std::string_view command) {
+    return is_one_of(command, "stop", "loadfile", "loadlist", "playlist-next", "playlist-prev",
+                     "playlist-play-index");
+}
+
+// Where the picture lies is worked out from this value before mpv can be asked for it again.
+void follow_keepaspect(PlayerState& player, std::string_view command, const JsonArray& arguments) {
+    if (command != "set" || arguments.size() < 2) return;
+    if (arguments[0] != Json("keepaspect") || !arguments[1].is_text()) return;
+    player.picture.layout.with([&](VideoLayout& layout) {
+        ++layout.keepaspect_generation;
+        layout.keepaspect = arguments[1].text() != "no";
+    });
+}
+
+}  // namespace
+
+Result<Json> get_mpv_property(PlayerState& player, const std::string& name, const std::string& format) {
+    QV_TRY(const auto mpv, lock_mpv_core(player));
+    QV_TRY(refuse_nul(name));
+    const mpv_format wanted = mpv_format_of(format);
+    union {
+        std::int64_t integer = 0;
+        double number;
+        int flag;
+        char* text;
+    } value;
+    const int code = mpv->lib().mpv_get_property(mpv->handle(), name.c_str(), wanted, &value);
+    if (code < 0) {
+        return fail(fmt::format("Failed to get property '{}': {}", name, mpv->lib().error_text(code)));
+    }
+    Json json = mpv_value_to_json(wanted, &value);
+    if (wanted == MPV_FORMAT_STRING) mpv->lib().mpv_free(value.text);
+    return json;
+}
+
+Result<> set_mpv_property(PlayerState& player, const std::string& name, const Json& value) {
+    QV_TRY(const auto mpv, lock_mpv_core(player));
+    const char* muted = player.muted ? muted_value(name) : nullptr;
+    std::string text = muted ? muted : mpv_value_text(value).value_or("");
+    if (name == "vf") keep_memory_filters(player.picture, text);
+    QV_TRY(refuse_nul(name));
+    QV_TRY(refuse_nul(text));
+    const int code = mpv->set_property(name, text);
+    if (code < 0) {
+        return fail(
+            fmt::format("Failed to set property '{}' to '{}': {}", name, text, mpv->lib().error_text(code)));
+    }
+    keep_for_previews(player, name, text);
+    if (name == output_choice_option) choose_output(player, text);
+    return {};
+}
+
+Result<> run_mpv_command(PlayerState& player, const std::string& name, const JsonArray& arguments) {
+    QV_TRY(const auto mpv, lock_mpv_core(player));
+    if (player.preview_host && ends_film(name)) player.preview_host->release();
+    if (player.muted && would_be_heard(name, arguments)) return {};
+
+    std::vector<std::string> words{name};
+    for (const Json& argument : arguments) {
+        if (auto text = mpv_value_text(argument)) words.push_back(*std::move(text));
+    }
+    keep_memory_filters(player.picture, words);
+    std::vector<const char*> pointers;
+    for (const std::string& word : words) {
+        QV_TRY(refuse_nul(word));
+        pointers.push_back(word.c_str());
+    }
+    pointers.push_back(nullptr);
+    const int code = mpv->lib().mpv_command(mpv->handle(), pointers.data());
+    if (code < 0) {
+        return fail(fmt::format("mpv command '{}' failed: {}", name, mpv->lib().error_text(code)));
+    }
+    follow_keepaspect(player, name, arguments);
+    return {};
+}
+
+}  // namespace qv::windows

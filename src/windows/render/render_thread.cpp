@@ -1,0 +1,265 @@
+#include "src/windows/render/render_thread.h"
+
+#include <fmt/core.h>
+
+#include <chrono>
+#include <memory>
+#include <optional>
+#include <thread>
+#include <utility>
+
+#include "platform/environment.h"
+#include "platform/graphics.h"
+#include "platform/log.h"
+#include "src/home/switches.h"
+#include "src/windows/layer/window_trace.h"
+#include "src/windows/pace/frame_pacing.h"
+#include "src/windows/playback/picture_control.h"
+#include "src/windows/playback/player_state.h"
+#include "src/windows/render/layer_swap_chains.h"
+#include "src/windows/render/mpv_renderer.h"
+
+namespace qv::windows {
+
+namespace {
+
+using namespace std::chrono_literals;
+using platform::Clock;
+using platform::log_line;
+using platform::SwapChain;
+
+constexpr auto pause_after_failure = 20ms;
+constexpr auto rest = 150ms;  // longer than mpv ever leaves between two pictures of a film
+
+// What draws, and what is drawn into. Made anew when the graphics card was lost.
+struct RenderResources {
+    std::unique_ptr<platform::GraphicsDevice> device;  // none when the pictures are drawn in memory
+    std::optional<platform::GraphicsDevice::Use> use;
+    std::unique_ptr<MpvRenderer> renderer;
+    std::optional<LayerSwapChains> chains;
+};
+
+// Whether mpv draws with the graphics card. QVUI_RENDERER chooses between its ways, "opengl" and "sw".
+bool wants_device() {
+    const auto named = platform::environment_text("QVUI_RENDERER");
+    if (named == "opengl") return true;
+    if (named == "sw") return false;
+    if (named) log_line("[quorvane mpv] this libmpv has no renderer \"{}\"", *named);
+    return !SwapChain::prefers_memory();
+}
+
+Result<std::unique_ptr<RenderResources>> make_tools(const CoreTask& task, bool with_device) {
+    auto tools = std::make_unique<RenderResources>();
+    if (with_device) {
+        QV_TRY(tools->device, platform::GraphicsDevice::create());
+        QV_TRY(auto use, tools->device->use());
+        tools->use.emplace(std::move(use));
+    }
+    QV_TRY(tools->renderer, MpvRenderer::create(task.mpv, task.player.render_signal, tools->device.get()));
+    tools->chains.emplace(task.player, tools->device.get());
+    log_line("[quorvane mpv] render context ({}); route {}",
+             with_device ? tools->device->name() : "in memory", route_name(task.player.route));
+    return tools;
+}
+
+Result<std::unique_ptr<RenderResources>> make_best_tools(const CoreTask& task) {
+    if (wants_device()) {
+        auto tools = make_tools(task, true);
+        if (tools) return tools;
+        log_line("[quorvane mpv] drawing without the graphics card: {}", tools.error().message());
+    }
+    return make_tools(task, false);
+}
+
+// QVUI_PACE_LOG=1: a line every 5 s about the pictures that followed the display.
+class PaceLog {
+public:
+    void look(const PictureState& picture, Clock::duration average) {
+        const auto now = Clock::now();
+        if (!on_ || now - since_ < 5s) return;
+        const std::uint64_t slots = picture.counts.slots;
+        const std::uint64_t lost = picture.counts.lost_refreshes;
+        const std::uint64_t late = picture.counts.late_slots;
+        log_line("[quorvane pace] {:.1f} s: turns {} lost {} late {} render {:.2f} ms blending {}",
+                 std::chrono::duration<double>(now - since_).count(), slots - slots_, lost - lost_,
+                 late - late_, std::chrono::duration<double, std::milli>(average).count(),
+                 picture.frame_blending.load());
+        since_ = now;
+        slots_ = slots;
+        lost_ = lost;
+        late_ = late;
+    }
+
+private:
+    const bool on_ = home::switch_is_on("QVUI_PACE_LOG");
+    Clock::time_point since_ = Clock::now();
+    std::uint64_t slots_ = 0;
+    std::uint64_t lost_ = 0;
+    std::uint64_t late_ = 0;
+};
+
+class RenderLoop {
+public:
+    RenderLoop(const CoreTask& task, std::unique_ptr<RenderResources> tools)
+        : task_(task), player_(task.player), counts_(task.player.picture.counts), tools_(std::move(tools)) {}
+
+    void run() {
+        while (!task_.stop.stop_requested()) {
+            const auto redraw_at = tools_->chains->redraw_at();
+            player_.render_signal.wait(redraw_at ? platform::Deadline(*redraw_at)
+                                                 : platform::Deadline::never());
+            const auto done = turn(redraw_at && Clock::now() >= *redraw_at);
+            if (!done && !recover(done.error())) return;
+        }
+    }
+
+private:
+    Result<> turn(bool due) {
+        const bool news = tools_->renderer->has_news();
+        auto chain = tools_->chains->chain();
+        const bool redraw = chain && *chain && (player_.render_signal.take_redraw() || due);
+        if (!news && !redraw) return chain ? Result<>() : fail(chain.error());
+
+        const NextPicture next = tools_->renderer->next();
+        // mpv counts on each picture to stand for its time, also while the window changes.
+        if (news && next.follows_display) pace();
+        const bool nothing_new = next.repeated && !player_.picture.frame_blending && !redraw;
+        if (!chain || !*chain || nothing_new) {
+            skip();
+            return chain ? Result<>() : fail(chain.error());
+        }
+        return draw(**chain, news && !next.follows_display ? Until::due : Until::drawn);
+    }
+
+    void skip() {
+        tools_->renderer->skip();
+        tools_->renderer->shown();
+        ++counts_.skipped;
+    }
+
+    Result<> draw(SwapChain& chain, Until until) {
+        auto canvas = chain.begin();
+        if (!canvas) {
+            ++counts_.slot_timeouts;
+            return fail(canvas.error());
+        }
+        const auto began = Clock::now();
+        player_.render_watch.begin();
+        const auto drawn = tools_->renderer->draw(*canvas, chain.format(), until);
+        player_.render_watch.end();
+        if (!swap_at_present_) tools_->renderer->shown();
+        if (!drawn) ++counts_.render_errors;
+
+        const auto presented = with_context(chain.present(), "layer present");
+        if (until == Until::drawn) average_ = (7 * average_ + (Clock::now() - began)) / 8;
+        if (swap_at_present_) tools_->renderer->shown();
+        if (!presented) {
+            ++counts_.present_errors;
+            return presented;
+        }
+        tools_->chains->hand_over();
+        count(chain.size());
+        return drawn;
+    }
+
+    void count(platform::Size size) {
+        ++counts_.presented;
+        counts_.chain_size = size;
+        PictureState& picture = player_.picture;
+        if (picture.counting_presents) ++picture.presents;
+        const std::uint64_t chains = counts_.chains;
+        presents_of_chain_ = std::exchange(last_chain_, chains) == chains ? presents_of_chain_ + 1 : 1;
+        if (Trace& trace = resize_trace(); trace.on()) {
+            trace.add(fmt::format("vpresent {}x{}", size.width, size.height));
+        }
+        const bool restarted = picture.restarted && picture.restarted.exchange(false);
+        if (presents_of_chain_ < 4 || restarted) {
+            home::log_start_mark(fmt::format("present {} of chain {}x{}{}", presents_of_chain_, size.width,
+                                             size.height,
+                                             restarted ? " (first after playback-restart)" : ""));
+        }
+    }
+
+    // Sleeps until a picture that follows the display may be drawn.
+    void pace() {
+        // The first one after a rest, such as that of a seek, is awaited by the viewer.
+        const auto last_turn = std::exchange(last_turn_, Clock::now());
+        if (last_turn_ - last_turn > rest) return;
+        const auto beat = player_.layer.beat();
+        if (!beat) {
+            std::this_thread::sleep_for(period_ * read_pace_divisor());
+            return;
+        }
+        period_ = beat->period;
+        const auto slot = pacer_.next(Clock::now(), beat->blank, beat->period, average_);
+        ++counts_.slots;
+        counts_.lost_refreshes += static_cast<std::uint64_t>(slot.skipped);
+        counts_.late_slots += slot.late ? 1 : 0;
+        pace_log_.look(player_.picture, average_);
+        std::this_thread::sleep_until(slot.wake);
+    }
+
+    // False when there will be no more pictures.
+    bool recover(const Error& error) {
+        if (failures_++ < max_logged_failures) log_line("[quorvane mpv] {}", error.message());
+        if (error.kind() == ErrorKind::closed) return replace_tools();
+        std::this_thread::sleep_for(pause_after_failure);
+        player_.render_signal.ring(Redraw::yes);  // a film that stands still brings no other picture
+        return true;
+    }
+
+    bool replace_tools() {
+        const bool had_picture = !player_.picture.size.load().empty();
+        tools_.reset();  // which makes mpv go on without the picture, or end a film that has no sound
+        auto tools = make_best_tools(task_);
+        if (!tools) {
+            log_line("[quorvane mpv] the film goes on without its picture: {}", tools.error().message());
+            return false;
+        }
+        tools_ = *std::move(tools);
+        const char* const turn_on[] = {"cycle", "vid", nullptr};
+        if (had_picture) {
+            task_.mpv.lib().mpv_command_async(task_.mpv.handle(), picture_control_observer,
+                                              const_cast<const char**>(turn_on));
+        }
+        return true;
+    }
+
+    static constexpr int max_logged_failures = 20;
+
+    const CoreTask& task_;
+    PlayerState& player_;
+    RenderStats& counts_;
+    std::unique_ptr<RenderResources> tools_;
+    const bool swap_at_present_ = platform::environment_text("QVUI_SWAP_AT") == "present";
+    FramePacer pacer_;
+    Clock::time_point last_turn_;  // of pictures that follow the display
+    PaceLog pace_log_;
+    Clock::duration period_ = 16'666'667ns;  // of the display, as last known
+    Clock::duration average_{};              // that drawing a picture takes
+    std::uint64_t last_chain_ = 0;
+    std::uint64_t presents_of_chain_ = 0;
+    int failures_ = 0;
+};
+
+}  // namespace
+
+void run_render_thread(const CoreTask& task, std::promise<Result<>> started) {
+    const std::stop_callback wake(task.stop, [&] { task.player.render_signal.ring(); });
+    if (task.player.route == OutputRoute::split) {
+        log_line("[quorvane mpv] this libmpv has no overlay target: subtitles stay in the picture");
+    }
+    auto tools = make_best_tools(task);
+    if (!tools) return started.set_value(fail(tools.error()));
+    started.set_value({});
+    RenderLoop(task, *std::move(tools)).run();
+
+    const RenderStats& counts = task.player.picture.counts;
+    log_line(
+        "[quorvane mpv] render thread ended: presented {} present errors {} render errors {} skipped {} "
+        "slot timeouts {} ring rebuilds {}",
+        counts.presented.load(), counts.present_errors.load(), counts.render_errors.load(),
+        counts.skipped.load(), counts.slot_timeouts.load(), counts.chains.load());
+}
+
+}  // namespace qv::windows

@@ -1,0 +1,63 @@
+#include "src/home/logs/log_masking.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+namespace qv::home {
+namespace {
+
+bool is_private(std::string_view source) {
+    return source.starts_with("/secret/") || source.starts_with("https://secret.example/");
+}
+
+TEST(LogMasking, HidesWhatMpvTellsOfPrivateFilms) {
+    const std::string log =
+        "[   0.1][v][cplayer] Done loading scripts.\n"
+        "[   0.2][d][cplayer] Run command: loadfile, args=[url=\"/secret/Night.mkv\", flags=\"replace\"]\n"
+        "[   0.3][v][cplayer] Running hook: ytdl_hook/on_load\n"
+        "[   0.4][v][file] Opening /secret/Night.mkv\n"
+        "[   0.5][i][display-tags]  Title: A Night\n"
+        "Night\n"
+        "\n"
+        "[   0.6][v][cplayer] finished playback, success (reason 0)\n"
+        "[   0.7][v][file] Opening /open/Day.mkv\n"
+        "[   0.8][i][display-tags]  Title: A Day\n"
+        "[   0.9][v][cplayer] 16/9, and/or\n"
+        "[   1.0][d][ffmpeg] Opening 'https://secret.example/Night.srt' for reading\n"
+        "[   1.1][i][cplayer]  (+) Subs  --sid=1 'Night.srt'";
+    std::string hidden =
+        "[   0.1][v][cplayer] Done loading scripts.\n"
+        "[   0.2][d][cplayer] Run command: loadfile, args=[url=\"************************************\n"
+        "[   0.3][v][cplayer] Running hook: ytdl_hook/on_load\n"
+        "[   0.4][v][file] Opening******************\n"
+        "[   0.5][i][display-tags] ***************\n"
+        "*****\n"
+        "\n"
+        "[   0.6][v][cplayer] finished playback, success (reason 0)\n"
+        "[   0.7][v][file] Opening /open/Day.mkv\n"
+        "[   0.8][i][display-tags]  Title: A Day\n"
+        "[   0.9][v][cplayer] 16/9, and/or\n"
+        "[   1.0][d][ffmpeg] Opening***********************************************\n"
+        "[   1.1][i][cplayer] ******************************";
+    std::vector<ByteRange> found;
+    PrivateFilmFinder(is_private).find(log, found);
+    std::string masked = log;
+    mask(masked, found);
+    EXPECT_EQ(masked, hidden);
+
+    // A film that was masked while it played is still private afterwards. One whose address is masked is not.
+    const std::string address = "[1][v][ffmpeg] Opening '*****\n[1][v][lavf] Title: A Day";
+    found.clear();
+    PrivateFilmFinder(is_private).find(address, found);
+    EXPECT_TRUE(found.empty());
+    const std::string more = "\n[   1.2][i][display-tags]  Title: A Night";
+    found.clear();
+    PrivateFilmFinder(is_private).find(hidden + more, found);
+    hidden += more;
+    mask(hidden, found);
+    EXPECT_TRUE(hidden.ends_with("[display-tags] ***************"));
+}
+
+}  // namespace
+}  // namespace qv::home

@@ -1,0 +1,131 @@
+#include "src/windows/playback/core.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <future>
+#include <string>
+#include <thread>
+
+#include "src/windows/playback/properties.h"
+#include "tests/support/no_window.h"
+
+namespace qv::windows {
+namespace {
+
+using namespace std::chrono_literals;
+
+class Core : public testing::Test {
+protected:
+    Core() {
+        player.threads = {};
+        player.window = &window;
+    }
+
+    test::NoWindow window;
+    PlayerState player{libmpv_path(), true, OutputRoute::ux_layer};
+};
+
+TEST_F(Core, ComesAndGoesWhileOthersUseIt) {
+    std::atomic<bool> done = false;
+    std::atomic<int> answers = 0;
+    std::jthread user([&] {
+        for (; !done; std::this_thread::sleep_for(50us)) {
+            answers += get_mpv_property(player, "volume", "double") ? 1 : 0;
+        }
+    });
+    for (int i = 0; i < 50; ++i) {
+        const int before = answers;
+        ASSERT_TRUE(create_mpv_core(player, {}, {{"pause", "flag"}}));
+        while (answers == before) std::this_thread::yield();
+        destroy_mpv_core(player);
+    }
+    done = true;
+}
+
+// A drawing thread must be able to answer mpv until nobody asks for the core any more.
+TEST_F(Core, EndsItsThreadsAfterTheLastUser) {
+    std::promise<void> drawing_ended;
+    std::atomic<int> running = 0;
+    player.threads.render = [&](const CoreTask& task, std::promise<Result<>> started) {
+        started.set_value({});
+        while (!task.stop.stop_requested()) task.player.render_signal.wait(5ms);
+        drawing_ended.set_value();
+    };
+    player.threads.control = player.threads.render_watch = [&](const CoreTask& task) {
+        ++running;
+        while (!task.stop.stop_requested()) std::this_thread::sleep_for(1ms);
+        --running;
+    };
+    ASSERT_TRUE(create_mpv_core(player, {}, {}));
+    auto user = lock_mpv_core(player).value();
+    std::jthread ending([&] { destroy_mpv_core(player); });
+    auto ended = drawing_ended.get_future();
+    while (lock_mpv_core(player)) std::this_thread::yield();
+    EXPECT_EQ(ended.wait_for(20ms), std::future_status::timeout);
+    EXPECT_EQ(user->text("vo"), "libmpv");
+    user.reset();
+    ending.join();
+    EXPECT_EQ(ended.wait_for(0ms), std::future_status::ready);
+    EXPECT_EQ(running, 0);
+}
+
+TEST_F(Core, DoesNotStartWithoutItsPictures) {
+    player.threads.render = [](const CoreTask&, std::promise<Result<>> started) {
+        started.set_value(fail("no graphics card"));
+    };
+    const auto refused = create_mpv_core(player, {}, {});
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(refused.error().message(), "no graphics card");
+
+    player.threads.render = [](const CoreTask&, const std::promise<Result<>>&) {};
+    const auto silent = create_mpv_core(player, {}, {});
+    ASSERT_FALSE(silent);
+    EXPECT_EQ(silent.error().message(), "the render context did not start");
+
+    player.threads.render = nullptr;
+    EXPECT_TRUE(create_mpv_core(player, {}, {}));
+}
+
+TEST_F(Core, UsesTheOptionNamesOfItsLibrary) {
+    ASSERT_TRUE(create_mpv_core(player, {}, {}));
+    auto mpv = lock_mpv_core(player).value();
+    EXPECT_TRUE(mpv->set("display-fps-override", "59.940"));
+    EXPECT_DOUBLE_EQ(std::max(mpv->number("override-display-fps"), mpv->number("display-fps-override")),
+                     59.94);
+    testing::internal::CaptureStderr();
+    for (int i = 0; i < 3; ++i) EXPECT_TRUE(mpv->set("option-of-tomorrow", "1"));
+    EXPECT_EQ(testing::internal::GetCapturedStderr(),
+              "[quorvane mpv] this libmpv has no option option-of-tomorrow: left alone\n");
+    EXPECT_FALSE(mpv->set("volume", "loud"));
+}
+
+TEST(RenderSignal, LosesNoRing) {
+    RenderSignal signal;
+    signal.ring(Redraw::yes);
+    signal.ring();
+    signal.wait(platform::Deadline::never());  // both at once
+    EXPECT_TRUE(signal.take_redraw());
+    EXPECT_FALSE(signal.take_redraw());
+    const auto begin = platform::Clock::now();
+    signal.wait(5ms);
+    EXPECT_GE(platform::Clock::now() - begin, 5ms);
+    std::jthread other([&] { RenderSignal::notify_from_mpv(&signal); });
+    signal.wait(platform::Deadline::never());
+    EXPECT_FALSE(signal.take_redraw());
+}
+
+TEST(LayerTarget, FollowsTheDisplay) {
+    const host::DisplayInfo unknown;
+    EXPECT_EQ(decide_layer_target(unknown, true).kind, LayerKind::undecided);
+    host::DisplayInfo display{.known = true, .hdr = true, .sdr_white_nits = 80.4F, .peak_nits = 600.4F};
+    EXPECT_EQ(decide_layer_target(display, false), (LayerTarget{LayerKind::hdr10, 80, 600}));
+    EXPECT_EQ(decide_layer_target(display, true).kind, LayerKind::sdr);
+    display.sdr_white_nits = 39.9F;
+    display.peak_nits = 200.0F;  // below the white that is used instead
+    EXPECT_EQ(decide_layer_target(display, false), (LayerTarget{LayerKind::hdr10, 203, 1000}));
+}
+
+}  // namespace
+}  // namespace qv::windows

@@ -1,0 +1,141 @@
+#include "src/windows/render/render_thread.h"
+
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <string>
+#include <thread>
+
+#include "platform/composition.h"
+#include "platform/linux/gl.h"
+#include "platform/window.h"
+#include "src/windows/playback/core.h"
+#include "src/windows/playback/properties.h"
+#include "tests/support/film.h"
+#include "tests/support/no_window.h"
+#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_variable.h"
+#include "tests/support/virtual_display.h"
+
+namespace qv::windows {
+namespace {
+
+using namespace std::chrono_literals;
+using platform::Clock;
+using platform::Size;
+
+// A window that shows a red film.
+class RenderThread : public testing::Test {
+protected:
+    static constexpr Size size{320, 240};
+
+    void SetUp() override {
+        window_->on_event([&](const platform::WindowEvent&) {
+            if (window_->state().visible) windows_->quit();
+        });
+        window_->show();
+        ASSERT_TRUE(windows_->run());
+        player_->window = &no_window_;
+        player_->threads.render = run_render_thread;
+        player_->layer.attach({window_.get(), composition_.get(), &composition_->root()});
+        place({0, 0, 320, 240});
+        test::run_ffmpeg({"-f", "lavfi", "-i", "color=red:s=64x48:r=25:d=9", "-f", "lavfi", "-i", "sine=d=9",
+                          "-c:v", "mpeg4", film_});
+    }
+
+    void place(host::Place at) {
+        player_->layer.place(at);
+        composition_->commit();
+    }
+    void play() {
+        ASSERT_TRUE(create_mpv_core(*player_, {{"loop", "inf"}}, {}));
+        ASSERT_TRUE(run_mpv_command(*player_, "loadfile", {film_}));
+        ASSERT_TRUE(comes([&] { return red_at(160, 120); }));
+    }
+    double position() const {
+        const auto mpv = lock_mpv_core(*player_);
+        return mpv ? (*mpv)->number("time-pos", -1) : -1;
+    }
+
+    bool red_at(int x, int y) const {
+        const auto picture = composition_->read_picture().value();
+        const auto* pixel = &picture.pixels[static_cast<std::size_t>(y * size.width + x) * 4];
+        const auto shade = [&](int channel) { return std::to_integer<int>(pixel[channel]); };
+        return shade(2) > 230 && shade(1) < 25 && shade(0) < 25;
+    }
+    static bool comes(const std::function<bool()>& what) {
+        for (const auto late = Clock::now() + 30s; Clock::now() < late; std::this_thread::sleep_for(2ms)) {
+            if (what()) return true;
+        }
+        return false;
+    }
+
+    const test::VirtualDisplay display_;
+    const test::TemporaryFolder folder_;
+    const std::string film_ = folder_ / "red.mkv";
+    const std::unique_ptr<platform::WindowSystem> windows_ = *platform::WindowSystem::open();
+    const std::unique_ptr<platform::Window> window_ = *windows_->create({.size = size});
+    const std::unique_ptr<platform::Composition> composition_ =
+        *platform::Composition::create(*windows_, *window_);
+    test::NoWindow no_window_;
+    const std::shared_ptr<PlayerState> player_ = new_player_state(libmpv_path(), true, OutputRoute::ux_layer);
+    const RenderStats& counts_ = player_->picture.counts;
+};
+
+TEST_F(RenderThread, FollowsThePictureToItsPlace) {
+    play();
+    player_->layer.place(std::nullopt);
+    composition_->commit();
+    EXPECT_FALSE(red_at(160, 120));
+    const double hidden_at = position();
+    EXPECT_TRUE(comes([&] { return position() > hidden_at + 0.2; }));
+    EXPECT_GT(counts_.skipped, 0);
+
+    // No new picture comes from a film that stands still.
+    ASSERT_TRUE(set_mpv_property(*player_, "pause", true));
+    place({100, 60, 120, 90});
+    EXPECT_TRUE(comes([&] { return red_at(102, 62) && counts_.chain_size.load() == Size(120, 90); }));
+    EXPECT_FALSE(red_at(98, 62));
+
+    const auto chains = counts_.chains.load();
+    for (int width = 121; width <= 160; ++width) place({0, 0, static_cast<double>(width), 120});
+    EXPECT_TRUE(comes([&] { return counts_.chain_size.load() == Size(160, 120); }));
+    EXPECT_EQ(counts_.chains, chains + 1);
+    EXPECT_TRUE(red_at(158, 118));
+}
+
+TEST_F(RenderThread, ChangesTheColoursBehindTheViewersBack) {
+    const test::TemporaryVariable renderer("QVUI_RENDERER", "opengl");
+    display_change_hook(*player_, 1, {.known = true});
+    play();
+    display_change_hook(*player_, 1, {.known = true, .hdr = true, .sdr_white_nits = 203.0F});
+    // The window goes on with the old chain until mpv draws in the new colours.
+    testing::internal::CaptureStderr();
+    for (const auto end = Clock::now() + 1500ms; Clock::now() < end;) EXPECT_TRUE(red_at(160, 120));
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_NE(log.find("chain of the other kind shown after"), std::string::npos) << log;
+}
+
+TEST_F(RenderThread, GoesOnAfterTheCardWasLost) {
+    const test::TemporaryVariable renderer("QVUI_RENDERER", "opengl");
+    play();
+    ASSERT_TRUE(comes([&] { return !player_->picture.size.load().empty(); }));
+    (*platform::gl::Group::get())->lose();
+    EXPECT_TRUE(comes([&] { return counts_.chains == 2; }));
+    EXPECT_TRUE(comes([&] { return red_at(160, 120); }));
+    const double back_at = position();
+    EXPECT_TRUE(comes([&] { return position() > back_at; }));
+}
+
+TEST_F(RenderThread, ComesAndGoesWithItsCore) {
+    for (int i = 0; i < 5; ++i) {
+        play();
+        destroy_mpv_core(*player_);
+        EXPECT_FALSE(red_at(160, 120));
+    }
+}
+
+}  // namespace
+}  // namespace qv::windows
