@@ -17,7 +17,13 @@ if(QV_SANITIZE)
     target_compile_options(qv_flags INTERFACE -fsanitize=address,undefined -fno-sanitize=vptr
                                               -fno-sanitize-recover=undefined
                                               -fno-omit-frame-pointer)
+    target_compile_definitions(qv_flags INTERFACE _GLIBCXX_ASSERTIONS)
     target_link_options(qv_flags INTERFACE -fsanitize=address,undefined)
+endif()
+option(QV_SANITIZE_THREADS "Build with the thread sanitizer" OFF)
+if(QV_SANITIZE_THREADS)
+    target_compile_options(qv_flags INTERFACE -fsanitize=thread)
+    target_link_options(qv_flags INTERFACE -fsanitize=thread)
 endif()
 
 # qv_library(NAME [USES ...] [HIDES ...] [LAYERS ...]) takes every .cpp file of the folder and its subfolders.
@@ -45,8 +51,25 @@ function(qv_library name)
     endforeach()
     list(REMOVE_DUPLICATES reach)
     set_property(GLOBAL PROPERTY reach_of_${name} ${reach})
+    set_property(GLOBAL PROPERTY library_in_${folder} ${name})
     string(JOIN " " line ${reach} : ${library_LAYERS})
     set_property(GLOBAL APPEND_STRING PROPERTY layering "${line}\n")
+endfunction()
+
+# Sets `result` to our libraries whose headers the source file includes.
+function(qv_libraries_included_by source result)
+    set(libraries qv_base)
+    file(STRINGS ${source} includes REGEX "^#include \"")
+    foreach(include ${includes})
+        string(REGEX REPLACE "^#include \"([^\"]*)\".*" "\\1" path "${include}")
+        while(path)
+            cmake_path(GET path PARENT_PATH path)
+            get_property(library GLOBAL PROPERTY library_in_${path})
+            list(APPEND libraries ${library})
+        endwhile()
+    endforeach()
+    list(REMOVE_DUPLICATES libraries)
+    set(${result} ${libraries} PARENT_SCOPE)
 endfunction()
 
 # Adds the test that compares the includes of every library with its dependencies. Called after the last one.

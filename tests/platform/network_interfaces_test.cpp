@@ -3,43 +3,34 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "tests/support/second_process.h"
+#include "tests/support/network_namespace.h"
 
 namespace qv::platform {
 namespace {
 
-// Runs in a network of its own, which `unshare` makes and which goes with the process: a cable with a route
-// to everywhere, a tunnel, and a card that is down.
-TEST(NetworkInterfaces, TellCablesFromTunnels) {
-    if (test::played_part().empty()) {
-        const std::string make_network = R"(export PATH=/usr/sbin:/sbin:$PATH
-            ip link set lo up
-            ip link add uplink0 type veth peer name far0
-            ip link set far0 up; ip link set uplink0 up
-            ip addr add 10.1.2.3/20 dev uplink0; ip addr add fd00::5/64 dev uplink0 nodad
-            ip route add default via 10.1.0.1 dev uplink0 metric 300
-            ip route add default via 10.1.0.2 dev uplink0 metric 100
-            ip tuntap add vpn0 mode tun; ip addr add 10.8.0.2/24 dev vpn0
-            ip tuntap add vpn1 mode tap
-            ip link add down0 type veth peer name far1
-            exec "$0" --gtest_filter=NetworkInterfaces.TellCables*)";
-        const auto finished = run_program({.program = "/usr/bin/unshare",
-                                           .arguments = {"--map-root-user", "--net", "--", "/bin/sh", "-ec",
-                                                         make_network, program_path().value()},
-                                           .environment = {{"QV_TEST_PART", "network"}}});
-        if (finished->output.empty()) GTEST_SKIP() << "no network could be made: " << finished->errors;
-        EXPECT_EQ(finished->exit_code, 0) << finished->output;
-        return;
-    }
+const NetworkInterface& find_interface(const std::vector<NetworkInterface>& all, const std::string& name) {
+    const auto found = std::ranges::find(all, name, &NetworkInterface::name);
+    if (found == all.end()) throw std::runtime_error("no interface " + name);
+    return *found;
+}
+
+// A cable with a route to everywhere, and a card that is down.
+TEST(NetworkInterfaces, ReportAddressesGatewayAndState) {
+    RUN_IN_OWN_NETWORK();
+    const test::NetworkHost router;
+    test::connect_to(router, {"uplink0", "10.1.2.3/20"}, {"far0", "10.1.0.2/20"});
+    test::configure_network(R"(
+        ip addr add fd00::5/64 dev uplink0 nodad
+        ip route add default via 10.1.0.1 dev uplink0 metric 300
+        ip route add default via 10.1.0.2 dev uplink0 metric 100
+        ip link add down0 type veth peer name far1)");
+
     const auto all = network_interfaces().value();
-    const auto named = [&](const char* name) {
-        return *std::ranges::find(all, name, &NetworkInterface::name);
-    };
     EXPECT_EQ(all.at(0).name, "lo");
     EXPECT_EQ(all.at(0).type, InterfaceType::loopback);
     EXPECT_EQ(all.at(0).addresses.at(0).address, IpAddress::loopback_v4());
 
-    const auto uplink = named("uplink0");
+    const auto uplink = find_interface(all, "uplink0");
     EXPECT_EQ(uplink.type, InterfaceType::card);
     EXPECT_TRUE(uplink.up);
     EXPECT_EQ(uplink.addresses.at(0).address, IpAddress(10, 1, 2, 3));
@@ -49,12 +40,26 @@ TEST(NetworkInterfaces, TellCablesFromTunnels) {
     EXPECT_EQ(uplink.gateway, IpAddress(10, 1, 0, 2));
     EXPECT_EQ(uplink.metric, 100U);
 
-    EXPECT_EQ(named("vpn0").type, InterfaceType::tunnel);
-    EXPECT_EQ(named("vpn0").gateway, std::nullopt);
-    EXPECT_EQ(named("vpn0").addresses.at(0).address, IpAddress(10, 8, 0, 2));
-    EXPECT_EQ(named("vpn1").type, InterfaceType::tunnel);
-    EXPECT_EQ(named("down0").type, InterfaceType::card);
-    EXPECT_FALSE(named("down0").up);
+    EXPECT_EQ(find_interface(all, "down0").type, InterfaceType::card);
+    EXPECT_FALSE(find_interface(all, "down0").up);
+    EXPECT_EQ(find_interface(router.run(network_interfaces).value(), "far0").addresses.at(0).address,
+              IpAddress(10, 1, 0, 2));
+}
+
+TEST(NetworkInterfaces, TellCablesFromTunnels) {
+    RUN_IN_OWN_NETWORK();
+    try {
+        test::configure_network("ip tuntap add vpn0 mode tun; ip tuntap add vpn1 mode tap");
+    } catch (const std::runtime_error& error) {
+        GTEST_SKIP() << "this machine makes no tunnels: " << error.what();
+    }
+    test::configure_network("ip addr add 10.8.0.2/24 dev vpn0");
+
+    const auto all = network_interfaces().value();
+    EXPECT_EQ(find_interface(all, "vpn0").type, InterfaceType::tunnel);
+    EXPECT_EQ(find_interface(all, "vpn0").gateway, std::nullopt);
+    EXPECT_EQ(find_interface(all, "vpn0").addresses.at(0).address, IpAddress(10, 8, 0, 2));
+    EXPECT_EQ(find_interface(all, "vpn1").type, InterfaceType::tunnel);
 }
 
 }  // namespace
