@@ -30,7 +30,7 @@ void write_to_standard_error(std::string line) {
 }  // namespace
 
 bool log_enabled(LogLevel level, std::string_view target) {
-    return level <= LogLevel::warn || verbose_logging() || route_of(target);
+    return level <= LogLevel::warn || (level <= LogLevel::debug && verbose_logging()) || route_of(target);
 }
 
 void detail::write_record(LogLevel level, std::string_view target, fmt::string_view format,
@@ -60,6 +60,7 @@ std::string_view log_level_word(LogLevel level) {
         case LogLevel::warn: return "WARN";
         case LogLevel::info: return "INFO";
         case LogLevel::debug: return "DEBUG";
+        case LogLevel::trace: return "TRACE";
     }
     return "";
 }

@@ -7,6 +7,9 @@
 // is off costs one test: it is neither formatted nor timed. Any thread may log at any time, also while the
 // process ends; lines never mix, and a line that cannot be written is lost without a word.
 //
+// Trace records, one for each packet or block, never reach standard error: a program or test that wants them
+// takes them with route_log_records. Named fields follow the message as " name=value".
+//
 // The target is the subject in one or two words, usually the room ("net", "host", "torrent"). Never log a
 // secret or the viewer's private media.
 #pragma once
@@ -20,7 +23,7 @@
 
 namespace qv::platform {
 
-enum class LogLevel : std::uint8_t { error, warn, info, debug };
+enum class LogLevel : std::uint8_t { error, warn, info, debug, trace };
 
 namespace detail {
 inline std::atomic<bool> verbose_logging{false};
@@ -58,6 +61,10 @@ template <class... Values>
 void log_debug(std::string_view target, fmt::format_string<Values...> format, Values&&... values) {
     log_record(LogLevel::debug, target, format, std::forward<Values>(values)...);
 }
+template <class... Values>
+void log_trace(std::string_view target, fmt::format_string<Values...> format, Values&&... values) {
+    log_record(LogLevel::trace, target, format, std::forward<Values>(values)...);
+}
 
 // Writes a line as it is, whatever the switch says: for the few lines with a fixed wording of their own,
 // such as "[quorvane] exit clean=true".
@@ -70,7 +77,7 @@ void log_line(fmt::format_string<Values...> format, Values&&... values) {
 // says, instead of standard error. Called once at start, before other threads log; later calls are ignored.
 void route_log_records(std::string_view target, void (*write)(LogLevel level, std::string_view message));
 
-// "ERROR", "WARN", "INFO" or "DEBUG".
+// "ERROR", "WARN", "INFO", "DEBUG" or "TRACE".
 std::string_view log_level_word(LogLevel level);
 
 }  // namespace qv::platform
