@@ -53,8 +53,9 @@ Result<platform::Descriptor> open_socket(const IpAddress& family_of, int type) {
 static Result<platform::Descriptor> bind_once(const Endpoint& at, int type, const BindOptions& options) {
     QV_TRY(auto socket, with_context(open_socket(at.address, type), "error creating socket"));
     if (at.address.is_v6())
-        QV_TRY(with_context(set_option(socket.get(), IPPROTO_IPV6, IPV6_V6ONLY, !options.dual_stack),
-                            "error setting only_v6"));
+        QV_TRY(
+            with_context(set_option(socket.get(), IPPROTO_IPV6, IPV6_V6ONLY, !options.dual_stack),
+                         options.dual_stack ? "error setting only_v6=false" : "error setting only_v6=true"));
     if (options.reuse_address || type == SOCK_STREAM)
         QV_TRY(with_context(set_option(socket.get(), SOL_SOCKET, SO_REUSEADDR, 1),
                             "error setting SO_REUSEADDR"));

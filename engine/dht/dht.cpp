@@ -1,0 +1,1 @@
+#include "engine/dht/dht.h"
