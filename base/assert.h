@@ -1,7 +1,7 @@
 // QV_ASSERT(condition) states an invariant: something that only a mistake in this program can make false.
 //
-// Debug and sanitizer builds abort with the place and the condition; a release build does not evaluate it.
-// Never use it on input from outside: that is checked, and fails with a Result.
+// Debug and sanitizer builds abort with the source location and the condition; a release build does not
+// evaluate it. Never use it on input from outside: that is checked, and fails with a Result.
 #pragma once
 
 #include <cstdio>

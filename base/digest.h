@@ -1,4 +1,4 @@
-// Digests, and bytes written as text.
+// Digests (SHA: FIPS 180-4), and bytes written as text.
 //
 //     hex(sha1(info_bytes))                       -> "0a4d55a8d778e5022fab701977c5d840bbc486d0"
 //     Sha256 digest; while (…) digest.update(chunk); auto sum = digest.finish();

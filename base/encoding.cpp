@@ -108,11 +108,11 @@ struct Close {
 int convert_some(iconv_t converter, std::string_view* bytes, std::string& result) {
     std::array<char, 4096> buffer;
     char* to = buffer.data();
-    std::size_t room = buffer.size();
+    std::size_t space = buffer.size();
     char* from = bytes ? const_cast<char*>(bytes->data()) : nullptr;  // it is only read
     std::size_t left = bytes ? bytes->size() : 0;
     errno = 0;
-    const bool stopped = ::iconv(converter, &from, &left, &to, &room) == static_cast<std::size_t>(-1);
+    const bool stopped = ::iconv(converter, &from, &left, &to, &space) == static_cast<std::size_t>(-1);
     const int problem = stopped ? errno : 0;
     result.append(buffer.data(), to);
     if (bytes) bytes->remove_prefix(bytes->size() - left);

@@ -12,13 +12,13 @@
 
 namespace qv {
 
-// Reads bytes as web browsers do. `label` is any name that they know an encoding by, in any case and with
-// blanks around it; as there, "iso-8859-1" means windows-1252 and "gb2312" means GBK. An unknown one counts
-// as UTF-8. What is malformed becomes U+FFFD, and the encoding's own byte-order mark at the start is left
-// out.
+// Reads bytes as web browsers do (the WHATWG Encoding standard). `label` is any name that they know an
+// encoding by, in any case and with blanks around it; as there, "iso-8859-1" means windows-1252 and "gb2312"
+// means GBK. An unknown one counts as UTF-8. What is malformed becomes U+FFFD, and the encoding's own
+// byte-order mark at the start is left out.
 std::string decode_text(ByteView bytes, std::string_view label);
 
-// The encoding that a byte-order mark at the start tells: "utf-8", "utf-16le" or "utf-16be".
+// The encoding that a byte-order mark at the start announces: "utf-8", "utf-16le" or "utf-16be".
 std::optional<std::string_view> marked_encoding(ByteView bytes);
 
 }  // namespace qv

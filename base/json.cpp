@@ -391,7 +391,7 @@ private:
     bool real_number(const char* start, Json& out) {
         double number = 0;
         if (std::from_chars(start, at_, number).ec != std::errc()) {
-            number = parse_decimal({start, at_}).value_or(0);  // tells too large from too small
+            number = parse_decimal({start, at_}).value_or(0);  // distinguishes too large from too small
             if (std::isinf(number)) return fault("number out of range");
         }
         out = number;
@@ -403,8 +403,8 @@ private:
     const char* end_;
     std::string problem_;
 
-    // Neighbours tend to have the same shape, so the size of the last array and object of each depth tells
-    // how much room the next one needs. What is reserved in vain never exceeds what was filled before.
+    // Neighbours tend to have the same shape, so the size of the last array and object of each depth predicts
+    // what capacity the next one needs. What is reserved in vain never exceeds what was filled before.
     struct Sizes {
         std::size_t array = 0;
         std::size_t object = 0;

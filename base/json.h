@@ -1,4 +1,4 @@
-// JSON values, read and written exactly.
+// JSON values (RFC 8259), read and written exactly.
 //
 // A Json keeps what the text said: members in their order, repeated keys, and 64-bit integers that no
 // double could hold (1 and 1.0 stay different). It can also carry raw bytes and numbers that are not
@@ -7,6 +7,9 @@
 //     QV_TRY(auto root, parse_json(text));
 //     if (const Json* name = root.find("name"); name && name->is_text()) greet(name->text());
 //     std::string answer = write_json(JsonObject{{"ok", false}, {"error", "not connected"}});
+//
+// Costs: a value can take 40 times the size of its text in memory, and looking a member up is linear in the
+// number of members. Whoever reads a remote answer therefore sets the request's `body_limit`.
 //
 // To move whole records between C++ structs and JSON, see base/json_record.h.
 #pragma once
@@ -49,7 +52,7 @@ public:
     void set(std::string_view key, Json value);
     // Appends without looking for the key: for readers that must notice repeats, and for speed.
     Json& append(std::string key, Json value);
-    // Makes room for so many members at once.
+    // Reserves capacity for so many members.
     void reserve(std::size_t count);
     // Takes every occurrence of a key away. False when there was none.
     bool remove(std::string_view key);
@@ -179,7 +182,7 @@ std::string json_place(std::string_view text, std::size_t passed);
 
 // Compact text. Only `"`, `\` and control characters are escaped; invalid UTF-8 becomes U+FFFD, numbers
 // that are not finite become null, bytes become an array of numbers. A real keeps a point or an
-// exponent ("2.0"), so that reading it back gives a real again. Never fails.
+// exponent ("2.0"), so that reading it back yields a real again. Never fails.
 std::string write_json(const Json& value);
 
 // The same, indented by two blanks, "{}" and "[]" for empty ones, without a final line end.

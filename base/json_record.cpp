@@ -20,7 +20,7 @@ std::string describe(const Json& met) {
     return met.is_array() ? "sequence" : "map";
 }
 
-// Finds places in a text that has been read before and is therefore sound.
+// Finds offsets in a text that has been read before and is therefore sound.
 class Finder {
 public:
     explicit Finder(std::string_view text) : text_(text) {}

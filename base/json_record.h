@@ -1,7 +1,7 @@
 // C++ values to JSON and back: one mechanism and one wording of errors for the whole program.
 //
-//     QV_TRY(auto state, read_json<State>(text));                      // from text; errors name the place
-//     Result<double> volume = from_json<double>(value);                // from a value at hand
+//     QV_TRY(auto state, read_json<State>(text));                      // from text; errors name line and
+//     column Result<double> volume = from_json<double>(value);                // from a value at hand
 //     std::string text = write_json(to_json(state));
 //
 // It knows bool, integers, floating-point numbers, std::string, Bytes, Json, std::optional (null when
@@ -33,7 +33,7 @@
 //         return json_enum<Target>({{"hls", Target::hls}, {"ts", Target::ts}});
 //     }
 //
-// A tagged union is a std::variant of records that each carry a kind; the key `kind` tells them apart:
+// A tagged union is a std::variant of records that each carry a kind; the key `kind` distinguishes them:
 //
 //     struct LocalFile { …; static constexpr std::string_view json_kind = "file"; };
 //     struct TorrentFile { …; static constexpr std::string_view json_kind = "torrent"; };
@@ -67,7 +67,7 @@
 namespace qv {
 
 // Reads a T. The error says what was met and what was expected, such as
-// "invalid type: null, expected a string" or "missing field `path`". From a value that is given away, texts
+// "invalid type: null, expected a string" or "missing field `path`". From a value that is moved in, texts
 // and bytes are moved instead of copied.
 template <class T>
 Result<T> from_json(const Json& value);
@@ -87,7 +87,7 @@ public:
     enum class Source { kept, given_away };
     explicit JsonReader(Source source) : source_(source) {}
 
-    // A part of what is read: moved out when the caller gave the whole away, else a copy.
+    // A part of what is read: moved out when the caller moved the whole in, else a copy.
     template <class T>
     T take(const T& part) const {
         if (source_ == Source::given_away) return std::move(const_cast<T&>(part));

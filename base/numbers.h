@@ -29,7 +29,7 @@ std::optional<T> parse_number(std::string_view text) {
 }
 
 // Reads a whole text as a decimal number: a sign, digits with a point before, among or after them, an
-// exponent ("-1.5e3", ".5", "5."). Too large gives an infinity, too small gives 0. "inf", "infinity" and
+// exponent ("-1.5e3", ".5", "5."). Too large returns an infinity, too small returns 0. "inf", "infinity" and
 // "nan" in any case are numbers too, so test with std::isfinite where they would do harm. Nothing for
 // anything else: white space, hexadecimal, a comma.
 std::optional<double> parse_decimal(std::string_view text);
@@ -47,7 +47,7 @@ constexpr T to_integer(double value) {
     return static_cast<T>(value);
 }
 
-// The nearest whole number, halves away from zero (2.5 gives 3, -2.5 gives -3); ends as in to_integer.
+// The nearest whole number, halves away from zero (2.5 becomes 3, -2.5 becomes -3); ends as in to_integer.
 template <std::integral T>
 T round_to_integer(double value) {
     return to_integer<T>(std::round(value));

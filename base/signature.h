@@ -1,4 +1,4 @@
-// Signatures of things that were downloaded.
+// Signatures of things that were downloaded: Ed25519 (RFC 8032).
 #pragma once
 
 #include "base/bytes.h"

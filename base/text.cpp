@@ -256,20 +256,20 @@ std::size_t count_characters(std::string_view text) {
     return count;
 }
 
-std::string_view first_bytes(std::string_view text, std::size_t most) {
-    if (most >= text.size()) return text;
+std::string_view first_bytes(std::string_view text, std::size_t max_count) {
+    if (max_count >= text.size()) return text;
     // Only a sequence that began up to three bytes earlier can reach over the cut.
-    std::size_t start = most;
-    while (start > 0 && most - start < 3 && (text[start] & 0xc0) == 0x80) --start;
-    const bool cut_apart = start + first_sequence(text.substr(start)).length > most;
-    return text.substr(0, cut_apart ? start : most);
+    std::size_t start = max_count;
+    while (start > 0 && max_count - start < 3 && (text[start] & 0xc0) == 0x80) --start;
+    const bool cut_apart = start + first_sequence(text.substr(start)).length > max_count;
+    return text.substr(0, cut_apart ? start : max_count);
 }
 
-std::string_view first_characters(std::string_view text, std::size_t most) {
+std::string_view first_characters(std::string_view text, std::size_t max_count) {
     std::string_view rest = text;
-    while (most > 0 && !rest.empty()) {
+    while (max_count > 0 && !rest.empty()) {
         take_character(rest);
-        --most;
+        --max_count;
     }
     return text.substr(0, text.size() - rest.size());
 }

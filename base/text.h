@@ -1,4 +1,4 @@
-// The text rules that every room shares. Text is UTF-8 in std::string; nothing here depends on the
+// The text rules that every library shares. Text is UTF-8 in std::string; nothing here depends on the
 // user's language or locale.
 //
 // Two families, never to be mixed up: functions named ascii_ or ..._ascii_case know the letters A to Z
@@ -39,7 +39,7 @@ std::string_view trim_end(std::string_view text);
 
 // --- Case -----------------------------------------------------------------------------------------
 
-// The whole text in lower case by Unicode's full rules: "İ" gives two characters, and a capital sigma
+// The whole text in lower case by Unicode's full rules: "İ" becomes two characters, and a capital sigma
 // at the end of a word becomes "ς".
 std::string lower_case(std::string_view text);
 // The same, each character on its own: every capital sigma becomes "σ".
@@ -76,8 +76,8 @@ std::size_t count_characters(std::string_view text);
 
 // The longest beginning of the text that has at most so many bytes, or characters, and cuts none apart.
 // The result points into the argument.
-std::string_view first_bytes(std::string_view text, std::size_t most);
-std::string_view first_characters(std::string_view text, std::size_t most);
+std::string_view first_bytes(std::string_view text, std::size_t max_count);
+std::string_view first_characters(std::string_view text, std::size_t max_count);
 
 // --- Choices --------------------------------------------------------------------------------------
 

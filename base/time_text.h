@@ -19,7 +19,7 @@ std::string rfc3339(std::chrono::system_clock::time_point time);
 std::optional<std::chrono::system_clock::time_point> parse_rfc3339(std::string_view text);
 
 // The time of day in UTC with milliseconds, for log lines: "07:05:09.042". A clock that was never set and
-// stands before 1970 gives "00:00:00.000".
+// stands before 1970 returns "00:00:00.000".
 std::string utc_time_of_day(std::chrono::system_clock::time_point time);
 
 // A span in its largest fitting unit, with the digits it needs: "10s", "1.5s", "250ms", "1.2µs", "7ns".

@@ -7,7 +7,11 @@
 // A Url always holds a valid address in its one normal text form, so two of them are the same address
 // exactly when they compare equal. Odd spellings disappear while reading: 0x7f.1 and 2130706433 both
 // become 127.0.0.1, %2e%2e counts as "..", names in other scripts become their "xn--" form. Judge a host
-// by host() or address() and never by the text that a stranger gave.
+// by host() or address() and never by the text that a stranger sent.
+//
+// That holds for the standard's special schemes alone (http, https, ws, wss, ftp, file). The host of any
+// other address, such as udp:// or socks5://, is not normalised: "udp://0x7f.1" keeps its spelling. So a rule
+// about addresses judges the address that is connected to, never the URL.
 //
 // Everything returned as std::string_view points into the Url.
 #pragma once
@@ -126,7 +130,7 @@ std::string percent_decode(std::string_view text);
 // becomes %XX, "~" included.
 std::string form_encode(std::string_view text);
 std::string form_encode(const QueryPairs& pairs);  // "a=1&b=two+words"
-// Decodes pairs; "a&=&b=1" gives ("a", ""), ("", "") and ("b", "1"). Bytes that are not UTF-8 become
+// Decodes pairs; "a&=&b=1" yields ("a", ""), ("", "") and ("b", "1"). Bytes that are not UTF-8 become
 // U+FFFD.
 QueryPairs form_decode(std::string_view text);
 

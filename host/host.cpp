@@ -33,9 +33,9 @@ private:
 };
 
 // Ends the script and whatever it has running. False when something had to be left behind.
-bool end_script(ScriptThread& script, std::chrono::milliseconds patience) {
+bool end_script(ScriptThread& script, std::chrono::milliseconds timeout) {
     script.close();
-    const bool ended = script.wait(patience);
+    const bool ended = script.wait(timeout);
     set_event_sink(nullptr);
     return ended;
 }
@@ -67,7 +67,7 @@ Result<End> run(Setup setup) {
                window.end();
            }));
     if (auto opened = window.open(setup); !opened) {
-        end_script(*script, setup.patience);
+        end_script(*script, setup.close_timeout);
         return fail(opened.error());
     }
     set_event_sink(std::make_shared<Receiver>(script, storage));
@@ -85,7 +85,7 @@ Result<End> run(Setup setup) {
 
     const Result<> served = window.run();
     if (launches) launches->stop();
-    bool clean = end_script(*script, setup.patience);
+    bool clean = end_script(*script, setup.close_timeout);
     storage->close();
     if (!served) {
         platform::log_error("host", "the interface had to end: {}", served.error().message());

@@ -50,7 +50,7 @@ struct Setup {
     std::vector<Module> modules;
     // How long the script and running commands may take to end once the window has closed. What takes longer
     // is left behind.
-    std::chrono::milliseconds patience = std::chrono::seconds(5);
+    std::chrono::milliseconds close_timeout = std::chrono::seconds(5);
 
     // Called once on the window's thread when the window exists, before the script runs.
     std::function<void(Window&)> on_window_ready;

@@ -17,12 +17,12 @@ namespace qv::host {
 // The right to run for a data folder. The next instance starts only when it is destroyed.
 class Launches {
 public:
-    // First come, first served: gives the right, or what the running instance answered to the arguments. An
+    // First come, first served: returns the right, or what the running instance answered to the arguments. An
     // instance that is just ending is waited for.
     static Result<std::variant<Launches, HandedOver>> claim(const std::filesystem::path& data_folder,
                                                             const std::vector<std::string>& arguments);
 
-    // Handles later launches from now on; until then they wait. `take` runs on threads of its own and gives
+    // Handles later launches from now on; until then they wait. `take` runs on threads of its own and returns
     // the exit code of the launch.
     using Take = std::function<int(std::vector<std::string> arguments)>;
     Result<> serve(Take take);

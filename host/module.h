@@ -59,7 +59,7 @@ struct Command {
     std::vector<std::string> parameters;
     CommandKind kind = CommandKind::at_once;
     std::size_t argument_count = 0;  // how many arguments `prepare` asks for
-    // Reads the arguments on the script's thread (`argument(n)`, n from 0) and gives the work back, or the
+    // Reads the arguments on the script's thread (`argument(n)`, n from 0) and returns the work, or the
     // argument error. May be called from one thread at a time only.
     std::function<Result<Job>(const Caller& caller, const std::function<Result<Json>(int)>& argument)>
         prepare;
@@ -113,7 +113,7 @@ void emit_module_event(std::string_view module, std::string_view event, Json pay
 // before.
 void when_storage_is_saved(std::move_only_function<void()> saved);
 
-// What a callable gives and takes: Signature<Work>::Return and ::Arguments, a tuple. For those who put
+// What a callable returns and takes: Signature<Work>::Return and ::Arguments, a tuple. For those who put
 // something of their own around the work of a command.
 template <class F>
 struct Signature : Signature<decltype(&F::operator())> {};
@@ -130,7 +130,7 @@ struct Signature<R (*)(A...)> {
     using Arguments = std::tuple<std::decay_t<A>...>;
 };
 
-// What a command answers when its work gives this.
+// What a command answers when its work returns this.
 inline Result<Json> answer(Result<> done) {
     if (!done) return fail(std::move(done).error());
     return Json();

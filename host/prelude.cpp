@@ -57,12 +57,12 @@ const std::string_view prelude = R"js((function (call, modules, isPlugin) {
 
     const script = native("script");
 
-    // "interface.js:12: TypeError: …", from the innermost place that has a file.
+    // "interface.js:12: TypeError: …", from the innermost stack frame that has a file.
     function describe(error) {
         try {
             const frame = /@(.+:\d+):\d+$/m.exec(error?.stack ?? "");
-            const place = frame ? frame[1] : error?.sourceURL ? `${error.sourceURL}:${error.line}` : "";
-            return place ? `${place}: ${error}` : String(error);
+            const location = frame ? frame[1] : error?.sourceURL ? `${error.sourceURL}:${error.line}` : "";
+            return location ? `${location}: ${error}` : String(error);
         } catch {
             return "an error that cannot be shown";  // anything can be thrown
         }

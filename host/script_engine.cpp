@@ -186,7 +186,7 @@ struct ScriptEngine::Insides {
         Insides* engine = nullptr;
         JSGlobalContextRef context = nullptr;
         Caller caller;
-        JSObjectRef prelude = nullptr;  // what the prelude gave back
+        JSObjectRef prelude = nullptr;  // what the prelude returned
     };
     struct Promise {
         Isolate* isolate;
@@ -232,9 +232,9 @@ JSValueRef ScriptEngine::Insides::call(JSContextRef context, JSObjectRef functio
 
     JSValueRef thrown = nullptr;
     const std::function<Result<Json>(int)> argument = [&](int index) -> Result<Json> {
-        const std::size_t place = static_cast<std::size_t>(index) + 1;
-        if (place >= count) return Json();
-        Result<Json> read = from_script(context, values[place], thrown);
+        const std::size_t position = static_cast<std::size_t>(index) + 1;
+        if (position >= count) return Json();
+        Result<Json> read = from_script(context, values[position], thrown);
         if (!read) return fail(detail::argument_error(index, read.error()));
         return read;
     };
@@ -269,7 +269,7 @@ ScriptEngine::Insides::Isolate& ScriptEngine::Insides::make_isolate(Caller calle
     isolate.caller = std::move(caller);
     isolate.context = JSGlobalContextCreateInGroup(group, nullptr);
 
-    // Its place in the engine's name for functions without a file keeps the prelude out of error places.
+    // Its place in the engine's name for functions without a file keeps the prelude out of error locations.
     JSContextRef context = isolate.context;
     JSValueRef exception = nullptr;
     JSValueRef equip =

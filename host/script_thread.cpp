@@ -59,8 +59,8 @@ Module ScriptThread::own_module() {
         return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
     });
     module.at_once("startTimer", {"id", "delay"}, [this](std::uint64_t id, double delay) {
-        const double most = 1e12;  // 30 years; more would overflow the clock
-        const std::chrono::duration<double, std::milli> span(std::clamp(delay, 0.0, most));
+        const double max_delay = 1e12;  // 30 years; more would overflow the clock
+        const std::chrono::duration<double, std::milli> span(std::clamp(delay, 0.0, max_delay));
         timers_.emplace(Clock::now() + std::chrono::ceil<Clock::duration>(span), id);
     });
     module.at_once("stopTimer", {"id"}, [this](std::uint64_t id) {
@@ -109,7 +109,7 @@ void ScriptThread::work() {
 
 void ScriptThread::fire_due_timers(ScriptEngine& engine) {
     if (timers_.empty()) return;
-    // Timers that start now wait for the next turn, so that a chain of them leaves room for events.
+    // Timers that start now wait for the next turn, so that a chain of them leaves time for events.
     const Clock::time_point now = Clock::now();
     while (!closing_ && !timers_.empty() && timers_.begin()->first <= now) {
         const std::uint64_t id = timers_.begin()->second;

@@ -83,14 +83,14 @@ void Storage::write_later() {
 }
 
 void Storage::flush() {
-    std::vector<Saved> told;
+    std::vector<Saved> callbacks;
     {
         const std::scoped_lock one_at_a_time(writing_);
         std::optional<HostStorageFile> fresh;
         {
             const std::scoped_lock lock(mutex_);
             if (keep_file_) return;
-            told.swap(waiting_);
+            callbacks.swap(waiting_);
             if (unsaved_) fresh = content_;
             unsaved_ = false;
             saved_.notify_all();
@@ -98,20 +98,20 @@ void Storage::flush() {
         if (fresh && !write(*fresh)) {
             const std::scoped_lock lock(mutex_);
             unsaved_ = true;
-            std::ranges::move(told, std::back_inserter(waiting_));
+            std::ranges::move(callbacks, std::back_inserter(waiting_));
             return;
         }
     }
-    for (Saved& saved : told) saved();
+    for (Saved& saved : callbacks) saved();
 }
 
 bool Storage::write(const HostStorageFile& content) {
     const auto written = content.write(folder_);
-    if (!written && !told_of_failure_) {
+    if (!written && !failure_reported_) {
         platform::log_error("host", "{} cannot be saved: {}", path_text(folder_ / storage_file_name),
                             written.error().message());
     }
-    told_of_failure_ = !written;
+    failure_reported_ = !written;
     return written.has_value();
 }
 

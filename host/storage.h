@@ -53,7 +53,7 @@ private:
     const std::filesystem::path folder_;
 
     std::mutex writing_;  // held for a whole write; taken before `mutex_`
-    bool told_of_failure_ = false;
+    bool failure_reported_ = false;
 
     mutable std::mutex mutex_;  // guards what follows
     std::condition_variable saved_;

@@ -1,4 +1,5 @@
-// The accent colour that the viewer has chosen for his desktop.
+// The accent colour that the viewer has chosen for the desktop (the Settings interface of the XDG desktop
+// portal).
 #pragma once
 
 #include <functional>
@@ -8,8 +9,8 @@
 
 namespace qv::platform {
 
-// Tells the colour ("#1a73e8") as soon as it is known and again whenever it changes, on a thread of its own
-// that lasts as long as the process. Desktops without an accent colour never tell one. Returns at once.
-Result<> follow_accent_color(std::function<void(std::string color)> tell);
+// Reports the colour ("#1a73e8") as soon as it is known and again whenever it changes, on a thread of its own
+// that lasts as long as the process. Desktops without an accent colour never report one. Returns at once.
+Result<> follow_accent_color(std::function<void(std::string color)> report);
 
 }  // namespace qv::platform

@@ -15,9 +15,9 @@ struct AudioOutput {
     bool operator==(const AudioOutput&) const = default;
 };
 
-// Tells the default output as soon as it is known and again whenever it changes, be it only its name; nothing
-// while there is none. That happens on a thread of its own that lasts as long as the process and sleeps
-// between the changes. Returns at once.
-Result<> follow_default_audio_output(std::function<void(std::optional<AudioOutput> output)> tell);
+// Reports the default output as soon as it is known and again whenever it changes, be it only its name;
+// nothing while there is none. That happens on a thread of its own that lasts as long as the process and
+// sleeps between the changes. Returns at once.
+Result<> follow_default_audio_output(std::function<void(std::optional<AudioOutput> output)> report);
 
 }  // namespace qv::platform

@@ -1,4 +1,4 @@
-// The desktop's clipboard.
+// The desktop's clipboard (the selection CLIPBOARD of the ICCCM).
 //
 //     put_on_clipboard({{"image/png", png}, {"text/plain", "a picture"}});
 #pragma once

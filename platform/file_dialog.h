@@ -1,4 +1,4 @@
-// The desktop's own dialog in which the viewer chooses files.
+// The desktop's own dialog in which the viewer chooses files (FileChooser of the XDG desktop portal).
 #pragma once
 
 #include <cstdint>
@@ -17,6 +17,6 @@ struct FileDialog {
 
 // Waits until the viewer has chosen, in the dialog's order; nothing when he changed his mind. Fails when the
 // desktop has no such dialog. Call from a thread that may wait for long.
-Result<std::vector<std::filesystem::path>> choose_files(const FileDialog& dialog);
+Result<std::vector<std::filesystem::path>> run_open_file_dialog(const FileDialog& dialog);
 
 }  // namespace qv::platform

@@ -3,8 +3,8 @@
 //     QV_TRY(offer_program({.id = "app.quorvane2", .name = "Quorvane 2", .program = path,
 //                           .opens = {"mkv", "mp3", "magnet:"}, .opens_first = {"mkv"}}));
 //
-// Works for this user alone, on desktops that follow the common rules. Everything here reads and writes
-// files.
+// Works for this user alone, on desktops that follow the freedesktop.org rules (Desktop Entry, MIME
+// applications). Everything here reads and writes files.
 #pragma once
 
 #include <filesystem>
@@ -16,7 +16,7 @@
 namespace qv::platform {
 
 struct OfferedProgram {
-    std::string id;    // tells it from all others; a plain name
+    std::string id;    // distinguishes it from all others; a plain name
     std::string name;  // for people
     std::filesystem::path program;
     // What it can open: extensions without their point, and kinds of links with their colon. The desktop

@@ -2,7 +2,9 @@
 //
 // Everything here blocks its thread for as long as the disk takes, and may be called from any thread.
 // Failures carry the system's own words, such as "No such file or directory (os error 2)", and their kind:
-// ErrorKind::not_found means that the path does not exist, and nothing else gives it.
+// ErrorKind::not_found means that the path does not exist, and nothing else is reported so.
+//
+// A path with a NUL in it is refused (check_path in paths.h).
 //
 // Links are symbolic links. Each function says whether it follows the last one; those that delete never do.
 #pragma once
@@ -44,7 +46,7 @@ Result<std::filesystem::path> canonical_path(const std::filesystem::path& path);
 
 // --- Whole files ----------------------------------------------------------------------------------
 
-// Who may use a new file or folder. One that exists already keeps what it has, unless it is replaced.
+// Who may use a new file or folder. One that exists already keeps what it has.
 enum class Access {
     usual,       // as the user's settings say
     owner_only,  // nobody but this user: secrets and private media
@@ -54,10 +56,11 @@ enum class Access {
 inline constexpr std::uint64_t no_limit = std::numeric_limits<std::uint64_t>::max();
 
 // The whole content. Reads plain files alone ("not a plain file" otherwise: a pipe would hang) and fails with
-// ErrorKind::too_large, without having read more, when there are more bytes than `most`.
-Result<std::string> read_file(const std::filesystem::path& path, std::uint64_t most = no_limit);
+// ErrorKind::too_large, without having read more, when there are more bytes than `max_bytes`.
+Result<std::string> read_file(const std::filesystem::path& path, std::uint64_t max_bytes = no_limit);
 
 struct ReplaceOptions {
+    // With `usual`, a file that is replaced keeps its permissions; the others hold for an old file too.
     Access access = Access::usual;
     // Whether the new content must survive a power cut from the moment of success on. Without it the
     // content is as whole after a crash of the program, and much faster: right for what can be made again.
@@ -96,9 +99,10 @@ struct FolderEntry {
     std::string name() const { return path.filename().native(); }
     bool is(FileKind kind) const { return info && info->kind == kind; }
 };
-// The entries in the order in which the system lists them, without "." and "..", and no more than `most`.
+// The entries in the order in which the system lists them, without "." and "..", and no more than
+// `max_entries`.
 Result<std::vector<FolderEntry>> list_folder(const std::filesystem::path& path,
-                                             std::uint64_t most = no_limit);
+                                             std::uint64_t max_entries = no_limit);
 
 // Copies a folder with everything in it, or a single file. Existing files are replaced, others stay. Links
 // are followed; a link that leads nowhere or back into a folder being copied is left out, and so are pipes,
@@ -110,7 +114,7 @@ std::uint64_t allocated_size(const std::filesystem::path& path);
 
 // --- Moving and deleting --------------------------------------------------------------------------
 
-// Gives a file or folder a new path on the same disk, in one step. An existing file there is replaced, a
+// Moves a file or folder to a new path on the same disk, in one step. An existing file there is replaced, a
 // folder only when it is empty. ErrorKind::not_found means that `from` does not exist.
 Result<> rename_path(const std::filesystem::path& from, const std::filesystem::path& to);
 

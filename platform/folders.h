@@ -22,7 +22,8 @@ void name_user_folders();
 // names are safe in it. Fails when somebody else took its place.
 Result<std::filesystem::path> temporary_folder();
 
-// The same for what must vanish when the user's session ends: sockets and locks between processes.
+// The same for what must vanish when the user's session ends: sockets and locks between processes. An
+// XDG_RUNTIME_DIR that belongs to another user counts as none.
 Result<std::filesystem::path> runtime_folder();
 
 }  // namespace qv::platform

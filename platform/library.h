@@ -14,8 +14,8 @@ namespace qv::platform {
 
 class Library {
 public:
-    // A path without "/" is looked for where the system keeps its libraries. Loading one again gives the same
-    // functions at the same addresses.
+    // A path without "/" is looked for where the system keeps its libraries. Loading one again returns the
+    // same functions at the same addresses.
     static Result<Library> load(const std::filesystem::path& path);
 
     // Fails with ErrorKind::not_found when the library has no such function.

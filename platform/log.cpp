@@ -30,7 +30,7 @@ void write_to_standard_error(std::string line) {
 }  // namespace
 
 bool log_enabled(LogLevel level, std::string_view target) {
-    return level <= LogLevel::warn || (level <= LogLevel::debug && verbose_logging()) || route_of(target);
+    return level <= LogLevel::warn || (level <= LogLevel::debug && debug_log_enabled()) || route_of(target);
 }
 
 void detail::write_record(LogLevel level, std::string_view target, fmt::string_view format,

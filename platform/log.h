@@ -10,7 +10,7 @@
 // Trace records, one for each packet or block, never reach standard error: a program or test that wants them
 // takes them with route_log_records. Named fields follow the message as " name=value".
 //
-// The target is the subject in one or two words, usually the room ("net", "host", "torrent"). Never log a
+// The target is the subject in one or two words, usually the library ("net", "host", "torrent"). Never log a
 // secret or the viewer's private media.
 #pragma once
 
@@ -26,15 +26,15 @@ namespace qv::platform {
 enum class LogLevel : std::uint8_t { error, warn, info, debug, trace };
 
 namespace detail {
-inline std::atomic<bool> verbose_logging{false};
+inline std::atomic<bool> debug_log_enabled{false};
 void write_record(LogLevel level, std::string_view target, fmt::string_view format, fmt::format_args values);
 void write_line(fmt::string_view format, fmt::format_args values);
 }  // namespace detail
 
 // The verbose switch. Off at start; the interface turns it on and off. Others may read it to decide
 // whether lines of their own are worth their while.
-inline bool verbose_logging() { return detail::verbose_logging.load(std::memory_order_relaxed); }
-inline void set_verbose_logging(bool on) { detail::verbose_logging.store(on, std::memory_order_relaxed); }
+inline bool debug_log_enabled() { return detail::debug_log_enabled.load(std::memory_order_relaxed); }
+inline void set_debug_log_enabled(bool on) { detail::debug_log_enabled.store(on, std::memory_order_relaxed); }
 
 // Whether a record would be written. Ask it only before work that serves the log alone.
 bool log_enabled(LogLevel level, std::string_view target);

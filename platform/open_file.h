@@ -29,7 +29,7 @@ enum class OpenFor {
     emptying,      // like creating, with the old content gone
 };
 
-// A stretch of a file that holds data; what lies between two of them are holes, which read as zeros.
+// A byte range of a file that holds data; what lies between two of them are holes, which read as zeros.
 struct DataRange {
     std::uint64_t offset = 0;
     std::uint64_t length = 0;
@@ -48,17 +48,17 @@ public:
     // hole before it.
     Result<> write_at(std::uint64_t offset, ByteView bytes) const;
 
-    // Sets the exact length. Growing takes no room on the disk.
+    // Sets the exact length. Growing takes no space on the disk.
     Result<> resize(std::uint64_t length) const;
     // Waits until everything written lies on the disk itself.
     Result<> flush() const;
 
     Result<FileInfo> info() const;
 
-    // The stretches within [offset, offset + length) that hold data, at most `most` of them: with that many,
-    // ask again behind the last one. ErrorKind::unsupported where the file system cannot tell.
+    // The byte ranges within [offset, offset + length) that hold data, at most `max_ranges` of them: with
+    // that many, ask again behind the last one. ErrorKind::unsupported where the file system cannot tell.
     Result<std::vector<DataRange>> data_ranges(std::uint64_t offset, std::uint64_t length,
-                                               std::size_t most = 64) const;
+                                               std::size_t max_ranges = 64) const;
     // How many bytes of the content are data and no holes: what has arrived of a file that fills bit by bit.
     // Where the file system cannot tell, all of them. Compression on the disk makes no difference.
     Result<std::uint64_t> data_size() const;

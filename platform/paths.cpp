@@ -19,6 +19,11 @@ path::const_iterator skip(path::const_iterator at, path::const_iterator end) {
 
 }  // namespace
 
+Result<> check_path(const path& whole) {
+    if (whole.native().contains('\0')) return fail("a path cannot contain a NUL", ErrorKind::invalid_input);
+    return {};
+}
+
 bool lies_within(const path& inner, const path& folder) {
     auto a = skip(inner.begin(), inner.end());
     auto b = skip(folder.begin(), folder.end());

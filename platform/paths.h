@@ -11,7 +11,14 @@
 #include <string_view>
 #include <vector>
 
+#include "base/result.h"
+
 namespace qv::platform {
+
+// Fails with ErrorKind::invalid_input for a path with a NUL in it: the system would take what stands before
+// the NUL for the path, which is another file. Everything in platform/ that hands a path to the system asks
+// this.
+Result<> check_path(const std::filesystem::path& path);
 
 // Byte for byte, component by component.
 bool same_path(const std::filesystem::path& a, const std::filesystem::path& b);
@@ -31,7 +38,7 @@ std::optional<std::filesystem::path> parent_folder(const std::filesystem::path& 
 bool is_plain_name(std::string_view name);
 
 // The folders that a list such as PATH names, in order. Double quotes protect a separator between them and
-// belong to no name. An empty entry means the current folder and gives "".
+// belong to no name. An empty entry means the current folder and yields "".
 std::vector<std::filesystem::path> split_search_path(std::string_view list, char separator = ':');
 
 }  // namespace qv::platform

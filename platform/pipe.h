@@ -41,7 +41,8 @@ public:
     PipeWriter() = default;
     explicit PipeWriter(Descriptor end) : end_(std::move(end)) {}
 
-    // Waits until the other program has room for everything; ErrorKind::closed when it reads no longer.
+    // Waits until the other program has taken everything or its pipe holds it; ErrorKind::closed when it
+    // reads no longer.
     Result<> write(ByteView bytes);
 
     const Descriptor& descriptor() const { return end_; }

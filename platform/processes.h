@@ -53,7 +53,7 @@ class Process {
 public:
     std::uint32_t id() const;
 
-    // Waits until it has ended and gives its exit code; 128 and the signal's number when a signal ended it.
+    // Waits until it has ended and returns its exit code; 128 and the signal's number when a signal ended it.
     // What it had started itself and left behind ends with it, unless its life is its own.
     int wait() const;
     // The same, but nothing when the deadline passes first.

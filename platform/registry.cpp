@@ -101,9 +101,9 @@ bool Registry::has_key(Root root, std::string_view path) const {
 void Registry::set_value(std::string_view path, std::string_view name, std::string_view value) {
     Key& key = user_[lower_case(path)];
     if (key.path.empty()) key.path = path;
-    Value& place = key.values[lower_case(name)];
-    if (place.name.empty()) place.name = name;
-    place.text = value;
+    Value& slot = key.values[lower_case(name)];
+    if (slot.name.empty()) slot.name = name;
+    slot.text = value;
 }
 
 bool Registry::remove_value(std::string_view path, std::string_view name) {

@@ -47,7 +47,7 @@ public:
     // A key exists when it, or a key below it, was written.
     bool has_key(Root root, std::string_view key) const;
 
-    // These change the user's part. The removals tell whether there was anything to remove.
+    // These change the user's part. The removals return whether there was anything to remove.
     void set_value(std::string_view key, std::string_view name, std::string_view value);
     bool remove_value(std::string_view key, std::string_view name);
     bool remove_key(std::string_view key);  // with all keys below it

@@ -42,6 +42,9 @@ public:
     // For the side that answers last: waits until the other one has hung up, and so has read the answer.
     void wait_for_hang_up(Deadline deadline);
 
+    // Whether the other side has hung up by now. Never waits.
+    bool has_hung_up() const;
+
     std::uint32_t other_process() const { return other_process_; }
 
 private:

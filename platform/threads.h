@@ -3,8 +3,8 @@
 //     QV_TRY(auto thread, start_thread("mpv-events", [&] { … }));     // joined when `thread` goes
 //     QV_TRY(start_detached_thread("qv-sweep", [folder] { … }));      // owns all it uses
 //
-// Starting can fail when the system has no room for another thread; the work is then dropped and the error
-// says why. An exception that leaves the work ends this thread alone and is logged.
+// Starting can fail when the system has no resources for another thread; the work is then dropped and the
+// error says why. An exception that leaves the work ends this thread alone and is logged.
 #pragma once
 
 #include <functional>

@@ -1,4 +1,4 @@
-// The desktop's trash, from which the viewer can take files back.
+// The desktop's trash (freedesktop.org Trash), from which the viewer can take files back.
 #pragma once
 
 #include <filesystem>

@@ -20,7 +20,7 @@ constexpr const char* object = "/org/freedesktop/portal/desktop";
 constexpr const char* group = "org.freedesktop.appearance";
 
 // Red, green and blue from 0 to 1; anything else means that there is no colour.
-std::optional<std::string> color_text(GVariant* value) {
+std::optional<std::string> accent_colour_text(GVariant* value) {
     Gio<GVariant> inner(::g_variant_ref(value));
     while (::g_variant_is_of_type(inner.get(), G_VARIANT_TYPE_VARIANT) != 0) {
         inner.reset(::g_variant_get_variant(inner.get()));
@@ -37,10 +37,10 @@ std::optional<std::string> color_text(GVariant* value) {
 }
 
 struct Follower {
-    std::function<void(std::string color)> tell;
+    std::function<void(std::string color)> report;
 
     void read(GVariant* value) const {
-        if (auto color = color_text(value)) tell(*std::move(color));
+        if (auto color = accent_colour_text(value)) report(*std::move(color));
     }
     static void on_change(GDBusConnection*, const char*, const char*, const char*, const char*,
                           GVariant* change, void* self) {
@@ -69,9 +69,9 @@ struct Follower {
 
 }  // namespace
 
-Result<> follow_accent_color(std::function<void(std::string color)> tell) {
+Result<> follow_accent_color(std::function<void(std::string color)> report) {
     return start_detached_thread("accent-color",
-                                 [follower = Follower{std::move(tell)}]() mutable { follower.run(); });
+                                 [follower = Follower{std::move(report)}]() mutable { follower.run(); });
 }
 
 }  // namespace qv::platform

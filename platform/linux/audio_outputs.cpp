@@ -74,8 +74,8 @@ struct Pulse {
 
 class Follower {
 public:
-    Follower(Pulse pulse, std::function<void(std::optional<AudioOutput>)> tell)
-        : pulse_(pulse), tell_(std::move(tell)) {}
+    Follower(Pulse pulse, std::function<void(std::optional<AudioOutput>)> report)
+        : pulse_(pulse), report_(std::move(report)) {}
 
     // Serves one connection to the sound server, until it breaks.
     void follow() {
@@ -142,37 +142,37 @@ private:
         if (look_again_) look();
     }
     void found(const std::optional<AudioOutput>& output) {
-        if (told_anything_ && told_ == output) return;
-        told_anything_ = true;
-        told_ = output;
-        tell_(output);
+        if (reported_anything_ && reported_ == output) return;
+        reported_anything_ = true;
+        reported_ = output;
+        report_(output);
     }
     void forget(pa_operation* operation) const {
         if (operation) pulse_.operation_unref(operation);
     }
 
     const Pulse pulse_;
-    const std::function<void(std::optional<AudioOutput>)> tell_;
+    const std::function<void(std::optional<AudioOutput>)> report_;
     pa_mainloop* loop_ = nullptr;
     pa_context* server_ = nullptr;
     bool looking_ = false;
     bool look_again_ = false;
     std::optional<AudioOutput> seen_;
-    bool told_anything_ = false;
-    std::optional<AudioOutput> told_;
+    bool reported_anything_ = false;
+    std::optional<AudioOutput> reported_;
 };
 
 }  // namespace
 
-Result<> follow_default_audio_output(std::function<void(std::optional<AudioOutput> output)> tell) {
-    return start_detached_thread("audio-output", [tell = std::move(tell)]() mutable {
+Result<> follow_default_audio_output(std::function<void(std::optional<AudioOutput> output)> report) {
+    return start_detached_thread("audio-output", [report = std::move(report)]() mutable {
         const auto pulse = Pulse::load();
         if (!pulse) {
             log_warn("audio", "{}", pulse.error().message());
-            tell({});
+            report({});
             return;
         }
-        Follower follower(*pulse, std::move(tell));
+        Follower follower(*pulse, std::move(report));
         for (;;) {
             follower.follow();
             std::this_thread::sleep_for(pause_before_next_try);

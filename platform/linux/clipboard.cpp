@@ -78,12 +78,12 @@ private:
         notice.selection = request.selection;
         notice.target = request.target;
         const xcb_atom_t property = request.property == XCB_ATOM_NONE ? request.target : request.property;
-        if (give(request.requestor, property, request.target)) notice.property = property;
+        if (deliver(request.requestor, property, request.target)) notice.property = property;
         ::xcb_send_event(display(), 0, request.requestor, 0, reinterpret_cast<const char*>(&notice));
         ::xcb_flush(display());
     }
 
-    bool give(xcb_window_t window, xcb_atom_t property, xcb_atom_t type) {
+    bool deliver(xcb_window_t window, xcb_atom_t property, xcb_atom_t type) {
         if (type == targets_) {
             std::vector<std::uint32_t> known(types_.begin(), types_.end());
             known.push_back(targets_);

@@ -123,7 +123,7 @@ private:
 
 }  // namespace
 
-Result<Files> choose_files(const FileDialog& dialog) {
+Result<Files> run_open_file_dialog(const FileDialog& dialog) {
     AnswerLoop loop;
     QV_TRY(const auto bus, session_bus());
     Request request(bus.get(), fmt::format("quorvane{}", random_number<std::uint32_t>()), loop.context());

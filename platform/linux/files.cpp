@@ -129,24 +129,26 @@ Result<fs::path> canonical_path(const fs::path& path) {
 
 // --- Whole files ----------------------------------------------------------------------------------
 
-Result<std::string> read_file(const fs::path& path, std::uint64_t most) {
+Result<std::string> read_file(const fs::path& path, std::uint64_t max_bytes) {
     QV_TRY(auto file, File::open(path, OpenFor::reading));
     QV_TRY(auto info, file.info());
-    if (info.size > most) return fail(fmt::format("more than {} bytes", most), ErrorKind::too_large);
+    if (info.size > max_bytes)
+        return fail(fmt::format("more than {} bytes", max_bytes), ErrorKind::too_large);
     // The size is only a hint: the file may grow meanwhile, and the system's own files say 0. So every read
     // asks for more than is expected, and the first that gets less is the last.
     std::string content;
-    std::uint64_t room = info.size + 4096;
+    std::uint64_t step = info.size + 4096;
     for (;;) {
         const std::size_t before = content.size();
-        content.resize(before + std::min(room, most - before + (most == no_limit ? 0 : 1)));
+        content.resize(before + std::min(step, max_bytes - before + (max_bytes == no_limit ? 0 : 1)));
         const std::span<std::uint8_t> fresh(reinterpret_cast<std::uint8_t*>(content.data()) + before,
                                             content.size() - before);
         QV_TRY(auto count, file.read_at(before, fresh));
         content.resize(before + count);
-        if (content.size() > most) return fail(fmt::format("more than {} bytes", most), ErrorKind::too_large);
+        if (content.size() > max_bytes)
+            return fail(fmt::format("more than {} bytes", max_bytes), ErrorKind::too_large);
         if (count < fresh.size()) return content;
-        room = content.size();
+        step = content.size();
     }
 }
 
@@ -224,11 +226,11 @@ Result<> create_folders(const fs::path& path, Access access) {
     return made;
 }
 
-Result<std::vector<FolderEntry>> list_folder(const fs::path& path, std::uint64_t most) {
+Result<std::vector<FolderEntry>> list_folder(const fs::path& path, std::uint64_t max_entries) {
     const std::unique_ptr<DIR, CloseFolder> folder(::opendir(path.empty() ? "." : path.c_str()));
     if (!folder) return fail_system(errno);
     std::vector<FolderEntry> entries;
-    while (entries.size() < most) {
+    while (entries.size() < max_entries) {
         errno = 0;
         const dirent* entry = ::readdir(folder.get());
         if (!entry && errno != 0) return fail_system(errno);

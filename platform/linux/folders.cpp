@@ -22,7 +22,7 @@ std::optional<std::filesystem::path> folder_in(std::string_view variable) {
     return std::filesystem::path(*std::move(value));
 }
 
-// Desktop rules say that a relative path in an XDG variable counts as none.
+// The XDG Base Directory rules say that a relative path in an XDG variable counts as none.
 std::optional<std::filesystem::path> absolute_folder_in(std::string_view variable) {
     auto folder = folder_in(variable);
     return folder && folder->is_absolute() ? folder : std::nullopt;

@@ -1,4 +1,4 @@
-// What the library behind the desktop's services hands out, given back by itself.
+// What the library behind the desktop's services hands out, released automatically.
 #pragma once
 
 #include <gio/gio.h>

@@ -87,12 +87,12 @@ Result<FileInfo> File::info() const {
 }
 
 Result<std::vector<DataRange>> File::data_ranges(std::uint64_t offset, std::uint64_t length,
-                                                 std::size_t most) const {
+                                                 std::size_t max_ranges) const {
     std::vector<DataRange> ranges;
     constexpr std::uint64_t furthest = std::numeric_limits<off_t>::max();
     auto at = static_cast<off_t>(std::min(offset, furthest));
     const auto end = at + static_cast<off_t>(std::min(length, furthest - static_cast<std::uint64_t>(at)));
-    while (at < end && ranges.size() < most) {
+    while (at < end && ranges.size() < max_ranges) {
         const off_t data = ::lseek(file_.get(), at, SEEK_DATA);
         if (data < 0 && errno == ENXIO) break;  // only a hole is left
         if (data < 0 && errno == EINVAL) return fail_system(EOPNOTSUPP);

@@ -23,21 +23,21 @@ namespace {
 
 constexpr std::size_t longest_message = 16 * 1024 * 1024;
 
-// A socket's path has room for 107 bytes only, and the folder's own may be longer: so the folder is opened,
+// A socket's path holds 107 bytes only, and the folder's own may be longer: so the folder is opened,
 // and the socket named through that.
-struct Place {
+struct SocketAddress {
     Descriptor folder;
     sockaddr_un address{};
 
-    static Result<Place> of(const std::filesystem::path& folder, std::string_view name) {
-        Place place;
-        place.folder = Descriptor(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-        if (!place.folder) return fail_system(errno);
-        const std::string path = fmt::format("/proc/self/fd/{}/{}", place.folder.get(), name);
-        if (path.size() >= sizeof place.address.sun_path) return fail_system(ENAMETOOLONG);
-        place.address.sun_family = AF_UNIX;
-        std::ranges::copy(path, place.address.sun_path);
-        return place;
+    static Result<SocketAddress> of(const std::filesystem::path& folder, std::string_view name) {
+        SocketAddress target;
+        target.folder = Descriptor(::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+        if (!target.folder) return fail_system(errno);
+        const std::string path = fmt::format("/proc/self/fd/{}/{}", target.folder.get(), name);
+        if (path.size() >= sizeof target.address.sun_path) return fail_system(ENAMETOOLONG);
+        target.address.sun_family = AF_UNIX;
+        std::ranges::copy(path, target.address.sun_path);
+        return target;
     }
     const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&address); }
 };
@@ -63,7 +63,7 @@ Result<std::uint32_t> check_other_side(const Descriptor& socket) {
 
 Result<RequestChannel> RequestChannel::open(std::string_view name, Deadline deadline) {
     QV_TRY(auto folder, runtime_folder());
-    QV_TRY(auto place, Place::of(folder, name));
+    QV_TRY(auto target, SocketAddress::of(folder, name));
     QV_TRY(auto socket, make_socket());
     // While more ask than the server's queue holds, connecting waits for as long as sending may take.
     const auto wait = std::clamp<Clock::duration>(deadline.remaining(), std::chrono::milliseconds(1),
@@ -71,7 +71,7 @@ Result<RequestChannel> RequestChannel::open(std::string_view name, Deadline dead
     const auto microseconds = std::chrono::duration_cast<std::chrono::microseconds>(wait).count();
     const timeval limit{.tv_sec = microseconds / 1'000'000, .tv_usec = microseconds % 1'000'000};
     ::setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
-    if (uninterrupted([&] { return ::connect(socket.get(), place.get(), sizeof place.address); }) != 0) {
+    if (uninterrupted([&] { return ::connect(socket.get(), target.get(), sizeof target.address); }) != 0) {
         // A socket that nobody listens at is what a server that crashed leaves behind.
         if (errno == ECONNREFUSED) return fail_system(ENOENT);
         return fail_system(errno);
@@ -119,6 +119,11 @@ void RequestChannel::wait_for_hang_up(Deadline deadline) {
     }
 }
 
+bool RequestChannel::has_hung_up() const {
+    pollfd state{.fd = socket_.get(), .events = POLLRDHUP, .revents = 0};
+    return uninterrupted([&] { return ::poll(&state, 1, 0); }) > 0;
+}
+
 // --- The serving side -----------------------------------------------------------------------------
 
 Result<RequestServer> RequestServer::serve(std::string_view name) {
@@ -136,10 +141,10 @@ Result<RequestServer> RequestServer::serve_with(Result<FileLock> (*take)(const s
     // The lock says that nobody serves the name, so whatever lies there was left behind. The new socket takes
     // its place only when it listens already: whoever finds it is heard.
     const std::string fresh = fmt::format("{}.new", name);
-    QV_TRY(auto place, Place::of(folder, fresh));
+    QV_TRY(auto target, SocketAddress::of(folder, fresh));
     QV_TRY(auto socket, make_socket());
     ::unlink((folder / fresh).c_str());
-    if (::bind(socket.get(), place.get(), sizeof place.address) != 0) return fail_system(errno);
+    if (::bind(socket.get(), target.get(), sizeof target.address) != 0) return fail_system(errno);
     if (::listen(socket.get(), 255) != 0) return fail_system(errno);
     QV_TRY(rename_path(folder / fresh, folder / name));
     return RequestServer(std::move(lock), std::move(socket));

@@ -11,8 +11,8 @@ namespace qv::platform {
 
 namespace {
 
-void wake(const std::atomic<std::uint32_t>& word, int most) {
-    ::syscall(SYS_futex, &word, FUTEX_WAKE_PRIVATE, most, nullptr, nullptr, 0);
+void wake(const std::atomic<std::uint32_t>& word, int max_waiters) {
+    ::syscall(SYS_futex, &word, FUTEX_WAKE_PRIVATE, max_waiters, nullptr, nullptr, 0);
 }
 
 }  // namespace

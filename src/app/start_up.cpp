@@ -74,7 +74,7 @@ void note_start_of_installed_copy() {
     const auto program = platform::program_path();
     home::append_update_log(fmt::format("start version {} exe {}", home::installed_version_text(),
                                         program ? program->native() : ""));
-    if (auto reason = home::update_block_reason()) {
+    if (auto reason = home::guest_update_block_reason()) {
         home::append_update_log("update not looked for: " + *reason);
     }
 }

@@ -70,7 +70,7 @@ Result<> save(const std::string& changes, Hurry hurry) {
 
 }  // namespace
 
-Result<> save_guest_changes(const std::string& changes, Hurry hurry) {
+Result<> send_guest_changes(const std::string& changes, Hurry hurry) {
     if (!home::guest_dir_env_is_set()) return fail("not a window opened by another");
     static auto& saves = *new Saves;
     const std::scoped_lock one_at_a_time(saves.mutex);

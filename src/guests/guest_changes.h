@@ -19,6 +19,6 @@ enum class Hurry {
 // Success means that the changes outlive a crash of any player. Blocks; any thread, one batch at a time. A
 // batch whose number is not above that of the last one saved counts as saved. Fails with "not a window
 // opened by another" in a first player.
-Result<> save_guest_changes(const std::string& changes, Hurry hurry);
+Result<> send_guest_changes(const std::string& changes, Hurry hurry);
 
 }  // namespace qv::guests

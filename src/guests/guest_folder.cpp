@@ -33,7 +33,7 @@ bool runs(std::int64_t process) {
            !platform::wait_for_process(static_cast<std::uint32_t>(process), 0s);
 }
 
-// Also when its age cannot be told, or lies in the future.
+// Also when its age cannot be read, or lies in the future.
 bool is_young(const fs::path& path) {
     const auto info = platform::file_info(path, platform::Links::keep);
     return !info || std::chrono::system_clock::now() - info->modified < 60s;

@@ -28,13 +28,13 @@ std::shared_ptr<GuestServer> GuestServer::start(std::string channel, std::functi
     auto started =
         platform::start_detached_thread("guest-ask", [server, claimed = std::move(claimed)]() mutable {
             if (!claimed) claimed = RequestServer::serve_when_free(server->channel_);
-            server->listen(std::move(claimed));
+            server->serve_guest_pipe(std::move(claimed));
         });
     if (!started) log_line("[guest] no pipe for the windows' requests: {}", started.error().message());
     return server;
 }
 
-void GuestServer::listen(Result<RequestServer> claimed) {
+void GuestServer::serve_guest_pipe(Result<RequestServer> claimed) {
     if (!claimed) {
         log_line("[guest] no pipe for the windows' requests: {}", claimed.error().message());
         return;
@@ -58,7 +58,7 @@ void GuestServer::listen(Result<RequestServer> claimed) {
         // Without room for a thread the guest sees us hang up.
         static_cast<void>(platform::start_detached_thread(
             "guest-ask-one", [self = shared_from_this(), guest = *std::move(guest)]() mutable {
-                self->serve(std::move(guest));
+                self->run_guest_ask_loop(std::move(guest));
             }));
     }
 }
@@ -70,7 +70,7 @@ void GuestServer::stop() {
     server_.reset();
 }
 
-void GuestServer::serve(platform::RequestChannel guest) {
+void GuestServer::run_guest_ask_loop(platform::RequestChannel guest) {
     const auto request = guest.receive(5s);
     const auto done = request ? carry_out(*request) : fail("not a request");
     // A guest that hears nothing keeps its changes itself.

@@ -33,8 +33,8 @@ private:
     GuestServer(std::string channel, std::function<void()> notify)
         : channel_(std::move(channel)), notify_(std::move(notify)) {}
 
-    void listen(Result<platform::RequestServer> claimed);
-    void serve(platform::RequestChannel guest);
+    void serve_guest_pipe(Result<platform::RequestServer> claimed);
+    void run_guest_ask_loop(platform::RequestChannel guest);
     Result<> carry_out(const std::string& request);
     Result<> keep(const std::string& changes);
 

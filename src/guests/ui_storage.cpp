@@ -90,7 +90,7 @@ bool patch_settings(JsonArray& entries, const std::string& key, const Json& patc
 
 using IsPrivate = std::function<bool(std::string_view source)>;
 
-// Gives the new text of an array when an element had to go.
+// Returns the new text of an array when an element had to go.
 std::optional<std::string> purged_list(const JsonArray& list, const IsPrivate& is_private) {
     JsonArray kept = list;
     const auto gone = std::erase_if(

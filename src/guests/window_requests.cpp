@@ -20,8 +20,8 @@ Result<> WindowRequests::open(std::vector<std::string> paths, const std::functio
     const auto answered = [&](std::chrono::milliseconds time) {
         return answer.wait_for(time) == std::future_status::ready;
     };
-    if (answered(patience_.until_taken)) return answer.get();
-    if (!withdraw(id, Which::untaken) && (answered(patience_.until_answered) || !withdraw(id, Which::any))) {
+    if (answered(timeouts_.until_taken)) return answer.get();
+    if (!withdraw(id, Which::untaken) && (answered(timeouts_.until_answered) || !withdraw(id, Which::any))) {
         return answer.get();
     }
     return fail("the first player did not open the window", ErrorKind::timed_out);

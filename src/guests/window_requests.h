@@ -30,11 +30,11 @@ struct WindowRequest {
 // Any thread.
 class WindowRequests {
 public:
-    struct Patience {
+    struct Timeouts {
         std::chrono::milliseconds until_taken = std::chrono::seconds(20);
         std::chrono::milliseconds until_answered = std::chrono::minutes(10);
     };
-    explicit WindowRequests(Patience patience) : patience_(patience) {}
+    explicit WindowRequests(Timeouts timeouts) : timeouts_(timeouts) {}
 
     // Calls `notify` when the request is there to be taken, and waits for the interface's answer. A request
     // that the interface does not take in time is withdrawn.
@@ -59,7 +59,7 @@ private:
     enum class Which { untaken, any };
     bool withdraw(std::uint32_t id, Which which);
 
-    const Patience patience_;
+    const Timeouts timeouts_;
     platform::Locked<Entries> entries_;
 };
 

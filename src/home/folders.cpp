@@ -86,7 +86,7 @@ fs::path resolve_resources_dir() {
 
 bool guest_dir_env_is_set() { return guest_folder().has_value(); }
 
-std::optional<std::string> update_block_reason() {
+std::optional<std::string> guest_update_block_reason() {
     if (guest_dir_env_is_set()) return "a window opened by another player";
     return std::nullopt;
 }

@@ -43,6 +43,6 @@ std::filesystem::path resolve_resources_dir();
 bool guest_dir_env_is_set();
 
 // Why this process leaves updates alone, in words for the viewer; nothing when it may look for them.
-std::optional<std::string> update_block_reason();
+std::optional<std::string> guest_update_block_reason();
 
 }  // namespace qv::home

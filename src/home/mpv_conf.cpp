@@ -103,7 +103,7 @@ Result<MpvConf> read_mpv_conf() {
     return conf;
 }
 
-Result<> set_mpv_conf_option(const std::string& key, const std::optional<std::string>& value) {
+Result<> set_mpv_conf_key(const std::string& key, const std::optional<std::string>& value) {
     if (!is_one_line(key) || !is_one_line(value.value_or(""))) {
         return fail("an option of mpv.conf is one line of text", ErrorKind::invalid_input);
     }

@@ -25,6 +25,6 @@ Result<MpvConf> read_mpv_conf();
 
 // Puts "key=value" in place of the last line that sets the key, or at the end. Without a value, every line
 // that sets the key becomes a comment. A key or value with a line break or a NUL is refused.
-Result<> set_mpv_conf_option(const std::string& key, const std::optional<std::string>& value);
+Result<> set_mpv_conf_key(const std::string& key, const std::optional<std::string>& value);
 
 }  // namespace qv::home

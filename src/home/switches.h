@@ -13,7 +13,7 @@ bool switch_is_on(std::string_view variable);
 bool fs_flush_off();           // QVUI_FS_FLUSH=0
 bool size_jump_on();           // unless QVUI_SIZE_JUMP=0
 bool ground_cover_on();        // unless QVUI_GROUND_COVER=0
-std::uint8_t rz_sync_level();  // QVUI_RZ_SYNC, or 2; 0 never resizes in step with the picture
+std::uint8_t rz_sync_level();  // QVUI_RZ_SYNC, or 2; 0 never resizes in step with the frames
 
 // What the interface and the picture do is logged in detail. Read like those above.
 bool glass_log_on();  // QVUI_GLASS_LOG is set, to whatever text

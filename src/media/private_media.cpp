@@ -70,10 +70,10 @@ bool source_matches_private_list(std::string_view source, const PrivateMediaList
 
 bool source_is_private_in(std::string_view source, const PrivateMediaList& list) {
     if (!source_matches_private_list(source, list)) return false;
-    const bool torrent_without_place = !list.all && list.has_allowed_folders() &&
-                                       trim(list.torrent_root).empty() &&
-                                       classify_media_source(source) == MediaSourceKind::torrent;
-    return !torrent_without_place || path_is_under_any_folder(source, list.paths);
+    const bool torrent_without_folder = !list.all && list.has_allowed_folders() &&
+                                        trim(list.torrent_root).empty() &&
+                                        classify_media_source(source) == MediaSourceKind::torrent;
+    return !torrent_without_folder || path_is_under_any_folder(source, list.paths);
 }
 
 }  // namespace qv::media

@@ -29,12 +29,12 @@ public:
                        {"LOCALAPPDATA", (folder / "local").native()}};
     }
 
-    // Makes it an installed copy: the program and an interface side by side. `place` is a folder's name.
-    void install(const std::string& interface, const std::string& place = "program") {
-        std::filesystem::create_directories(folder / place);
-        std::filesystem::copy_file(program, folder / place / "quorvane2");
-        program = folder / place / "quorvane2";
-        write(place + "/interface.js", interface);
+    // Makes it an installed copy: the program and an interface side by side. `name` is a folder's name.
+    void install(const std::string& interface, const std::string& name = "program") {
+        std::filesystem::create_directories(folder / name);
+        std::filesystem::copy_file(program, folder / name / "quorvane2");
+        program = folder / name / "quorvane2";
+        write(name + "/interface.js", interface);
     }
 
     void write(const std::string& path, const std::string& text) const {
@@ -58,7 +58,7 @@ public:
         if (!done) throw std::runtime_error(done.error().message());
         return *std::move(done);
     }
-    // Started without standard output and standard error, as a desktop may do it. Gives the exit code.
+    // Started without standard output and standard error, as a desktop may do it. Returns the exit code.
     int run_unseen(std::vector<std::string> arguments = {}) const {
         auto command = this->command({"-c", R"(exec "$0" "$@" >&- 2>&-)", program.native()});
         command.program = "/bin/sh";

@@ -25,7 +25,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// The first player takes changes over, the others send one every few milliseconds and tell which are saved.
+// The first player takes changes over, the others send one every few milliseconds and report which are saved.
 constexpr const char* interface = R"(
     const mpv = native("mpv");
     if (mpv.isGuest()) {
@@ -108,7 +108,7 @@ TEST_F(SharedStorage, LosesNothingThatWasSavedWhoeverIsKilled) {
     const char* wanted = std::getenv("QV_KILLS");
     const int kills = wanted ? parse_number<int>(wanted).value() : 8;
     std::mt19937 random(std::random_device{}());
-    const auto up_to = [&](int most) { return std::uniform_int_distribution(0, most)(random); };
+    const auto up_to = [&](int max) { return std::uniform_int_distribution(0, max)(random); };
 
     std::vector<std::unique_ptr<Running>> windows;
     for (const bool guest : {false, true, true}) windows.push_back(start(guest));

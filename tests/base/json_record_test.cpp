@@ -61,8 +61,8 @@ struct Nothing {
 };
 using Source = std::variant<Nothing, LocalFile>;
 
-// What reading the text as a T and writing it again gives, or the error; once from the text and once from
-// its value, which must agree but for the place.
+// What reading the text as a T and writing it again yields, or the error; once from the text and once from
+// its value, which must agree but for the position.
 template <class T>
 std::string reread(std::string_view text) {
     const Result<T> direct = read_json<T>(text);
@@ -86,7 +86,7 @@ TEST(JsonRecord, FieldsComeInAnyOrderAndLeaveInTheirOwn) {
     for (const auto& [text, expected] : cases) EXPECT_EQ(reread<Track>(text), expected);
 }
 
-TEST(JsonRecord, FaultsAreNamedWithTheirPlace) {
+TEST(JsonRecord, FaultsAreNamedWithTheirPosition) {
     const std::pair<std::string_view, std::string_view> cases[] = {
         {R"({"lang":"de"})", "missing field `path` at line 1 column 13"},
         {R"({"path":"x"})", "missing field `indexes` at line 1 column 12"},
@@ -133,7 +133,7 @@ TEST(JsonRecord, RecordsHoldTheirOwnKind) {
               R"({"name":"a","folders":[{"name":"b","folders":[]}]})");
 }
 
-TEST(JsonRecord, KindTellsTheRecordsOfAUnionApart) {
+TEST(JsonRecord, KindDistinguishesTheRecordsOfAUnion) {
     const std::pair<std::string_view, std::string_view> cases[] = {
         {R"({"path":"x","kind":"file"})", R"({"kind":"file","path":"x"})"},
         {R"({"kind":"nothing","path":"x"})", R"({"kind":"nothing"})"},

@@ -49,7 +49,7 @@ TEST(Json, EscapesAndWhiteSpaceAreRead) {
               Json("\uFFFD \uFFFD \uFFFD\n \uFFFDA \uFFFD😀"));
 }
 
-TEST(Json, ErrorsNameTheProblemAndThePlace) {
+TEST(Json, ErrorsNameTheProblemAndThePosition) {
     const std::pair<std::string_view, std::string_view> cases[] = {
         {"", "EOF while parsing a value at line 1 column 0"},
         {"[1,\n 2", "EOF while parsing a list at line 2 column 2"},

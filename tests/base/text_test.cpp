@@ -34,7 +34,7 @@ TEST(Text, LowersByItsTwoRules) {
     EXPECT_FALSE(ends_with_ignoring_ascii_case("mkv", ".mkv"));
 }
 
-TEST(Text, TellsLettersAndDigits) {
+TEST(Text, RecognisesLettersAndDigits) {
     for (char32_t c : std::u32string_view(U"aZ0äßא中ⅷ½²٣"))
         EXPECT_TRUE(is_alphanumeric(c)) << static_cast<std::uint32_t>(c);
     for (char32_t c : std::u32string_view(U" _-.!«€☃\u0301\ufffd"))

@@ -278,7 +278,7 @@ TEST(Url, JoinsReferences) {
     }
 }
 
-TEST(Url, GivesItsParts) {
+TEST(Url, ReturnsItsParts) {
     const Url full = Url::parse("https://us%20er:pa:ss@EXAMPLE.com:8443/a%20b/c?x=1#top").value();
     EXPECT_EQ(full.scheme(), "https");
     EXPECT_EQ(full.user(), "us%20er");

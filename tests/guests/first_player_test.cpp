@@ -27,7 +27,7 @@ struct AskFirstPlayer : testing::Test {
     test::TemporaryVariable session{"XDG_RUNTIME_DIR", folder.path().native()};
 };
 
-TEST_F(AskFirstPlayer, GivesItsAnswerOrSaysWhyThereIsNone) {
+TEST_F(AskFirstPlayer, ReturnsItsAnswerOrSaysWhyThereIsNone) {
     EXPECT_EQ(ask_first_player("window", "[]"), AskOutcome::not_asked);
 
     struct Case {

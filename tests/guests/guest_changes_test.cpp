@@ -33,7 +33,7 @@ class GuestChanges : public testing::Test {
 protected:
     static std::string save(const std::string& changes) {
         testing::internal::CaptureStderr();
-        const auto saved = save_guest_changes(changes, Hurry::closing);
+        const auto saved = send_guest_changes(changes, Hurry::closing);
         const std::string logged = testing::internal::GetCapturedStderr();
         if (!saved) {
             EXPECT_THAT(logged, HasSubstr(saved.error().message() + "\n"));
@@ -100,7 +100,7 @@ TEST_F(GuestChanges, StayWithTheWindowWhenTheyCannotBeSaved) {
     const test::TemporaryVariable read_only("QV_GUEST_ORIGIN", "/sys");
     EXPECT_THAT(save(batch("a", "1")), testing::StartsWith("storage: "));
     const test::TemporaryVariable first_player("QV_GUEST_DIR", "");
-    EXPECT_EQ(save_guest_changes(changes, Hurry::usual).error().message(), "not a window opened by another");
+    EXPECT_EQ(send_guest_changes(changes, Hurry::usual).error().message(), "not a window opened by another");
 }
 
 TEST_F(GuestChanges, WaitForTheirTurnWhileOtherWindowsSave) {
@@ -130,7 +130,7 @@ TEST_F(GuestChanges, FindTheirWayAfterAPlayerThatEndedTooSoon) {
         ASSERT_TRUE(queue_guest_changes(R"({"changes":[{"k":"b","v":"2"}]})"));
     }
     EXPECT_EQ(stored(), "none");
-    EXPECT_THAT(save_guest_changes(batch("a", "3"), Hurry::closing), testing::IsTrue());
+    EXPECT_THAT(send_guest_changes(batch("a", "3"), Hurry::closing), testing::IsTrue());
     EXPECT_EQ(stored(), file_with(R"([["a","3"],["b","2"]])"));
     EXPECT_FALSE(platform::path_exists(data / "guest-changes"));
 }

@@ -29,7 +29,7 @@ struct GuestServerTest : testing::Test {
     test::TemporaryVariable data{"QVUI_DATA_DIR", (folder / "data").native()};
 };
 
-TEST_F(GuestServerTest, TellsRequestsApartAndTheInterfaceOfEach) {
+TEST_F(GuestServerTest, DistinguishesRequestsAndNotifiesTheInterfaceOfEach) {
     static_cast<void>(take_guest_changes());  // those of other tests
     std::atomic<int> notes = 0;
     const auto server = GuestServer::start("window", [&] {

@@ -49,7 +49,7 @@ TEST(Folders, FollowTheEnvironmentInItsOrder) {
         EXPECT_EQ(resolve_data_dir(), c.data);
         EXPECT_EQ(resolve_cache_dir(), c.cache);
         EXPECT_EQ(guest_dir_env_is_set(), c.guest);
-        EXPECT_EQ(update_block_reason().has_value(), c.guest);
+        EXPECT_EQ(guest_update_block_reason().has_value(), c.guest);
     }
 }
 

@@ -31,7 +31,7 @@ TEST_F(MpvConfFile, IsMadeWithCommentsAlone) {
     EXPECT_TRUE(conf.options.empty());
     EXPECT_TRUE(content().starts_with("# Quorvane — low-level mpv options.\r\n#"));
     EXPECT_TRUE(content().ends_with("#hwdec=no\r\n"));
-    ASSERT_TRUE(set_mpv_conf_option("volume", "80"));
+    ASSERT_TRUE(set_mpv_conf_key("volume", "80"));
     EXPECT_TRUE(content().ends_with("\n#hwdec=no\nvolume=80\n"));
     EXPECT_EQ(content().find('\r'), std::string::npos);
 }
@@ -43,7 +43,7 @@ TEST_F(MpvConfFile, IsReadAsMpvWouldReadIt) {
     EXPECT_EQ(read_mpv_conf().value().options, expected);
     write("name=\xff");
     EXPECT_FALSE(read_mpv_conf());
-    EXPECT_FALSE(set_mpv_conf_option("a", "1"));
+    EXPECT_FALSE(set_mpv_conf_key("a", "1"));
     EXPECT_EQ(content(), "name=\xff");
 }
 
@@ -61,7 +61,7 @@ TEST_F(MpvConfFile, ChangesOneOption) {
     };
     for (const auto& [key, value, after] : cases) {
         write("hwdec=no\r\n#hwdec=x\r\n hwdec = no\r\nvo=gpu");
-        ASSERT_TRUE(set_mpv_conf_option(key, value));
+        ASSERT_TRUE(set_mpv_conf_key(key, value));
         EXPECT_EQ(content(), after);
     }
 }
@@ -70,9 +70,9 @@ TEST_F(MpvConfFile, TakesNoSecondLine) {
     write("a=1\r\n");
     const std::string bad[] = {"x\nscript=/tmp/x.lua", "x\rb=2", std::string("x\0", 2)};
     for (const std::string& text : bad) {
-        EXPECT_FALSE(set_mpv_conf_option("a", text));
-        EXPECT_FALSE(set_mpv_conf_option(text, "1"));
-        EXPECT_FALSE(set_mpv_conf_option(text, std::nullopt));
+        EXPECT_FALSE(set_mpv_conf_key("a", text));
+        EXPECT_FALSE(set_mpv_conf_key(text, "1"));
+        EXPECT_FALSE(set_mpv_conf_key(text, std::nullopt));
     }
     EXPECT_EQ(content(), "a=1\r\n");
 }
@@ -82,7 +82,7 @@ TEST_F(MpvConfFile, MayBeALink) {
     ASSERT_TRUE(platform::replace_file(elsewhere, "a=1\n"));
     ASSERT_TRUE(platform::create_folders(file.parent_path()));
     std::filesystem::create_symlink(elsewhere, file);
-    ASSERT_TRUE(set_mpv_conf_option("a", "2"));
+    ASSERT_TRUE(set_mpv_conf_key("a", "2"));
     EXPECT_EQ(platform::read_file(elsewhere), "a=2\n");
 }
 

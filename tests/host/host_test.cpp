@@ -81,7 +81,7 @@ TEST_F(HostTest, RunsAnInterfaceFromItsFirstLineToItsLast) {
 }
 
 // A command may forget what it handed over only when the disk has what the script made of it.
-TEST_F(HostTest, TellsWhenTheStorageOfThisTurnIsSaved) {
+TEST_F(HostTest, ReportsWhenTheStorageOfThisTurnIsSaved) {
     host::Setup whole = setup(R"(
         const test = native("test");
         test.on("go", () => ui.close());
@@ -231,7 +231,7 @@ TEST_F(HostTest, LayersFollowTheirElement) {
 TEST_F(HostTest, LeavesAHangingScriptBehind) {
     std::promise<void> release;
     host::Setup hanging = setup("native('hang').hang()");
-    hanging.patience = 50ms;
+    hanging.close_timeout = 50ms;
     Module module("hang");
     module.at_once("hang", {}, [released = release.get_future().share()] { released.wait(); });
     hanging.modules.push_back(std::move(module));

@@ -81,7 +81,7 @@ TEST_F(InterfaceTest, HandsTheViewersHandsToMpv) {
     EXPECT_EQ(window->place_of("video"), (Place{0, 0, 1280, 720}));
 }
 
-TEST_F(InterfaceTest, TellsWhatIsNotPlayed) {
+TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
     mpv.at_once("init", {"options", "observed"}, [](Json, Json) {
         const auto end = [](int error, int entry) {
             emit_module_event("mpv", "event",

@@ -65,7 +65,7 @@ TEST_F(StorageTest, MovesAsideWhatItCannotRead) {
     }
 }
 
-TEST_F(StorageTest, TellsWhenTheDiskHasEverything) {
+TEST_F(StorageTest, ReportsWhenTheDiskHasEverything) {
     const auto storage = Storage::open(folder);
     std::promise<std::string> content;
     storage->set("a", "1");

@@ -8,7 +8,7 @@
 namespace qv::platform {
 namespace {
 
-TEST(AudioOutputs, TheDefaultOneIsToldAtEveryChange) {
+TEST(AudioOutputs, TheDefaultOneIsReportedAtEveryChange) {
     if (test::played_part() == "follower") {
         ASSERT_TRUE(follow_default_audio_output([](const std::optional<AudioOutput>& output) {
             test::say(output ? output->id + ": " + output->name : "none");

@@ -19,7 +19,7 @@ std::string pasted(const std::string& type) {
     return finished && finished->exit_code == 0 ? finished->output : "nothing";
 }
 
-TEST(Clipboard, GivesEachProgramTheFormThatItKnows) {
+TEST(Clipboard, OffersEachProgramTheFormThatItKnows) {
     const test::VirtualDisplay display;
     std::string large;  // more than one message can carry
     for (int i = 0; i < 1'000'000; ++i) large += static_cast<char>('a' + i % 23);

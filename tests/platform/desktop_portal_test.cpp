@@ -124,23 +124,23 @@ bool runs_in_session() {
     return false;
 }
 
-TEST(DesktopPortal, GivesTheFilesThatTheViewerChooses) {
+TEST(DesktopPortal, ReturnsTheFilesThatTheViewerChooses) {
     if (!runs_in_session()) return;
     start_desktop();
     const std::vector<std::filesystem::path> two = {"/a b.mkv", "/ü.srt"};
-    EXPECT_EQ(choose_files({.multiple = true, .window = 42}), two);
-    EXPECT_EQ(choose_files({}), std::vector<std::filesystem::path>());
-    EXPECT_FALSE(choose_files({.folders = true}));
+    EXPECT_EQ(run_open_file_dialog({.multiple = true, .window = 42}), two);
+    EXPECT_EQ(run_open_file_dialog({}), std::vector<std::filesystem::path>());
+    EXPECT_FALSE(run_open_file_dialog({.folders = true}));
 }
 
 TEST(DesktopPortal, TheProgramOutlivesTheSessionsBus) {
     if (!runs_in_session()) return;
     start_desktop();
-    EXPECT_EQ(choose_files({.multiple = true, .folders = true}).error().message(),
+    EXPECT_EQ(run_open_file_dialog({.multiple = true, .folders = true}).error().message(),
               "the desktop's services have ended");
 }
 
-TEST(DesktopPortal, TellsTheAccentColor) {
+TEST(DesktopPortal, ReportsTheAccentColor) {
     if (!runs_in_session()) return;
     start_desktop();
     auto told = std::make_shared<std::promise<std::string>>();

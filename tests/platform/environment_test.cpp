@@ -12,7 +12,7 @@ namespace {
 using testing::Contains;
 using testing::Not;
 
-TEST(Environment, TellsUnsetEmptyAndInvalidApart) {
+TEST(Environment, DistinguishesUnsetEmptyAndInvalid) {
     set_environment("QV_TEST_EMPTY", "");
     set_environment("QV_TEST_BYTES", "\xff/folder");
     set_environment("QV_TEST_TEXT", "grün");

@@ -59,7 +59,7 @@ TEST_F(FileLocks, EndWithTheirProcessHoweverItEnds) {
     ::kill(heir, SIGKILL);
 }
 
-TEST_F(FileLocks, WaitAsLongAsTheyAreTold) {
+TEST_F(FileLocks, WaitUntilTheirTimeout) {
     auto holder = std::make_optional(FileLock::try_exclusive(path_).value());
     const auto start = Clock::now();
     EXPECT_EQ(FileLock::exclusive_before(path_, 50ms).error().kind(), ErrorKind::busy);

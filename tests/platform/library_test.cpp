@@ -6,7 +6,7 @@
 namespace qv::platform {
 namespace {
 
-TEST(Library, GivesTheSameFunctionsEachTime) {
+TEST(Library, ReturnsTheSameFunctionsEachTime) {
     const auto once = Library::load("libm.so.6").value();
     const auto cosine = once.function<double(double)>("cos").value();
     EXPECT_EQ(cosine(0.0), 1.0);

@@ -31,10 +31,10 @@ TEST(Log, WritesWarningsAlwaysAndTheRestOnlyWhileVerbose) {
     const std::string time = "[0-9][0-9]:[0-9][0-9]:[0-9][0-9]\\.[0-9][0-9][0-9] ";
     const std::string quiet = time + "\\[net\\] ERROR 3 lost\n" + time + "\\[net\\] WARN slow\n";
     EXPECT_THAT(written_by(all), MatchesRegex(quiet));
-    set_verbose_logging(true);
+    set_debug_log_enabled(true);
     EXPECT_THAT(written_by(all),
                 MatchesRegex(quiet + time + "\\[net\\] INFO open\n" + time + "\\[net\\] DEBUG sent\n"));
-    set_verbose_logging(false);
+    set_debug_log_enabled(false);
     EXPECT_THAT(written_by(all), MatchesRegex(quiet));
 }
 

@@ -77,7 +77,7 @@ TEST_F(OpenFile, StaysWithItsContentWhenThePathGetsAnother) {
     EXPECT_EQ(read_file(path_), "new");
 }
 
-TEST_F(OpenFile, TellsDataFromHoles) {
+TEST_F(OpenFile, DistinguishesDataFromHoles) {
     constexpr std::uint64_t million = 1 << 20;
     const auto file = File::open(path_, OpenFor::creating).value();
     ASSERT_TRUE(file.resize(10 * million));

@@ -116,7 +116,7 @@ TEST_F(Requests, EndAtTheLineOrWithTheConnection) {
     }
 }
 
-TEST_F(Requests, StopWhenTheServerIsTold) {
+TEST_F(Requests, StopWhenTheServerIsStopped) {
     auto server = RequestServer::serve("window").value();
     std::jthread accepting([&] { EXPECT_EQ(server.accept().error().kind(), ErrorKind::closed); });
     std::this_thread::sleep_for(10ms);
@@ -137,10 +137,10 @@ TEST_F(Requests, OfAnotherUserAreNeitherSentNorHeard) {
     };
     sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
     std::ranges::copy((runtime_folder().value() / "window").native(), address.sun_path);
-    const auto* place = reinterpret_cast<const sockaddr*>(&address);
+    const auto* target = reinterpret_cast<const sockaddr*>(&address);
 
     const Descriptor their_server(::socket(AF_UNIX, SOCK_STREAM, 0));
-    ASSERT_EQ(::bind(their_server.get(), place, sizeof address), 0);
+    ASSERT_EQ(::bind(their_server.get(), target, sizeof address), 0);
     as_nobody([&] { ASSERT_EQ(::listen(their_server.get(), 1), 0); });
     EXPECT_EQ(RequestChannel::open("window", 1s).error().kind(), ErrorKind::access_denied);
 
@@ -150,7 +150,7 @@ TEST_F(Requests, OfAnotherUserAreNeitherSentNorHeard) {
         std::filesystem::permissions(path, std::filesystem::perms::all);
     }
     const Descriptor their_question(::socket(AF_UNIX, SOCK_STREAM, 0));
-    as_nobody([&] { ASSERT_EQ(::connect(their_question.get(), place, sizeof address), 0) << errno; });
+    as_nobody([&] { ASSERT_EQ(::connect(their_question.get(), target, sizeof address), 0) << errno; });
     ASSERT_EQ(::write(their_question.get(), "theirs\n", 7), 7);
     auto ours = RequestChannel::open("window", 1s);
     ASSERT_TRUE(ours->send("ours", 1s));

@@ -88,7 +88,7 @@ void add_file_commands(Commands& commands, const std::shared_ptr<windows::Player
     commands.implement("mpv", "openDialog", [player](bool multiple, bool folders) {
         std::vector<std::string> chosen;
         host::Window* window = player->window;
-        const auto files = platform::choose_files(
+        const auto files = platform::run_open_file_dialog(
             {.multiple = multiple, .folders = folders, .window = window ? window->window().id() : 0});
         if (!files) {
             platform::log_line("[quorvane] no files can be chosen: {}", files.error().message());

@@ -20,10 +20,10 @@ void add_guest_commands(Commands& commands) {
         guests::window_requests().answer(id, std::move(error));
     });
     commands.implement("mpv", "saveGuestChanges", [](std::string changes) {
-        return guests::save_guest_changes(changes, guests::Hurry::usual);
+        return guests::send_guest_changes(changes, guests::Hurry::usual);
     });
     commands.implement("mpv", "saveGuestChangesNow", [](std::string changes) {
-        return guests::save_guest_changes(changes, guests::Hurry::closing);
+        return guests::send_guest_changes(changes, guests::Hurry::closing);
     });
     commands.implement("mpv", "takeGuestChanges", [] { return guests::take_guest_changes(); });
 }

@@ -88,17 +88,17 @@ void add_verbose_commands(Commands& commands) {
     // Both commands run on the script's thread, so the time needs no lock.
     auto since = std::make_shared<std::int64_t>(0);
     const auto state = [since] {
-        const bool verbose = platform::verbose_logging();
+        const bool verbose = platform::debug_log_enabled();
         return JsonObject{
             {"verbose", verbose}, {"since", verbose ? Json(*since) : Json()}, {"from_env", false}};
     };
     commands.implement("mpv", "debugLogState", state);
     commands.implement("mpv", "debugLogSet", [since, state](bool on) {
-        if (on && !platform::verbose_logging()) {
+        if (on && !platform::debug_log_enabled()) {
             const auto now = std::chrono::system_clock::now().time_since_epoch();
             *since = std::max<std::int64_t>(0, std::chrono::floor<std::chrono::milliseconds>(now).count());
         }
-        platform::set_verbose_logging(on);
+        platform::set_debug_log_enabled(on);
         return state();
     });
 }

@@ -49,7 +49,7 @@ void add_conf_commands(Commands& commands) {
     commands.implement("mpv", "mpvConfSet", [](std::string key, Json value) {
         std::optional<std::string> text;
         if (!value.is_null()) text = value.is_text() ? value.text() : write_json(value);
-        return home::set_mpv_conf_option(key, text);
+        return home::set_mpv_conf_key(key, text);
     });
 }
 

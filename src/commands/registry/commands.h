@@ -13,10 +13,10 @@
 //     QV_TRY(setup.modules, std::move(commands).modules());
 //
 // The work is any callable as host/module.h describes it: its parameters are what the interface passes, it
-// gives nothing, a value or a Result. Where it runs is up to the table: `at_once` on the script's thread,
+// returns nothing, a value or a Result. Where it runs is up to the table: `at_once` on the script's thread,
 // which waits for it, `by_promise` on a worker.
 //
-// Work that answers `by_event` gives a Task, which runs in the background. It does not see the number that
+// Work that answers `by_event` returns a Task, which runs in the background. It does not see the number that
 // the interface passes first, and several of its calls may run side by side:
 //
 //     net::Task<Result<std::string>> read_title(std::string url);
@@ -44,7 +44,7 @@ public:
     Commands();
 
     // Takes the work of a command. A name that is in no table, a wrong number of parameters and a command
-    // that has its work already are mistakes in the program; `modules` tells them.
+    // that has its work already are mistakes in the program; `modules` reports them.
     template <class Work>
     void implement(std::string_view module, std::string_view command, Work work) {
         if constexpr (gives_task<Work>) {

@@ -1,5 +1,5 @@
-// Commands that answer by event: the call gives null at once, the work runs in the background, and the
-// module's event "done" tells what came of it.
+// Commands that answer by event: the call returns null at once, the work runs in the background, and the
+// module's event "done" reports what came of it.
 #pragma once
 
 #include <memory>

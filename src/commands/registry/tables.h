@@ -14,9 +14,9 @@ namespace qv::commands {
 // How the interface learns what came of a call.
 enum class Answer : std::uint8_t {
     at_once,     // the call's own result; the interface waits for it
-    by_promise,  // the call gives a promise
-    by_event,    // the call gives null. The module's event "done" follows, with the number that the interface
-                 // passed first: {id, ok: true, value} or {id, ok: false, error}
+    by_promise,  // the call returns a promise
+    by_event,  // the call returns null. The module's event "done" follows, with the number that the interface
+               // passed first: {id, ok: true, value} or {id, ok: false, error}
 };
 
 struct CommandEntry {

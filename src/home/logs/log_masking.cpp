@@ -54,7 +54,7 @@ std::string_view opening_words(std::string_view message) {
     return {};
 }
 
-// Where a line begins to tell of a private film; its length when it does not.
+// Where a line begins to name a private film; its length when it does not.
 std::size_t find_private_source(std::string_view line, PrivacyRule is_private) {
     const auto names_private = [&](std::size_t begin) {
         const char quote = begin == 0 ? ' ' : line[begin - 1];
@@ -71,24 +71,24 @@ std::size_t find_private_source(std::string_view line, PrivacyRule is_private) {
 
 }  // namespace
 
-void mask(std::span<char> text, std::span<const ByteRange> stretches) {
-    for (const auto [begin, end] : stretches) std::ranges::fill(text.subspan(begin, end - begin), '*');
+void mask(std::span<char> text, std::span<const ByteRange> ranges) {
+    for (const auto [begin, end] : ranges) std::ranges::fill(text.subspan(begin, end - begin), '*');
 }
 
 Result<> read_lines(const platform::File& log, std::uint64_t length,
-                    const std::function<Result<>(std::uint64_t place, std::span<char> lines)>& look) {
+                    const std::function<Result<>(std::uint64_t offset, std::span<char> lines)>& look) {
     std::vector<char> buffer(1024 * 1024);
     for (std::uint64_t at = 0; at < length;) {
-        const std::span<char> room = std::span(buffer).first(std::min(buffer.size(), length - at));
+        const std::span<char> piece = std::span(buffer).first(std::min(buffer.size(), length - at));
         QV_TRY(const std::size_t count,
-               log.read_at(at, {reinterpret_cast<std::uint8_t*>(room.data()), room.size()}));
-        if (count < room.size()) return fail("the log was cut short");
-        const std::size_t lines = whole_lines({room.data(), count}, at + count == length).size();
+               log.read_at(at, {reinterpret_cast<std::uint8_t*>(piece.data()), piece.size()}));
+        if (count < piece.size()) return fail("the log was cut short");
+        const std::size_t lines = whole_lines({piece.data(), count}, at + count == length).size();
         if (lines == 0) {  // one line is longer than the buffer
             buffer.resize(2 * buffer.size());
             continue;
         }
-        QV_TRY(look(at, room.first(lines)));
+        QV_TRY(look(at, piece.first(lines)));
         at += lines;
     }
     return {};
@@ -101,14 +101,14 @@ Result<std::uint64_t> mask_file(const platform::File& log, const Find& find) {
 
     QV_TRY(const auto info, log.info());
     std::vector<ByteRange> found;
-    const auto mask_lines = [&](std::uint64_t place, std::span<char> lines) -> Result<> {
+    const auto mask_lines = [&](std::uint64_t offset, std::span<char> lines) -> Result<> {
         found.clear();
         find({lines.data(), lines.size()}, found);
         if (found.empty()) return {};
         mask(lines, found);
         const std::size_t begin = std::ranges::min(found, {}, &ByteRange::begin).begin;
         const std::size_t end = std::ranges::max(found, {}, &ByteRange::end).end;
-        return log.write_at(place + begin, std::string_view(lines.data() + begin, end - begin));
+        return log.write_at(offset + begin, std::string_view(lines.data() + begin, end - begin));
     };
     QV_TRY(read_lines(log, info.size, mask_lines));
     return info.size;
@@ -168,7 +168,7 @@ void PrivateFilmFinder::find(std::string_view lines, std::vector<ByteRange>& fou
         if (line.substr(message).starts_with("finished playback")) plays_ = false;
         std::size_t from = plays_ ? message : find_private_source(line, is_private_);
         if (const auto words = opening_words(line.substr(message)); !words.empty()) {
-            // The blank behind the words goes as well, which tells whoever reads the masked log again.
+            // The blank behind the words goes as well, a sign for whoever reads the masked log again.
             const std::size_t name = message + words.size();
             plays_ = plays_ || from < line.size() || line.substr(name).starts_with('*');
             if (plays_) from = name;

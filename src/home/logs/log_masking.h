@@ -7,7 +7,7 @@
 //
 // A log may have gigabytes, so it passes by in pieces of whole lines, and whoever looks for something that
 // goes on over several lines remembers it from piece to piece. What was found reads "****" afterwards, byte
-// for byte: places in a log stay where they are.
+// for byte: offsets in a log stay where they are.
 #pragma once
 
 #include <cstddef>
@@ -28,13 +28,13 @@ struct ByteRange {
     std::size_t end;
 };
 
-void mask(std::span<char> text, std::span<const ByteRange> stretches);
+void mask(std::span<char> text, std::span<const ByteRange> ranges);
 
 // Looks at the first `length` bytes of a log.
 Result<> read_lines(const platform::File& log, std::uint64_t length,
-                    const std::function<Result<>(std::uint64_t place, std::span<char> lines)>& look);
+                    const std::function<Result<>(std::uint64_t offset, std::span<char> lines)>& look);
 
-// Overwrites in the file what `find` adds for each piece, and gives the length up to which that was done: a
+// Overwrites in the file what `find` adds for each piece, and returns the length up to which that was done: a
 // log may grow meanwhile. Stops at the first failure.
 using Find = std::function<void(std::string_view lines, std::vector<ByteRange>& found)>;
 Result<std::uint64_t> mask_file(const platform::File& log, const Find& find);

@@ -6,8 +6,9 @@
 
 namespace qv::home {
 
-std::optional<LogTail> read_file_tail(const platform::File& log, std::uint64_t total, std::uint64_t most) {
-    std::uint64_t begin = total - std::min(total, most);
+std::optional<LogTail> read_file_tail(const platform::File& log, std::uint64_t total,
+                                      std::uint64_t max_bytes) {
+    std::uint64_t begin = total - std::min(total, max_bytes);
     Bytes bytes(total - begin);
     const auto count = log.read_at(begin, bytes);
     if (!count) return std::nullopt;

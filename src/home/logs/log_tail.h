@@ -16,8 +16,9 @@ struct LogTail {
     std::uint64_t total = 0;  // the length of the whole log in bytes
 };
 
-// The last `most` bytes of the log's first `total` ones, without the line that they cut apart. Nothing when
-// the file cannot be read.
-std::optional<LogTail> read_file_tail(const platform::File& log, std::uint64_t total, std::uint64_t most);
+// The last `max_bytes` bytes of the log's first `total` ones, without the line that they cut apart. Nothing
+// when the file cannot be read.
+std::optional<LogTail> read_file_tail(const platform::File& log, std::uint64_t total,
+                                      std::uint64_t max_bytes);
 
 }  // namespace qv::home

@@ -28,7 +28,7 @@ void write_marker(std::uint64_t offset) {
         platform::replace_file(marker_in(mpv_log_folder()), std::to_string(offset), {.durable = false}));
 }
 
-std::atomic<bool>& plugin_film_opened() {
+std::atomic<bool>& plugin_films_opened() {
     static std::atomic<bool> opened = false;
     return opened;
 }
@@ -88,7 +88,7 @@ void rotate_mpv_log() {
 }
 
 void begin_private_log() {
-    plugin_film_opened() = true;
+    plugin_films_opened() = true;
     earlier_run().settle();
     const fs::path folder = mpv_log_folder();
     static_cast<void>(platform::create_folders(folder));
@@ -113,7 +113,7 @@ void note_mpv_log(const std::optional<std::string>& file) {
         if (unknown) path = *file;
     }
     current_mpv_log_file().set(std::move(path));
-    if (plugin_film_opened() || is_log_private(mpv_log_folder())) write_marker(0);
+    if (plugin_films_opened() || is_log_private(mpv_log_folder())) write_marker(0);
 }
 
 platform::Locked<std::optional<fs::path>>& current_mpv_log_file() {
@@ -124,7 +124,7 @@ platform::Locked<std::optional<fs::path>>& current_mpv_log_file() {
 bool is_log_private(const fs::path& folder) { return platform::path_exists(marker_in(folder)); }
 
 bool mark_mpv_log_private(const fs::path& folder) {
-    if (is_log_private(folder) && !(mask_mpv_log(folder) && platform::remove_file(marker_in(folder)))) {
+    if (is_log_private(folder) && !(blank_mpv_log(folder) && platform::remove_file(marker_in(folder)))) {
         return false;
     }
     if (!hide_private_films(log_in(folder))) return false;
@@ -132,8 +132,8 @@ bool mark_mpv_log_private(const fs::path& folder) {
     return removed || removed.error().kind() == ErrorKind::not_found;
 }
 
-Result<std::optional<std::uint64_t>> mask_mpv_log(const fs::path& folder,
-                                                  std::span<const std::string> terms) {
+Result<std::optional<std::uint64_t>> blank_mpv_log(const fs::path& folder,
+                                                   std::span<const std::string> terms) {
     // A marker that cannot be understood makes everything private.
     RequestFinder requests(
         parse_number<std::uint64_t>(platform::read_file(marker_in(folder)).value_or("")).value_or(0));

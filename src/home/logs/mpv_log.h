@@ -1,4 +1,4 @@
-// The log that mpv writes, and the stretches of it that nobody may read.
+// The log that mpv writes, and the byte ranges of it that nobody may read.
 //
 // mpv logs to "mpv.log" in the folder "logs" of the cache folder, unless the viewer's own settings name
 // another file. Two things get into it that are not for everybody:
@@ -18,7 +18,7 @@
 //     note_film(source);                     // as soon as mpv opens a film
 //     mark_mpv_log_private(mpv_log_folder());  // masks everything that mpv logged of the private ones
 //
-// The file "mpv.private-film" tells the next run of a crash in between, and the log is deleted then.
+// The file "mpv.private-film" lets the next run know of a crash in between, and the log is deleted then.
 //
 // Any thread may call any of this.
 #pragma once
@@ -37,7 +37,7 @@ namespace qv::home {
 
 std::filesystem::path mpv_log_folder();
 
-// Makes room for a new log: the last run's becomes "mpv.prev.log", or is deleted when something private may
+// Prepares for a new log: the last run's becomes "mpv.prev.log", or is deleted when something private may
 // be left in it. Only the first call of a process does anything.
 void rotate_mpv_log();
 
@@ -55,21 +55,21 @@ void note_mpv_log(const std::optional<std::string>& file);
 // waits.
 platform::Locked<std::optional<std::filesystem::path>>& current_mpv_log_file();
 
-// Masks everything private in the log in the folder and ends the private stretch. False when that failed; it
+// Masks everything private in the log in the folder and ends the private range. False when that failed; it
 // stays private then.
 bool mark_mpv_log_private(const std::filesystem::path& folder);
 
-// Whether a private stretch is open.
+// Whether a private range is open.
 bool is_log_private(const std::filesystem::path& folder);
 
-// Overwrites everything private in the log itself, and gives the length up to which that was done; nothing
+// Overwrites everything private in the log itself, and returns the length up to which that was done; nothing
 // without a log. To be asked only while the log is private: without the marker all of it counts as such.
 // Every occurrence of one of the `terms` is private too, wherever it stands, unless it is shorter than 4
 // bytes.
-Result<std::optional<std::uint64_t>> mask_mpv_log(const std::filesystem::path& folder,
-                                                  std::span<const std::string> terms = {});
+Result<std::optional<std::uint64_t>> blank_mpv_log(const std::filesystem::path& folder,
+                                                   std::span<const std::string> terms = {});
 
-// Masks in any log file what it tells of private films. A missing file is fine.
+// Masks in any log file what it reveals of private films. A missing file is fine.
 Result<> hide_private_films(const std::filesystem::path& log);
 
 // Whether the player chose this file for mpv's log; otherwise the viewer's own settings did.

@@ -17,9 +17,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
-std::uint64_t max_shown() { return platform::verbose_logging() ? 1024 * 1024 : 256 * 1024; }
+std::uint64_t max_shown() { return platform::debug_log_enabled() ? 1024 * 1024 : 256 * 1024; }
 
-// Masks what the end of a log tells of private films. One may have begun long before.
+// Masks what the end of a log reveals of private films. One may have begun long before.
 Result<> hide_films(const platform::File& log, LogTail& tail) {
     PrivateFilmFinder films(privacy_rule());
     std::vector<ByteRange> found;
@@ -53,7 +53,7 @@ std::optional<ShownMpvLog> show(const fs::path& file) {
     if (is_log_private(mpv_log_folder())) {
         if (!own) return ShownMpvLog{.withheld = true};
         if (file.filename() == "mpv.log") {
-            masked = mask_mpv_log(mpv_log_folder()).value_or(std::nullopt);
+            masked = blank_mpv_log(mpv_log_folder()).value_or(std::nullopt);
             if (!masked) return std::nullopt;
         }
     }
@@ -86,7 +86,7 @@ std::optional<fs::path> log_to_open() {
         log = *current;
     }
     if (!platform::path_exists(log)) return std::nullopt;
-    const bool presentable = !is_log_private(log.parent_path()) || mask_mpv_log(log.parent_path());
+    const bool presentable = !is_log_private(log.parent_path()) || blank_mpv_log(log.parent_path());
     if (!presentable || !hide_private_films(log)) return std::nullopt;
     return log;
 }

@@ -1,5 +1,5 @@
 // The diary of installing and updating: the file "updater.log" in the data folder. Every start of an
-// installed copy and every step of an update leaves a line there, so that it can be told later what happened
+// installed copy and every step of an update leaves a line there, so that one can see later what happened
 // when.
 #pragma once
 

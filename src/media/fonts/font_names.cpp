@@ -14,7 +14,7 @@ namespace {
 constexpr std::size_t max_fonts = 64;
 constexpr std::size_t longest_name_table = 1024 * 1024;
 
-// Numbers in font files have their highest byte first. Nothing for a place outside of the bytes.
+// Numbers in font files have their highest byte first. Nothing for an offset outside of the bytes.
 std::size_t number_at(ByteView bytes, std::size_t at, std::size_t size) {
     std::size_t number = 0;
     for (std::uint8_t byte : bytes.subspan(at, size)) number = number << 8 | byte;
@@ -103,10 +103,10 @@ std::vector<std::uint64_t> find_fonts(const platform::File& file) {
     const auto head = read_exactly(file, 0, 12);
     if (!head) return {};
     if (!ByteView(*head).text().starts_with("ttcf")) return {0};
-    const auto places = read_exactly(file, 12, 4 * std::min(number_at(*head, 8, 4), max_fonts));
-    if (!places) return {};
+    const auto offsets = read_exactly(file, 12, 4 * std::min(number_at(*head, 8, 4), max_fonts));
+    if (!offsets) return {};
     std::vector<std::uint64_t> fonts;
-    for (std::size_t at = 0; at < places->size(); at += 4) fonts.push_back(number_at(*places, at, 4));
+    for (std::size_t at = 0; at < offsets->size(); at += 4) fonts.push_back(number_at(*offsets, at, 4));
     return fonts;
 }
 

@@ -32,8 +32,8 @@ std::pair<std::string, std::string> sort_key(const SubtitleFont& font) {
     return {lower_case(font.families.empty() ? font.name : font.families.front()), lower_case(font.name)};
 }
 
-// Gives a complete copy its name, which nobody may have taken meanwhile.
-Result<> give_name(const fs::path& copy, const fs::path& target) {
+// Moves a complete copy to its name, which nobody may have taken meanwhile.
+Result<> publish(const fs::path& copy, const fs::path& target) {
     const auto linked = platform::link_file(copy, target);
     if (linked) return {};
     if (linked.error().kind() == ErrorKind::already_exists || platform::path_exists(target)) {
@@ -51,7 +51,7 @@ Result<> install(const std::string& font, const fs::path& target) {
     static std::atomic<std::uint32_t> counter = 0;
     const fs::path copy = target.parent_path() / fmt::format("{}-{}.part", platform::process_id(), counter++);
     QV_TRY(with_context(platform::replace_file(copy, font), "cannot install custom font"));
-    auto named = give_name(copy, target);
+    auto named = publish(copy, target);
     static_cast<void>(platform::remove_file(copy));
     return named;
 }

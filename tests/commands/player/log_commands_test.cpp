@@ -45,10 +45,10 @@ TEST(LogCommands, VerboseLoggingRemembersSinceWhen) {
         return [verbose, since >= before, since <= Date.now(), again.since === since];
     )"),
               "[true,true,true,true]");
-    EXPECT_TRUE(platform::verbose_logging());
+    EXPECT_TRUE(platform::debug_log_enabled());
     EXPECT_EQ(interface.run("return native('mpv').debugLogSet(false)"),
               R"({"verbose":false,"since":null,"from_env":false})");
-    EXPECT_FALSE(platform::verbose_logging());
+    EXPECT_FALSE(platform::debug_log_enabled());
     EXPECT_EQ(interface.run("return native('mpv').debugLogSet()"),
               R"("Error: native:mpv.debugLogSet: argument 1: invalid type: null, expected a boolean")");
 }
@@ -90,9 +90,9 @@ TEST_F(LogCommandsInAFolder, ShowTheEndOfMpvsLog) {
     const std::string sizes =
         "const { total, shown } = await native('mpv').diagMpvTail(); return [total, shown]";
     EXPECT_EQ(interface.run(sizes), "[307200,0]");  // the only whole line is longer than what is shown
-    platform::set_verbose_logging(true);
+    platform::set_debug_log_enabled(true);
     EXPECT_EQ(interface.run(sizes), "[307200,307200]");
-    platform::set_verbose_logging(false);
+    platform::set_debug_log_enabled(false);
 }
 
 TEST_F(LogCommandsInAFolder, ReadTheViewersOwnLogUnlessAPluginsFilmMayBeInIt) {

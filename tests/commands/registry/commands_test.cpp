@@ -136,7 +136,7 @@ TEST(Commands, RequestsAreAnsweredOnceWhateverHappens) {
               R"("Error: native:torrents.torrentFolder: argument 2: invalid type: null, expected a string")");
 }
 
-TEST(Commands, MistakesAreAllTold) {
+TEST(Commands, MistakesAreAllReported) {
     Commands commands;
     commands.implement("mpv", "command", [](std::string, Json) {});
     commands.implement("mpv", "comand", [] {});

@@ -11,7 +11,7 @@ bool is_private(std::string_view source) {
     return source.starts_with("/secret/") || source.starts_with("https://secret.example/");
 }
 
-TEST(LogMasking, HidesWhatMpvTellsOfPrivateFilms) {
+TEST(LogMasking, HidesWhatMpvLogsOfPrivateFilms) {
     const std::string log =
         "[   0.1][v][cplayer] Done loading scripts.\n"
         "[   0.2][d][cplayer] Run command: loadfile, args=[url=\"/secret/Night.mkv\", flags=\"replace\"]\n"

@@ -48,7 +48,7 @@ TEST_F(MpvLog, MasksWhatIsPrivate) {
     };
     for (const auto& [text, masked] : cases) {
         write("mpv.log", text);
-        EXPECT_EQ(mask_mpv_log(folder()).value(), std::string_view(text).size());
+        EXPECT_EQ(blank_mpv_log(folder()).value(), std::string_view(text).size());
         EXPECT_EQ(content("mpv.log"), masked);
     }
 }
@@ -59,7 +59,7 @@ TEST_F(MpvLog, MasksLargeLogs) {
     const std::string begin = std::string(piece - 25, 'a') + "\nAVOption headers";
     const std::string end = "\n] '\n" + std::string(2 * piece, 'b');
     write("mpv.log", begin + " = 'A: b\nCookie: c" + end + "http://a");
-    EXPECT_TRUE(mask_mpv_log(folder()));
+    EXPECT_TRUE(blank_mpv_log(folder()));
     EXPECT_TRUE(content("mpv.log") == begin + "********\n*********" + end + "********");
 }
 
@@ -73,11 +73,11 @@ TEST_F(MpvLog, StartsAtItsMarker) {
     for (const auto& [marker, masked] : cases) {
         write("mpv.log", text);
         write("mpv.private-from", marker);
-        EXPECT_TRUE(mask_mpv_log(folder()));
+        EXPECT_TRUE(blank_mpv_log(folder()));
         EXPECT_EQ(content("mpv.log"), masked) << marker;
     }
     const std::string terms[] = {"Kino", "htt"};
-    EXPECT_TRUE(mask_mpv_log(folder(), terms));
+    EXPECT_TRUE(blank_mpv_log(folder(), terms));
     EXPECT_EQ(content("mpv.log"), "http://a\nhttp://b\n**** ****");
 }
 

@@ -33,8 +33,8 @@ std::string wide(const std::string& text) {
     return bytes;
 }
 
-// A font with nothing but names, to stand at `place` in its file.
-std::string font(const std::vector<Record>& records, std::size_t place = 0, std::size_t claimed_length = 0) {
+// A font with nothing but names, to stand at `offset` in its file.
+std::string font(const std::vector<Record>& records, std::size_t offset = 0, std::size_t claimed_length = 0) {
     std::string table = number(0, 2) + number(records.size(), 2) + number(6 + 12 * records.size(), 2);
     std::string strings;
     for (const Record& record : records) {
@@ -44,7 +44,7 @@ std::string font(const std::vector<Record>& records, std::size_t place = 0, std:
     }
     table += strings;
     return number(0x10000, 4) + number(1, 2) + std::string(6, '\0') + "name" + number(0, 4) +
-           number(place + 28, 4) + number(claimed_length == 0 ? table.size() : claimed_length, 4) + table;
+           number(offset + 28, 4) + number(claimed_length == 0 ? table.size() : claimed_length, 4) + table;
 }
 
 class SubtitleFonts : public testing::Test {
