@@ -51,7 +51,7 @@ bool CancelToken::is_cancelled() const { return node_->cancelled; }
 
 bool CancelToken::Cancelled::await_suspend(std::coroutine_handle<> coroutine) {
     std::lock_guard lock(*node_->mutex);
-    if (node_->cancelled) return false;
+    if (node_->cancelled) return waiter_.yield_if_out_of_budget(coroutine);
     waiter_.wait(coroutine, node_->waiting, *node_->mutex);
     return true;
 }

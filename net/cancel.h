@@ -6,10 +6,13 @@
 //     torrent.cancel();                            // ends this torrent's tasks; the session lives on
 //     session.cancel();                            // ends all that is left
 //
-// Tokens are small and shared by copying. Any thread may use them. Dropping one cancels nothing.
+// Tokens are small and shared by copying. Any thread may use them. Dropping one cancels nothing;
+// a CancelGuard does. named_task.h spawns a task under a token and logs its failure.
 #pragma once
 
 #include <memory>
+#include <optional>
+#include <utility>
 
 #include "net/race.h"
 #include "net/task.h"
@@ -48,6 +51,27 @@ private:
     explicit CancelToken(std::shared_ptr<Node> node) : node_(std::move(node)) {}
 
     std::shared_ptr<Node> node_;
+};
+
+// Cancels a token when it is destroyed, so that the tasks under the token end with the guard's owner. They
+// end a moment later, so they must not refer to the owner.
+class CancelGuard {
+public:
+    explicit CancelGuard(CancelToken token) : token_(std::move(token)) {}
+    CancelGuard(CancelGuard&& other) noexcept : token_(std::exchange(other.token_, std::nullopt)) {}
+    CancelGuard& operator=(CancelGuard other) noexcept {
+        std::swap(token_, other.token_);
+        return *this;
+    }
+    ~CancelGuard() {
+        if (token_) token_->cancel();
+    }
+
+    // The token is not cancelled after all.
+    void disarm() { token_.reset(); }
+
+private:
+    std::optional<CancelToken> token_;
 };
 
 // Runs the operation until it ends or the token is cancelled; then it is destroyed where it waits and the

@@ -216,7 +216,14 @@ int CurlTransfer::open_socket(const curl_sockaddr& address) {
         }
     }
     address_allowed_ = true;
-    return socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol);
+    platform::Descriptor opened(socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol));
+    if (const auto& device = settings_of(*pool_).device; opened.get() >= 0 && !device.empty()) {
+        if (auto bound = bind_to_device(opened.get(), device); !bound) {
+            cause_ = bound.error();
+            return CURL_SOCKET_BAD;
+        }
+    }
+    return opened.release();
 }
 
 bool CurlTransfer::check_certificate(X509_STORE_CTX* chain) {

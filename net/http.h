@@ -1,4 +1,4 @@
-// What HTTP clients and servers share: header lists, the words for a status, and byte ranges.
+// What HTTP clients and servers share: header lists, reason phrases and byte ranges (RFC 9110).
 //
 //     HttpHeaders headers{{"Accept", "text/xml"}};
 //     if (auto type = response.headers.text("content-type"); type && type->starts_with("image/")) …
@@ -48,7 +48,7 @@ private:
     std::vector<HttpHeader> headers_;
 };
 
-// "Not Found" for 404. Codes without a phrase of their own give "<unknown status code>".
+// "Not Found" for 404. Codes without a phrase of their own return "<unknown status code>".
 std::string_view http_reason(int status);
 
 // The part of a file that a request's Range header asks for.

@@ -23,7 +23,7 @@ HttpError request_error(std::string cause) {
 
 bool is_web_address(const Url& url) { return url.scheme() == "http" || url.scheme() == "https"; }
 
-// What libcurl needs to know of a proxy. Its own reader would give "http://proxy" the port 1080.
+// What libcurl needs to know of a proxy. Its own reader would assume for "http://proxy" the port 1080.
 Result<std::string> proxy_address(const std::string& text) {
     if (text.empty() || text == http_system_proxy) return text;
     QV_TRY(auto url, Url::parse(text.contains("://") ? text : "http://" + text));
@@ -42,7 +42,7 @@ void redirect(HttpRequest& request, int status, Url next) {
         request.body.clear();
         for (auto name : {"content-type", "content-encoding", "content-length"}) request.headers.remove(name);
     }
-    if (!next.same_origin(request.url)) {  // what was told to one server is no business of another
+    if (!next.same_origin(request.url)) {  // credentials for one server are no business of another
         for (auto name : {"authorization", "cookie", "proxy-authorization"}) request.headers.remove(name);
     }
     request.url = std::move(next);
@@ -141,6 +141,9 @@ Task<HttpResult<HttpResponse>> HttpClient::run(std::shared_ptr<CurlPool> pool, H
         }
         if (step == RedirectStep::refuse) co_return std::unexpected(redirect_error("not allowed"));
         if (!is_web_address(*next)) co_return std::unexpected(redirect_error("not an http or https address"));
+        if (request.url.scheme() == "https" && next->scheme() == "http" &&
+            !settings.allow_https_to_http_redirect)
+            co_return std::unexpected(redirect_error("from https to plain http"));
         redirect(request, head->status, *std::move(next));
     }
 }

@@ -11,8 +11,8 @@
 // A request lasts as long as somebody wants it: drop the task that sends it, or the response, and the
 // request ends and its connection closes.
 //
-// Nothing is sent that was not asked for: no Accept-Encoding (so lengths and digests are those of the
-// file), no Referer, no cookies.
+// Apart from Host and "Accept: */*", nothing is sent that was not asked for: no Accept-Encoding (so lengths
+// and digests are those of the file), no Referer, no cookies.
 #pragma once
 
 #include <chrono>
@@ -78,6 +78,8 @@ struct HttpClientSettings {
 
     // 0 hands every redirect to the caller as a response. One redirect more than allowed fails the request.
     int max_redirects = 10;
+    // Whether a redirect may lead from https to plain http, where the request's headers travel in the clear.
+    bool allow_https_to_http_redirect = false;
     // Asked before each redirect is followed; `earlier` holds the addresses asked so far, in order.
     std::function<RedirectStep(const Url& next, std::span<const Url> earlier)> judge_redirect;
 
@@ -86,14 +88,17 @@ struct HttpClientSettings {
     // that to the proxy; http and https proxies serve every scheme.
     std::string proxy;
 
-    // Where connections come from, when the system is not to choose.
+    // The source address of connections, when the system is not to choose. It does not choose the route.
     std::optional<IpAddress> local_address;
+    // "tun0": connections keep to this network interface (SO_BINDTODEVICE), and a request fails when that
+    // is impossible. Names are still looked up the system's way.
+    std::string device;
 
     // Asked for the very address that is about to be connected to, proxies included. Refused ones are passed
     // over. Called on the client's own thread: it must neither wait nor call the client.
     std::function<bool(const IpAddress& address)> allow_address;
 
-    // Takes the place of the usual checks of the server's certificate: issuer, name and dates. Given the
+    // Takes the place of the usual checks of the server's certificate: issuer, name and dates. Receives the
     // certificate in DER form; a failure becomes the request's cause. Called like allow_address.
     std::function<Result<>(ByteView certificate)> check_certificate;
 };

@@ -61,10 +61,19 @@ private:
     TcpStream stream_;
 };
 
+// What the listener and the connections share. The last of them to end reports the server closed.
+struct Service {
+    Service(CancelToken closed, HttpServer::Handler answer)
+        : on_end(std::move(closed)), handler(std::move(answer)) {}
+
+    const CancelGuard on_end;
+    const HttpServer::Handler handler;
+};
+
 class Connection {
 public:
-    Connection(TcpStream stream, std::shared_ptr<const HttpServer::Handler> handler)
-        : stream_(std::move(stream)), handler_(std::move(handler)) {}
+    Connection(std::shared_ptr<const Service> service, TcpStream stream)
+        : service_(std::move(service)), stream_(std::move(stream)) {}
 
     Task<> serve();
 
@@ -84,8 +93,8 @@ private:
     Task<Result<>> send_stream(HttpStream body);
     Task<> close_gently();
 
+    const std::shared_ptr<const Service> service_;  // first, so that it is released last
     TcpStream stream_;
-    const std::shared_ptr<const HttpServer::Handler> handler_;
     std::string received_;  // and not used yet
     bool http_1_0_ = false;
     bool keep_open_ = true;
@@ -207,7 +216,7 @@ Task<Connection::OrRefusal<std::string>> Connection::read_body(std::uint64_t len
 
 Task<Result<>> Connection::respond(IncomingRequest request) {
     const bool head_only = request.method == "HEAD";
-    QV_CO_TRY(HttpAnswer answer, co_await (*handler_)(std::move(request)));
+    QV_CO_TRY(HttpAnswer answer, co_await service_->handler(std::move(request)));
     QV_CO_TRY(const std::string head, head_of(answer, head_only));
 
     if (auto* tunnel = std::get_if<HttpTunnel>(&answer.body)) {
@@ -286,17 +295,13 @@ Task<Result<>> Connection::send_stream(HttpStream body) {
 
 // --- The server -----------------------------------------------------------------------------------
 
-Task<> serve(TcpStream stream, std::shared_ptr<const HttpServer::Handler> handler) {
-    Connection connection(std::move(stream), std::move(handler));
-    co_await connection.serve();
-}
+Task<> serve(std::unique_ptr<Connection> connection) { co_await connection->serve(); }
 
-Task<> accept_all(TcpListener listener, std::shared_ptr<const HttpServer::Handler> handler,
-                  CancelToken connections) {
+Task<> accept_all(std::shared_ptr<const Service> service, TcpListener listener, CancelToken connections) {
     for (;;) {
         auto stream = co_await listener.accept();
         if (stream) {
-            spawn(run_under(connections, serve(*std::move(stream), handler)));
+            spawn(run_under(connections, serve(std::make_unique<Connection>(service, *std::move(stream)))));
         } else {
             co_await sleep_for(50ms);
         }
@@ -305,9 +310,10 @@ Task<> accept_all(TcpListener listener, std::shared_ptr<const HttpServer::Handle
 
 }  // namespace
 
-HttpServer::HttpServer(TcpListener listener, Handler handler) : local_(listener.local()) {
-    auto shared = std::make_shared<const Handler>(std::move(handler));
-    spawn(run_under(listening_, accept_all(std::move(listener), std::move(shared), connections_)));
-}
+HttpServer::HttpServer(TcpListener listener, Handler handler)
+    : local_(listener.local()),
+      accepting_(
+          spawn(run_under(listening_, accept_all(std::make_shared<const Service>(closed_, std::move(handler)),
+                                                 std::move(listener), connections_)))) {}
 
 }  // namespace qv::net

@@ -1,4 +1,4 @@
-// The HTTP/1.1 server: the player's own addresses for its media player, receivers and plugins.
+// The HTTP/1.1 server (RFC 9112): the player's own addresses for its media player, receivers and plugins.
 //
 //     QV_TRY(auto listener, TcpListener::bind(Endpoint{IpAddress::loopback_v4()}));
 //     HttpServer server(std::move(listener), [films](IncomingRequest request) -> Task<Result<HttpAnswer>> {
@@ -29,6 +29,7 @@
 #include "base/result.h"
 #include "net/cancel.h"
 #include "net/http.h"
+#include "net/runtime.h"
 #include "net/stream.h"
 #include "net/task.h"
 #include "net/tcp.h"
@@ -45,7 +46,7 @@ struct IncomingRequest {
 };
 
 // A body that is made while it is sent. `read` puts at least one byte into the buffer, which holds 64 KiB at
-// most, and says how many; 0 is the end. Each piece goes out at once. When `read` fails, or ends before
+// most, and returns how many; 0 is the end. Each piece goes out at once. When `read` fails, or ends before
 // `length`, the connection is dropped, so that nobody takes the body for complete.
 struct HttpStream {
     std::move_only_function<Task<Result<std::size_t>>(std::span<std::uint8_t> buffer)> read;
@@ -84,7 +85,7 @@ public:
     // Serves from now on. Any thread may make, use and destroy a server.
     HttpServer(TcpListener listener, Handler handler);
 
-    // Ends the listener and all connections, whatever they are doing.
+    // Ends the listener and all connections, whatever they are doing, a moment later.
     ~HttpServer() { connections_.cancel(); }
     HttpServer(const HttpServer&) = delete;
     HttpServer& operator=(const HttpServer&) = delete;
@@ -92,12 +93,22 @@ public:
     // Takes no new connections from now on; those that are open go on.
     void stop_listening() const { listening_.cancel(); }
 
+    // Wait until the listener is closed, so that its port can be bound again, and until all connections and
+    // the handler are gone too. Neither stops anything; both may be kept and awaited after the server:
+    //     auto closed = server->closed();
+    //     server.reset();
+    //     co_await closed;
+    TaskEnded listener_closed() const { return accepting_.ended(); }
+    CancelToken::Cancelled closed() const { return closed_.cancelled(); }
+
     const Endpoint& local() const { return local_; }
 
 private:
     Endpoint local_;
     CancelToken connections_;
     CancelToken listening_ = connections_.child();
+    CancelToken closed_;
+    JoinHandle<Result<>> accepting_;
 };
 
 }  // namespace qv::net

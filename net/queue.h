@@ -1,10 +1,10 @@
 // Handing values from task to task, and from plain threads to tasks:
 //
-//     Queue<T>      items for one receiver                  queue.sender.push(item);
+//     Queue<T>      an MPSC channel                         queue.sender.push(item);
 //     OneShot<T>    one answer to one question              answer.sender.send(value);
-//     Broadcast<T>  news for everybody who listens          pieces.send(index);
+//     Broadcast<T>  items for everybody who listens          pieces.send(index);
 //
-// Whoever is destroyed while waiting here leaves no trace: its item or its place goes to the next. Everything
+// Whoever is destroyed while waiting here leaves no trace: its item or its slot goes to the next. Everything
 // that does not need a co_await may be called from any thread and never waits.
 #pragma once
 
@@ -29,38 +29,38 @@ namespace detail {
 
 template <class T>
 struct QueueState {
-    explicit QueueState(std::size_t most) : capacity(most) {}
+    explicit QueueState(std::size_t max_items) : capacity(max_items) {}
 
     const std::size_t capacity;
     std::mutex mutex;
     std::deque<T> items;
-    std::size_t promised = 0;  // places kept for woken senders
+    std::size_t reserved = 0;  // slots kept for woken senders
     std::size_t senders = 1;
     bool receiver_gone = false;
     WaiterList receiving;
     WaiterList sending;
     WaiterList watching;  // for the end of the receiver
 
-    bool has_room() const { return items.size() + promised < capacity; }
+    bool has_space() const { return items.size() + reserved < capacity; }
     void add(T item) {
         items.push_back(std::move(item));
         receiving.wake_first();
     }
-    void offer_room() {
-        if (has_room() && sending.wake_first()) ++promised;
+    void offer_space() {
+        if (has_space() && sending.wake_first()) ++reserved;
     }
     std::optional<T> take() {
         if (items.empty()) return std::nullopt;
         std::optional<T> item(std::move(items.front()));
         items.pop_front();
-        offer_room();
+        offer_space();
         return item;
     }
 };
 
 }  // namespace detail
 
-// Puts items into a queue. Copies lead to the same queue; when the last one goes, the receiver is told.
+// Puts items into a queue. Copies lead to the same queue; when the last one goes, the receiver sees the end.
 template <class T>
 class Sender {
     using State = detail::QueueState<T>;
@@ -86,7 +86,7 @@ public:
     // Never waits. False when the receiver is gone, and when a bounded queue is full.
     bool push(T item) const {
         std::lock_guard lock(state_->mutex);
-        if (state_->receiver_gone || !state_->has_room()) return false;
+        if (state_->receiver_gone || !state_->has_space()) return false;
         state_->add(std::move(item));
         return true;
     }
@@ -99,16 +99,16 @@ public:
             if (!waiter_.withdraw()) return;
             std::lock_guard lock(state_->mutex);
             if (state_->receiver_gone) return;
-            --state_->promised;
-            state_->offer_room();
+            --state_->reserved;
+            state_->offer_space();
         }
         bool await_ready() const noexcept { return false; }
         bool await_suspend(std::coroutine_handle<> coroutine) {
             std::lock_guard lock(state_->mutex);
-            if (state_->receiver_gone) return false;
-            if (state_->has_room() && state_->sending.empty()) {
-                ++state_->promised;
-                return false;
+            if (state_->receiver_gone) return waiter_.yield_if_out_of_budget(coroutine);
+            if (state_->has_space() && state_->sending.empty()) {
+                ++state_->reserved;
+                return waiter_.yield_if_out_of_budget(coroutine);
             }
             waiter_.wait(coroutine, state_->sending, state_->mutex);
             return true;
@@ -116,7 +116,7 @@ public:
         bool await_resume() {
             std::lock_guard lock(state_->mutex);
             if (state_->receiver_gone) return false;
-            --state_->promised;
+            --state_->reserved;
             state_->add(std::move(item_));
             return true;
         }
@@ -126,7 +126,7 @@ public:
         T item_;
         Waiter waiter_;
     };
-    // Waits for room in a bounded queue: `if (!co_await sender.send(item)) …`. False when the receiver is
+    // Waits for space in a bounded queue: `if (!co_await sender.send(item)) …`. False when the receiver is
     // gone. A send that is given up while it waits has sent nothing.
     Send send(T item) const { return Send(state_, std::move(item)); }
 
@@ -141,7 +141,7 @@ public:
         bool await_ready() const noexcept { return false; }
         bool await_suspend(std::coroutine_handle<> coroutine) {
             std::lock_guard lock(state_->mutex);
-            if (state_->receiver_gone) return false;
+            if (state_->receiver_gone) return waiter_.yield_if_out_of_budget(coroutine);
             waiter_.wait(coroutine, state_->watching, state_->mutex);
             return true;
         }
@@ -189,10 +189,9 @@ public:
         bool await_ready() const noexcept { return false; }
         bool await_suspend(std::coroutine_handle<> coroutine) {
             std::lock_guard lock(state_->mutex);
-            const bool ready = !state_->items.empty() || state_->senders == 0;
-            if (ready && detail::spend_budget()) return false;
+            if (!state_->items.empty() || state_->senders == 0)
+                return waiter_.yield_if_out_of_budget(coroutine);
             waiter_.wait(coroutine, state_->receiving, state_->mutex);
-            if (ready) state_->receiving.wake_first();
             return true;
         }
         std::optional<T> await_resume() {
@@ -241,7 +240,7 @@ private:
 namespace detail {
 template <class T>
 struct BroadcastState {
-    explicit BroadcastState(std::size_t most) : capacity(most) {}
+    explicit BroadcastState(std::size_t max_items) : capacity(max_items) {}
 
     const std::size_t capacity;
     std::mutex mutex;
@@ -252,8 +251,8 @@ struct BroadcastState {
 };
 }  // namespace detail
 
-// Gives a copy of each item to everybody who listens at that time. Nobody is waited for: whoever falls more
-// than `capacity` items behind misses the oldest and goes on with the rest.
+// Delivers a copy of each item to everybody who listens at that time. Nobody is waited for: whoever falls
+// more than `capacity` items behind misses the oldest and goes on with the rest.
 //     auto listener = pieces.listen();
 //     while (auto piece = co_await listener.receive()) …
 template <class T>
@@ -287,7 +286,8 @@ public:
             bool await_suspend(std::coroutine_handle<> coroutine) {
                 State& state = *listener_.state_;
                 std::lock_guard lock(state.mutex);
-                if (listener_.heard_ < state.sent || state.sender_gone) return false;
+                if (listener_.received_ < state.sent || state.sender_gone)
+                    return waiter_.yield_if_out_of_budget(coroutine);
                 waiter_.wait(coroutine, state.listening, state.mutex);
                 return true;
             }
@@ -295,9 +295,9 @@ public:
                 State& state = *listener_.state_;
                 std::lock_guard lock(state.mutex);
                 const auto behind =
-                    std::min<std::uint64_t>(state.sent - listener_.heard_, state.items.size());
+                    std::min<std::uint64_t>(state.sent - listener_.received_, state.items.size());
                 if (behind == 0) return std::nullopt;
-                listener_.heard_ = state.sent - behind + 1;
+                listener_.received_ = state.sent - behind + 1;
                 return state.items[state.items.size() - behind];
             }
 
@@ -305,14 +305,14 @@ public:
             Listener& listener_;
             Waiter waiter_;
         };
-        // The next item; nothing once the sender is gone and all has been heard.
+        // The next item; nothing once the sender is gone and all has been received.
         Receive receive() { return Receive(*this); }
 
     private:
         friend class Broadcast;
-        explicit Listener(std::shared_ptr<State> state) : state_(std::move(state)), heard_(state_->sent) {}
+        explicit Listener(std::shared_ptr<State> state) : state_(std::move(state)), received_(state_->sent) {}
         std::shared_ptr<State> state_;
-        std::uint64_t heard_;
+        std::uint64_t received_;
     };
     Listener listen() {
         std::lock_guard lock(state_->mutex);
@@ -386,7 +386,7 @@ public:
         bool await_ready() const noexcept { return false; }
         bool await_suspend(std::coroutine_handle<> coroutine) {
             std::lock_guard lock(state_->mutex);
-            if (state_->sender_gone) return false;
+            if (state_->sender_gone) return waiter_.yield_if_out_of_budget(coroutine);
             waiter_.wait(coroutine, state_->waiting, state_->mutex);
             return true;
         }
@@ -403,7 +403,7 @@ private:
     std::shared_ptr<detail::OneShotState<T>> state_;
 };
 
-// Both ends of a place for one value.
+// Both ends of a channel for one value.
 //     OneShot<Reply> answer;
 //     requests.push(Request(question, std::move(answer.sender)));
 //     auto reply = co_await with_timeout(10s, answer.receiver.receive());

@@ -8,7 +8,8 @@
 //     QV_CO_TRY(auto reply, co_await with_timeout(10s, read_reply(stream)));
 //
 // They take turns on one thread, so they share the task's data without a lock. None of them outlives the
-// expression: whoever is still waiting when it ends is destroyed there.
+// expression: whoever is still waiting when it ends is destroyed there. For any number of operations there
+// is task_set.h.
 #pragma once
 
 #include <array>
@@ -51,15 +52,16 @@ Filled<T> take(Task<T>& task) {
     }
 }
 
-// A number below `count`, another each time.
-std::size_t choose(std::size_t count);
+// A pseudo-random number below `count`.
+std::size_t random_index(std::size_t count);
 
 }  // namespace detail
 
 template <class... T>
 class Race {
 public:
-    explicit Race(Task<T>... tasks) : tasks_(std::move(tasks)...) {}
+    // `first` is the index of the task that is started first.
+    explicit Race(std::size_t first, Task<T>... tasks) : first_(first), tasks_(std::move(tasks)...) {}
 
     bool await_ready() const noexcept { return false; }
     bool await_suspend(std::coroutine_handle<> caller) {
@@ -67,9 +69,8 @@ public:
         const std::array<std::coroutine_handle<>, count> all = std::apply(
             [](auto&... task) { return std::array<std::coroutine_handle<>, count>{task.coroutine()...}; },
             tasks_);
-        const std::size_t first = detail::choose(count);
         for (std::size_t i = 0; i < count; ++i) {
-            const auto coroutine = all[(first + i) % count];
+            const auto coroutine = all[(first_ + i) % count];
             coroutine.resume();
             if (coroutine.done()) return false;
         }
@@ -93,6 +94,7 @@ private:
         return *std::move(result);
     }
 
+    std::size_t first_;
     std::tuple<Task<T>...> tasks_;
 };
 
@@ -146,10 +148,10 @@ public:
         coroutine.resume();
         if (coroutine.done()) return false;
         coroutine.promise().caller = caller;
-        sleep_.await_suspend(caller);
-        return true;
+        return sleep_.await_suspend(caller);
     }
     auto await_resume() {
+        sleep_.withdraw();  // this object may outlive the wait
         Task<T> task = std::move(task_);
         using Outcome = AsResult<T>;
         if (!task.coroutine().done()) return Outcome(fail("timed out", ErrorKind::timed_out));
@@ -167,11 +169,23 @@ private:
 };
 
 // The result of whoever ends first, as a std::variant in the order of the arguments (std::monostate stands
-// for void). The others are destroyed where they wait and have taken nothing: what a queue, a socket or a
-// semaphore had ready for them is still there. When several are ready at once, chance decides.
+// for void). When several are ready at once, chance decides.
+//
+// The losers are destroyed where they wait. A single receive, read, accept or acquire is cancel-safe: what
+// was ready for it is still there. An operation of several steps is not: a read_exactly that loses has
+// consumed part of its message, a write has sent part of its bytes. Run those in a task of their own, or
+// give the stream up afterwards.
 template <class... Awaitables>
 auto race(Awaitables... operations) {
-    return Race<detail::ResultOf<Awaitables>...>(detail::as_task(std::move(operations))...);
+    return Race<detail::ResultOf<Awaitables>...>(detail::random_index(sizeof...(Awaitables)),
+                                                 detail::as_task(std::move(operations))...);
+}
+
+// A biased race: of the operations that are ready when it begins, the earliest argument wins. If none is,
+// the first to become ready wins. An argument that is always ready starves those behind it.
+template <class... Awaitables>
+auto race_in_order(Awaitables... operations) {
+    return Race<detail::ResultOf<Awaitables>...>(0, detail::as_task(std::move(operations))...);
 }
 
 // All results, as a std::tuple in the order of the arguments. An exception of one ends the others at once
@@ -182,7 +196,8 @@ auto join(Awaitables... operations) {
 }
 
 // The operation's result as a Result, or ErrorKind::timed_out when the time is up first; the operation is
-// then destroyed. An operation that gives a Result already gives the same one here.
+// then destroyed, with the same consequences as for the loser of a race: a read_exactly that timed out has
+// consumed part of its message. An operation's own Result is returned as it is.
 template <class Awaitable>
 auto with_deadline(Clock::time_point deadline, Awaitable operation) {
     return WithTimeout<detail::ResultOf<Awaitable>>(deadline, detail::as_task(std::move(operation)));

@@ -33,11 +33,11 @@ Source& source_of(int descriptor) {
         platform::log_error("net", "descriptor {} is out of range", descriptor);
         std::abort();
     }
-    std::atomic<Block*>& place = blocks[number / block_size];
-    Block* block = place.load(std::memory_order_acquire);
+    std::atomic<Block*>& slot = blocks[number / block_size];
+    Block* block = slot.load(std::memory_order_acquire);
     if (block == nullptr) {
         auto* made = new Block;
-        if (place.compare_exchange_strong(block, made, std::memory_order_acq_rel)) {
+        if (slot.compare_exchange_strong(block, made, std::memory_order_acq_rel)) {
             block = made;
         } else {
             delete made;
@@ -59,16 +59,16 @@ Readiness::Readiness(int descriptor, Direction direction)
       direction_(direction),
       events_(source_of(descriptor).events[static_cast<std::size_t>(direction)]) {}
 
-bool Readiness::Passed::await_suspend(std::coroutine_handle<> coroutine) {
-    const auto direction = static_cast<std::size_t>(moment_.direction_);
-    Source& source = source_of(moment_.descriptor_);
+bool Readiness::Changed::await_suspend(std::coroutine_handle<> coroutine) {
+    const auto direction = static_cast<std::size_t>(before_.direction_);
+    Source& source = source_of(before_.descriptor_);
     std::lock_guard lock(source.mutex);
     if (!source.watched) {
         source.watched = true;
         // What is ready already is reported at once.
-        detail::current_runtime().watch(moment_.descriptor_, EPOLLIN | EPOLLOUT | EPOLLRDHUP);
+        detail::current_runtime().watch(before_.descriptor_, EPOLLIN | EPOLLOUT | EPOLLRDHUP);
     }
-    if (source.events[direction] != moment_.events_) return false;
+    if (source.events[direction] != before_.events_) return waiter_.yield_if_out_of_budget(coroutine);
     waiter_.wait(coroutine, source.waiting[direction], source.mutex);
     return true;
 }

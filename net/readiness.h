@@ -1,11 +1,12 @@
-// Waiting until a descriptor can be read or written: what every socket class is made of.
+// Waiting until a descriptor can be read or written: edge-triggered epoll, of which every socket class
+// is made.
 //
 //     for (;;) {
-//         const Readiness moment = reading(socket);
+//         const Readiness readiness = reading(socket);
 //         const ssize_t count = ::recv(socket.get(), …);
 //         if (count >= 0) co_return count;
 //         if (errno != EAGAIN) co_return fail_system(errno);
-//         co_await moment.passed();                          // something has happened since; try again
+//         co_await readiness.changed();                      // something has happened since; try again
 //     }
 //
 // A wake-up is a hint that trying again may help, never a promise.
@@ -24,8 +25,8 @@ public:
     enum class Direction : std::uint8_t { reading, writing };
     Readiness(int descriptor, Direction direction);
 
-    class Passed;
-    Passed passed() const;
+    class Changed;
+    Changed changed() const;
 
 private:
     int descriptor_;
@@ -33,18 +34,18 @@ private:
     std::uint32_t events_;
 };
 
-class Readiness::Passed {
+class Readiness::Changed {
 public:
-    explicit Passed(const Readiness& moment) : moment_(moment) {}
+    explicit Changed(const Readiness& before) : before_(before) {}
     bool await_ready() const noexcept { return false; }
     bool await_suspend(std::coroutine_handle<> coroutine);
     void await_resume() const noexcept {}
 
 private:
-    Readiness moment_;
+    Readiness before_;
     Waiter waiter_;
 };
-inline Readiness::Passed Readiness::passed() const { return Passed(*this); }
+inline Readiness::Changed Readiness::changed() const { return Changed(*this); }
 
 inline Readiness reading(int descriptor) { return {descriptor, Readiness::Direction::reading}; }
 inline Readiness writing(int descriptor) { return {descriptor, Readiness::Direction::writing}; }
@@ -54,7 +55,7 @@ inline Readiness writing(int descriptor) { return {descriptor, Readiness::Direct
 void expect_events(int descriptor);
 
 namespace detail {
-// For the runtime, to pass the system's events on.
+// For the runtime, to pass epoll's events on.
 void deliver(int descriptor, std::uint32_t epoll_events);
 }  // namespace detail
 

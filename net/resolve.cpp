@@ -6,10 +6,13 @@
 #include <cstring>
 #include <memory>
 
-#include "net/runtime.h"
+#include "net/blocking.h"
 #include "net/socket.h"
 
 namespace qv::net {
+
+// Enough that the dead trackers of a few torrents do not hold up everybody else.
+constexpr std::size_t max_concurrent_lookups = 64;
 
 static Result<std::vector<Endpoint>> look_up(const std::string& host, std::uint16_t port) {
     addrinfo hints{};
@@ -39,9 +42,9 @@ static Result<std::vector<Endpoint>> look_up(const std::string& host, std::uint1
 Task<Result<std::vector<Endpoint>>> resolve(std::string host, std::uint16_t port) {
     if (const auto address = IpAddress::parse(host)) co_return std::vector(1, Endpoint(*address, port));
     if (host.find('\0') != host.npos) co_return fail("invalid host name", ErrorKind::invalid_input);
-    auto looking = spawn_blocking([host, port] { return look_up(host, port); });
-    QV_CO_TRY(auto endpoints, co_await looking);
-    co_return endpoints;
+    static auto& lookups = *new Semaphore(max_concurrent_lookups);
+    auto job = [host, port] { return look_up(host, port); };
+    co_return co_await run_blocking(lookups, std::move(job));
 }
 
 }  // namespace qv::net

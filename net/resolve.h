@@ -15,7 +15,8 @@
 namespace qv::net {
 
 // All addresses of a host in the order in which they should be tried, each with the port. An address in
-// text form gives itself. Fails with ErrorKind::not_found when there is no such host.
+// text form is returned as it is. Fails with ErrorKind::not_found when there is no such host. Each look-up
+// blocks a thread, so only so many run at a time in the whole program; the others wait.
 Task<Result<std::vector<Endpoint>>> resolve(std::string host, std::uint16_t port);
 
 }  // namespace qv::net

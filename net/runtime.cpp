@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <stdexcept>
+
 #include "base/text.h"
 #include "net/runtime_core.h"
 #include "platform/log.h"
@@ -42,7 +44,7 @@ void run_to_end(std::shared_ptr<Root> root, Background& background) {
     Runtime& runtime = current_runtime();
     const Root& started = *root;
     runtime.start(std::move(root));
-    if (turn.works) {  // a test's thread
+    if (turn.is_worker) {  // a test's thread
         runtime.work_until_ended(started);
         return;
     }
@@ -60,18 +62,20 @@ void start(std::shared_ptr<BlockingJob> job) {
     static auto& pool = *new platform::ThreadPool("qv-net");
     Runtime& runtime = current_runtime();
     runtime.job_begins();
-    auto started = pool.run([&runtime, job = std::move(job)]() mutable {
+    auto started = pool.run([&runtime, job]() mutable {
         turn.runtime = &runtime;
         job->run();
         job.reset();
         turn.runtime = nullptr;
         runtime.job_ends();
     });
-    if (!started) end_program(started.error().message());
+    if (started) return;
+    job->fail(std::make_exception_ptr(std::runtime_error(started.error().message())));
+    runtime.job_ends();
 }
 
-std::size_t choose(std::size_t count) {
-    thread_local constinit std::uint32_t state = 2463534242;
+std::size_t random_index(std::size_t count) {
+    thread_local constinit std::uint32_t state = 2463534242;  // xorshift32
     state ^= state << 13;
     state ^= state >> 17;
     state ^= state << 5;
@@ -84,7 +88,7 @@ Background::Background()
           return ++last;
       }()) {}
 
-void Background::tell_end() {
+void Background::report_end() {
     std::lock_guard lock(mutex);
     ended = true;
     joining.wake_all();
@@ -108,6 +112,13 @@ std::string TaskEnd::text() const {
     } catch (...) {
         return fmt::format("task {} panicked", task_);
     }
+}
+
+bool TaskEnded::await_suspend(std::coroutine_handle<> coroutine) {
+    std::lock_guard lock(task_->mutex);
+    if (task_->ended) return waiter_.yield_if_out_of_budget(coroutine);
+    waiter_.wait(coroutine, task_->joining, task_->mutex);
+    return true;
 }
 
 void start_net_runtime() { detail::shared_runtime(); }

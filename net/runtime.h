@@ -1,6 +1,6 @@
-// The runtime that carries all asynchronous work of the program: two worker threads for tasks, sockets and
-// timers, and a pool that gives every blocking job a thread of its own. It starts when first used and never
-// ends.
+// The runtime that carries all asynchronous work of the program: two worker threads that run tasks and wait
+// in epoll for sockets and timers, and a pool with a thread for every blocking job. It starts when first
+// used and never ends.
 //
 //     spawn(serve(std::move(listener)));                       // runs in the background
 //
@@ -9,7 +9,9 @@
 //
 //     auto answer = block_on(ask(server, "status"));           // on a plain thread
 //
-// A task that computes or blocks for long holds up all others: that is what spawn_blocking is for.
+// A task that computes or blocks for long holds up others, even while the second worker is idle: a single
+// task that it spawns or wakes runs only after its turn. Hashing, key exchange and file access belong in
+// spawn_blocking, or in run_blocking (blocking.h) where their number needs a bound.
 //
 // How to write tasks stands in task.h, how to combine them in race.h, what they share in sync.h and queue.h,
 // and how to end many of them in cancel.h. test_runtime.h makes an hour of waiting take a millisecond.
@@ -35,7 +37,8 @@
 
 namespace qv::net {
 
-// Why a background task gave no result: it was aborted, or an exception left it.
+// Why a background task returned no result: it was aborted, an exception left it, or the system had no
+// thread for a blocking job.
 class TaskEnd {
 public:
     explicit TaskEnd(std::uint64_t task, std::exception_ptr exception = nullptr)
@@ -77,7 +80,7 @@ public:
     std::condition_variable* blocked = nullptr;  // the plain thread that waits for the end
 
 protected:
-    void tell_end();
+    void report_end();
     TaskEnd cancelled() const { return TaskEnd(number); }
     TaskEnd panicked(std::exception_ptr exception) const;
 };
@@ -85,7 +88,7 @@ protected:
 template <class T>
 class Outcome : public Background {
 public:
-    std::optional<std::expected<T, TaskEnd>> value;  // set before the end is told, then the handle's
+    std::optional<std::expected<T, TaskEnd>> value;  // set before the end is reported, then the handle's
 };
 
 // A coroutine that runs by itself. Everything but the type of its result is done in runtime.cpp.
@@ -136,7 +139,7 @@ private:
             this->value.emplace(promise.take());
         }
         task_.reset();
-        this->tell_end();
+        this->report_end();
     }
 
     std::optional<Task<T>> task_;
@@ -146,6 +149,7 @@ class BlockingJob {
 public:
     virtual ~BlockingJob() = default;
     virtual void run() noexcept = 0;
+    virtual void fail(std::exception_ptr reason) noexcept = 0;  // in place of run()
 };
 void start(std::shared_ptr<BlockingJob> job);
 
@@ -171,7 +175,12 @@ public:
             }
         }
         function_.reset();
-        this->tell_end();
+        this->report_end();
+    }
+    void fail(std::exception_ptr reason) noexcept override {
+        this->value.emplace(std::unexpected(this->panicked(std::move(reason))));
+        function_.reset();
+        this->report_end();
     }
 
 private:
@@ -181,24 +190,33 @@ private:
 
 }  // namespace detail
 
-// Waits for the end of a background task. Dropping it, as race and with_timeout do, leaves the task running.
-template <class T>
-class Joining {
+// Waits until a background task has ended and everything it owned is destroyed: its sockets are closed and
+// their ports free. Dropping this, as race and with_timeout do, leaves the task running.
+class TaskEnded {
 public:
-    explicit Joining(std::shared_ptr<detail::Outcome<T>> task) : task_(std::move(task)) {}
+    explicit TaskEnded(std::shared_ptr<detail::Background> task) : task_(std::move(task)) {}
 
     bool await_ready() const noexcept { return false; }
-    bool await_suspend(std::coroutine_handle<> coroutine) {
-        std::lock_guard lock(task_->mutex);
-        if (task_->ended) return false;
-        waiter_.wait(coroutine, task_->joining, task_->mutex);
-        return true;
-    }
-    std::expected<T, TaskEnd> await_resume() { return *std::exchange(task_->value, std::nullopt); }
+    bool await_suspend(std::coroutine_handle<> coroutine);
+    void await_resume() const noexcept {}
+
+protected:
+    detail::Background& task() const { return *task_; }
 
 private:
-    std::shared_ptr<detail::Outcome<T>> task_;
+    std::shared_ptr<detail::Background> task_;
     Waiter waiter_;
+};
+
+// The same wait, which then takes the task's result.
+template <class T>
+class Joining : public TaskEnded {
+public:
+    explicit Joining(std::shared_ptr<detail::Outcome<T>> task) : TaskEnded(std::move(task)) {}
+
+    std::expected<T, TaskEnd> await_resume() {
+        return *std::exchange(static_cast<detail::Outcome<T>&>(task()).value, std::nullopt);
+    }
 };
 
 // A background task, seen from outside. Dropping the handle leaves the task running.
@@ -207,17 +225,20 @@ class JoinHandle {
 public:
     explicit JoinHandle(std::shared_ptr<detail::Outcome<T>> task) : task_(std::move(task)) {}
 
-    // Ends the task at the point where it waits or next will, and gives back all it holds. Returns at once:
-    // join the task to know that it is gone. A blocking job that runs already cannot be stopped.
+    // Ends the task at the point where it waits or next will, and releases all it holds. Returns at once:
+    // await ended() to know that it is gone. A blocking job that runs already cannot be stopped.
     void abort() const { task_->abort(); }
 
     bool is_finished() const { return task_->has_ended(); }
+
+    // Any number of tasks may wait for this, any number of times.
+    TaskEnded ended() const { return TaskEnded(task_); }
 
     // The result: std::expected<T, TaskEnd>. Only one waits for it, and only once.
     //     auto reading = spawn_blocking(…);
     //     auto text = co_await reading;
     //     auto text = co_await with_timeout(5s, reading.result());     // the task outlives the time-out
-    // Only a handle with a name can be awaited; task.h tells why.
+    // Only a handle with a name can be awaited; task.h explains why.
     Joining<T> operator co_await() & { return result(); }
     void operator co_await() && = delete;
     Joining<T> result() const { return Joining<T>(task_); }
@@ -227,7 +248,8 @@ private:
     std::shared_ptr<detail::Outcome<T>> task_;
 };
 
-// Aborts its task when it goes, so that the task ends with its owner.
+// Aborts its task when it is destroyed. The task ends a moment later, and may be running on another thread
+// until then, so it must not refer to the owner of this object: it owns or shares all that it uses.
 //     AbortOnDrop reader(spawn(read_frames(stream, frames)));
 class AbortOnDrop {
 public:
@@ -241,6 +263,9 @@ public:
     ~AbortOnDrop() {
         if (task_) task_->abort();
     }
+
+    // May be kept and awaited after this object is gone.
+    TaskEnded ended() const { return TaskEnded(task_); }
 
 private:
     std::shared_ptr<detail::Background> task_;

@@ -18,8 +18,8 @@ namespace qv::net::detail {
 namespace {
 
 constexpr unsigned operations_per_turn = 128;
-// How many turns may pass before the sockets are looked at although there is other work.
-constexpr unsigned turns_between_looks = 64;
+// How many turns may pass before epoll is polled although there is other work.
+constexpr unsigned turns_between_polls = 64;
 
 int checked(int result) {
     if (result < 0) end_program("the runtime cannot start: " + Error::from_system(errno).message());
@@ -33,12 +33,12 @@ void end_program(std::string_view why) {
     std::abort();
 }
 
-Runtime::Runtime(bool own_time)
-    : own_time_(own_time),
-      events_(checked(epoll_create1(EPOLL_CLOEXEC))),
+Runtime::Runtime(bool virtual_time)
+    : virtual_time_(virtual_time),
+      epoll_fd_(checked(epoll_create1(EPOLL_CLOEXEC))),
       wake_fd_(checked(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK))),
       timer_fd_(checked(timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK))) {
-    // Edge-triggered, so neither needs to be read: every call and every alarm wakes one worker.
+    // Edge-triggered, so neither needs to be read: every write and every expiry wakes one worker.
     watch(wake_fd_.get(), EPOLLIN);
     watch(timer_fd_.get(), EPOLLIN);
 }
@@ -47,17 +47,17 @@ void Runtime::watch(int descriptor, std::uint32_t events) {
     epoll_event event{};
     event.events = events | EPOLLET;
     event.data.fd = descriptor;
-    checked(epoll_ctl(events_.get(), EPOLL_CTL_ADD, descriptor, &event));
+    checked(epoll_ctl(epoll_fd_.get(), EPOLL_CTL_ADD, descriptor, &event));
 }
 
 // --- Workers --------------------------------------------------------------------------------------
 
 void Runtime::work_for_ever() {
     turn.runtime = this;
-    turn.works = true;
+    turn.is_worker = true;
     Lock lock(mutex_);
     for (unsigned turns = 1;; ++turns) {
-        if (turns % turns_between_looks == 0 && resting_ == 0) poll_events(lock, false);
+        if (turns % turns_between_polls == 0 && idle_workers_ == 0) poll_events(lock, false);
         if (!run_next(lock)) poll_events(lock, true);
     }
 }
@@ -65,7 +65,7 @@ void Runtime::work_for_ever() {
 void Runtime::work_until_ended(const Root& root) {
     Lock lock(mutex_);
     for (unsigned turns = 1; root.state_ != Root::State::ended; ++turns) {
-        if (turns % turns_between_looks == 0) poll_events(lock, false);
+        if (turns % turns_between_polls == 0) poll_events(lock, false);
         if (run_next(lock)) continue;
         poll_events(lock, false);
         if (first_queued_ != nullptr) continue;
@@ -93,7 +93,7 @@ bool Runtime::run_next(Lock& lock) {
     if (first_queued_ == nullptr) return false;
     Root& root = *first_queued_;
     first_queued_ = root.next_queued_;
-    if (first_queued_ != nullptr) call_worker();
+    if (first_queued_ != nullptr) wake_worker();
 
     root.state_ = Root::State::running;
     bool ended = root.aborted_;
@@ -133,28 +133,33 @@ bool Runtime::run_next(Lock& lock) {
 }
 
 void Runtime::poll_events(Lock& lock, bool wait) {
-    if (wait) ++resting_;
+    if (wait) ++idle_workers_;
     lock.unlock();
     std::array<epoll_event, 64> events;
-    const int count = epoll_wait(events_.get(), events.data(), events.size(), wait ? -1 : 0);
+    const int count = epoll_wait(epoll_fd_.get(), events.data(), events.size(), wait ? -1 : 0);
     lock.lock();
     if (wait) {
-        --resting_;
-        called_ = false;
+        --idle_workers_;
+        wake_pending_ = false;
     }
     if (count <= 0) return;
     lock.unlock();
-    bool alarm = false;
+    bool timer_expired = false;
+    bool woken = false;
     for (const epoll_event& event : std::span(events).first(static_cast<std::size_t>(count))) {
         if (event.data.fd == timer_fd_.get()) {
-            alarm = true;
-        } else if (event.data.fd != wake_fd_.get()) {
+            timer_expired = true;
+        } else if (event.data.fd == wake_fd_.get()) {
+            woken = true;
+        } else {
             deliver(event.data.fd, event.events);
         }
     }
     lock.lock();
-    if (alarm) {
-        alarm_at_ = Clock::time_point::max();
+    // Also a poll that does not wait can take the wake-up that was meant for an idle worker.
+    if (woken) wake_pending_ = false;
+    if (timer_expired) {
+        timer_fd_expiry_ = Clock::time_point::max();
         fire_timers();
     }
 }
@@ -181,17 +186,17 @@ void Runtime::abort(Root& root) {
 
 void Runtime::queue(Root& root) {
     // A worker that queues a single task comes to it itself at the end of its turn.
-    const bool left_to_this_thread = turn.works && turn.runtime == this && first_queued_ == nullptr;
+    const bool left_to_this_thread = turn.is_worker && turn.runtime == this && first_queued_ == nullptr;
     root.state_ = Root::State::queued;
     root.next_queued_ = nullptr;
     (first_queued_ != nullptr ? last_queued_->next_queued_ : first_queued_) = &root;
     last_queued_ = &root;
-    if (!left_to_this_thread) call_worker();
+    if (!left_to_this_thread) wake_worker();
 }
 
-void Runtime::call_worker() {
-    if (resting_ == 0 || called_) return;
-    called_ = true;
+void Runtime::wake_worker() {
+    if (idle_workers_ == 0 || wake_pending_) return;
+    wake_pending_ = true;
     eventfd_write(wake_fd_.get(), 1);
 }
 
@@ -225,7 +230,7 @@ bool Runtime::forget(Waiter& waiter) {
 // --- Timers ---------------------------------------------------------------------------------------
 
 Clock::time_point Runtime::now() {
-    if (!own_time_) return Clock::now();
+    if (!virtual_time_) return Clock::now();
     Lock lock(mutex_);
     return time_;
 }
@@ -235,7 +240,7 @@ void Runtime::add_timer(Sleep& sleep, std::coroutine_handle<> coroutine) {
     Lock lock(mutex_);
     timers_.push_back(&sleep);
     sift_up(&sleep, timers_.size() - 1);
-    if (sleep.position_ == 0) set_alarm();
+    if (sleep.position_ == 0) arm_timer_fd();
 }
 
 void Runtime::remove_timer(Sleep& sleep) {
@@ -249,20 +254,20 @@ void Runtime::remove_timer(Sleep& sleep) {
 }
 
 void Runtime::fire_timers() {
-    const auto time = own_time_ ? time_ : Clock::now();
+    const auto time = virtual_time_ ? time_ : Clock::now();
     while (!timers_.empty() && timers_.front()->until_ <= time) {
         Waiter& waiter = timers_.front()->waiter_;
         drop_timer(0);
         wake_locked(waiter);
     }
-    if (!timers_.empty()) set_alarm();
+    if (!timers_.empty()) arm_timer_fd();
 }
 
-// The alarm may ring too early, when the timer that it was set for has gone; never too late.
-void Runtime::set_alarm() {
+// The timerfd may expire too early, when the timer that it was set for has gone; never too late.
+void Runtime::arm_timer_fd() {
     const auto time = timers_.front()->until_;
-    if (own_time_ || time >= alarm_at_) return;
-    alarm_at_ = time;
+    if (virtual_time_ || time >= timer_fd_expiry_) return;
+    timer_fd_expiry_ = time;
     const auto since_boot = std::max(time.time_since_epoch(), Clock::duration(1));  // 0 would switch it off
     const auto seconds = std::chrono::floor<std::chrono::seconds>(since_boot);
     itimerspec when{};
@@ -309,16 +314,16 @@ void Runtime::drop_timer(std::size_t position) {
 // --- Blocking jobs --------------------------------------------------------------------------------
 
 void Runtime::job_begins() {
-    if (!own_time_) return;
+    if (!virtual_time_) return;
     Lock lock(mutex_);
     ++jobs_;
 }
 
 void Runtime::job_ends() {
-    if (!own_time_) return;
+    if (!virtual_time_) return;
     Lock lock(mutex_);
     --jobs_;
-    call_worker();  // time may go on
+    wake_worker();  // time may go on
 }
 
 }  // namespace qv::net::detail

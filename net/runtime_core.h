@@ -15,14 +15,14 @@
 
 namespace qv::net::detail {
 
-// Tasks that are ready stand in one queue for all workers. A worker without work waits for events: sockets,
-// the alarm of the next timer, or a call from whoever has queued a task.
+// Tasks that are ready stand in one run queue for all workers. An idle worker waits in epoll, edge-triggered:
+// for sockets, for a timerfd set to the next timer, and for an eventfd written by whoever queues a task.
 //
 // One lock guards the queue, the timers and what each task has been woken for. It is held for moments only
 // and always taken last, whatever other locks are held.
 class Runtime {
 public:
-    explicit Runtime(bool own_time);
+    explicit Runtime(bool virtual_time);
 
     void work_for_ever();
     void work_until_ended(const Root& root);
@@ -50,19 +50,19 @@ private:
 
     void wake_locked(Waiter& waiter);
     void queue(Root& root);
-    void call_worker();
+    void wake_worker();
     bool run_next(Lock& lock);
     void poll_events(Lock& lock, bool wait);
 
     void fire_timers();
-    void set_alarm();
+    void arm_timer_fd();
     void sift_up(Sleep* sleep, std::size_t position);
     void sift_down(Sleep* sleep, std::size_t position);
     void place(Sleep* sleep, std::size_t position);
     void drop_timer(std::size_t position);
 
-    const bool own_time_;
-    const platform::Descriptor events_;
+    const bool virtual_time_;
+    const platform::Descriptor epoll_fd_;
     const platform::Descriptor wake_fd_;
     const platform::Descriptor timer_fd_;
 
@@ -70,12 +70,12 @@ private:
     Root* first_queued_ = nullptr;
     Root* last_queued_ = nullptr;
     Root* roots_ = nullptr;       // all that have not ended
-    unsigned resting_ = 0;        // workers that wait for events
-    bool called_ = false;         // one of them has been called and has not come yet
-    std::vector<Sleep*> timers_;  // a heap with the earliest first
-    Clock::time_point alarm_at_ = Clock::time_point::max();
-    Clock::time_point time_ = Clock::now();  // the own time
-    unsigned jobs_ = 0;                      // blocking jobs that hold up the own time
+    unsigned idle_workers_ = 0;   // blocked in epoll_wait
+    bool wake_pending_ = false;   // wake_fd_ was written and nobody has taken the event yet
+    std::vector<Sleep*> timers_;  // a binary min-heap
+    Clock::time_point timer_fd_expiry_ = Clock::time_point::max();
+    Clock::time_point time_ = Clock::now();  // the virtual time
+    unsigned jobs_ = 0;                      // blocking jobs that hold up the virtual time
 };
 
 // The runtime that this thread belongs to; for plain threads the one that all of them share.

@@ -59,6 +59,9 @@ static Result<platform::Descriptor> bind_once(const Endpoint& at, int type, cons
     if (options.reuse_address || type == SOCK_STREAM)
         QV_TRY(with_context(set_option(socket.get(), SOL_SOCKET, SO_REUSEADDR, 1),
                             "error setting SO_REUSEADDR"));
+    if (options.reuse_port)
+        QV_TRY(with_context(set_option(socket.get(), SOL_SOCKET, SO_REUSEPORT, 1),
+                            "error setting SO_REUSEPORT"));
     if (!options.device.empty()) QV_TRY(bind_to_device(socket.get(), options.device));
     const SocketAddress address(at);
     if (::bind(socket.get(), address.get(), address.size) != 0)

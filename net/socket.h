@@ -18,14 +18,16 @@ namespace qv::net {
 struct BindOptions {
     // Together with the address [::]: IPv4 as well, and IPv4 alone where the machine has no IPv6.
     bool dual_stack = false;
-    // Share the port with others who ask for the same. TCP listeners always have it: it lets them come back
-    // to a port that was in use a moment ago.
+    // SO_REUSEADDR: share the port with others who ask for the same. TCP listeners always have it: it lets
+    // them come back to a port that was in use a moment ago.
     bool reuse_address = false;
-    // "eth0": keep to this interface, for what is sent and what is received.
+    // SO_REUSEPORT: share the port also with programs that ask for this alone, as mDNS responders do.
+    bool reuse_port = false;
+    // "eth0": keep to this interface (SO_BINDTODEVICE), for what is sent and what is received.
     std::string device;
 };
 
-// An Endpoint in the system's form and back.
+// An Endpoint as a sockaddr, and back.
 class SocketAddress {
 public:
     SocketAddress() = default;  // to be filled by the system

@@ -3,7 +3,7 @@
 #include <array>
 
 #include "base/bytes.h"
-#include "net/resolve.h"
+#include "net/connect.h"
 
 namespace qv::net {
 
@@ -24,17 +24,6 @@ std::string_view refusal(std::uint8_t code) {
                                                       "the proxy cannot connect",
                                                       "the proxy does not know this kind of address"};
     return code < reasons.size() ? reasons[code] : "the proxy refused";
-}
-
-Task<Result<TcpStream>> connect_to(std::string host, std::uint16_t port) {
-    QV_CO_TRY(const auto endpoints, co_await resolve(host, port));
-    std::optional<Error> failure;
-    for (const Endpoint& endpoint : endpoints) {
-        auto stream = co_await TcpStream::connect(endpoint);
-        if (stream) co_return stream;
-        failure = stream.error();
-    }
-    co_return fail(failure.value_or(Error("the proxy has no address")));
 }
 
 Task<Result<>> log_in(TcpStream& stream, const std::optional<SocksProxy::Login>& login) {
@@ -80,7 +69,7 @@ Task<Result<>> skip_address(TcpStream& stream, std::uint8_t kind) {
 }  // namespace
 
 Task<Result<TcpStream>> connect_through(SocksProxy proxy, Endpoint to) {
-    QV_CO_TRY(auto stream, co_await connect_to(proxy.host, proxy.port));
+    QV_CO_TRY(auto stream, co_await connect_to_host(proxy.host, proxy.port));
     QV_CO_TRY(co_await log_in(stream, proxy.login));
 
     std::string request{version, 1, 0, to.address.is_v4() ? '\1' : '\4'};

@@ -1,4 +1,4 @@
-// Connections through a SOCKS5 proxy.
+// Connections through a SOCKS5 proxy (RFC 1928; login by RFC 1929).
 //
 //     const SocksProxy proxy("proxy.example", 1080);
 //     QV_CO_TRY(auto stream, co_await with_timeout(10s, connect_through(proxy, peer)));

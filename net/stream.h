@@ -1,4 +1,4 @@
-// A connection of bytes, whatever carries it: TCP, TLS over another stream, a tunnel.
+// A byte stream, whatever carries it: TCP, TLS over another stream, a tunnel.
 //
 //     std::array<std::uint8_t, 4096> buffer;
 //     QV_CO_TRY(const auto count, co_await stream->read(buffer));
@@ -25,7 +25,7 @@ class Stream {
 public:
     virtual ~Stream() = default;
 
-    // Waits until something is there and gives the number of bytes taken, as many as there are and fit; 0 is
+    // Waits until something is there and returns the number of bytes read, as many as there are and fit; 0 is
     // the end. What does not fit into `first` goes on in `second`.
     virtual Task<Result<std::size_t>> read(std::span<std::uint8_t> first,
                                            std::span<std::uint8_t> second = std::span<std::uint8_t>()) = 0;
@@ -33,7 +33,7 @@ public:
     // Sends everything, first the one, then the other.
     virtual Task<Result<>> write(ByteView first, ByteView second = ByteView()) = 0;
 
-    // Says that nothing more will be sent. Reading goes on.
+    // Half-close: nothing more will be sent. Reading goes on.
     virtual Task<Result<>> finish() = 0;
 
     // Waits until the other end has gone or has finished sending. It takes no data and may wait beside a
@@ -46,7 +46,8 @@ protected:
     Stream& operator=(Stream&&) = default;
 };
 
-// Fills the whole buffer. Fails with ErrorKind::unexpected_end when the stream ends before.
+// Fills the whole buffer. Fails with ErrorKind::unexpected_end when the stream ends before. Not cancel-safe:
+// when it loses a race or times out, what it has read so far is lost.
 Task<Result<>> read_exactly(Stream& stream, std::span<std::uint8_t> buffer);
 
 }  // namespace qv::net

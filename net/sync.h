@@ -23,11 +23,12 @@ namespace qv::net {
 
 // --- Semaphore and Mutex --------------------------------------------------------------------------
 
+// A counting semaphore. Copies share the same permits.
 class Semaphore {
     struct State;
 
 public:
-    // Given back when it goes. It may be moved into another task and may outlive the semaphore.
+    // Released when destroyed. It may be moved into another task and may outlive the semaphore.
     class Permit {
     public:
         Permit(Permit&&) = default;
@@ -60,9 +61,9 @@ public:
 
     explicit Semaphore(std::size_t permits);
 
-    // Waits for a permit. Those who ask first get theirs first.
+    // Waits for a permit. Fair: first come, first served.
     Acquire acquire() { return Acquire(state_); }
-    // Nothing when all are given out.
+    // Nothing when all are taken.
     std::optional<Permit> try_acquire();
 
 private:
@@ -82,8 +83,8 @@ private:
 
 // --- Notify ---------------------------------------------------------------------------------------
 
-// Tells tasks to look at some state again. Ask for the wait first and look at the state then, so that no
-// change falls between the two:
+// Wakes tasks so that they look at some state again. Ask for the wait first and look at the state then, so
+// that no change falls between the two:
 //
 //     for (;;) {
 //         auto changed = notify.wait();
@@ -91,9 +92,13 @@ private:
 //         co_await changed;
 //     }
 //
-// It must outlive those who wait.
+// Copies share the same waits. It may be destroyed while tasks wait: they are then never woken.
 class Notify {
+    struct State;
+
 public:
+    Notify();
+
     class Wait {
     public:
         Wait(Wait&&) = default;
@@ -107,9 +112,9 @@ public:
         struct Entry : Waiter {
             bool alone = false;  // woken by notify_one
         };
-        explicit Wait(Notify& notify);
-        Notify* notify_;
-        std::uint64_t calls_;
+        explicit Wait(std::shared_ptr<State> state);
+        std::shared_ptr<State> state_;
+        std::uint64_t generation_;
         Entry entry_;
     };
 
@@ -119,13 +124,10 @@ public:
     // calls count as one.
     void notify_one();
 
-    Wait wait() { return Wait(*this); }
+    Wait wait() { return Wait(state_); }
 
 private:
-    std::mutex mutex_;
-    WaiterList waiting_;
-    std::uint64_t calls_ = 0;  // of notify_all
-    bool kept_ = false;
+    std::shared_ptr<State> state_;
 };
 
 }  // namespace qv::net

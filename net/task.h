@@ -6,11 +6,12 @@
 //         co_return reply;
 //     }
 //
-// Calling such a function runs nothing yet; `co_await ask(…)` runs it inside the caller and gives its
-// result. Runtime.h starts tasks in the background.
+// Calling such a function runs nothing yet; `co_await ask(…)` runs it inside the caller and returns its
+// result. runtime.h starts tasks in the background.
 //
 // Cancelling means destroying: a Task that is dropped after it began ends at the point where it waits. Its
-// local objects go as if the function had returned there, so sockets close and locks open by themselves.
+// locals are destroyed as if the function had returned there, so sockets close and locks are released by
+// themselves.
 //
 // A background task and everything it awaits is run by one thread at a time: what belongs to it alone needs
 // no lock. Between two waits it may change threads, so never hold a std::mutex across a co_await.
@@ -24,9 +25,10 @@
 //     no lambda that captures copies      co_await f([path] { … })
 //     no ?: that chooses between objects  co_await f(ok ? name : other)
 // Name the piece first:  const Mail mail{.to = "x"};  co_await send(mail);
-// For the same reason a function that gives a Task has no braces as a default argument. And a coroutine that
-// has a co_await in the condition of an if or a loop needs at least one local variable; name the condition.
-// tools/lint finds all of these places; values that are plain bytes, such as numbers and spans, are safe.
+// For the same reason a function that returns a Task has no braces as a default argument. And a coroutine
+// that has a co_await in the condition of an if or a loop needs at least one local variable; name the
+// condition. tools/lint finds all of these places; values that are plain bytes, such as numbers and spans,
+// are safe.
 #pragma once
 
 #include <coroutine>
@@ -48,15 +50,15 @@ class Runtime;
 // What this thread is doing for the runtime.
 struct Turn {
     Runtime* runtime = nullptr;    // where tasks that this thread starts will run
-    bool works = false;            // whether this thread runs that runtime's tasks
+    bool is_worker = false;        // whether this thread runs that runtime's tasks
     Root* root = nullptr;          // the background task that has its turn
-    std::coroutine_handle<> next;  // who goes on in place of the coroutine that has just ended
+    std::coroutine_handle<> next;  // what is resumed in place of the coroutine that has just ended
     unsigned budget = 0;           // operations that the turn may still do without waiting
 };
 extern thread_local constinit Turn turn;
 
-// To be asked before an operation that need not wait. False when the task has done so many of them in one
-// turn that others must come first: then it waits although it could go on.
+// Cooperative scheduling: called before an operation that need not wait. False when the task has done so
+// many of them in one turn that it must yield although it could go on.
 inline bool spend_budget() {
     if (turn.budget == 0) return false;
     --turn.budget;

@@ -58,11 +58,11 @@ Task<Result<TcpStream>> TcpStream::connect(Endpoint to, std::string device) {
     if (!device.empty()) QV_CO_TRY(bind_to_device(socket.get(), device));
     const SocketAddress address(to);
     for (;;) {
-        const Readiness moment = writing(socket.get());
+        const Readiness readiness = writing(socket.get());
         // Asked again, the system says how the connecting goes.
         if (::connect(socket.get(), address.get(), address.size) == 0 || errno == EISCONN) break;
         if (errno != EINPROGRESS && errno != EALREADY && errno != EINTR) co_return fail_system(errno);
-        co_await moment.passed();
+        co_await readiness.changed();
     }
     co_return TcpStream(std::move(socket), to);
 }
@@ -71,12 +71,12 @@ Task<Result<std::size_t>> TcpStream::read(std::span<std::uint8_t> first, std::sp
     const std::array<iovec, 2> regions{region(first), region(second)};
     if (!detail::spend_budget()) co_await yield_now();
     for (;;) {
-        const Readiness moment = reading(socket_.get());
+        const Readiness readiness = reading(socket_.get());
         const ssize_t count = ::readv(socket_.get(), regions.data(), second.empty() ? 1 : 2);
         if (count >= 0) co_return static_cast<std::size_t>(count);
         if (errno == EINTR) continue;
         if (errno != EAGAIN) co_return fail_system(errno);
-        co_await moment.passed();
+        co_await readiness.changed();
     }
 }
 
@@ -84,7 +84,7 @@ Task<Result<>> TcpStream::write(ByteView first, ByteView second) {
     std::array<iovec, 2> regions{region(first), region(second)};
     if (!detail::spend_budget()) co_await yield_now();
     for (;;) {
-        const Readiness moment = writing(socket_.get());
+        const Readiness readiness = writing(socket_.get());
         msghdr message{};
         message.msg_iov = regions.data();
         message.msg_iovlen = regions.size();
@@ -92,7 +92,7 @@ Task<Result<>> TcpStream::write(ByteView first, ByteView second) {
         if (count < 0) {
             if (errno == EINTR) continue;
             if (errno != EAGAIN) co_return fail_system(errno);
-            co_await moment.passed();
+            co_await readiness.changed();
             continue;
         }
         auto sent = static_cast<std::size_t>(count);
@@ -119,7 +119,7 @@ Task<Result<>> TcpStream::send_file(std::shared_ptr<const platform::File> file, 
             QV_CO_TRY(outcome);
         }
         while (ready > 0) {
-            const Readiness moment = writing(socket_.get());
+            const Readiness readiness = writing(socket_.get());
             auto position = static_cast<off_t>(offset);
             const ssize_t count = ::sendfile(socket_.get(), file->descriptor(), &position, ready);
             if (count == 0) co_return fail("the file is shorter than expected", ErrorKind::unexpected_end);
@@ -128,7 +128,7 @@ Task<Result<>> TcpStream::send_file(std::shared_ptr<const platform::File> file, 
                 ready -= static_cast<std::uint64_t>(count);
                 length -= static_cast<std::uint64_t>(count);
             } else if (errno == EAGAIN) {
-                co_await moment.passed();
+                co_await readiness.changed();
             } else if (errno != EINTR) {
                 co_return fail_system(errno);
             }
@@ -145,10 +145,10 @@ Task<Result<>> TcpStream::finish() {
 
 Task<> TcpStream::hung_up() {
     for (;;) {
-        const Readiness moment = reading(socket_.get());
+        const Readiness readiness = reading(socket_.get());
         pollfd state{socket_.get(), POLLRDHUP, 0};
         if (::poll(&state, 1, 0) == 1) co_return;
-        co_await moment.passed();
+        co_await readiness.changed();
     }
 }
 
@@ -167,7 +167,7 @@ Result<TcpListener> TcpListener::bind(Endpoint at, const BindOptions& options) {
 Task<Result<TcpStream>> TcpListener::accept() {
     if (!detail::spend_budget()) co_await yield_now();
     for (;;) {
-        const Readiness moment = reading(socket_.get());
+        const Readiness readiness = reading(socket_.get());
         SocketAddress peer;
         platform::Descriptor client(
             ::accept4(socket_.get(), peer.get(), &peer.size, SOCK_CLOEXEC | SOCK_NONBLOCK));
@@ -176,7 +176,7 @@ Task<Result<TcpStream>> TcpListener::accept() {
             co_return TcpStream(std::move(client), peer.endpoint());
         }
         switch (errno) {
-            case EAGAIN: co_await moment.passed(); break;
+            case EAGAIN: co_await readiness.changed(); break;
             // What has gone wrong with a single connection shows here too.
             case EINTR:
             case ECONNABORTED:

@@ -8,7 +8,7 @@
 //         …
 //     }
 //
-// An answer that is not sent in one piece leaves in pieces: nothing is held back to be sent together.
+// An answer that is not sent in one piece leaves in pieces: Nagle's algorithm is off.
 #pragma once
 
 #include <string>
@@ -32,8 +32,8 @@ public:
     Task<Result<>> finish() override;
     Task<> hung_up() override;
 
-    // Sends a part of a file without copying it through the program. A file that turns out to be shorter
-    // fails with ErrorKind::unexpected_end.
+    // Sends a part of a file without copying it through the program (sendfile). A file that turns out to be
+    // shorter fails with ErrorKind::unexpected_end.
     Task<Result<>> send_file(std::shared_ptr<const platform::File> file, std::uint64_t offset,
                              std::uint64_t length);
 
@@ -50,7 +50,7 @@ private:
 
 class TcpListener {
 public:
-    // Port 0 lets the system choose one: local() tells which.
+    // Port 0 lets the system choose one: local() reports which.
     static Result<TcpListener> bind(Endpoint at, const BindOptions& options = {});
 
     // The next connection. Connections that break before they are accepted are passed over. A failure, such

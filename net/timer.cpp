@@ -8,16 +8,13 @@ Clock::time_point now() {
     return detail::turn.runtime != nullptr ? detail::turn.runtime->now() : Clock::now();
 }
 
-void Sleep::await_suspend(std::coroutine_handle<> coroutine) {
+bool Sleep::await_suspend(std::coroutine_handle<> coroutine) {
+    if (until_ <= now()) return waiter_.yield_if_out_of_budget(coroutine);
     detail::current_runtime().add_timer(*this, coroutine);
+    return true;
 }
 
 void Sleep::cancel() { detail::Runtime::of(waiter_).remove_timer(*this); }
-
-void Yield::await_suspend(std::coroutine_handle<> coroutine) {
-    detail::Runtime::begin(waiter_, coroutine);
-    detail::turn.runtime->wake(waiter_);
-}
 
 void Interval::advance() {
     // Punctual ticks keep their rhythm. Five milliseconds are what a busy machine takes now and then.

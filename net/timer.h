@@ -24,31 +24,35 @@ using Clock = std::chrono::steady_clock;
 
 Clock::time_point now();
 
-// The time so far from now; the end of time when the clock cannot hold it.
+// The time so far from now; time_point::max() when the clock cannot hold it.
 template <class Rep, class Period>
 Clock::time_point time_after(std::chrono::duration<Rep, Period> span) {
     if (std::chrono::duration<double>(span).count() > 3e9) return Clock::time_point::max();
     return now() + std::chrono::ceil<Clock::duration>(span);
 }
 
+// A sleep whose time has passed is ready at once, so in a race it has the same chance as any ready branch.
 class Sleep {
 public:
     explicit Sleep(Clock::time_point until) : until_(until) {}
     Sleep(Sleep&&) = default;
-    ~Sleep() {
-        if (waiter_.is_waiting()) cancel();
-    }
+    ~Sleep() { withdraw(); }
 
     bool await_ready() const noexcept { return false; }
-    void await_suspend(std::coroutine_handle<> coroutine);
+    bool await_suspend(std::coroutine_handle<> coroutine);
     void await_resume() const noexcept {}
+
+    // For combinators: the sleep resumes nobody any more, even if its timer has fired already.
+    void withdraw() {
+        if (waiter_.is_waiting()) cancel();
+    }
 
 private:
     friend class detail::Runtime;
     void cancel();
 
     Clock::time_point until_;
-    std::size_t position_ = 0;  // among the runtime's timers, guarded by its lock
+    std::size_t position_ = 0;  // in the runtime's timer heap, guarded by its lock
     Waiter waiter_;
 };
 
@@ -63,7 +67,7 @@ class Yield {
 public:
     Yield() {}
     bool await_ready() const noexcept { return false; }
-    void await_suspend(std::coroutine_handle<> coroutine);
+    void await_suspend(std::coroutine_handle<> coroutine) { waiter_.yield(coroutine); }
     void await_resume() const noexcept {}
 
 private:

@@ -16,7 +16,7 @@ namespace qv::net {
 
 namespace {
 
-constexpr std::size_t block = 16 * 1024;  // the most that one TLS record carries
+constexpr std::size_t max_record_size = 16 * 1024;  // the most that one TLS record carries
 
 // OpenSSL's words for what has just failed on this thread.
 Error tls_error(std::string_view otherwise) {
@@ -43,15 +43,15 @@ int check_certificate(X509_STORE_CTX* chain, void* settings) {
 
 }  // namespace
 
-// OpenSSL reads from and writes to memory; this class carries the bytes between that memory and the stream
+// OpenSSL reads from and writes to memory BIOs; this class carries the bytes between those and the stream
 // below. So the lock on the TLS object is held for computing alone, and a read that waits stops no write.
 struct TlsStream::State {
     std::unique_ptr<Stream> below;
     std::shared_ptr<ssl_st> tls;
-    std::mutex mutex{};   // guards *tls with its two memories
+    std::mutex mutex{};   // guards *tls with its two memory BIOs
     Mutex sending{};      // keeps the order of what goes out: held from taking it until it is sent
     bool broken = false;  // a piece was cut off half-way; guarded by `sending`
-    std::array<std::uint8_t, block + 512> received{};
+    std::array<std::uint8_t, max_record_size + 512> received{};
 
     // Sends what TLS has ready.
     Task<Result<>> flush() {
@@ -85,8 +85,8 @@ struct TlsStream::State {
 TlsStream::TlsStream(std::unique_ptr<State> state) : state_(std::move(state)) {}
 TlsStream::~TlsStream() = default;
 
-Task<Result<std::unique_ptr<TlsStream>>> TlsStream::greet(std::unique_ptr<Stream> below,
-                                                          std::shared_ptr<ssl_st> tls) {
+Task<Result<std::unique_ptr<TlsStream>>> TlsStream::handshake(std::unique_ptr<Stream> below,
+                                                              std::shared_ptr<ssl_st> tls) {
     SSL_set_bio(tls.get(), BIO_new(BIO_s_mem()), BIO_new(BIO_s_mem()));
     auto state = std::make_unique<State>(std::move(below), std::move(tls));
     SSL* const raw = state->tls.get();
@@ -143,7 +143,7 @@ Task<Result<std::size_t>> TlsStream::read(std::span<std::uint8_t> first, std::sp
 Task<Result<>> TlsStream::write(ByteView first, ByteView second) {
     for (ByteView rest : std::array{first, second}) {
         while (!rest.empty()) {
-            const ByteView piece = rest.first(std::min(rest.size(), 4 * block));
+            const ByteView piece = rest.first(std::min(rest.size(), 4 * max_record_size));
             std::optional<Error> failure;
             {
                 std::lock_guard lock(state_->mutex);
@@ -200,6 +200,12 @@ Result<TlsClient> TlsClient::create(TlsSettings settings) {
                                 static_cast<unsigned>(protocols.size())) != 0)
         return fail(tls_error("the protocol names are not accepted"));
 
+    std::string schemes;
+    for (const std::string& scheme : settings.signature_schemes)
+        schemes += (schemes.empty() ? "" : ":") + scheme;
+    if (!schemes.empty() && SSL_CTX_ctrl(context.get(), SSL_CTRL_SET_SIGALGS_LIST, 0, schemes.data()) != 1)
+        return fail("unknown signature scheme", ErrorKind::invalid_input);
+
     auto client = std::make_shared<Context>(std::move(context), std::move(settings));
     if (client->settings.check) {
         SSL_CTX_set_cert_verify_callback(client->tls.get(), &check_certificate, &client->settings);
@@ -211,7 +217,7 @@ Result<TlsClient> TlsClient::create(TlsSettings settings) {
 
 Task<Result<std::unique_ptr<TlsStream>>> TlsClient::connect(std::unique_ptr<Stream> below,
                                                             std::string server) const {
-    const auto context = context_;  // the check may be called as long as the greeting lasts
+    const auto context = context_;  // the check may be called as long as the handshake lasts
     const std::shared_ptr<SSL> tls(SSL_new(context->tls.get()), &SSL_free);
     if (!tls) co_return fail(tls_error("TLS is not available"));
     SSL_set_connect_state(tls.get());
@@ -222,7 +228,7 @@ Task<Result<std::unique_ptr<TlsStream>>> TlsClient::connect(std::unique_ptr<Stre
                    1) {
         co_return fail("invalid server name", ErrorKind::invalid_input);
     }
-    co_return co_await TlsStream::greet(std::move(below), tls);
+    co_return co_await TlsStream::handshake(std::move(below), tls);
 }
 
 }  // namespace qv::net

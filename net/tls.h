@@ -29,8 +29,12 @@ struct TlsSettings {
     // Called on a worker thread: it must not block.
     std::function<Result<>(ByteView certificate)> check{};
 
-    // What to speak inside, the preferred first: {"h2", "http/1.1"}.
+    // ALPN (RFC 7301): what to speak inside, the preferred first: {"h2", "http/1.1"}.
     std::vector<std::string> protocols{};
+
+    // The signature schemes to announce, the preferred first, by their names in RFC 8446, 4.2.3:
+    // {"ecdsa_secp256r1_sha256", "ed25519"}. None leaves the choice to OpenSSL.
+    std::vector<std::string> signature_schemes{};
 };
 
 // A connection over TLS. When the stream below ends without TLS saying so, that is the end here too.
@@ -48,8 +52,8 @@ private:
     friend class TlsClient;
     struct State;
     explicit TlsStream(std::unique_ptr<State> state);
-    static Task<Result<std::unique_ptr<TlsStream>>> greet(std::unique_ptr<Stream> below,
-                                                          std::shared_ptr<ssl_st> tls);
+    static Task<Result<std::unique_ptr<TlsStream>>> handshake(std::unique_ptr<Stream> below,
+                                                              std::shared_ptr<ssl_st> tls);
 
     std::unique_ptr<State> state_;
 };

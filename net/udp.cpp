@@ -5,6 +5,7 @@
 #include <array>
 #include <cerrno>
 #include <cstring>
+#include <optional>
 
 #include "net/readiness.h"
 #include "net/timer.h"
@@ -44,6 +45,48 @@ private:
     alignas(cmsghdr) std::array<std::uint8_t, CMSG_SPACE(sizeof(in6_pktinfo))> space_{};
 };
 
+// The interface named by the IP_PKTINFO or IPV6_PKTINFO of a received message, or 0.
+unsigned arrival_interface(msghdr& message) {
+    for (cmsghdr* header = CMSG_FIRSTHDR(&message); header != nullptr;
+         header = CMSG_NXTHDR(&message, header)) {
+        if (header->cmsg_level == IPPROTO_IP && header->cmsg_type == IP_PKTINFO) {
+            in_pktinfo info;
+            std::memcpy(&info, CMSG_DATA(header), sizeof info);
+            return static_cast<unsigned>(info.ipi_ifindex);
+        }
+        if (header->cmsg_level == IPPROTO_IPV6 && header->cmsg_type == IPV6_PKTINFO) {
+            in6_pktinfo info;
+            std::memcpy(&info, CMSG_DATA(header), sizeof info);
+            return info.ipi6_ifindex;
+        }
+    }
+    return 0;
+}
+
+msghdr message_of(SocketAddress& address, iovec& content) {
+    msghdr message{};
+    message.msg_name = address.get();
+    message.msg_namelen = address.size;
+    message.msg_iov = &content;
+    message.msg_iovlen = 1;
+    return message;
+}
+
+// One attempt, which does not wait. Nothing, with errno set, when it fails.
+std::optional<UdpSocket::Datagram> try_receive(int socket, std::span<std::uint8_t> buffer) {
+    SocketAddress from;
+    iovec content{buffer.data(), buffer.size()};
+    alignas(cmsghdr)
+        std::array<std::uint8_t, CMSG_SPACE(sizeof(in_pktinfo)) + CMSG_SPACE(sizeof(in6_pktinfo))>
+            control;
+    msghdr message = message_of(from, content);
+    message.msg_control = control.data();
+    message.msg_controllen = control.size();
+    const ssize_t count = ::recvmsg(socket, &message, 0);
+    if (count < 0) return std::nullopt;
+    return UdpSocket::Datagram(static_cast<std::size_t>(count), from.endpoint(), arrival_interface(message));
+}
+
 }  // namespace
 
 Result<UdpSocket> UdpSocket::bind(Endpoint at, const BindOptions& options) {
@@ -55,14 +98,11 @@ Result<UdpSocket> UdpSocket::bind(Endpoint at, const BindOptions& options) {
 Task<Result<UdpSocket::Datagram>> UdpSocket::receive(std::span<std::uint8_t> buffer) {
     if (!detail::spend_budget()) co_await yield_now();
     for (;;) {
-        const Readiness moment = reading(socket_.get());
-        SocketAddress from;
-        const ssize_t count =
-            ::recvfrom(socket_.get(), buffer.data(), buffer.size(), 0, from.get(), &from.size);
-        if (count >= 0) co_return Datagram(static_cast<std::size_t>(count), from.endpoint());
+        const Readiness readiness = reading(socket_.get());
+        if (const auto datagram = try_receive(socket_.get(), buffer)) co_return *datagram;
         if (errno == EINTR) continue;
         if (errno != EAGAIN) co_return fail_system(errno);
-        co_await moment.passed();
+        co_await readiness.changed();
     }
 }
 
@@ -71,23 +111,19 @@ Task<Result<>> UdpSocket::send(ByteView data, Endpoint to, unsigned interface) {
     if (local_.address.is_v6()) to.address = to.address.as_mapped();
     SocketAddress address(to);
     iovec content{const_cast<std::uint8_t*>(data.data()), data.size()};
-    msghdr message{};
-    message.msg_name = address.get();
-    message.msg_namelen = address.size;
-    message.msg_iov = &content;
-    message.msg_iovlen = 1;
+    msghdr message = message_of(address, content);
     const InterfaceChoice choice(message, to.address.unmapped(), interface);
     for (;;) {
-        const Readiness moment = writing(socket_.get());
+        const Readiness readiness = writing(socket_.get());
         if (::sendmsg(socket_.get(), &message, MSG_NOSIGNAL) >= 0) co_return Result<>();
         if (errno == EINTR) continue;
         if (errno != EAGAIN) co_return fail_system(errno);
-        co_await moment.passed();
+        co_await readiness.changed();
     }
 }
 
 Result<> UdpSocket::join_group(const IpAddress& group, unsigned interface) {
-    // The system's own form that takes a group of either version on a socket of either version.
+    // RFC 3678's protocol-independent form takes a group of either version on a socket of either version.
     group_req request{};
     request.gr_interface = interface;
     const SocketAddress address(Endpoint{group});
@@ -97,6 +133,26 @@ Result<> UdpSocket::join_group(const IpAddress& group, unsigned interface) {
         return fail_system(errno);
     return {};
 }
+
+// An IPv6 socket may carry IPv4 as well, so it gets both options.
+Result<> UdpSocket::set_ip_option(int v4_option, int v6_option, int value) {
+    if (local_.address.is_v6()) QV_TRY(set_option(socket_.get(), IPPROTO_IPV6, v6_option, value));
+    return set_option(socket_.get(), IPPROTO_IP, v4_option, value);
+}
+
+Result<> UdpSocket::set_multicast_hops(int hops) {
+    return set_ip_option(IP_MULTICAST_TTL, IPV6_MULTICAST_HOPS, hops);
+}
+
+Result<> UdpSocket::set_multicast_loop(bool loop) {
+    return set_ip_option(IP_MULTICAST_LOOP, IPV6_MULTICAST_LOOP, loop);
+}
+
+Result<> UdpSocket::set_receive_buffer_size(int bytes) {
+    return set_option(socket_.get(), SOL_SOCKET, SO_RCVBUF, bytes);
+}
+
+Result<> UdpSocket::report_interfaces() { return set_ip_option(IP_PKTINFO, IPV6_RECVPKTINFO, 1); }
 
 Result<IpAddress> source_address_toward(const IpAddress& there) {
     QV_TRY(auto socket, open_socket(there, SOCK_DGRAM));

@@ -1,4 +1,4 @@
-// Datagrams.
+// UDP sockets, for unicast and multicast.
 //
 //     QV_CO_TRY(auto socket, UdpSocket::bind(Endpoint{IpAddress::any_v6(), 6881}, {.dual_stack = true}));
 //     std::array<std::uint8_t, 1500> buffer;
@@ -23,12 +23,13 @@ namespace qv::net {
 
 class UdpSocket {
 public:
-    // Port 0 lets the system choose one: local() tells which.
+    // Port 0 lets the system choose one: local() reports which.
     static Result<UdpSocket> bind(Endpoint at, const BindOptions& options = {});
 
     struct Datagram {
-        std::size_t size = 0;  // what did not fit into the buffer is lost
-        Endpoint from;         // IPv4 senders have IPv4 addresses, also on a dual-stack socket
+        std::size_t size = 0;    // what did not fit into the buffer is lost
+        Endpoint from;           // IPv4 senders have IPv4 addresses, also on a dual-stack socket
+        unsigned interface = 0;  // the index of the one it arrived on, after report_interfaces(); else 0
     };
     // A failure concerns one datagram; the next may be received all the same.
     Task<Result<Datagram>> receive(std::span<std::uint8_t> buffer);
@@ -41,10 +42,20 @@ public:
     // to the system.
     Result<> join_group(const IpAddress& group, unsigned interface);
 
+    // The time to live (IPv6: hop limit) of what is sent to groups; the system's default is 1.
+    Result<> set_multicast_hops(int hops);
+    // Whether this machine's own members of a group receive what is sent to it; by default they do.
+    Result<> set_multicast_loop(bool loop);
+    // SO_RCVBUF. The system caps it silently at net.core.rmem_max.
+    Result<> set_receive_buffer_size(int bytes);
+    // From now on Datagram::interface is filled in.
+    Result<> report_interfaces();
+
     const Endpoint& local() const { return local_; }
 
 private:
     UdpSocket(platform::Descriptor socket, Endpoint local) : socket_(std::move(socket)), local_(local) {}
+    Result<> set_ip_option(int v4_option, int v6_option, int value);
 
     platform::Descriptor socket_;
     Endpoint local_;

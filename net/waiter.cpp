@@ -10,6 +10,12 @@ void Waiter::wait(std::coroutine_handle<> coroutine, WaiterList& list, std::mute
     list.append(*this);
 }
 
+void Waiter::yield(std::coroutine_handle<> coroutine) {
+    detail::Runtime::begin(*this, coroutine);
+    guard_ = nullptr;
+    detail::Runtime::of(*this).wake(*this);
+}
+
 bool Waiter::leave() noexcept {
     waiting_ = false;
     if (guard_ != nullptr) {

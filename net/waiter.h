@@ -8,7 +8,7 @@
 //         bool await_ready() { return false; }
 //         bool await_suspend(std::coroutine_handle<> coroutine) {
 //             std::lock_guard lock(door_.mutex);
-//             if (door_.open) return false;
+//             if (door_.open) return waiter_.yield_if_out_of_budget(coroutine);
 //             waiter_.wait(coroutine, door_.waiting, door_.mutex);
 //             return true;
 //         }
@@ -39,6 +39,16 @@ public:
     // For await_suspend: joins the end of the list. The caller holds `guard`, which guards the list.
     void wait(std::coroutine_handle<> coroutine, WaiterList& list, std::mutex& guard);
 
+    // For await_suspend, and its result, when there is nothing to wait for. Spends budget; when none is left,
+    // the waiter counts as woken at once, so that other tasks run first and an abort takes effect.
+    bool yield_if_out_of_budget(std::coroutine_handle<> coroutine) {
+        if (detail::spend_budget()) return false;
+        yield(coroutine);
+        return true;
+    }
+    // For await_suspend: counts as woken at once, behind the tasks that are ready.
+    void yield(std::coroutine_handle<> coroutine);
+
     // Ends the waiting for good. True when the waiter had been woken but never went on: whatever that
     // wake-up handed over is the caller's to pass on.
     bool withdraw() noexcept { return waiting_ && leave(); }
@@ -53,7 +63,7 @@ private:
 
     std::coroutine_handle<> coroutine_;
     detail::Root* root_ = nullptr;
-    std::mutex* guard_ = nullptr;  // none for timers: the runtime's own lock
+    std::mutex* guard_ = nullptr;  // none for timers and yields: the runtime's own lock
     WaiterList* list_ = nullptr;   // where it stands: with others like it, then among its root's woken ones
     Waiter* previous_ = nullptr;
     Waiter* next_ = nullptr;
@@ -61,7 +71,7 @@ private:
     bool woken_ = false;    // guarded by the guard
 };
 
-// Those who wait for one thing, the longest first. Guarded by the lock of whoever owns it.
+// An intrusive FIFO list of those who wait for one thing. Guarded by the lock of whoever owns it.
 class WaiterList {
 public:
     bool empty() const { return first_ == nullptr; }

@@ -207,7 +207,7 @@ TEST(Timers, FireInTheOrderOfTheirTimes) {
     std::vector<JoinHandle<>> handles;
     // 499 numbers in a mixed order, every third cancelled.
     for (int i = 1; i < 500; ++i)
-        handles.push_back(spawn(note_after(i * 211 % 499 * 1s, order, i * 211 % 499)));
+        handles.push_back(spawn(note_after(i * 211 % 499 * 1s + 1s, order, i * 211 % 499)));
     block_on(yield_now());
     for (std::size_t i = 0; i < handles.size(); i += 3) handles[i].abort();
     block_on(sleep_for(1h));
