@@ -1,5 +1,5 @@
-// What it costs to bring 60 pictures a second of 1920x1080 into a window, on each road that a chain can take.
-// The processor time is that of this program and of the display that it draws on.
+// What it costs to bring 60 frames a second of 1920x1080 into a window, on each road that a swap chain can
+// take. The processor time is that of this program and of the display that it draws on.
 #include <fmt/core.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -63,7 +63,7 @@ Result<> measure(const Road& road, const test::VirtualDisplay& display) {
         result = [&]() -> Result<> {
             std::unique_ptr<GraphicsDevice> device;
             std::optional<GraphicsDevice::Use> use;
-            std::shared_ptr<SwapChain> chain;
+            std::shared_ptr<SwapChain> swap_chain;
             void (*clear)(unsigned) = nullptr;
             void (*clear_colour)(float, float, float, float) = nullptr;
             void (*bind)(unsigned, unsigned) = nullptr;
@@ -71,18 +71,18 @@ Result<> measure(const Road& road, const test::VirtualDisplay& display) {
                 QV_TRY(device, GraphicsDevice::create());
                 QV_TRY(auto held, device->use());
                 use.emplace(std::move(held));
-                QV_TRY(chain, SwapChain::drawn(*device, size));
+                QV_TRY(swap_chain, SwapChain::drawn(*device, size));
                 clear = reinterpret_cast<decltype(clear)>(device->function("glClear"));
                 clear_colour = reinterpret_cast<decltype(clear_colour)>(device->function("glClearColor"));
                 bind = reinterpret_cast<decltype(bind)>(device->function("glBindFramebuffer"));
             } else {
-                QV_TRY(chain, SwapChain::in_memory(size));
+                QV_TRY(swap_chain, SwapChain::in_memory(size));
             }
-            composition->root().set_content(chain);
+            composition->root().set_content(swap_chain);
             composition->commit();
 
             const auto show_one = [&](int number) -> Result<> {
-                QV_TRY(const Canvas canvas, chain->begin());
+                QV_TRY(const Canvas canvas, swap_chain->begin());
                 if (road.drawn) {
                     bind(0x8D40, canvas.framebuffer);
                     clear_colour(static_cast<float>(number % 60) / 60, 0.3F, 0.3F, 1);
@@ -90,7 +90,7 @@ Result<> measure(const Road& road, const test::VirtualDisplay& display) {
                 } else {
                     std::ranges::fill(canvas.pixels, static_cast<std::byte>(number));
                 }
-                return chain->present();
+                return swap_chain->present();
             };
             for (int i = 0; i < 10; ++i) {  // until the road is taken
                 QV_TRY(show_one(i));

@@ -46,20 +46,20 @@ bool is_possible(const Place& place) {
 }
 
 // What the script hears of an event of the window.
-struct Told {
+struct ScriptEvents {
     void operator()(const platform::Resized& resized) const {
-        tell("resize", size_record(resized.size, resized.scale));
+        report("resize", size_record(resized.size, resized.scale));
     }
     void operator()(const platform::Key& key) const {
         JsonObject event{
             {"key", key.key}, {"text", key.text}, {"pressed", key.pressed}, {"repeated", key.repeated}};
         add_modifiers(event, key.modifiers);
-        tell("key", std::move(event));
+        report("key", std::move(event));
     }
     void operator()(const platform::PointerMoved& moved) const {
         pointer("move", moved.position, moved.modifiers);
     }
-    void operator()(const platform::PointerLeft&) const { tell("pointer", JsonObject{{"type", "leave"}}); }
+    void operator()(const platform::PointerLeft&) const { report("pointer", JsonObject{{"type", "leave"}}); }
     void operator()(const platform::PointerPressed& pressed) const {
         pointer(pressed.pressed ? "press" : "release", pressed.position, pressed.modifiers,
                 name_of(pressed.button));
@@ -68,12 +68,12 @@ struct Told {
         JsonObject event{
             {"x", wheel.position.x}, {"y", wheel.position.y}, {"right", wheel.x}, {"down", wheel.y}};
         add_modifiers(event, wheel.modifiers);
-        tell("wheel", std::move(event));
+        report("wheel", std::move(event));
     }
     void operator()(const auto&) const {}
 
 private:
-    static void tell(std::string_view event, Json payload) {
+    static void report(std::string_view event, Json payload) {
         emit_module_event("ui", event, std::move(payload));
     }
     static void pointer(std::string_view type, platform::Point at, const platform::Modifiers& modifiers,
@@ -81,7 +81,7 @@ private:
         JsonObject event{{"type", type}, {"x", at.x}, {"y", at.y}};
         if (!button.empty()) event.append("button", button);
         add_modifiers(event, modifiers);
-        tell("pointer", std::move(event));
+        report("pointer", std::move(event));
     }
 };
 
@@ -113,14 +113,14 @@ Result<> MainWindow::open(const Setup& setup) {
     QV_TRY(window_, system_->create({.title = setup.title}));
     if (auto composition = platform::Composition::create(*system_, *window_)) {
         composition_ = *std::move(composition);
-        composition_->on_frame([this](const platform::ShownFrame& frame) { tell_layers(frame); });
+        composition_->on_frame([this](const platform::ShownFrame& frame) { notify_layers(frame); });
     } else {
         platform::log_error("host", "the window can show no pictures: {}", composition.error().message());
     }
     on_display_change_ = setup.on_display_change;
     window_->on_event([this](const platform::WindowEvent& event) { handle(event); });
-    system_->displays().on_change([this] { tell_of_display(); });
-    tell_of_display();
+    system_->displays().on_change([this] { report_display(); });
+    report_display();
     return {};
 }
 
@@ -140,12 +140,12 @@ void MainWindow::handle(const platform::WindowEvent& event) {
         state_changed_.notify_all();
     }
     if (std::holds_alternative<platform::Moved>(event) || std::holds_alternative<platform::Resized>(event)) {
-        tell_of_display();
+        report_display();
     }
-    std::visit(Told{}, event);
+    std::visit(ScriptEvents{}, event);
 }
 
-void MainWindow::tell_of_display() {
+void MainWindow::report_display() {
     if (!on_display_change_) return;
     const auto display = system_->displays().nearest(window_->state().client);
     DisplayInfo info;
@@ -215,7 +215,7 @@ Result<> MainWindow::place(const std::string& name, std::optional<Place> place) 
     return {};
 }
 
-void MainWindow::tell_layers(const platform::ShownFrame& frame) {
+void MainWindow::notify_layers(const platform::ShownFrame& frame) {
     std::vector<std::shared_ptr<Layer>> layers;
     {
         const std::scoped_lock lock(mutex_);

@@ -48,8 +48,8 @@ private:
 
     MainWindow() = default;
     void handle(const platform::WindowEvent& event);
-    void tell_of_display();
-    void tell_layers(const platform::ShownFrame& frame);
+    void report_display();
+    void notify_layers(const platform::ShownFrame& frame);
     Result<> place(const std::string& name, std::optional<Place> place);
     Result<> set_fullscreen(bool on);
 
@@ -59,7 +59,7 @@ private:
     std::unique_ptr<platform::Composition> composition_;  // none when the window cannot show pictures
     std::function<void(std::uint64_t, const DisplayInfo&)> on_display_change_;
 
-    std::optional<DisplayInfo> display_;  // the last one told; the window's thread alone uses it
+    std::optional<DisplayInfo> display_;  // the last one reported; the window's thread alone uses it
 
     mutable std::mutex mutex_;  // guards what follows
     std::condition_variable state_changed_;

@@ -9,7 +9,7 @@
 //
 //     if (auto place = window.place_of("video")) render(place->width, place->height);
 //
-// or it provides the layer that shows an element, and is told of every step:
+// or it provides the layer that shows an element, and is called at every step:
 //
 //     window.provide_layer("video", [player] { return std::make_unique<PictureLayer>(player); });
 #pragma once
@@ -68,7 +68,7 @@ public:
     // thread.
     virtual void place(const std::optional<Place>& place, double scale) = 0;
 
-    // The window has shown a picture, with or without something new from this layer. On the thread that
+    // The window has shown a frame, with or without something new from this layer. On the thread that
     // showed it, which must not be kept waiting.
     virtual void frame(const platform::ShownFrame& frame) = 0;
 };

@@ -2,7 +2,7 @@
 //
 //     QV_TRY(auto composition, platform::Composition::create(windows, window));
 //     auto video = composition->create_visual();
-//     video->set_content(chain);
+//     video->set_content(swap_chain);
 //     video->set_offset(0, 40);
 //     composition->root().add(video);
 //     composition->commit();                       // only now anything shows
@@ -13,7 +13,7 @@
 //
 // Any thread may change the tree at any time; the window keeps showing the tree of the last `commit`. What
 // several threads change meanwhile shows together with the next commit of any of them, so threads that build
-// one change together share a lock of their own. What a chain presents shows without a commit.
+// one change together share a lock of their own. What a swap chain presents shows without a commit.
 //
 // The compositor has a thread of its own. It draws when something changed, at most once for each refresh of
 // the display, and sleeps otherwise.
@@ -39,7 +39,7 @@ class WindowSystem;
 
 // A value that runs by itself: from `begin` on (seconds after the start) the segment's cubic,
 // constant + linear·t + quadratic·t² + cubic·t³ with t counted from its own begin, until the next segment
-// begins. At `end` the value becomes exactly `last` and stays. It starts with the first picture that shows
+// begins. At `end` the value becomes exactly `last` and stays. It starts with the first frame that shows
 // the commit.
 struct Animation {
     struct Segment {
@@ -124,13 +124,13 @@ private:
     const std::unique_ptr<detail::Node> node_;  // guarded by the tree's lock
 };
 
-// A picture that the window has shown.
+// A frame that the window has shown.
 struct ShownFrame {
     std::uint64_t number = 0;  // counts up from 1
     Clock::time_point at;
 };
 
-// The display's beat: it shows a new picture at `blank`, `blank + period`, and so on.
+// The display's vsync: it scans out a new frame at the vertical blanks `blank`, `blank + period`, and so on.
 struct VsyncTiming {
     Clock::time_point blank;
     std::chrono::nanoseconds period{};
@@ -153,16 +153,16 @@ public:
     virtual std::shared_ptr<Visual> create_visual() = 0;
     virtual void commit() = 0;
 
-    // Sleeps until the window shows its next picture, or for one period of the display when none comes.
+    // Sleeps until the window shows its next frame, or for one period of the display when none comes.
     virtual void wait_for_frame() = 0;
     virtual ShownFrame last_frame() const = 0;
-    virtual VsyncTiming beat() const = 0;
+    virtual VsyncTiming vsync() const = 0;
 
-    // Calls `listener` after every picture shown, on the thread that showed it: the compositor's, or that of
-    // a chain whose canvas is the window. It must not wait.
+    // Calls `listener` after every frame shown, on the thread that showed it: the compositor's, or that of
+    // a swap chain whose canvas is the window. It must not wait.
     virtual void on_frame(std::function<void(const ShownFrame&)> listener) = 0;
     // Calls `listener` on the compositor's thread when the graphics card or the display failed. The window
-    // goes on with the pictures that can still be had.
+    // goes on with the frames that can still be had.
     virtual void on_lost(std::function<void(const Error&)> listener) = 0;
 
     // Draws the tree of the last commit once more and hands out the picture, as bgra8. Not on the

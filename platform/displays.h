@@ -18,8 +18,8 @@
 
 namespace qv::platform {
 
-// What is known of a display's colours. This system shows everything as SDR and tells no more about a display
-// that it lists; a list set by hand may say more.
+// What is known of a display's colours. This system shows everything as SDR and reports no more about a
+// display that it lists; a list set by hand may say more.
 struct DisplayColour {
     bool known = false;
     bool hdr = false;
@@ -33,7 +33,7 @@ struct Display {
     std::string name;     // the connector, such as "HDMI-1"
     Rect bounds;          // on the desktop, in pixels
     Rect work_area;       // the part that panels leave free
-    double refresh = 60;  // pictures a second
+    double refresh = 60;  // frames a second
     DisplayColour colour;
     bool operator==(const Display&) const = default;
 };

@@ -1,4 +1,4 @@
-// Drawing: textures, fences, small shaders and the chains that carry pictures to the screen.
+// Drawing: textures, fences, small shaders and the swap chains that carry frames to the screen.
 //
 // All devices of the process belong to one group: a texture or a fence made with one of them can be used with
 // every other. A device works for one thread at a time:
@@ -9,10 +9,10 @@
 //     device->clear(*texture, {0, 0, 0, 1});
 //
 // Pictures lie in textures with their top row first: pixel (0, 0) is the upper left corner, also for shaders.
-// Without a graphics card the same calls work, drawn by the processor; `software()` tells.
+// Without a graphics card the same calls work, drawn by the processor; `software()` reports it.
 //
 // When the graphics card or its driver fails, every operation fails with ErrorKind::closed and changes
-// nothing more. Whoever owns the device makes a new one, and its textures and chains anew.
+// nothing more. Whoever owns the device makes a new one, and its textures and swap chains anew.
 #pragma once
 
 #include <array>
@@ -134,7 +134,7 @@ public:
     // pixel's place in the target. An error carries the compiler's words.
     virtual Result<std::shared_ptr<Shader>> compile(std::string_view fragment) = 0;
     using Uniforms = std::vector<std::pair<std::string, std::vector<float>>>;
-    // Runs the shader for every pixel of the target. What it gives replaces what was there.
+    // Runs the shader for every pixel of the target. Its output replaces what was there.
     virtual Result<> draw(const Shader& shader, Texture& target, const std::vector<const Texture*>& inputs,
                           const Uniforms& uniforms = {}) = 0;
 
@@ -155,46 +155,46 @@ protected:
     virtual void end_use() = 0;
 };
 
-// What a chain hands out to be filled. Its old content means nothing.
+// What a swap chain hands out to be filled. Its old content means nothing.
 struct Canvas {
     Size size;
-    // Of a drawn chain: the OpenGL framebuffer of the chain's device, and whether the picture's top row
-    // belongs at its far end.
+    // Of a drawn swap chain: the OpenGL framebuffer of the swap chain's device, and whether the picture's top
+    // row belongs at its far end.
     unsigned framebuffer = 0;
     bool upside_down = false;
-    // Of a memory chain: rows of bgra8 (alpha is ignored), `stride` bytes apart.
+    // Of a memory swap chain: rows of bgra8 (alpha is ignored), `stride` bytes apart.
     std::span<std::byte> pixels;
     std::size_t stride = 0;
 };
 
-// How a chain's colours are meant.
+// How a swap chain's colours are meant.
 enum class ColourSpace {
     srgb,
-    hdr10,  // BT.2020 with the PQ curve; needs rgb10a2 or rgba16f
+    hdr10,  // ITU-R BT.2020 with the PQ curve (SMPTE ST 2084); needs rgb10a2 or rgba16f
 };
 
-// Two buffers in turn, one filled while the other is shown:
+// A swap chain: two buffers in turn, one filled while the other is shown:
 //
-//     QV_TRY(auto chain, platform::SwapChain::in_memory({1920, 1080}));
-//     visual->set_content(chain);             // platform/composition.h
+//     QV_TRY(auto swap_chain, platform::SwapChain::in_memory({1920, 1080}));
+//     visual->set_content(swap_chain);             // platform/composition.h
 //     composition->commit();
 //     for (;;) {
-//         QV_TRY(auto canvas, chain->begin());
+//         QV_TRY(auto canvas, swap_chain->begin());
 //         fill(canvas);
-//         QV_TRY(chain->present());           // the screen follows, without another commit
+//         QV_TRY(swap_chain->present());           // the screen follows, without another commit
 //     }
 //
-// A chain is opaque. It is filled by one thread, for a drawn chain the one that has its device. Which kind is
-// quick depends on the machine: with a graphics card a drawn chain, without one (`prefers_memory`) a chain in
-// memory. When its picture alone fills the window, a memory chain's buffer goes into the window as it is, and
-// a drawn chain's canvas is the window itself.
+// A swap chain is opaque. It is filled by one thread, for a drawn swap chain the one that has its device.
+// Which kind is quick depends on the machine: with a graphics card a drawn swap chain, without one
+// (`prefers_memory`) a swap chain in memory. When its frame alone fills the window, a memory swap chain's
+// buffer goes into the window as it is, and a drawn swap chain's canvas is the window itself.
 class SwapChain {
 public:
-    // Whether pictures get to the screen fastest through memory. Costs nothing to ask.
+    // Whether frames get to the screen fastest through memory. Costs nothing to ask.
     static bool prefers_memory();
 
     static Result<std::shared_ptr<SwapChain>> in_memory(Size size);
-    // The device must outlive the chain. Call with the device in use.
+    // The device must outlive the swap chain. Call with the device in use.
     static Result<std::shared_ptr<SwapChain>> drawn(GraphicsDevice& device, Size size,
                                                     PixelFormat format = PixelFormat::bgra8,
                                                     ColourSpace colours = ColourSpace::srgb);
@@ -206,10 +206,10 @@ public:
     // Hands out the buffer that is not on the screen. Waits while it is still being read, a few milliseconds
     // at most. A canvas counts for nothing when the next one is asked for without `present` between.
     virtual Result<Canvas> begin() = 0;
-    // Shows what was filled, without waiting for the display. A later picture may overtake it.
+    // Shows what was filled, without waiting for the display. A later frame may overtake it.
     virtual Result<> present() = 0;
 
-    // Called on any thread when the picture on the screen can no longer be had and must be filled and
+    // Called on any thread when the frame on the screen can no longer be had and must be filled and
     // presented once more, also while the film is paused. It must only pass the wish on.
     virtual void on_redraw(std::function<void()> wanted) = 0;
 };

@@ -1,4 +1,4 @@
-// Paints rectangles into memory, for machines whose processor does the drawing. For the platform room only.
+// Paints rectangles into memory, for machines whose processor does the drawing. For platform/ only.
 #pragma once
 
 #include <cstddef>
@@ -16,7 +16,7 @@ struct PixelView {
     std::uint32_t* row(int y) const { return data + stride * static_cast<std::size_t>(y); }
 };
 
-// Paints one quad over what is there. `source` holds the chain's picture when the quad shows one.
+// Paints one quad over what is there. `source` holds the swap chain's frame when the quad shows one.
 void paint(const PixelView& target, const Quad& quad, const PixelView& source);
 
 }  // namespace qv::platform

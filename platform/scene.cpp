@@ -58,11 +58,11 @@ bool Quad::opaque() const {
     return opacity >= 1 && round.empty() && (!colour || colour->alpha >= 1);
 }
 
-std::shared_ptr<SwapChain> picture_that_fills(const std::vector<Quad>& quads, Size window) {
+std::shared_ptr<SwapChain> swap_chain_that_fills(const std::vector<Quad>& quads, Size window) {
     if (quads.size() != 1 || !quads[0].opaque()) return nullptr;
-    const auto* chain = std::get_if<std::shared_ptr<SwapChain>>(&quads[0].content);
+    const auto* swap_chain = std::get_if<std::shared_ptr<SwapChain>>(&quads[0].content);
     const Box whole{0, 0, static_cast<float>(window.width), static_cast<float>(window.height)};
-    return chain && (*chain)->size() == window && quads[0].place == whole ? *chain : nullptr;
+    return swap_chain && (*swap_chain)->size() == window && quads[0].place == whole ? *swap_chain : nullptr;
 }
 
 namespace {
@@ -108,10 +108,10 @@ void collect(const Scene& scene, Space space, Clock::time_point now, bool& movin
         space.seen = space.seen.cut(box);
         if (clip.radii != std::array<float, 4>{}) {
             // A corner is a quarter of a circle, never larger than half of the box.
-            const float most = std::min(box.right - box.left, box.bottom - box.top) / 2;
+            const float max_radius = std::min(box.right - box.left, box.bottom - box.top) / 2;
             RoundedBox rounded{box, clip.radii};
             for (float& radius : rounded.radii)
-                radius = std::clamp(radius * space.scale_x, 0.0F, std::max(most, 0.0F));
+                radius = std::clamp(radius * space.scale_x, 0.0F, std::max(max_radius, 0.0F));
             space.round.push_back(rounded);
         }
     }
@@ -121,9 +121,10 @@ void collect(const Scene& scene, Space space, Clock::time_point now, bool& movin
     if (const auto* solid = std::get_if<SolidColour>(&look.content)) {
         quad.content = solid->colour;
         size = solid->size;
-    } else if (const auto* chain = std::get_if<std::shared_ptr<SwapChain>>(&look.content); chain && *chain) {
-        quad.content = *chain;
-        size = (*chain)->size();
+    } else if (const auto* swap_chain = std::get_if<std::shared_ptr<SwapChain>>(&look.content);
+               swap_chain && *swap_chain) {
+        quad.content = *swap_chain;
+        size = (*swap_chain)->size();
     }
     quad.place = space.place({0, 0, static_cast<float>(size.width), static_cast<float>(size.height)});
     quad.seen = pixels(quad.place.cut(space.seen));

@@ -1,5 +1,5 @@
-// The tree of visuals as the compositor sees it, and the flat list of rectangles that it comes to. For the
-// platform room only.
+// The tree of visuals as the compositor sees it, and the flat list of rectangles that it comes to. For use
+// inside platform/ only.
 #pragma once
 
 #include <memory>
@@ -41,8 +41,8 @@ struct Quad {
     bool opaque() const;
 };
 
-// The chain whose picture alone fills the window, pixel for pixel; null when more is to be seen.
-std::shared_ptr<SwapChain> picture_that_fills(const std::vector<Quad>& quads, Size window);
+// The swap chain whose frame alone fills the window, pixel for pixel; null when more is to be seen.
+std::shared_ptr<SwapChain> swap_chain_that_fills(const std::vector<Quad>& quads, Size window);
 
 namespace detail {
 

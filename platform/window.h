@@ -49,14 +49,14 @@ struct Resized {
 struct Moved {
     Point position;
 };
-// Shown, hidden, minimised, maximised, fullscreen, focus or borders: `Window::state()` tells which. A request
-// for fullscreen is always answered by one, also when the desktop refuses it and nothing changed.
+// Shown, hidden, minimised, maximised, fullscreen, focus or borders: `Window::state()` reports which. A
+// request for fullscreen is always answered by one, also when the desktop refuses it and nothing changed.
 struct StateChanged {};
 // The viewer wants the window gone. Nothing closes by itself.
 struct CloseRequested {};
 struct Key {
     // What the key means: the characters it types ("a", "A", "é", " "), or a name such as "Enter", "Escape",
-    // "ArrowLeft", "PageDown", "F5", "MediaPlayPause". These are the names that web pages know.
+    // "ArrowLeft", "PageDown", "F5", "MediaPlayPause". These are the key values of W3C UI Events.
     std::string key;
     std::string text;  // what it types into a text field, UTF-8; empty for a name or a shortcut
     Modifiers modifiers;
@@ -137,7 +137,7 @@ public:
     // Back from minimised, and in front of the others.
     virtual void raise() = 0;
     // Lets the viewer go on moving the window, or pulling at one of its edges, with the button that he holds
-    // down. The desktop does the rest: Moved and Resized tell of it, and the button's release is not heard
+    // down. The desktop does the rest: Moved and Resized report it, and the button's release is not heard
     // of.
     virtual void start_drag(Edge edge) = 0;
     // What the window's title bar offers besides closing. Some desktops decide that for themselves.

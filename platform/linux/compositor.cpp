@@ -23,7 +23,8 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// When the display shows its pictures. The display is asked now and then; between, the beat is reckoned on.
+// Vsync timestamps from the X Present extension. The server is asked once a second; between, they are
+// extrapolated.
 class VsyncTracker {
 public:
     explicit VsyncTracker(xcb_window_t window) : connection_(xcb_connect(nullptr, nullptr)), window_(window) {
@@ -34,7 +35,7 @@ public:
                                  XCB_PRESENT_EVENT_MASK_COMPLETE_NOTIFY);
     }
 
-    // A moment at which a picture was shown, when the display has told one since the last call. Asks anew
+    // The time of a vertical blank, when the server has reported one since the last call. Asks anew
     // when the last answer is old. Never waits.
     std::optional<Clock::time_point> blank() {
         if (opcode_ == 0) return std::nullopt;
@@ -62,7 +63,7 @@ private:
 };
 
 // What the threads that use a composition and the compositor's own thread share.
-class Core final : public Chain::Viewer, public std::enable_shared_from_this<Core> {
+class Core final : public LinuxSwapChain::Viewer, public std::enable_shared_from_this<Core> {
 public:
     Core(WindowSystem& windows, Window& window, const CompositionOptions& options)
         : windows_(windows), window_(window), options_(options) {}
@@ -79,8 +80,8 @@ public:
         changed_ = true;
         wake_.notify_one();
     }
-    void chain_presented() override { repaint(); }
-    void chain_shown() override { count_frame(); }
+    void swap_chain_presented() override { repaint(); }
+    void swap_chain_shown() override { count_frame(); }
 
     void stop() {
         std::lock_guard lock(mutex_);
@@ -97,7 +98,7 @@ public:
         std::lock_guard lock(mutex_);
         return last_;
     }
-    VsyncTiming beat() const {
+    VsyncTiming vsync() const {
         std::lock_guard lock(mutex_);
         const auto since = Clock::now() - blank_;
         return {blank_ + since / period_ * period_, period_};
@@ -125,7 +126,7 @@ public:
 
     // The compositor's thread.
     void run() {
-        VsyncTracker keeper(window_.id());
+        VsyncTracker tracker(window_.id());
         open_painter();
         Clock::time_point last;
         bool moving = false;
@@ -135,7 +136,7 @@ public:
             {
                 std::unique_lock lock(mutex_);
                 wake_.wait(lock, [&] { return stop_ || changed_ || moving || !readers_.empty(); });
-                // One picture for each refresh; a little early is in time, for what comes in at that very
+                // One frame for each refresh; a little early is in time, for what comes in at that very
                 // rate.
                 wake_.wait_until(lock, last + period_ - 1ms, [&] { return stop_ || !readers_.empty(); });
                 if (stop_) break;
@@ -151,11 +152,11 @@ public:
             for (auto& reader : readers) reader.set_value(read(quads, state.client.size()));
             // Nobody sees a hidden window, but its animations go on and its frames count.
             if (state.visible && !state.minimised && !paint(quads, state.client.size())) {
-                wait_for_picture();
+                wait_for_owed_frame();
                 continue;
             }
             count_frame();
-            if (const auto blank = keeper.blank()) {
+            if (const auto blank = tracker.blank()) {
                 std::lock_guard lock(mutex_);
                 blank_ = *blank;
             }
@@ -171,8 +172,9 @@ public:
 
 private:
     void watch(const Scene& scene) {
-        if (const auto* chain = std::get_if<std::shared_ptr<SwapChain>>(&scene.look.content); chain && *chain)
-            static_cast<Chain&>(**chain).set_viewer(weak_from_this());
+        if (const auto* swap_chain = std::get_if<std::shared_ptr<SwapChain>>(&scene.look.content);
+            swap_chain && *swap_chain)
+            static_cast<LinuxSwapChain&>(**swap_chain).set_viewer(weak_from_this());
         for (const Scene& child : scene.children) watch(child);
     }
 
@@ -190,7 +192,7 @@ private:
         }
     }
 
-    // False when a picture must come first.
+    // False when a frame must come first.
     bool paint(const std::vector<Quad>& quads, Size size) {
         if (!painter_ || size.empty()) return true;
         const auto shown = painter_->show(quads, size);
@@ -209,12 +211,12 @@ private:
             if (!painter_) return fail("nothing can be shown", ErrorKind::closed);
             QV_TRY(auto picture, painter_->picture(quads, size));
             if (picture) return *std::move(picture);
-            wait_for_picture();
+            wait_for_owed_frame();
         }
     }
 
-    // Until a chain has presented, or a little while.
-    void wait_for_picture() {
+    // Until a swap chain has presented, or a little while.
+    void wait_for_owed_frame() {
         std::unique_lock lock(mutex_);
         wake_.wait_for(lock, 20ms, [&] { return stop_ || changed_; });
         changed_ = true;
@@ -294,7 +296,7 @@ public:
     }
     void wait_for_frame() override { core_->wait_for_frame(); }
     ShownFrame last_frame() const override { return core_->last_frame(); }
-    VsyncTiming beat() const override { return core_->beat(); }
+    VsyncTiming vsync() const override { return core_->vsync(); }
     void on_frame(std::function<void(const ShownFrame&)> listener) override {
         core_->on_frame(std::move(listener));
     }

@@ -38,7 +38,7 @@ Result<std::shared_ptr<Group>> Group::get() {
     static auto& group = *new std::shared_ptr<Group>;
     std::lock_guard lock(mutex);
     if (group && !group->lost()) return group;
-    // The driver keeps one connection for the display; only ending it makes room for a new one. What threads
+    // The driver keeps one connection for the display; only ending it allows a new one. What threads
     // still use of the old one lives until they let go.
     if (group) eglTerminate(group->display());
     group.reset();
@@ -89,7 +89,7 @@ Result<std::shared_ptr<Group>> Group::open() {
 
 Result<EGLContext> Group::create_context() const {
     eglBindAPI(EGL_OPENGL_API);  // counts for the calling thread
-    // A context that tells when the card was reset; not every driver makes one.
+    // A robust context (EGL 1.5), which reports a reset of the card; not every driver makes one.
     for (const EGLint reset : {EGL_LOSE_CONTEXT_ON_RESET, EGL_NO_RESET_NOTIFICATION}) {
         const EGLint wishes[] = {EGL_CONTEXT_MAJOR_VERSION,
                                  3,

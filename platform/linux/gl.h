@@ -73,7 +73,8 @@ struct Functions {
 #define QV_GL_MEMBER(name, type) PFNGL##type##PROC name = nullptr;
     QV_GL_FUNCTIONS(QV_GL_MEMBER)
 #undef QV_GL_MEMBER
-    PFNGLGETGRAPHICSRESETSTATUSPROC GetGraphicsResetStatus = nullptr;  // null where the driver cannot tell
+    PFNGLGETGRAPHICSRESETSTATUSPROC GetGraphicsResetStatus =
+        nullptr;  // null where the driver cannot report resets
 };
 
 // The display connection, and one context that no thread uses: all others share their textures with it.

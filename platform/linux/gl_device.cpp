@@ -56,10 +56,10 @@ Sync::~Sync() {
 
 bool Sync::wait(Deadline deadline) const {
     if (sync_ == EGL_NO_SYNC || group_->lost()) return true;
-    const EGLTime patience =
+    const EGLTime timeout =
         deadline.is_never() ? EGL_FOREVER
                             : static_cast<EGLTime>(std::chrono::nanoseconds(deadline.remaining()).count());
-    return eglClientWaitSync(group_->display(), sync_, 0, patience) != EGL_TIMEOUT_EXPIRED;
+    return eglClientWaitSync(group_->display(), sync_, 0, timeout) != EGL_TIMEOUT_EXPIRED;
 }
 
 void Sync::wait_on_card() const {

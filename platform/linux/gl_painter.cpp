@@ -13,8 +13,9 @@ namespace {
 
 using std::chrono::milliseconds;
 
-// How long the window waits for the owner of a chain to fill it anew before it shows the rest without it.
-constexpr auto patience = milliseconds(250);
+// How long the window waits for the owner of a swap chain to fill it anew before it shows the rest without
+// it.
+constexpr auto redraw_timeout = milliseconds(250);
 
 constexpr std::size_t max_round = 4;
 
@@ -72,20 +73,21 @@ public:
 
     ~GlPainter() override {
         take_back();
-        if (surface_->free.try_acquire_for(patience) && !surface_->group->lost())
+        if (surface_->free.try_acquire_for(redraw_timeout) && !surface_->group->lost())
             eglDestroySurface(surface_->group->display(), surface_->surface);
     }
 
     Result<bool> show(const std::vector<Quad>& quads, Size size) override {
         take_back();
-        // A chain that draws into the window itself gives it back with its next picture, which it then owes.
-        if (!surface_->free.try_acquire_for(patience)) return false;
-        const bool ready = has_pictures(quads);
+        // A swap chain that draws into the window itself gives it back with its next frame, which it then
+        // owes.
+        if (!surface_->free.try_acquire_for(redraw_timeout)) return false;
+        const bool ready = has_frames(quads);
         const auto shown = ready ? draw_into_window(quads, size) : Result<>();
         surface_->free.release();
         QV_TRY(shown);
         if (!ready) return false;
-        if (const auto alone = chain_to_lend_to(quads, size)) {
+        if (const auto alone = swap_chain_to_lend_to(quads, size)) {
             lent_to_ = alone;
             alone->lend(surface_);
         }
@@ -94,7 +96,7 @@ public:
 
     Result<std::optional<Picture>> picture(const std::vector<Quad>& quads, Size size) override {
         take_back();
-        if (!has_pictures(quads)) return std::nullopt;
+        if (!has_frames(quads)) return std::nullopt;
         QV_TRY(auto use, device_->use());
         QV_TRY(const auto target, device_->create_texture(size, PixelFormat::bgra8));
         device_->bind(GL_DRAW_FRAMEBUFFER, *target);
@@ -108,32 +110,33 @@ private:
         : device_(std::move(device)), shader_(std::move(shader)), surface_(std::move(surface)) {}
 
     void take_back() {
-        if (const auto chain = lent_to_.lock()) chain->lend(nullptr);
+        if (const auto swap_chain = lent_to_.lock()) swap_chain->lend(nullptr);
         lent_to_.reset();
     }
 
-    // False while a chain owes a picture that went into the window alone.
-    bool has_pictures(const std::vector<Quad>& quads) {
+    // False while a swap chain owes a frame that went into the window alone.
+    bool has_frames(const std::vector<Quad>& quads) {
         bool ready = true;
         for (const Quad& quad : quads) {
             const auto* content = std::get_if<std::shared_ptr<SwapChain>>(&quad.content);
             if (!content) continue;
-            const auto chain = std::static_pointer_cast<Chain>(*content);
-            if (!chain->owes_picture()) continue;
+            const auto swap_chain = std::static_pointer_cast<LinuxSwapChain>(*content);
+            if (!swap_chain->owes_frame()) continue;
             if (!owed_since_) owed_since_ = Clock::now();
-            if (Clock::now() - *owed_since_ >= patience) continue;
-            chain->ask_for_redraw();
+            if (Clock::now() - *owed_since_ >= redraw_timeout) continue;
+            swap_chain->ask_for_redraw();
             ready = false;
         }
         if (ready) owed_since_.reset();
         return ready;
     }
 
-    // The chain that could draw into the window itself.
-    std::shared_ptr<Chain> chain_to_lend_to(const std::vector<Quad>& quads, Size size) const {
-        auto chain = std::static_pointer_cast<Chain>(picture_that_fills(quads, size));
-        const bool fits = chain && chain->group() == surface_->group && chain->colours() == ColourSpace::srgb;
-        return fits ? chain : nullptr;
+    // The swap chain that could draw into the window itself.
+    std::shared_ptr<LinuxSwapChain> swap_chain_to_lend_to(const std::vector<Quad>& quads, Size size) const {
+        auto swap_chain = std::static_pointer_cast<LinuxSwapChain>(swap_chain_that_fills(quads, size));
+        const bool fits = swap_chain && swap_chain->group() == surface_->group &&
+                          swap_chain->colours() == ColourSpace::srgb;
+        return fits ? swap_chain : nullptr;
     }
 
     Result<> draw_into_window(const std::vector<Quad>& quads, Size size) {
@@ -159,20 +162,20 @@ private:
         gl.Enable(GL_BLEND);
         gl.BlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
         gl.Enable(GL_SCISSOR_TEST);
-        std::vector<Chain::Reading> readings;
+        std::vector<LinuxSwapChain::Reading> readings;
         for (const Quad& quad : quads) {
             Colour colour;
             float kind = 0;
             std::vector<const Texture*> inputs;
             if (const auto* content = std::get_if<std::shared_ptr<SwapChain>>(&quad.content)) {
-                const auto chain = std::static_pointer_cast<Chain>(*content);
-                auto reading = Chain::read(chain);
+                const auto swap_chain = std::static_pointer_cast<LinuxSwapChain>(*content);
+                auto reading = LinuxSwapChain::read(swap_chain);
                 if (!reading) continue;
-                const Texture* texture = texture_of(chain, *reading);
+                const Texture* texture = texture_of(swap_chain, *reading);
                 readings.push_back(std::move(*reading));
                 if (!texture) continue;
                 inputs.push_back(texture);
-                kind = chain->colours() == ColourSpace::hdr10 ? 2 : 1;
+                kind = swap_chain->colours() == ColourSpace::hdr10 ? 2 : 1;
             } else {
                 colour = std::get<Colour>(quad.content);
             }
@@ -204,26 +207,27 @@ private:
         gl.Disable(GL_BLEND);
         device_->clean_up(1);
         const auto done = std::make_shared<gl::Sync>(device_->group());
-        for (Chain::Reading& reading : readings) reading.set_read(done);
+        for (LinuxSwapChain::Reading& reading : readings) reading.set_read(done);
     }
 
-    // Null when the picture belongs to a card that was lost.
-    const Texture* texture_of(const std::shared_ptr<Chain>& chain, const Chain::Reading& reading) {
+    // Null when the frame belongs to a card that was lost.
+    const Texture* texture_of(const std::shared_ptr<LinuxSwapChain>& swap_chain,
+                              const LinuxSwapChain::Reading& reading) {
         if (reading.texture()) {
-            if (chain->group() != device_->group()) return nullptr;
+            if (swap_chain->group() != device_->group()) return nullptr;
             if (reading.drawn()) reading.drawn()->wait_on_card();
             return reading.texture().get();
         }
-        std::erase_if(sent_, [](const auto& entry) { return entry.second.chain.expired(); });
-        Sent& sent = sent_[chain.get()];
+        std::erase_if(sent_, [](const auto& entry) { return entry.second.swap_chain.expired(); });
+        Sent& sent = sent_[swap_chain.get()];
         if (!sent.texture) {
-            auto texture = device_->create_texture(chain->size(), PixelFormat::bgra8);
+            auto texture = device_->create_texture(swap_chain->size(), PixelFormat::bgra8);
             if (!texture) {
                 log_warn("window", "a picture cannot be shown: {}", texture.error().message());
-                sent_.erase(chain.get());
+                sent_.erase(swap_chain.get());
                 return nullptr;
             }
-            sent = {chain, 0, *std::move(texture)};
+            sent = {swap_chain, 0, *std::move(texture)};
         }
         if (sent.number != reading.number()) {
             const SharedPixels& pixels = *reading.memory();
@@ -234,9 +238,9 @@ private:
         return sent.texture.get();
     }
 
-    // The copy of a memory chain's picture on the card.
+    // The copy of a memory swap chain's frame on the card.
     struct Sent {
-        std::weak_ptr<Chain> chain;
+        std::weak_ptr<LinuxSwapChain> swap_chain;
         std::uint64_t number = 0;
         std::shared_ptr<Texture> texture;
     };
@@ -244,9 +248,9 @@ private:
     const std::unique_ptr<gl::GlDevice> device_;
     const std::shared_ptr<Shader> shader_;
     const std::shared_ptr<WindowSurface> surface_;
-    std::weak_ptr<Chain> lent_to_;
+    std::weak_ptr<LinuxSwapChain> lent_to_;
     std::optional<Clock::time_point> owed_since_;
-    std::map<const Chain*, Sent> sent_;
+    std::map<const LinuxSwapChain*, Sent> sent_;
 };
 
 }  // namespace

@@ -46,9 +46,10 @@ public:
 
     Result<bool> show(const std::vector<Quad>& quads, Size size) override {
         // A picture that alone fills the window needs no painting.
-        if (const auto chain = picture_that_fills(quads, size)) {
-            if (const auto reading = Chain::read(std::static_pointer_cast<Chain>(chain))) {
-                if (const auto pixels = pixels_of(chain, *reading)) {
+        if (const auto swap_chain = swap_chain_that_fills(quads, size)) {
+            if (const auto reading =
+                    LinuxSwapChain::read(std::static_pointer_cast<LinuxSwapChain>(swap_chain))) {
+                if (const auto pixels = pixels_of(swap_chain, *reading)) {
                     QV_TRY(put(*pixels));
                     return true;
                 }
@@ -71,9 +72,9 @@ public:
     }
 
 private:
-    // What was last read of a drawn chain.
+    // What was last read of a drawn swap chain.
     struct Read {
-        std::weak_ptr<SwapChain> chain;
+        std::weak_ptr<SwapChain> swap_chain;
         std::uint64_t number = 0;
         std::shared_ptr<SharedPixels> pixels;
     };
@@ -99,12 +100,13 @@ private:
             for (int y = 0; y < target.size.height; ++y)
                 std::fill_n(target.row(y), target.size.width, 0xff000000U);
         for (const Quad& quad : quads) {
-            const auto* chain = std::get_if<std::shared_ptr<SwapChain>>(&quad.content);
-            if (!chain) {
+            const auto* swap_chain = std::get_if<std::shared_ptr<SwapChain>>(&quad.content);
+            if (!swap_chain) {
                 paint(target, quad, {});
-            } else if (auto reading = Chain::read(std::static_pointer_cast<Chain>(*chain))) {
+            } else if (auto reading =
+                           LinuxSwapChain::read(std::static_pointer_cast<LinuxSwapChain>(*swap_chain))) {
                 // One picture that cannot be had leaves its place as it is and the others on the screen.
-                if (const auto pixels = pixels_of(*chain, *reading)) {
+                if (const auto pixels = pixels_of(*swap_chain, *reading)) {
                     paint(target, quad, view(**pixels));
                 } else {
                     log_warn("window", "{}", pixels.error().message());
@@ -113,44 +115,47 @@ private:
         }
     }
 
-    Result<std::shared_ptr<SharedPixels>> pixels_of(const std::shared_ptr<SwapChain>& chain,
-                                                    const Chain::Reading& reading) {
+    Result<std::shared_ptr<SharedPixels>> pixels_of(const std::shared_ptr<SwapChain>& swap_chain,
+                                                    const LinuxSwapChain::Reading& reading) {
         if (reading.memory()) return reading.memory();
-        std::erase_if(reads_, [](const auto& entry) { return entry.second.chain.expired(); });
-        Read& read = reads_[chain.get()];
+        std::erase_if(reads_, [](const auto& entry) { return entry.second.swap_chain.expired(); });
+        Read& read = reads_[swap_chain.get()];
         if (read.pixels && read.number == reading.number()) return read.pixels;
-        auto pixels = read_texture(static_cast<const Chain&>(*chain), reading, std::move(read.pixels));
+        auto pixels =
+            read_texture(static_cast<const LinuxSwapChain&>(*swap_chain), reading, std::move(read.pixels));
         if (!pixels) {
-            reads_.erase(chain.get());
+            reads_.erase(swap_chain.get());
             return with_context(std::move(pixels), "reading a picture");
         }
-        read = {chain, reading.number(), *pixels};
+        read = {swap_chain, reading.number(), *pixels};
         return pixels;
     }
 
-    Result<std::shared_ptr<SharedPixels>> read_texture(const Chain& chain, const Chain::Reading& reading,
+    Result<std::shared_ptr<SharedPixels>> read_texture(const LinuxSwapChain& swap_chain,
+                                                       const LinuxSwapChain::Reading& reading,
                                                        std::shared_ptr<SharedPixels> pixels) {
-        if (!reader_ || reader_->group() != chain.group()) {
+        if (!reader_ || reader_->group() != swap_chain.group()) {
             srgb_.reset();
             converted_.reset();
             QV_TRY(reader_, gl::GlDevice::create());
         }
-        if (reader_->group() != chain.group()) return fail("the graphics card was reset", ErrorKind::closed);
+        if (reader_->group() != swap_chain.group())
+            return fail("the graphics card was reset", ErrorKind::closed);
         QV_TRY(auto use, reader_->use());
         if (!pixels) {
-            QV_TRY(pixels, SharedPixels::create(chain.size()));
+            QV_TRY(pixels, SharedPixels::create(swap_chain.size()));
         }
         if (reading.drawn()) reading.drawn()->wait_on_card();
         const Texture* texture = reading.texture().get();
-        if (chain.colours() == ColourSpace::hdr10) {
+        if (swap_chain.colours() == ColourSpace::hdr10) {
             if (!srgb_) {
                 QV_TRY(srgb_, reader_->compile(std::string(hdr10_to_srgb) + R"(
 uniform sampler2D input0;
 out vec4 result;
 void main() { result = vec4(to_srgb(texelFetch(input0, ivec2(gl_FragCoord.xy), 0).rgb), 1.0); })"));
             }
-            if (!converted_ || converted_->size() != chain.size()) {
-                QV_TRY(converted_, reader_->create_texture(chain.size(), PixelFormat::bgra8));
+            if (!converted_ || converted_->size() != swap_chain.size()) {
+                QV_TRY(converted_, reader_->create_texture(swap_chain.size(), PixelFormat::bgra8));
             }
             QV_TRY(reader_->draw(*srgb_, *converted_, {texture}, {}));
             texture = converted_.get();
@@ -169,8 +174,8 @@ void main() { result = vec4(to_srgb(texelFetch(input0, ivec2(gl_FragCoord.xy), 0
                               XCB_IMAGE_FORMAT_Z_PIXMAP, 0, segment, 0);
         } else {
             // The display is on another machine: the rows travel, as many at once as it takes.
-            const std::size_t most = xcb_get_maximum_request_length(connection) * std::size_t{4} - 64;
-            const int rows = std::max(static_cast<int>(most / pixels->stride()), 1);
+            const std::size_t max_bytes = xcb_get_maximum_request_length(connection) * std::size_t{4} - 64;
+            const int rows = std::max(static_cast<int>(max_bytes / pixels->stride()), 1);
             for (int y = 0; y < height; y += rows) {
                 const int count = std::min(rows, height - y);
                 xcb_put_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, window_, context_, width,

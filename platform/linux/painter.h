@@ -14,10 +14,10 @@ class Painter {
 public:
     virtual ~Painter() = default;
 
-    // Shows the rectangles in the window. False when a picture must be waited for first: the chain that owes
-    // it was asked, and the window stays as it is.
+    // Shows the rectangles in the window. False when a frame must be waited for first: the swap chain that
+    // owes it was asked, and the window stays as it is.
     virtual Result<bool> show(const std::vector<Quad>& quads, Size size) = 0;
-    // The same into memory; nothing while a picture must be waited for.
+    // The same into memory; nothing while a frame must be waited for.
     virtual Result<std::optional<Picture>> picture(const std::vector<Quad>& quads, Size size) = 0;
 };
 

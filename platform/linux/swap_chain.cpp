@@ -8,7 +8,8 @@ namespace qv::platform {
 
 namespace {
 
-// A driver opens in a tenth of a second, so a machine without a card is told by its missing device file.
+// A driver opens in a tenth of a second, so a machine without a card is recognised by its missing device
+// file.
 bool has_graphics_card() {
     std::error_code error;
     for (std::filesystem::directory_iterator entry("/dev/dri", error), end; !error && entry != end;
@@ -27,25 +28,26 @@ bool SwapChain::prefers_memory() {
 }
 
 Result<std::shared_ptr<SwapChain>> SwapChain::in_memory(Size size) {
-    std::array<Chain::Buffer, 2> buffers;
-    for (Chain::Buffer& buffer : buffers) {
+    std::array<LinuxSwapChain::Buffer, 2> buffers;
+    for (LinuxSwapChain::Buffer& buffer : buffers) {
         QV_TRY(buffer.memory, SharedPixels::create(size));
     }
-    return std::make_shared<Chain>(size, PixelFormat::bgra8, ColourSpace::srgb, nullptr, std::move(buffers));
+    return std::make_shared<LinuxSwapChain>(size, PixelFormat::bgra8, ColourSpace::srgb, nullptr,
+                                            std::move(buffers));
 }
 
 Result<std::shared_ptr<SwapChain>> SwapChain::drawn(GraphicsDevice& device, Size size, PixelFormat format,
                                                     ColourSpace colours) {
-    std::array<Chain::Buffer, 2> buffers;
-    for (Chain::Buffer& buffer : buffers) {
+    std::array<LinuxSwapChain::Buffer, 2> buffers;
+    for (LinuxSwapChain::Buffer& buffer : buffers) {
         QV_TRY(buffer.texture, device.create_texture(size, format));
     }
-    return std::make_shared<Chain>(size, format, colours, &dynamic_cast<gl::GlDevice&>(device),
-                                   std::move(buffers));
+    return std::make_shared<LinuxSwapChain>(size, format, colours, &dynamic_cast<gl::GlDevice&>(device),
+                                            std::move(buffers));
 }
 
-Chain::Chain(Size size, PixelFormat format, ColourSpace colours, gl::GlDevice* device,
-             std::array<Buffer, 2> buffers)
+LinuxSwapChain::LinuxSwapChain(Size size, PixelFormat format, ColourSpace colours, gl::GlDevice* device,
+                               std::array<Buffer, 2> buffers)
     : size_(size),
       format_(format),
       colours_(colours),
@@ -53,52 +55,53 @@ Chain::Chain(Size size, PixelFormat format, ColourSpace colours, gl::GlDevice* d
       group_(device ? device->group() : nullptr),
       buffers_(std::move(buffers)) {}
 
-Chain::~Chain() {
+LinuxSwapChain::~LinuxSwapChain() {
     if (window_) window_->free.release();
 }
 
-void Chain::on_redraw(std::function<void()> wanted) {
+void LinuxSwapChain::on_redraw(std::function<void()> wanted) {
     std::lock_guard lock(mutex_);
     redraw_ = std::move(wanted);
 }
 
-bool Chain::owes_picture() {
+bool LinuxSwapChain::owes_frame() {
     std::lock_guard lock(mutex_);
-    return owes_picture_;
+    return owes_frame_;
 }
 
-void Chain::ask_for_redraw() {
+void LinuxSwapChain::ask_for_redraw() {
     std::unique_lock lock(mutex_);
     const auto redraw = redraw_;
     lock.unlock();
     if (redraw) redraw();
 }
 
-void Chain::set_viewer(std::weak_ptr<Viewer> viewer) {
+void LinuxSwapChain::set_viewer(std::weak_ptr<Viewer> viewer) {
     std::lock_guard lock(mutex_);
     viewer_ = std::move(viewer);
 }
 
-void Chain::lend(std::shared_ptr<WindowSurface> surface) {
+void LinuxSwapChain::lend(std::shared_ptr<WindowSurface> surface) {
     std::lock_guard lock(mutex_);
     offered_ = std::move(surface);
 }
 
-std::optional<Chain::Reading> Chain::read(const std::shared_ptr<Chain>& chain) {
-    std::lock_guard lock(chain->mutex_);
-    if (chain->newest_ < 0) return std::nullopt;
-    Buffer& buffer = chain->buffers_[static_cast<std::size_t>(chain->newest_)];
+std::optional<LinuxSwapChain::Reading> LinuxSwapChain::read(
+    const std::shared_ptr<LinuxSwapChain>& swap_chain) {
+    std::lock_guard lock(swap_chain->mutex_);
+    if (swap_chain->newest_ < 0) return std::nullopt;
+    Buffer& buffer = swap_chain->buffers_[static_cast<std::size_t>(swap_chain->newest_)];
     ++buffer.readers;
-    return Reading(chain, &buffer, chain->number_);
+    return Reading(swap_chain, &buffer, swap_chain->number_);
 }
 
-void Chain::done_reading(Buffer& buffer, std::shared_ptr<const gl::Sync> read) {
+void LinuxSwapChain::done_reading(Buffer& buffer, std::shared_ptr<const gl::Sync> read) {
     std::lock_guard lock(mutex_);
     if (read) buffer.read = std::move(read);
     if (--buffer.readers == 0) released_.notify_all();
 }
 
-Result<Canvas> Chain::begin() {
+Result<Canvas> LinuxSwapChain::begin() {
     if (device_) QV_TRY(device_->check());
     std::unique_lock lock(mutex_);
     if (window_ && window_ != offered_) leave_window();
@@ -124,34 +127,34 @@ Result<Canvas> Chain::begin() {
     return Canvas{.size = size_, .framebuffer = device_->framebuffer(*buffer.texture)};
 }
 
-void Chain::leave_window() {
+void LinuxSwapChain::leave_window() {
     device_->set_surface(EGL_NO_SURFACE);
     std::exchange(window_, nullptr)->free.release();
 }
 
-Result<> Chain::present() {
+Result<> LinuxSwapChain::present() {
     if (device_) QV_TRY(device_->check());
     if (window_) {
         const bool shown = eglSwapBuffers(group_->display(), window_->surface) == EGL_TRUE;
         const Error error = gl::egl_error("showing a picture");
         std::unique_lock lock(mutex_);
         leave_window();
-        owes_picture_ = true;  // what the buffers hold is older than what the window shows
+        owes_frame_ = true;  // what the buffers hold is older than what the window shows
         const auto viewer = viewer_.lock();
         lock.unlock();
         if (!shown) return fail(error);
-        if (viewer) viewer->chain_shown();
+        if (viewer) viewer->swap_chain_shown();
         return {};
     }
     auto drawn = device_ ? std::make_shared<gl::Sync>(group_) : nullptr;
     std::unique_lock lock(mutex_);
     newest_ = newest_ == 0 ? 1 : 0;
     ++number_;
-    owes_picture_ = false;
+    owes_frame_ = false;
     buffers_[static_cast<std::size_t>(newest_)].drawn = std::move(drawn);
     const auto viewer = viewer_.lock();
     lock.unlock();
-    if (viewer) viewer->chain_presented();
+    if (viewer) viewer->swap_chain_presented();
     return {};
 }
 

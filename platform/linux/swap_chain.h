@@ -1,4 +1,5 @@
-// The chain behind platform/graphics.h, with what the compositor needs of it. For platform/linux only.
+// The double-buffered swap chain behind platform/graphics.h, with what the compositor needs of it. For
+// platform/linux only.
 #pragma once
 
 #include <array>
@@ -14,24 +15,24 @@
 
 namespace qv::platform {
 
-// A window's own surface, which the compositor lends to the chain whose picture alone fills the window. It is
-// drawn into by one thread at a time: whoever holds `free`.
+// A window's own surface, which the compositor lends to the swap chain whose frame alone fills the window. It
+// is drawn into by one thread at a time: whoever holds `free`.
 struct WindowSurface {
     const std::shared_ptr<gl::Group> group;
     const EGLSurface surface;
     std::binary_semaphore free{1};
 };
 
-class Chain final : public SwapChain {
+class LinuxSwapChain final : public SwapChain {
 public:
-    // Whoever shows the chain.
+    // Whoever shows the swap chain.
     class Viewer {
     public:
         virtual ~Viewer() = default;
-        // A new picture waits to be shown.
-        virtual void chain_presented() = 0;
-        // A picture went into the lent window by itself.
-        virtual void chain_shown() = 0;
+        // A new frame waits to be shown.
+        virtual void swap_chain_presented() = 0;
+        // A frame went into the lent window by itself.
+        virtual void swap_chain_shown() = 0;
     };
 
     struct Buffer {
@@ -42,15 +43,15 @@ public:
         int readers = 0;
     };
 
-    // The newest picture, kept from being overwritten while this lives.
+    // The newest frame, kept from being overwritten while this lives.
     class Reading {
     public:
-        Reading(std::shared_ptr<Chain> chain, Buffer* buffer, std::uint64_t number)
-            : chain_(std::move(chain)), buffer_(buffer), number_(number) {}
+        Reading(std::shared_ptr<LinuxSwapChain> swap_chain, Buffer* buffer, std::uint64_t number)
+            : swap_chain_(std::move(swap_chain)), buffer_(buffer), number_(number) {}
         Reading(Reading&& other) noexcept = default;
         Reading& operator=(Reading&&) = delete;
         ~Reading() {
-            if (chain_) chain_->done_reading(*buffer_, std::move(read_));
+            if (swap_chain_) swap_chain_->done_reading(*buffer_, std::move(read_));
         }
         const std::shared_ptr<SharedPixels>& memory() const { return buffer_->memory; }
         const std::shared_ptr<Texture>& texture() const { return buffer_->texture; }
@@ -60,15 +61,15 @@ public:
         void set_read(std::shared_ptr<const gl::Sync> read) { read_ = std::move(read); }
 
     private:
-        std::shared_ptr<Chain> chain_;
+        std::shared_ptr<LinuxSwapChain> swap_chain_;
         Buffer* buffer_;
         std::uint64_t number_;
         std::shared_ptr<const gl::Sync> read_;
     };
 
-    Chain(Size size, PixelFormat format, ColourSpace colours, gl::GlDevice* device,
-          std::array<Buffer, 2> buffers);
-    ~Chain() override;
+    LinuxSwapChain(Size size, PixelFormat format, ColourSpace colours, gl::GlDevice* device,
+                   std::array<Buffer, 2> buffers);
+    ~LinuxSwapChain() override;
 
     Size size() const override { return size_; }
     PixelFormat format() const override { return format_; }
@@ -77,16 +78,16 @@ public:
     void on_redraw(std::function<void()> wanted) override;
 
     ColourSpace colours() const { return colours_; }
-    // The group of a drawn chain, null for one in memory.
+    // The group of a drawn swap chain, null for one in memory.
     const std::shared_ptr<gl::Group>& group() const { return group_; }
     void set_viewer(std::weak_ptr<Viewer> viewer);
     // Nothing while there is no picture.
-    static std::optional<Reading> read(const std::shared_ptr<Chain>& chain);
+    static std::optional<Reading> read(const std::shared_ptr<LinuxSwapChain>& swap_chain);
     // From the next `begin` on the window's surface is the canvas; null takes the offer back.
     void lend(std::shared_ptr<WindowSurface> surface);
-    // Whether the newest picture went into a lent window and no buffer holds it.
-    bool owes_picture();
-    // Asks the owner to fill the chain once more.
+    // Whether the newest frame went into a lent window and no buffer holds it.
+    bool owes_frame();
+    // Asks the owner to fill the swap chain once more.
     void ask_for_redraw();
 
 private:
@@ -96,15 +97,15 @@ private:
     const Size size_;
     const PixelFormat format_;
     const ColourSpace colours_;
-    gl::GlDevice* const device_;  // null for a chain in memory
+    gl::GlDevice* const device_;  // null for a swap chain in memory
     const std::shared_ptr<gl::Group> group_;
 
     std::mutex mutex_;
     std::condition_variable released_;
     std::array<Buffer, 2> buffers_;
     int newest_ = -1;
-    std::uint64_t number_ = 0;  // of the newest picture
-    bool owes_picture_ = false;
+    std::uint64_t number_ = 0;  // of the newest frame
+    bool owes_frame_ = false;
     std::weak_ptr<Viewer> viewer_;
     std::function<void()> redraw_;
     std::shared_ptr<WindowSurface> offered_;

@@ -12,7 +12,7 @@ namespace {
 
 constexpr auto fullscreen_timeout = std::chrono::seconds(1);
 
-// Values of the desktop's protocols.
+// Values from EWMH (_NET_WM_STATE, source indication), ICCCM (WM_STATE) and XDND.
 constexpr std::uint32_t state_remove = 0;
 constexpr std::uint32_t state_add = 1;
 constexpr std::uint32_t from_application = 1;
@@ -44,7 +44,7 @@ X11Window::X11Window(X11System& system, xcb_window_t id, const WindowOptions& op
                  std::string_view("quorvane2\0Quorvane 2\0", 21));
     set_property(connection, id_, atoms.xdnd_aware, XCB_ATOM_ATOM, std::vector<std::uint32_t>{drag_protocol});
 
-    // Which of the hints hold, then position, size, least size, and at the end the static gravity: places
+    // ICCCM's WM_NORMAL_HINTS: flags, position, size, minimum size, and at the end the static gravity: places
     // are those of the client area and not of the frame around it.
     std::vector<std::uint32_t> hints(18);
     hints[0] = 8U | 16U | 512U | (options.position ? 4U : 0U);
@@ -116,7 +116,8 @@ void X11Window::hide() {
         self.shown_ = false;
         xcb_connection_t* const connection = self.system_.connection();
         xcb_unmap_window(connection, self.id_);
-        // The manager may have unmapped a minimised window already: only this notice tells it to forget it.
+        // The manager may have unmapped a minimised window already: only this notice withdraws it
+        // (ICCCM 4.1.4).
         xcb_unmap_notify_event_t notice{};
         notice.response_type = XCB_UNMAP_NOTIFY;
         notice.event = self.system_.screen().root;
@@ -217,7 +218,7 @@ void X11Window::raise() {
 
 void X11Window::set_controls(bool menu, bool maximise) {
     on_loop([menu, maximise](X11Window& self) {
-        // What the manager lets the viewer do, and what the title bar shows, each bit by bit.
+        // Motif window manager hints: what the viewer may do, and what the title bar shows, each bit by bit.
         constexpr std::uint32_t resize = 2;
         constexpr std::uint32_t move = 4;
         constexpr std::uint32_t minimise = 8;

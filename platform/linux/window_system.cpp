@@ -155,11 +155,11 @@ Result<> X11System::run() {
             continue;
         }
         pollfd sources[] = {{xcb_get_file_descriptor(connection_.get()), POLLIN, 0}, {wake_, POLLIN, 0}};
-        poll(sources, std::size(sources), patience());
+        poll(sources, std::size(sources), poll_timeout());
     }
 }
 
-int X11System::patience() const {
+int X11System::poll_timeout() const {
     std::optional<Clock::time_point> first;
     for (const auto& [id, window] : windows_)
         if (const auto deadline = window->deadline(); deadline && (!first || *deadline < *first))
@@ -337,7 +337,7 @@ void X11System::read_displays() {
 Result<std::unique_ptr<Window>> X11System::create(const WindowOptions& options) {
     xcb_connection_t* const connection = connection_.get();
     const xcb_window_t id = xcb_generate_id(connection);
-    // Black until the first picture comes; a resize keeps what is there instead of flashing.
+    // Black until the first frame comes; a resize keeps what is there instead of flashing.
     const std::uint32_t values[] = {screen_->black_pixel, XCB_GRAVITY_NORTH_WEST,
                                     XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE |
                                         XCB_EVENT_MASK_BUTTON_PRESS | XCB_EVENT_MASK_BUTTON_RELEASE |

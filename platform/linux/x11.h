@@ -32,7 +32,7 @@ const T& as(const xcb_generic_event_t& event) {
     return reinterpret_cast<const T&>(event);
 }
 
-// The names that the program and the desktop talk in, asked for once.
+// The atoms of ICCCM, EWMH and XDND that the program uses, interned once.
 struct Atoms {
     explicit Atoms(xcb_connection_t* connection);
 

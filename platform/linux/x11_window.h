@@ -1,4 +1,4 @@
-// The parts of the window system that know each other. For platform/linux only.
+// The X11 window system and its windows, after ICCCM and EWMH; drops follow XDND. For platform/linux only.
 #pragma once
 
 #include <array>
@@ -45,7 +45,7 @@ public:
     const Atoms& atoms() const { return atoms_; }
     Keyboard& keyboard() { return keyboard_; }
     double scale() const { return scale_; }
-    // Whether a window manager answers requests. Without one the program places its windows itself.
+    // Whether an EWMH window manager runs. Without one the program places its windows itself.
     bool managed() const;
     X11Window* find(xcb_window_t id) const;
     void forget(xcb_window_t id) { windows_.erase(id); }
@@ -58,7 +58,7 @@ private:
     void read_displays();
     void wake() const;
     // How long the loop may sleep, in milliseconds; -1 without limit.
-    int patience() const;
+    int poll_timeout() const;
 
     const std::thread::id thread_;
     const Connection connection_;

@@ -137,7 +137,7 @@ struct Running {
 
 // Runs once on the window's thread, when the main window exists.
 void window_setup_hook(Running& running, host::Window& window) {
-    window.provide_layer("video", [player = running.player] { return player->layer.for_host(); });
+    window.provide_layer("video", [player = running.player] { return player->layer.video_layer_factory(); });
     running.player->window = &window;
     close_on_request(window);
     home::log_start_mark(

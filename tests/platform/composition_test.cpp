@@ -39,17 +39,17 @@ protected:
         ASSERT_TRUE(windows_->run());
     }
 
-    // A chain whose picture has one colour.
+    // A swap chain whose picture has one colour.
     static std::shared_ptr<SwapChain> chain_of(std::uint32_t colour, Size of) {
-        auto chain = *SwapChain::in_memory(of);
-        fill(*chain, colour);
-        return chain;
+        auto swap_chain = *SwapChain::in_memory(of);
+        fill(*swap_chain, colour);
+        return swap_chain;
     }
-    static void fill(SwapChain& chain, std::uint32_t colour) {
-        const Canvas canvas = *chain.begin();
+    static void fill(SwapChain& swap_chain, std::uint32_t colour) {
+        const Canvas canvas = *swap_chain.begin();
         auto* words = reinterpret_cast<std::uint32_t*>(canvas.pixels.data());
         std::fill_n(words, canvas.pixels.size() / 4, colour);
-        ASSERT_TRUE(chain.present());
+        ASSERT_TRUE(swap_chain.present());
     }
     std::shared_ptr<Visual> add(Visual& parent, Content content, float x = 0, float y = 0) {
         auto visual = composition_->create_visual();
@@ -117,14 +117,14 @@ TEST_P(CompositionTest, ShowsNestedVisualsAtOneCommit) {
     wait_for_screen(40, 65, red);
 }
 
-TEST_P(CompositionTest, ChainsShowWithoutACommit) {
+TEST_P(CompositionTest, SwapChainsShowWithoutACommit) {
     // One picture fills the window; it goes there on the shortest way, also when something comes to lie on
     // it.
-    const auto chain = chain_of(red, size);
-    add(composition_->root(), chain);
+    const auto swap_chain = chain_of(red, size);
+    add(composition_->root(), swap_chain);
     composition_->commit();
     wait_for_screen(319, 199, red);
-    fill(*chain, green);
+    fill(*swap_chain, green);
     wait_for_screen(0, 0, green);
     const auto note = add(composition_->root(), SolidColour{{0, 0, 1, 1}, {10, 10}});
     composition_->commit();

@@ -80,18 +80,18 @@ TEST(Graphics, ADeviceTakesItsPicturesWithIt) {
     const auto present_once = [] {
         const auto device = *GraphicsDevice::create();
         const auto use = *device->use();
-        const auto chain = *SwapChain::drawn(*device, {1024, 1024});
-        ASSERT_TRUE(chain->begin());
-        ASSERT_TRUE(chain->present());
+        const auto swap_chain = *SwapChain::drawn(*device, {1024, 1024});
+        ASSERT_TRUE(swap_chain->begin());
+        ASSERT_TRUE(swap_chain->present());
     };
     present_once();
     const auto before = memory();
     for (int i = 0; i < 10; ++i) present_once();
-    EXPECT_LT(memory(), before + (std::size_t{16} << 20));  // one picture takes 4 MiB
+    EXPECT_LT(memory(), before + (std::size_t{16} << 20));  // one frame takes 4 MiB
 }
 
 TEST(Graphics, DevicesShareTexturesInStep) {
-    // One thread draws, the other reads each picture and gives the texture back, on one fence: odd values say
+    // One thread draws, the other reads each frame and gives the texture back, on one fence: odd values say
     // "drawn", even ones "read".
     auto painter = *GraphicsDevice::create();
     auto reader = *GraphicsDevice::create();
@@ -121,8 +121,8 @@ TEST(Graphics, DevicesShareTexturesInStep) {
     EXPECT_FALSE(fence->wait(2 * pictures + 1, 10ms));
 }
 
-// What a drawn chain shows, on either road into the window and in either colour space.
-TEST(Graphics, DrawnChainsReachTheWindow) {
+// What a drawn swap chain shows, on either road into the window and in either colour space.
+TEST(Graphics, DrawnSwapChainsReachTheWindow) {
     const test::VirtualDisplay display;
     const auto windows = *WindowSystem::open();
     const auto window = *windows->create({.size = {64, 48}, .position = Point{0, 0}});
@@ -140,46 +140,46 @@ TEST(Graphics, DrawnChainsReachTheWindow) {
     const auto clear = reinterpret_cast<Clear>(device->function("glClear"));
     const auto clear_colour = reinterpret_cast<ClearColour>(device->function("glClearColor"));
     const auto bind = reinterpret_cast<Bind>(device->function("glBindFramebuffer"));
-    const auto fill = [&](SwapChain& chain, float red, float green, auto... while_drawing) {
-        const Canvas canvas = *chain.begin();
+    const auto fill = [&](SwapChain& swap_chain, float red, float green, auto... while_drawing) {
+        const Canvas canvas = *swap_chain.begin();
         (while_drawing(), ...);
         bind(GL_FRAMEBUFFER, canvas.framebuffer);
         clear_colour(red, green, 0, 1);
         clear(GL_COLOR_BUFFER_BIT);
-        EXPECT_TRUE(chain.present());
+        EXPECT_TRUE(swap_chain.present());
         return canvas.framebuffer == 0;
     };
 
     for (const bool in_memory : {true, false}) {
         const auto composition = *Composition::create(*windows, *window, {.in_memory = in_memory});
-        const auto chain = *SwapChain::drawn(*device, {64, 48});
+        const auto swap_chain = *SwapChain::drawn(*device, {64, 48});
         std::atomic<bool> redraw = false;
-        chain->on_redraw([&] { redraw = true; });
-        fill(*chain, 1, 0);
-        composition->root().set_content(chain);
+        swap_chain->on_redraw([&] { redraw = true; });
+        fill(*swap_chain, 1, 0);
+        composition->root().set_content(swap_chain);
         composition->commit();
         EXPECT_THAT(pixel(*composition->read_picture(), 63, 47), ElementsAre(0, 0, 255, 255));
 
-        // Alone in the window, a card's chain soon draws into the window itself.
+        // Alone in the window, a card's swap chain soon draws into the window itself.
         bool direct = false;
         for (int i = 0; i < 10 && !direct; ++i) {
             composition->wait_for_frame();
-            direct = fill(*chain, 1, 1, [&] {
+            direct = fill(*swap_chain, 1, 1, [&] {
                 composition->commit();  // wants to paint the window meanwhile
                 std::this_thread::sleep_for(50ms);
             });
         }
         EXPECT_EQ(direct, !in_memory);
         if (direct) {
-            // No older picture takes the place of this one: the chain is asked for it.
+            // No older frame takes the place of this one: the swap chain is asked for it.
             for (const Deadline deadline = 5s; !redraw && !deadline.passed();) std::this_thread::yield();
             ASSERT_TRUE(redraw);
 
-            // Something else now needs the picture back: the chain is asked for it.
+            // Something else now needs the frame back: the swap chain is asked for it.
             Result<Picture> picture = fail("not read");
             std::jthread reads([&] { picture = composition->read_picture(); });
             while (!redraw) std::this_thread::yield();
-            EXPECT_FALSE(fill(*chain, 0, 1));
+            EXPECT_FALSE(fill(*swap_chain, 0, 1));
             reads.join();
             EXPECT_THAT(pixel(*picture, 63, 47), ElementsAre(0, 255, 0, 255));
         }

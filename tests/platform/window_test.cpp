@@ -48,7 +48,7 @@ protected:
     }
 };
 
-TEST_F(WindowTest, TellsWhereItIsAndFollowsOrdersFromAnyThread) {
+TEST_F(WindowTest, ReportsWhereItIsAndFollowsOrdersFromAnyThread) {
     show();
     EXPECT_EQ(window_->state().client.size(), (Size{640, 360}));
 
@@ -185,7 +185,7 @@ TEST_F(WindowTest, LetsAWindowManagerDoItsPart) {
     // The viewer presses inside the window, and from there on pulls at its lower right corner.
     const std::string corner = std::to_string(before.right() - 5) + " " + std::to_string(before.bottom() - 5);
     by_hand("mousemove " + corner);
-    // The desktop tells that the window is back before it really is.
+    // The desktop reports that the window is back before it really is.
     for (const Deadline deadline = 10s; !window_->pointer();) {
         ASSERT_FALSE(deadline.passed());
         std::this_thread::sleep_for(5ms);

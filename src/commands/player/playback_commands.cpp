@@ -89,7 +89,8 @@ void add_picture_commands(Commands& commands, const Player& player) {
                            windows::start_preview_thread(player, {id, std::move(source), std::move(playing),
                                                                   position, width, force, budget_ms});
                        });
-    commands.implement("mpv", "picturePresents", [player] { return player->picture.presents.load(); });
+    commands.implement("mpv", "picturePresents",
+                       [player] { return player->picture.picture_present_count.load(); });
     commands.implement("mpv", "windowHdr", [player] {
         const auto display = player->display.get();
         return display && display->hdr;

@@ -51,8 +51,8 @@ Json surface(const PlayerState& player) {
 }
 
 JsonObject producer_stats(const PlayerState& player) {
-    const windows::RenderStats& counts = player.picture.counts;
-    const platform::Size ring = counts.chain_size;
+    const windows::RenderStats& counts = player.picture.render_stats;
+    const platform::Size ring = counts.swap_chain_size;
     return {
         {"surface", surface(player)},
         {"presented", counts.presented.load()},
@@ -61,7 +61,7 @@ JsonObject producer_stats(const PlayerState& player) {
         {"renderErrors", counts.render_errors.load()},
         {"skipped", counts.skipped.load()},
         {"slotTimeouts", counts.slot_timeouts.load()},
-        {"ringRebuilds", counts.chains.load()},
+        {"ringRebuilds", counts.swap_chains.load()},
         {"ringWidth", ring.width},
         {"ringHeight", ring.height},
         // mpv draws subtitles and its controller into the picture.
@@ -80,7 +80,7 @@ JsonObject producer_stats(const PlayerState& player) {
                             {"lost", counts.lost_refreshes.load()},
                             {"late", counts.late_slots.load()},
                             {"divisor", windows::read_pace_divisor()},
-                            {"blending", player.picture.frame_blending.load()}}},
+                            {"blending", player.picture.frame_blending_active.load()}}},
     };
 }
 
@@ -129,7 +129,7 @@ void add_statistics_commands(Commands& commands, const std::shared_ptr<PlayerSta
         platform::log_line("[qv-osc] t={:.1f} {}", platform::now_ms(), line);
     });
     commands.implement("mpv", "oscLogPresents", [](double milliseconds) {
-        windows::log_pictures_for(std::chrono::duration<double, std::milli>(milliseconds));
+        windows::log_frames_for(std::chrono::duration<double, std::milli>(milliseconds));
     });
 }
 

@@ -35,11 +35,11 @@ std::string text_of(const std::optional<platform::Rect>& box) {
 class HostLayer final : public host::Layer {
 public:
     explicit HostLayer(PictureLayer& picture) : picture_(picture) {}
-    void attach(const host::LayerSite& site) override { picture_.attach(site); }
-    void place(const std::optional<host::Place>& place, double) override { picture_.place(place); }
-    void frame(const platform::ShownFrame& picture) override {
-        log_shown_picture(picture);
-        picture_.shown_by_window();
+    void attach(const host::LayerSite& site) override { picture_.attach_layer(site); }
+    void place(const std::optional<host::Place>& place, double) override { picture_.place_layer(place); }
+    void frame(const platform::ShownFrame& frame) override {
+        window_frame_timing_hook(frame);
+        picture_.layer_page_frame();
     }
 
 private:
@@ -48,9 +48,11 @@ private:
 
 }  // namespace
 
-std::unique_ptr<host::Layer> PictureLayer::for_host() { return std::make_unique<HostLayer>(*this); }
+std::unique_ptr<host::Layer> PictureLayer::video_layer_factory() {
+    return std::make_unique<HostLayer>(*this);
+}
 
-void PictureLayer::attach(const host::LayerSite& site) {
+void PictureLayer::attach_layer(const host::LayerSite& site) {
     const std::scoped_lock lock(mutex_);
     ++counts_.attaches;
     counts_.no_composition = site.composition == nullptr;
@@ -62,7 +64,7 @@ void PictureLayer::attach(const host::LayerSite& site) {
                        composition_ ? "the window shows pictures" : "the window can show no pictures");
 }
 
-void PictureLayer::place(const std::optional<host::Place>& place) {
+void PictureLayer::place_layer(const std::optional<host::Place>& place) {
     {
         const std::scoped_lock lock(mutex_);
         ++(place ? counts_.places : counts_.hides);
@@ -87,11 +89,11 @@ void PictureLayer::place(const std::optional<host::Place>& place) {
             picture_ = hang_up();
         }
     }
-    drawing_.ring(Redraw::yes);
+    render_signal_.notify(Redraw::yes);
 }
 
-void PictureLayer::shown_by_window() {
-    if (unseen_.exchange(false)) drawing_.ring(Redraw::yes);
+void PictureLayer::layer_page_frame() {
+    if (unseen_.exchange(false)) render_signal_.notify(Redraw::yes);
 }
 
 LayerCounts PictureLayer::counts() const {
@@ -104,38 +106,39 @@ std::optional<PicturePlace> PictureLayer::wanted() const {
     if (!composition_ || !box_) return std::nullopt;
     if (window_->state().minimised) {
         unseen_ = true;
-        // Asked again: if it came back before this was noted, nobody rings.
+        // Asked again: if it came back before this was noted, nobody notifies.
         if (window_->state().minimised) return std::nullopt;
     }
     return PicturePlace{box_->size(), resized_at_};
 }
 
-std::optional<platform::VsyncTiming> PictureLayer::beat() const {
+std::optional<platform::VsyncTiming> PictureLayer::vsync() const {
     const std::scoped_lock lock(mutex_);
-    return composition_ ? std::optional(composition_->beat()) : std::nullopt;
+    return composition_ ? std::optional(composition_->vsync()) : std::nullopt;
 }
 
-void PictureLayer::show(std::shared_ptr<platform::SwapChain> chain, platform::Size made_for) {
+void PictureLayer::show(std::shared_ptr<platform::SwapChain> swap_chain, platform::Size made_for) {
     const std::scoped_lock lock(mutex_);
-    chain_ = std::move(chain);
+    swap_chain_ = std::move(swap_chain);
     made_for_ = made_for;
     if (!composition_) return;
-    // The new picture comes complete, above the old one: a commit by somebody else may show any step.
+    // The new visual comes complete, above the old one: a commit by somebody else may show any step.
     const auto old = std::exchange(picture_, hang_up());
     if (old) parent_->remove(*old);
     composition_->commit();
-    if (Trace& trace = resize_trace(); chain_ && trace.on()) {
-        trace.add(fmt::format("vchain {}x{} committed", chain_->size().width, chain_->size().height));
+    if (Trace& trace = resize_trace(); swap_chain_ && trace.on()) {
+        trace.add(
+            fmt::format("vchain {}x{} committed", swap_chain_->size().width, swap_chain_->size().height));
     }
 }
 
 void PictureLayer::clear() { show(nullptr, {}); }
 
-// A visual for the present chain in its place; nothing when there is nothing to see.
+// A visual for the present swap chain in its place; nothing when there is nothing to see.
 std::shared_ptr<platform::Visual> PictureLayer::hang_up() const {
-    if (!composition_ || !chain_ || !box_) return nullptr;
+    if (!composition_ || !swap_chain_ || !box_) return nullptr;
     auto picture = composition_->create_visual();
-    picture->set_content(chain_);
+    picture->set_content(swap_chain_);
     arrange(*picture);
     parent_->add(picture);
     return picture;
@@ -148,7 +151,7 @@ void PictureLayer::arrange(platform::Visual& picture) const {
     const double width = fit * made_for_.width;
     const double height = fit * made_for_.height;
     picture.set_offset(box_->x + (box_->width - width) / 2, box_->y + (box_->height - height) / 2);
-    picture.set_scale(width / chain_->size().width, height / chain_->size().height);
+    picture.set_scale(width / swap_chain_->size().width, height / swap_chain_->size().height);
 }
 
 }  // namespace qv::windows

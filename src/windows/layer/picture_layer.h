@@ -1,14 +1,14 @@
 // The film's picture in the window: it stands where the interface puts the element "video".
 //
-// The interface's side: the host tells where the element lies (host/window.h).
+// The interface's side: the host reports where the element lies (host/window.h).
 //
-//     window.provide_layer("video", [player] { return player->layer.for_host(); });
+//     window.provide_layer("video", [player] { return player->layer.video_layer_factory(); });
 //
-// The drawing side: one thread fills chains (platform/graphics.h) and shows them here.
+// The render thread's side: it fills swap chains (platform/graphics.h) and shows them here.
 //
 //     if (auto place = player.layer.wanted()) {
-//         … a chain of place->size, filled and presented …
-//         player.layer.show(chain, place->size);
+//         … a swap chain of place->size, filled and presented …
+//         player.layer.show(swap_chain, place->size);
 //     }
 //
 // Whatever moves, covers or animates the picture changes its placement in here, under this one lock, so that
@@ -45,47 +45,47 @@ struct PicturePlace {
 // Any thread.
 class PictureLayer {
 public:
-    // Rings `drawing` when the picture is wanted in another size.
-    explicit PictureLayer(RenderSignal& drawing) : drawing_(drawing) {}
+    // Notifies `render_signal` when the picture is wanted in another size.
+    explicit PictureLayer(RenderSignal& render_signal) : render_signal_(render_signal) {}
 
     // --- The interface's side ---
 
-    // What the host tells, handed on to this object, which must outlive the window.
-    std::unique_ptr<host::Layer> for_host();
-    void attach(const host::LayerSite& site);
-    void place(const std::optional<host::Place>& place);
-    // The window has shown a picture: it can be seen again when it was minimised.
-    void shown_by_window();
+    // What the host reports, handed on to this object, which must outlive the window.
+    std::unique_ptr<host::Layer> video_layer_factory();
+    void attach_layer(const host::LayerSite& site);
+    void place_layer(const std::optional<host::Place>& place);
+    // The window has shown a frame: it can be seen again when it was minimised.
+    void layer_page_frame();
 
     LayerCounts counts() const;
 
-    // --- The drawing side ---
+    // --- The render thread's side ---
 
-    // Where the next picture will be seen. Nothing while nobody could see it.
+    // Where the next frame will be seen. Nothing while nobody could see it.
     std::optional<PicturePlace> wanted() const;
 
-    // Shows a chain, which has a picture already, in the place of the one before. It was made for a place of
-    // the size `made_for`; until there is one for another size it is fitted into the new place.
-    void show(std::shared_ptr<platform::SwapChain> chain, platform::Size made_for);
+    // Shows a swap chain, which has a frame already, in the place of the one before. It was made for a place
+    // of the size `made_for`; until there is one for another size it is fitted into the new place.
+    void show(std::shared_ptr<platform::SwapChain> swap_chain, platform::Size made_for);
     // Shows nothing any more.
     void clear();
 
-    // The display's beat; nothing while the window shows no pictures.
-    std::optional<platform::VsyncTiming> beat() const;
+    // The display's vsync timing; nothing while the window has no compositor.
+    std::optional<platform::VsyncTiming> vsync() const;
 
 private:
     std::shared_ptr<platform::Visual> hang_up() const;
     void arrange(platform::Visual& picture) const;
 
-    RenderSignal& drawing_;
-    mutable std::atomic<bool> unseen_ = false;  // a picture was not wanted since the window is minimised
+    RenderSignal& render_signal_;
+    mutable std::atomic<bool> unseen_ = false;  // a frame was not wanted since the window is minimised
 
     mutable std::mutex mutex_;  // guards what follows
     platform::Window* window_ = nullptr;
     platform::Composition* composition_ = nullptr;
     platform::Visual* parent_ = nullptr;
     std::shared_ptr<platform::Visual> picture_;  // hangs under the parent while there is something to see
-    std::shared_ptr<platform::SwapChain> chain_;
+    std::shared_ptr<platform::SwapChain> swap_chain_;
     platform::Size made_for_;
     std::optional<platform::Rect> box_;
     platform::Clock::time_point resized_at_;

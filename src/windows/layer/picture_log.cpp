@@ -13,15 +13,15 @@ namespace {
 std::atomic<platform::Clock::time_point> log_until;
 }  // namespace
 
-void log_pictures_for(std::chrono::duration<double, std::milli> time) {
+void log_frames_for(std::chrono::duration<double, std::milli> time) {
     // A time that is no number counts as none.
     if (home::osc_log_on()) log_until = platform::Deadline(std::max(decltype(time)::zero(), time)).at();
 }
 
-void log_shown_picture(const platform::ShownFrame& picture) {
+void window_frame_timing_hook(const platform::ShownFrame& frame) {
     if (!home::glass_log_on() && platform::Clock::now() >= log_until.load()) return;
-    platform::log_line("[qv-picture] t={:.1f} presented {} shown_at {:.1f}", platform::now_ms(),
-                       picture.number, platform::to_ms(picture.at));
+    platform::log_line("[qv-picture] t={:.1f} presented {} shown_at {:.1f}", platform::now_ms(), frame.number,
+                       platform::to_ms(frame.at));
 }
 
 }  // namespace qv::windows

@@ -20,19 +20,20 @@ using namespace std::chrono_literals;
 constexpr auto gathering_time = 2s;
 
 // Never freed: it has a thread of its own.
-Trace& new_trace(std::string_view variable, std::size_t most) {
-    return *new Trace(platform::environment_text(variable).value_or(""), most);
+Trace& new_trace(std::string_view variable, std::size_t max_lines) {
+    return *new Trace(platform::environment_text(variable).value_or(""), max_lines);
 }
 
 }  // namespace
 
-Trace::Trace(std::filesystem::path file, std::size_t most) : file_(std::move(file)), most_(most) {}
+Trace::Trace(std::filesystem::path file, std::size_t max_lines)
+    : file_(std::move(file)), max_lines_(max_lines) {}
 
 void Trace::add(std::string_view text) {
     if (!on()) return;
     const std::string line = fmt::format("{:.3f} {}\n", platform::now_ms(), text);
     const bool first = lines_.with([&](Lines& lines) {
-        if (lines.count == most_) return false;
+        if (lines.count == max_lines_) return false;
         lines.text += line;
         return ++lines.count == 1;
     });

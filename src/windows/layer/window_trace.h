@@ -17,9 +17,9 @@ namespace qv::windows {
 // Lives until the process ends.
 class Trace {
 public:
-    // An empty path means that nobody wants the trace. No more than `most` lines wait to be written; what
-    // comes then is lost.
-    Trace(std::filesystem::path file, std::size_t most);
+    // An empty path means that nobody wants the trace. No more than `max_lines` lines wait to be written;
+    // what comes then is lost.
+    Trace(std::filesystem::path file, std::size_t max_lines);
 
     bool on() const { return !file_.empty(); }
     void add(std::string_view text);
@@ -33,7 +33,7 @@ private:
     };
 
     const std::filesystem::path file_;
-    const std::size_t most_;
+    const std::size_t max_lines_;
     platform::Locked<Lines> lines_;
 };
 

@@ -25,7 +25,7 @@ Error known_failure(std::string text, const Error& reason) {
 
 }  // namespace
 
-Result<std::shared_ptr<const LibMpv>> LibMpv::load(const std::filesystem::path& path) {
+Result<std::shared_ptr<const LibMpv>> load_libmpv(const std::filesystem::path& path) {
     auto library = platform::Library::load(path);
     if (!library) {
         return fail(known_failure(

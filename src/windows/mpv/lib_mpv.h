@@ -1,6 +1,6 @@
 // libmpv, loaded while the program runs, so that a viewer may put another build beside the player.
 //
-//     QV_TRY(auto lib, LibMpv::load(libmpv_path()));
+//     QV_TRY(auto lib, load_libmpv(libmpv_path()));
 //     mpv_handle* core = lib->mpv_create();
 //
 // To work with a core, use src/windows/mpv/mpv.h; this table is for what that does not offer.
@@ -20,10 +20,6 @@ namespace qv::windows {
 // The functions of libmpv that the player uses, under their own names. All of them are there. Never changes
 // once loaded, so any thread may call through it; what may be called at the same time is up to libmpv.
 struct LibMpv {
-    // A library that lacks one of the functions is refused. One that was loaded stays in the process for
-    // ever, because its threads may outlive every core; loading it again gives the same functions.
-    static Result<std::shared_ptr<const LibMpv>> load(const std::filesystem::path& path);
-
     // libmpv's words for one of its error codes.
     std::string error_text(int code) const;
 
@@ -51,6 +47,10 @@ struct LibMpv {
     decltype(&::mpv_render_context_get_info) mpv_render_context_get_info = nullptr;
     decltype(&::mpv_render_context_free) mpv_render_context_free = nullptr;
 };
+
+// A library that lacks one of the functions is refused. One that was loaded stays in the process for ever,
+// because its threads may outlive every core; loading it again returns the same functions.
+Result<std::shared_ptr<const LibMpv>> load_libmpv(const std::filesystem::path& path);
 
 // Which libmpv to load: MPV_DLL, the one beside the program, or the system's.
 std::filesystem::path libmpv_path();

@@ -6,7 +6,7 @@
 //     double position = mpv->number("time-pos");
 //
 // Any thread may use it. Calls wait for mpv's own thread, some milliseconds at most as long as that is not
-// stuck; the thread that draws mpv's pictures must never be the one that waits here.
+// stuck; the render thread must never be the one that waits here.
 #pragma once
 
 #include <cstdint>
@@ -41,7 +41,7 @@ public:
     // for each core.
     Result<> set(const std::string& option, const std::string& value);
 
-    // Sets a property to a text that the viewer or the interface chose, and gives mpv's own answer. Neither
+    // Sets a property to a text that the viewer or the interface chose, and returns mpv's own answer. Neither
     // text contains a NUL.
     int set_property(const std::string& name, const std::string& value) const;
 

@@ -15,8 +15,8 @@ namespace qv::windows {
 // object is its compact JSON. Nothing for null.
 std::optional<std::string> mpv_value_text(const Json& value);
 
-// What lies behind a pointer that mpv gave with its format. Null for an absent value, for a number that is
-// not finite and for formats that the player never asks for.
+// What lies behind a pointer that mpv returned with its format. Null for an absent value, for a number that
+// is not finite and for formats that the player never asks for.
 Json mpv_value_to_json(mpv_format format, const void* value);
 
 // "flag", "int64" and "double" ask for a value of that kind; every other text asks for the value as text.

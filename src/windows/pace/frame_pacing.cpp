@@ -22,7 +22,7 @@ FramePacer::Span late_allowance() {
 
 std::int64_t steps_up(Span span, Span step) { return (span + step - Span(1)) / step; }
 
-// The moments at which a picture may start.
+// The moments at which a frame may start.
 struct Grid {
     Time anchor;
     Span period;
@@ -48,7 +48,7 @@ std::int64_t read_pace_divisor() {
 
 FramePacer::FramePacer() : FramePacer(read_pace_divisor(), late_allowance()) {}
 
-FramePacer::Slot FramePacer::next(Time now, Time refresh, Span period, Span render_time) {
+FramePacer::Slot FramePacer::next_vsync_slot(Time now, Time refresh, Span period, Span render_time) {
     period = std::max(period, Span(1));
     const Grid grid{refresh + std::max(period / 2 - render_time, Span(0)), period};
     const Span step = period * divisor_;

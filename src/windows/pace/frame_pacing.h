@@ -1,7 +1,7 @@
-// When the next picture is due: pictures start at even steps along the display's own refreshes.
+// When the next frame is due: frames start at even steps along the display's vsync.
 //
 //     FramePacer pacer;
-//     const auto slot = pacer.next(Clock::now(), last_refresh, period, render_time);
+//     const auto slot = pacer.next_vsync_slot(Clock::now(), last_refresh, period, render_time);
 //     sleep_until(slot.wake);
 #pragma once
 
@@ -12,28 +12,28 @@
 
 namespace qv::windows {
 
-// Every how many refreshes there is a picture: QVUI_PACE_DIV, from 1 to 8, read at each call.
+// Every how many refreshes there is a frame: QVUI_PACE_DIV, from 1 to 8, read at each call.
 std::int64_t read_pace_divisor();
 
-// For the drawing thread alone.
+// For the render thread alone.
 class FramePacer {
 public:
     using Time = platform::Clock::time_point;
     using Span = platform::Clock::duration;
 
-    // How late a picture may still start in its slot comes from QVUI_LATE_MS, or is 3 ms.
+    // How late a frame may still start in its slot comes from QVUI_LATE_MS, or is 3 ms.
     FramePacer();
     FramePacer(std::int64_t divisor, Span late_allowance) : divisor_(divisor), allowance_(late_allowance) {}
 
     struct Slot {
         Time wake;                 // never before `now`
-        std::int64_t skipped = 0;  // refreshes that went by without their picture
+        std::int64_t skipped = 0;  // refreshes that went by without their frame
         bool late = false;         // the slot had begun already
     };
     // The slot after the last one, or a fresh start when that is 250 ms old. `refresh` is any recent refresh.
-    // A picture that takes `render_time` is then done half a period after a refresh, where it disturbs no
+    // A frame that takes `render_time` is then done half a period after a refresh, where it disturbs no
     // other.
-    Slot next(Time now, Time refresh, Span period, Span render_time);
+    Slot next_vsync_slot(Time now, Time refresh, Span period, Span render_time);
 
 private:
     std::int64_t divisor_;

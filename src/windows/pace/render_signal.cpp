@@ -4,17 +4,17 @@
 
 namespace qv::windows {
 
-void RenderSignal::ring(Redraw redraw) {
+void RenderSignal::notify(Redraw redraw) {
     if (redraw == Redraw::yes) redraw_.store(true);
-    rings_.fetch_add(1);
-    platform::wake_one(rings_);
+    notifications_.fetch_add(1);
+    platform::wake_one(notifications_);
 }
 
-void RenderSignal::notify_from_mpv(void* signal) { static_cast<RenderSignal*>(signal)->ring(); }
+void RenderSignal::render_update_callback(void* signal) { static_cast<RenderSignal*>(signal)->notify(); }
 
 void RenderSignal::wait(platform::Deadline deadline) {
-    platform::wait_while_equal(rings_, heard_, deadline);
-    heard_ = rings_.load();
+    platform::wait_while_equal(notifications_, seen_, deadline);
+    seen_ = notifications_.load();
 }
 
 }  // namespace qv::windows

@@ -13,9 +13,9 @@ namespace {
 using platform::Clock;
 using namespace std::chrono_literals;
 
-constexpr auto patience = 300ms;
+constexpr auto busy_threshold = 300ms;
 
-void tell(const char* key, Json value) {
+void report(const char* key, Json value) {
     host::emit_module_event("mpv", "render-busy", JsonObject{{key, std::move(value)}});
 }
 
@@ -28,7 +28,7 @@ std::int64_t unix_milliseconds(Clock::time_point at) {
 
 void RenderWatch::begin() {
     since_ = Clock::now().time_since_epoch().count();
-    ++drawings_;
+    ++renders_;
     wake_when_asleep();
 }
 
@@ -48,35 +48,35 @@ void RenderWatch::run(const std::stop_token& stop) {
         ++calls_;
         platform::wake_one(calls_);
     });
-    Clock::rep told = 0;  // the drawing that the interface knows of
-    std::uint32_t drawings = drawings_;
+    Clock::rep reported = 0;  // the render that the interface knows of
+    std::uint32_t renders = renders_;
     while (!stop.stop_requested()) {
         const std::uint32_t calls = calls_;
         // Whatever comes after this line ends the sleep below.
         asleep_ = true;
         const Clock::rep since = since_;
         const Clock::time_point began{Clock::duration(since)};
-        if (told != 0 && since != told) {
-            tell("done", true);
-            told = 0;
+        if (reported != 0 && since != reported) {
+            report("done", true);
+            reported = 0;
         }
         platform::Deadline look_again = platform::Deadline::never();
-        if (told == 0 && since != 0) {
-            if (Clock::now() - began >= patience) {
-                tell("since", unix_milliseconds(began));
-                told = since;
+        if (reported == 0 && since != 0) {
+            if (Clock::now() - began >= busy_threshold) {
+                report("since", unix_milliseconds(began));
+                reported = since;
             } else {
-                look_again = began + patience;
+                look_again = began + busy_threshold;
             }
-        } else if (told == 0 && drawings != drawings_) {
-            look_again = patience;  // no later: a drawing that begins at once may get stuck
+        } else if (reported == 0 && renders != renders_) {
+            look_again = busy_threshold;  // no later: a render that begins at once may get stuck
         }
-        drawings = drawings_;
-        // While the clock alone counts the drawing thread need not call.
+        renders = renders_;
+        // While the clock alone counts the render thread need not call.
         if (!look_again.is_never()) asleep_ = false;
         platform::wait_while_equal(calls_, calls, look_again);
     }
-    if (told != 0) tell("done", true);
+    if (reported != 0) report("done", true);
 }
 
 }  // namespace qv::windows

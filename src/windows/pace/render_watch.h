@@ -1,8 +1,8 @@
-// Tells the interface when mpv takes too long to draw a picture, so that it can say so and the viewer knows
-// that the player lives.
+// Reports to the interface when mpv takes too long to draw a frame, so that it can say so and the viewer
+// knows that the player lives.
 //
-// The thread that draws marks what may take long; the other, "mpv-render-watch", sleeps and looks at the
-// clock only while pictures are being drawn:
+// The render thread marks what may take long; the other, "mpv-render-watch", sleeps and looks at the
+// clock only while frames are being drawn:
 //
 //     watch.begin();
 //     renderer->draw(…);
@@ -22,18 +22,18 @@ namespace qv::windows {
 
 class RenderWatch {
 public:
-    // The drawing thread's side.
+    // The render thread's side.
     void begin();
     void end();
 
-    // Watches until it is told to stop. Ends what it has begun to tell.
+    // Watches until `stop`. A render that it has reported is then reported as done.
     void run(const std::stop_token& stop);
 
 private:
     void wake_when_asleep();
 
-    std::atomic<platform::Clock::rep> since_ = 0;  // when the present drawing began, 0 between two
-    std::atomic<std::uint32_t> drawings_ = 0;      // begun so far
+    std::atomic<platform::Clock::rep> since_ = 0;  // when the present render began, 0 between two
+    std::atomic<std::uint32_t> renders_ = 0;       // begun so far
     std::atomic<std::uint32_t> calls_ = 0;         // for the sleeping watcher
     std::atomic<bool> asleep_ = false;             // it waits for a call, not for the clock
 };

@@ -77,7 +77,7 @@ void note_options(PlayerState& player, const CoreOptions& options) {
         if (name == output_choice_option) sdr = value == "no";
     }
     player.picture_options.set(std::move(picture));
-    player.picture.sdr_chosen = sdr;
+    player.picture.sdr_output_chosen = sdr;
     log_line("[qvui hdr] output choice at start: {}", output_choice_text(sdr));
 }
 
@@ -148,7 +148,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     const std::scoped_lock lock(player.core_mutex);
     if (player.core) return fail("mpv is already initialized");
     if (!player.window) return fail("no video surface");
-    QV_TRY(auto lib, LibMpv::load(player.libmpv));
+    QV_TRY(auto lib, load_libmpv(player.libmpv));
 
     home::log_start_mark("mpv create");
     QV_TRY(auto mpv, Mpv::create(std::move(lib)));

@@ -3,7 +3,7 @@
 //     void run_render_thread(const CoreTask& task, std::promise<Result<>> started) {
 //         Painter painter(task.mpv);                                  // makes mpv's render context
 //         started.set_value({});
-//         const std::stop_callback wake(task.stop, [&] { task.player.render_signal.ring(); });
+//         const std::stop_callback wake(task.stop, [&] { task.player.render_signal.notify(); });
 //         while (!task.stop.stop_requested()) {
 //             task.player.render_signal.wait(platform::Deadline::never());
 //             …
@@ -35,12 +35,12 @@ struct CoreTask {
 };
 
 struct CoreThreads {
-    // "mpv-render" draws mpv's pictures. It must answer `started` once: with success when mpv may begin to
+    // "mpv-render" draws mpv's frames. It must answer `started` once: with success when mpv may begin to
     // play, or with the reason why the core cannot start. mpv's render context must be gone when it ends.
     std::function<void(const CoreTask& task, std::promise<Result<>> started)> render;
     // "mpv-control" follows the film's parameters and the display, and sets mpv's colours.
     std::function<void(const CoreTask& task)> control;
-    // "mpv-render-watch" tells the interface when drawing a picture takes too long.
+    // "mpv-render-watch" reports to the interface when rendering a frame takes too long.
     std::function<void(const CoreTask& task)> render_watch;
 };
 

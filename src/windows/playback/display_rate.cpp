@@ -14,13 +14,13 @@ namespace qv::windows {
 void DisplayRate::follow(const host::DisplayInfo& display) {
     const bool blending = !follows_sound() && mpv_.flag("interpolation") &&
                           mpv_.text("video-sync").value_or("").starts_with("display-");
-    if (player_.picture.frame_blending.exchange(blending) != blending) {
+    if (player_.picture.frame_blending_active.exchange(blending) != blending) {
         platform::log_line("[quorvane mpv] frame blending {}", blending ? "on" : "off");
     }
     if (follows_sound() || !display.refresh) return;
     const double rate = *display.refresh / static_cast<double>(read_pace_divisor());
-    if (std::abs(rate - told_) <= 0.0005) return;
-    told_ = rate;
+    if (std::abs(rate - reported_) <= 0.0005) return;
+    reported_ = rate;
     static_cast<void>(mpv_.set("display-fps-override", fmt::format("{:.3f}", rate)));
 }
 

@@ -1,4 +1,4 @@
-// Tells mpv how often the display refreshes, and the player whether mpv mixes pictures to match that.
+// Tells mpv how often the display refreshes, and the player whether mpv blends frames to match that.
 #pragma once
 
 #include "host/host.h"
@@ -15,7 +15,7 @@ public:
 private:
     PlayerState& player_;
     Mpv& mpv_;
-    double told_ = 0;  // Hz
+    double reported_ = 0;  // Hz
 };
 
 }  // namespace qv::windows

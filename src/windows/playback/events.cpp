@@ -129,16 +129,16 @@ void run_mpv_event_loop(const CoreTask& task) {
             continue;
         }
         if (event.reply_userdata == picture_control_observer) {
-            task.player.control_signal.ring();
+            task.player.control_signal.notify();
             continue;
         }
         if (event.event_id == MPV_EVENT_START_FILE) {
-            picture.counting_presents = false;
-            picture.presents = 0;
+            picture.presents_counting = false;
+            picture.picture_present_count = 0;
             home::note_film(task.mpv.text("path").value_or(""));
         }
         if (event.event_id == MPV_EVENT_PLAYBACK_RESTART)
-            picture.counting_presents = picture.restarted = true;
+            picture.presents_counting = picture.restarted = true;
         mark_start(event.event_id);
         if (auto payload = event_payload(event)) {
             host::emit_module_event("mpv", "event", *std::move(payload));

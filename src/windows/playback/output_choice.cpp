@@ -11,9 +11,9 @@ std::string_view output_choice_text(bool sdr) {
 void choose_output(PlayerState& player, std::string_view value) {
     if (value.empty()) return;
     const bool sdr = value == "no";
-    if (player.picture.sdr_chosen.exchange(sdr) == sdr) return;
+    if (player.picture.sdr_output_chosen.exchange(sdr) == sdr) return;
     platform::log_line("[qvui hdr] output choice: {}", output_choice_text(sdr));
-    player.control_signal.ring();
+    player.control_signal.notify();
 }
 
 void follow_output_choice(const Mpv& mpv, PlayerState& player) {

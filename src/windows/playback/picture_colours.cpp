@@ -22,7 +22,7 @@ using platform::Clock;
 using platform::Deadline;
 using platform::log_line;
 
-// How long the old colours may stay on a chain of the new kind, or the other way round.
+// How long the old colours may stay on a swap chain of the new kind, or the other way round.
 constexpr auto swap_chain_timeout = 150ms;
 
 std::string whole(double nits) { return fmt::format("{:.0f}", nits); }
@@ -38,21 +38,21 @@ Deadline PictureColours::follow(const host::DisplayInfo& display) {
         return Deadline::never();
     }
     if (applied_ && applied_->kind != target.kind) {
-        const Deadline until = wait_for_chain(target.kind);
+        const Deadline until = wait_for_swap_chain(target.kind);
         if (!until.is_never()) return until;
     }
     apply(target, display);
     return Deadline::never();
 }
 
-// Gives "never" when there is no need to wait any longer.
-Deadline PictureColours::wait_for_chain(LayerKind kind) {
+// Returns "never" when there is no need to wait any longer.
+Deadline PictureColours::wait_for_swap_chain(LayerKind kind) {
     const auto now = Clock::now();
     if (!waiting_since_) {
         waiting_since_ = now;
-        player_.render_signal.ring(Redraw::yes);
+        player_.render_signal.notify(Redraw::yes);
     }
-    const bool confirmed = player_.picture.chain_kind == kind;
+    const bool confirmed = player_.picture.render_chain_kind == kind;
     if (!confirmed && now < *waiting_since_ + swap_chain_timeout) return *waiting_since_ + swap_chain_timeout;
     log_line("[quorvane mpv] layer target: the render thread on the new chain after {} ms{}",
              std::chrono::floor<std::chrono::milliseconds>(now - *waiting_since_).count(),
@@ -64,7 +64,7 @@ Deadline PictureColours::wait_for_chain(LayerKind kind) {
 void PictureColours::apply(const LayerTarget& target, const host::DisplayInfo& display) {
     const bool hdr = target.kind == LayerKind::hdr10;
     const std::string sdr_transfer = player_.picture_options.get().sdr_transfer;
-    player_.picture.target.set({});
+    player_.picture.confirmed_mpv_target.set({});
     std::string refused;
     const std::pair<const char*, std::string> options[] = {
         {"target-trc", hdr ? "pq" : sdr_transfer},
@@ -86,8 +86,8 @@ void PictureColours::apply(const LayerTarget& target, const host::DisplayInfo& d
         "[quorvane mpv] layer target: {} (display hdr {}, SDR white {} nits, peak {} nits, output choice "
         "{}; display from on_display_change)",
         colours, display.hdr, optional_text(display.sdr_white_nits), optional_text(display.peak_nits),
-        player_.picture.sdr_chosen ? "SDR" : "Auto");
-    player_.picture.target.set({target.kind, Clock::now()});
+        player_.picture.sdr_output_chosen ? "SDR" : "Auto");
+    player_.picture.confirmed_mpv_target.set({target.kind, Clock::now()});
     applied_ = target;
 }
 

@@ -15,22 +15,22 @@ class PictureColours {
 public:
     explicit PictureColours(const CoreTask& task) : player_(task.player), mpv_(task.mpv) {}
 
-    // To be called after every change of the display, of the viewer's choice and of the chain's colours, and
-    // at the latest at the moment that it gives.
+    // To be called after every change of the display, of the viewer's choice and of the swap chain's colours,
+    // and at the latest at the deadline that it returns.
     platform::Deadline follow(const host::DisplayInfo& display);
 
     // What mpv draws for since the last change; nothing before the first.
     const std::optional<LayerTarget>& applied() const { return applied_; }
 
 private:
-    platform::Deadline wait_for_chain(LayerKind kind);
+    platform::Deadline wait_for_swap_chain(LayerKind kind);
     void apply(const LayerTarget& target, const host::DisplayInfo& display);
 
     PlayerState& player_;
     Mpv& mpv_;
     std::optional<LayerTarget> applied_;
     std::string refused_;  // the options that mpv did not take at the last attempt
-    std::optional<platform::Clock::time_point> waiting_since_;  // for a chain of the new kind
+    std::optional<platform::Clock::time_point> waiting_since_;  // for a swap chain of the new kind
 };
 
 }  // namespace qv::windows

@@ -52,7 +52,7 @@ void watch(const Mpv& mpv, std::span<const char* const> properties) {
 
 void watch_video_params(const CoreTask& task) {
     PlayerState& player = task.player;
-    const std::stop_callback wake_at_end(task.stop, [&] { player.control_signal.ring(); });
+    const std::stop_callback wake_at_end(task.stop, [&] { player.control_signal.notify(); });
     watch(task.mpv, picture_layout_properties());
     watch(task.mpv, output_properties);
     watch(task.mpv, memory_filter_properties());
@@ -72,7 +72,7 @@ void watch_video_params(const CoreTask& task) {
         if (const auto& target = colours.applied();
             target && (watches_tones || target->kind == LayerKind::hdr10)) {
             if (!std::exchange(watches_tones, true)) watch(task.mpv, tone_properties);
-            follow_tone_mapping(task.mpv, *target, player.picture.tone_map);
+            follow_tone_mapping(task.mpv, *target, player.picture.cell_tone_map_state);
         }
         player.control_signal.wait(next);
     }

@@ -1,7 +1,8 @@
 // The thread "mpv-control": keeps PictureState in step with mpv, and mpv's colours in step with the display.
 //
-// It sleeps until `PlayerState::control_signal` rings, which happens when mpv changes one of the properties
-// it watches, when the window comes to another display, and when the picture's chain changes its colours.
+// It sleeps until `PlayerState::control_signal` is notified, which happens when mpv changes one of the
+// properties it watches, when the window comes to another display, and when the picture's swap chain changes
+// its colours.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +14,7 @@ namespace qv::windows {
 // For CoreThreads::control.
 void watch_video_params(const CoreTask& task);
 
-// Under this number mpv tells of changes that are for this thread alone, and not for the interface.
+// Under this number mpv reports changes that are for this thread alone, and not for the interface.
 inline constexpr std::uint64_t picture_control_observer = ~std::uint64_t{0};
 
 }  // namespace qv::windows

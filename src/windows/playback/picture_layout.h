@@ -1,4 +1,4 @@
-// How large the film is and how mpv lays it out, as mpv's properties tell it.
+// How large the film is and how mpv lays it out, as mpv's properties report it.
 #pragma once
 
 #include <span>

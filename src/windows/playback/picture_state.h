@@ -43,16 +43,16 @@ struct ConfirmedTarget {
     bool operator==(const ConfirmedTarget&) const = default;
 };
 
-// What became of mpv's pictures since the process started.
+// What became of mpv's frames since the process started.
 struct RenderStats {
     std::atomic<std::uint64_t> presented = 0;
     std::atomic<std::uint64_t> present_errors = 0;
     std::atomic<std::uint64_t> render_errors = 0;
     std::atomic<std::uint64_t> slot_timeouts = 0;  // the window did not give a buffer back in time
-    std::atomic<std::uint64_t> skipped = 0;        // repeats, and pictures that nobody could have seen
-    std::atomic<std::uint64_t> chains = 0;         // made, each for another size or other colours
-    std::atomic<platform::Size> chain_size{};
-    // What FramePacer (src/windows/pace/frame_pacing.h) gave.
+    std::atomic<std::uint64_t> skipped = 0;        // repeats, and frames that nobody could have seen
+    std::atomic<std::uint64_t> swap_chains = 0;    // made, each for another size or other colours
+    std::atomic<platform::Size> swap_chain_size{};
+    // What FramePacer (src/windows/pace/frame_pacing.h) reported.
     std::atomic<std::uint64_t> slots = 0;
     std::atomic<std::uint64_t> lost_refreshes = 0;
     std::atomic<std::uint64_t> late_slots = 0;
@@ -64,31 +64,31 @@ struct PictureState {
     // The film's size on a display with square pixels, after rotation; empty while there is no picture.
     std::atomic<platform::Size> size{};
     platform::Locked<VideoLayout> layout;
-    platform::Locked<ConfirmedTarget> target;
-    platform::Locked<CellToneMapState> tone_map;
+    platform::Locked<ConfirmedTarget> confirmed_mpv_target;
+    platform::Locked<CellToneMapState> cell_tone_map_state;
     platform::Locked<MemoryFilters> memory_filters;
     // The viewer wants everything as SDR. Set at the core's start and by the interface as well.
-    std::atomic<bool> sdr_chosen = false;
-    // mpv mixes neighbouring pictures, so no two that it draws are the same.
-    std::atomic<bool> frame_blending = false;
+    std::atomic<bool> sdr_output_chosen = false;
+    // mpv blends neighbouring frames, so no two that it draws are the same.
+    std::atomic<bool> frame_blending_active = false;
 
-    // --- Written by the thread that draws mpv's pictures ("mpv-render") ---
+    // --- Written by the render thread ("mpv-render") ---
 
-    // The colours of the chain that it presents on. After a change it rings PlayerState::control_signal,
-    // because mpv's colours wait for it.
-    std::atomic<LayerKind> chain_kind = LayerKind::undecided;
-    // It draws in memory, where there is no HDR. Rings control_signal as well.
+    // The colours of the swap chain that it presents on. After a change it notifies
+    // PlayerState::control_signal, because mpv's colours wait for it.
+    std::atomic<LayerKind> render_chain_kind = LayerKind::undecided;
+    // It draws in memory, where there is no HDR. Notifies control_signal as well.
     std::atomic<bool> in_memory = false;
-    // Pictures presented since playback last began or went on, counted while `counting_presents`.
-    std::atomic<std::uint32_t> presents = 0;
+    // Frames presented since playback last began or went on, counted while `presents_counting`.
+    std::atomic<std::uint32_t> picture_present_count = 0;
 
-    RenderStats counts;
+    RenderStats render_stats;
 
     // --- Written by the thread that hands on mpv's events ("mpv-events") ---
 
-    // From the first picture of a file to the next file. A new file also sets `presents` to 0.
-    std::atomic<bool> counting_presents = false;
-    // Playback has begun or gone on since the drawing thread last cleared this; kept for start marks alone.
+    // From the first frame of a file to the next file. A new file also sets `picture_present_count` to 0.
+    std::atomic<bool> presents_counting = false;
+    // Playback has begun or gone on since the render thread last cleared this; kept for start marks alone.
     std::atomic<bool> restarted = false;
 };
 

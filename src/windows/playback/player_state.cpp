@@ -44,11 +44,11 @@ void display_change_hook(PlayerState& player, std::uint64_t window, const host::
         optional_text(display.sdr_white_nits), optional_text(display.peak_nits),
         optional_text(display.full_frame_nits), optional_text(display.refresh));
     player.display.set(display);
-    player.control_signal.ring();
+    player.control_signal.notify();
 }
 
 LayerTarget layer_target(const PlayerState& player, const host::DisplayInfo& display) {
-    return decide_layer_target(display, player.picture.sdr_chosen || player.picture.in_memory);
+    return decide_layer_target(display, player.picture.sdr_output_chosen || player.picture.in_memory);
 }
 
 bool mpv_core_hdr_active(const PlayerState& player) {

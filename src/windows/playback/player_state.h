@@ -30,8 +30,8 @@ struct MpvCore;
 
 // The way of a picture from mpv to the screen. All but the first are for measuring and for finding faults.
 enum class OutputRoute : std::uint8_t {
-    ux_layer,  // a chain of our own in the window's tree of visuals
-    layer,     // a chain of our own in a window behind the interface's
+    ux_layer,  // a swap chain of our own in the window's tree of visuals
+    layer,     // a swap chain of our own in a window behind the interface's
     split,     // textures in the element "video"; subtitles and controller apart, in "overlay"
     video,     // textures in the element "video", no larger than the film
     element,   // textures in the element "video", as large as that
@@ -61,7 +61,7 @@ struct PlayerState {
 
     // nullptr until the window exists; set once.
     std::atomic<host::Window*> window = nullptr;
-    // The display that shows the window; empty until the host has told it.
+    // The display that shows the window; empty until the host has reported it.
     platform::Locked<std::optional<host::DisplayInfo>> display;
 
     PictureState picture;
@@ -83,10 +83,10 @@ struct PlayerState {
 
 std::shared_ptr<PlayerState> new_player_state(std::filesystem::path libmpv, bool muted, OutputRoute route);
 
-// Keeps what the host tells about the display, with a line in the log. For host::Setup::on_display_change.
+// Keeps what the host reports about the display, with a line in the log. For host::Setup::on_display_change.
 void display_change_hook(PlayerState& player, std::uint64_t window, const host::DisplayInfo& display);
 
-// How the picture goes to this display, after the viewer's choice and what the drawing thread can do.
+// How the picture goes to this display, after the viewer's choice and what the render thread can do.
 LayerTarget layer_target(const PlayerState& player, const host::DisplayInfo& display);
 
 // Whether the picture is shown as HDR now.

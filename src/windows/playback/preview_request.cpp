@@ -33,13 +33,16 @@ Result<double> show(PlayerState& player, const PreviewRequest& request) {
     return player.preview_host->show(request, target, *core);
 }
 
+void answer_preview_ask(PlayerState& player, const PreviewRequest& request) {
+    answer(request.id, show(player, request));
+}
+
 }  // namespace
 
 void start_preview_thread(const std::shared_ptr<PlayerState>& player, PreviewRequest request) {
     const double id = request.id;
     const auto started = platform::start_detached_thread(
-        "mpv-preview-ask",
-        [player, request = std::move(request)] { answer(request.id, show(*player, request)); });
+        "mpv-preview-ask", [player, request = std::move(request)] { answer_preview_ask(*player, request); });
     if (!started) answer(id, fail(started.error()));
 }
 

@@ -1,4 +1,4 @@
-// Previews: the interface wants to show the very picture that a film has at some time, without seeking there.
+// Previews: the interface wants to show the very frame that a film has at some time, without seeking there.
 //
 // The interface calls `previewFrame` and hears the outcome later, as the event "preview" of the module "mpv":
 //
@@ -23,7 +23,7 @@ struct PreviewRequest {
     std::string playing;  // the interface's text for the film that plays
     double position = 0;  // in seconds
     std::int64_t width = 0;
-    bool force = false;  // also where exact pictures turned out to take too long
+    bool force = false;  // also where exact frames turned out to take too long
     double budget_ms = 0;
 };
 
@@ -32,12 +32,12 @@ class PreviewHost {
 public:
     virtual ~PreviewHost() = default;
 
-    // Shows the picture in the colours of `target` and gives the film's time that it belongs to. `playback`
+    // Shows the frame in the colours of `target` and returns the film's time that it belongs to. `playback`
     // is the running core; the options to share with it are in PlayerState::picture_options. Each request
     // comes on a thread of its own, and several may run.
     virtual Result<double> show(const PreviewRequest& request, const LayerTarget& target, Mpv& playback) = 0;
 
-    // The viewer has changed how pictures look. Without a preview there is nothing to do.
+    // The viewer has changed how the picture looks. Without a preview there is nothing to do.
     virtual void set_option(const std::string& name, const std::string& value) = 0;
 
     // Another film is about to begin, or playback ends, which waits for every `show`: those that run must

@@ -22,13 +22,13 @@ using platform::SwapChain;
 
 // While the viewer drags the window's edge the picture is only stretched.
 constexpr auto size_settles = 120ms;
-// mpv's first pictures after its options changed may still have the old colours.
+// mpv's first frames after its options changed may still have the old colours.
 constexpr auto colours_settle = 200ms;
 constexpr auto longest_wait_for_colours = 1s;
 
 }  // namespace
 
-Size chain_size(OutputRoute route, Size place, Size film) {
+Size swap_chain_size(OutputRoute route, Size place, Size film) {
     const bool window_scales = route == OutputRoute::split || route == OutputRoute::video;
     if (!window_scales || place.empty() || film.empty()) return place;
     const double fitted = std::min<double>(place.width, double{1} * place.height * film.width / film.height);
@@ -41,11 +41,11 @@ Size chain_size(OutputRoute route, Size place, Size film) {
 LayerSwapChains::LayerSwapChains(PlayerState& player, platform::GraphicsDevice* device)
     : player_(player), device_(device) {
     player_.picture.in_memory = !device;
-    player_.control_signal.ring();
+    player_.control_signal.notify();
 }
 
 LayerSwapChains::~LayerSwapChains() {
-    if (chain_) chain_->on_redraw(nullptr);
+    if (swap_chain_) swap_chain_->on_redraw(nullptr);
     player_.layer.clear();
 }
 
@@ -56,19 +56,19 @@ LayerKind LayerSwapChains::wanted_kind() const {
     return kind == LayerKind::undecided ? LayerKind::sdr : kind;
 }
 
-Result<SwapChain*> LayerSwapChains::chain() {
+Result<SwapChain*> LayerSwapChains::swap_chain() {
     const auto place = player_.layer.wanted();
     visible_ = place.has_value();
     settles_at_.reset();
     if (!place) return nullptr;
-    const Size size = chain_size(player_.route, place->size, player_.picture.size);
+    const Size size = swap_chain_size(player_.route, place->size, player_.picture.size);
     const LayerKind kind = wanted_kind();
-    if (!chain_) {
+    if (!swap_chain_) {
         QV_TRY(make(size, place->size, kind));
     } else if (kind != kind_) {
-        QV_TRY(make(chain_->size(), place_, kind));
+        QV_TRY(make(swap_chain_->size(), place_, kind));
         new_colours_since_ = Clock::now();
-    } else if (size != chain_->size()) {
+    } else if (size != swap_chain_->size()) {
         const Time settled = place->resized_at + size_settles;
         if (Clock::now() < settled) {
             settles_at_ = settled;
@@ -76,33 +76,33 @@ Result<SwapChain*> LayerSwapChains::chain() {
             QV_TRY(make(size, place->size, kind));
         }
     }
-    return chain_.get();
+    return swap_chain_.get();
 }
 
 Result<> LayerSwapChains::make(Size size, Size place, LayerKind kind) {
     const bool hdr = kind == LayerKind::hdr10;
-    QV_TRY(auto chain, !device_ ? SwapChain::in_memory(size)
-                       : hdr    ? SwapChain::drawn(*device_, size, platform::PixelFormat::rgb10a2,
-                                                   platform::ColourSpace::hdr10)
-                                : SwapChain::drawn(*device_, size));
-    if (chain_) chain_->on_redraw(nullptr);
-    chain_ = std::move(chain);
-    chain_->on_redraw([&signal = player_.render_signal] { signal.ring(Redraw::yes); });
+    QV_TRY(auto swap_chain, !device_ ? SwapChain::in_memory(size)
+                            : hdr    ? SwapChain::drawn(*device_, size, platform::PixelFormat::rgb10a2,
+                                                        platform::ColourSpace::hdr10)
+                                     : SwapChain::drawn(*device_, size));
+    if (swap_chain_) swap_chain_->on_redraw(nullptr);
+    swap_chain_ = std::move(swap_chain);
+    swap_chain_->on_redraw([&signal = player_.render_signal] { signal.notify(Redraw::yes); });
     place_ = place;
     kind_ = kind;
     shown_ = false;
-    ++player_.picture.counts.chains;
+    ++player_.picture.render_stats.swap_chains;
     log_line("[quorvane mpv] picture: {}x{} {}", size.width, size.height,
              hdr ? "R10G10B10A2, HDR10" : "B8G8R8A8, sRGB (8-bit)");
     home::log_start_mark(fmt::format("chain {}x{}", size.width, size.height));
-    if (player_.picture.chain_kind.exchange(kind) != kind) player_.control_signal.ring();
+    if (player_.picture.render_chain_kind.exchange(kind) != kind) player_.control_signal.notify();
     return {};
 }
 
 // Until then the window keeps the old colours.
 LayerSwapChains::Time LayerSwapChains::colours_ready_at() const {
     const Time latest = *new_colours_since_ + longest_wait_for_colours;
-    const ConfirmedTarget target = player_.picture.target.get();
+    const ConfirmedTarget target = player_.picture.confirmed_mpv_target.get();
     if (target.kind != kind_ || !target.since) return latest;
     return std::min(latest, *target.since + colours_settle);
 }
@@ -122,7 +122,7 @@ void LayerSwapChains::hand_over() {
                  waited < longest_wait_for_colours ? "" : " (mpv's target not confirmed)");
         new_colours_since_.reset();
     }
-    player_.layer.show(chain_, place_);
+    player_.layer.show(swap_chain_, place_);
     shown_ = true;
 }
 

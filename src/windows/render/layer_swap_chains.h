@@ -1,15 +1,15 @@
-// The chains that the drawing thread fills, one at a time, and when the window moves on to the next.
+// The swap chains that the render thread fills, one at a time, and when the window moves on to the next.
 //
-//     LayerSwapChains chains(player, device);
-//     QV_TRY(auto* chain, chains.chain());
-//     if (chain) {
-//         … draw into chain->begin(), chain->present() …
-//         chains.hand_over();
+//     LayerSwapChains swap_chains(player, device);
+//     QV_TRY(auto* swap_chain, swap_chains.swap_chain());
+//     if (swap_chain) {
+//         … draw into swap_chain->begin(), swap_chain->present() …
+//         swap_chains.hand_over();
 //     }
 //
-// A chain is replaced when its place has another size and has stopped changing, and when the display wants
-// other colours. In the second case the window keeps the old chain until mpv draws in the new colours.
-// Belongs to the drawing thread.
+// A swap chain is replaced when its place has another size and has stopped changing, and when the display
+// wants other colours. In the second case the window keeps the old swap chain until mpv draws in the new
+// colours. Belongs to the render thread.
 #pragma once
 
 #include <memory>
@@ -24,19 +24,19 @@ namespace qv::windows {
 
 class LayerSwapChains {
 public:
-    // Without a device the chains lie in memory and show SDR alone.
+    // Without a device the swap chains lie in memory and show SDR alone.
     LayerSwapChains(PlayerState& player, platform::GraphicsDevice* device);
     // The window shows no picture any more.
     ~LayerSwapChains();
     LayerSwapChains(const LayerSwapChains&) = delete;
     LayerSwapChains& operator=(const LayerSwapChains&) = delete;
 
-    // Where the next picture belongs; nullptr while nobody could see it.
-    Result<platform::SwapChain*> chain();
-    // After each picture presented: shows the chain when its time has come.
+    // Where the next frame belongs; nullptr while nobody could see it.
+    Result<platform::SwapChain*> swap_chain();
+    // After each frame presented: shows the swap chain when its time has come.
     void hand_over();
 
-    // When the film's present picture should be drawn once more, though nobody asks for it.
+    // When the film's present frame should be drawn once more, though nobody asks for it.
     std::optional<platform::Clock::time_point> redraw_at() const;
 
 private:
@@ -48,17 +48,17 @@ private:
 
     PlayerState& player_;
     platform::GraphicsDevice* const device_;
-    std::shared_ptr<platform::SwapChain> chain_;
-    platform::Size place_;  // for which the chain was made
+    std::shared_ptr<platform::SwapChain> swap_chain_;
+    platform::Size place_;  // for which the swap chain was made
     LayerKind kind_ = LayerKind::undecided;
     bool shown_ = false;
-    std::optional<Time> new_colours_since_;  // while the window still shows the chain of the old ones
-    std::optional<Time> settles_at_;         // while the chain's size is an older one than its place's
+    std::optional<Time> new_colours_since_;  // while the window still shows the old ones
+    std::optional<Time> settles_at_;         // while its place has a newer size
     bool visible_ = false;
 };
 
-// How many pixels a picture gets in a place of this size. In the routes that leave the last step to the
+// How many pixels a frame gets in a place of this size. In the routes that leave the last step to the
 // window they are no more than the film has.
-platform::Size chain_size(OutputRoute route, platform::Size place, platform::Size film);
+platform::Size swap_chain_size(OutputRoute route, platform::Size place, platform::Size film);
 
 }  // namespace qv::windows

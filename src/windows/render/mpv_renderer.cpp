@@ -34,23 +34,23 @@ Result<std::unique_ptr<MpvRenderer>> MpvRenderer::create(Mpv& mpv, RenderSignal&
     if (code < 0) {
         return fail(fmt::format("mpv_render_context_create ({}): {}", kind, mpv.lib().error_text(code)));
     }
-    mpv.lib().mpv_render_context_set_update_callback(context, &RenderSignal::notify_from_mpv, &signal);
+    mpv.lib().mpv_render_context_set_update_callback(context, &RenderSignal::render_update_callback, &signal);
     return std::unique_ptr<MpvRenderer>(new MpvRenderer(mpv.lib(), context, !device));
 }
 
 MpvRenderer::~MpvRenderer() {
-    // mpv waits up to 200 ms for a picture that it has handed out before it lets go.
-    if (has_news()) skip();
+    // mpv waits up to 200 ms for a frame that it has handed out before it lets go.
+    if (has_new_frame()) skip();
     shown();
     lib_.mpv_render_context_set_update_callback(context_, nullptr, nullptr);
     lib_.mpv_render_context_free(context_);
 }
 
-bool MpvRenderer::has_news() {
+bool MpvRenderer::has_new_frame() {
     return (lib_.mpv_render_context_update(context_) & MPV_RENDER_UPDATE_FRAME) != 0;
 }
 
-NextPicture MpvRenderer::next() const {
+NextFrame MpvRenderer::next() const {
     mpv_render_frame_info info{};
     lib_.mpv_render_context_get_info(context_, {MPV_RENDER_PARAM_NEXT_FRAME_INFO, &info});
     const auto has = [&](std::uint64_t flag) { return (info.flags & flag) != 0; };

@@ -1,11 +1,11 @@
-// mpv's pictures, drawn by mpv itself to wherever the player wants them.
+// mpv's frames, drawn by mpv itself to wherever the player wants them.
 //
 //     QV_TRY(auto renderer, MpvRenderer::create(mpv, signal, device));
 //     signal.wait(…);
-//     if (renderer->has_news()) {
-//         QV_TRY(auto canvas, chain->begin());
-//         QV_TRY(renderer->draw(canvas, chain->format(), Until::drawn));
-//         QV_TRY(chain->present());
+//     if (renderer->has_new_frame()) {
+//         QV_TRY(auto canvas, swap_chain->begin());
+//         QV_TRY(renderer->draw(canvas, swap_chain->format(), Until::drawn));
+//         QV_TRY(swap_chain->present());
 //         renderer->shown();
 //     }
 //
@@ -21,19 +21,20 @@
 
 namespace qv::windows {
 
-// What mpv says of the picture that it has ready.
-struct NextPicture {
+// What mpv says of the frame that it has ready.
+struct NextFrame {
     bool repeated = false;         // the same as the one before
-    bool follows_display = false;  // it is due with the display's next beat, not at a time of its own
+    bool follows_display = false;  // it is due with the next vsync, not at a time of its own
 };
 
-// When drawing is over: at once, or when mpv wants the picture on the screen.
+// When drawing is over: at once, or when mpv wants the frame on the screen.
 enum class Until : bool { drawn, due };
 
 class MpvRenderer {
 public:
     // Draws with `device`, which this thread has in use until the renderer is gone, or in memory without one.
-    // From now on `signal` rings whenever mpv may have a picture. There is one renderer for a core at a time.
+    // From now on `signal` is notified whenever mpv may have a frame. There is one renderer for a core at a
+    // time.
     static Result<std::unique_ptr<MpvRenderer>> create(Mpv& mpv, RenderSignal& signal,
                                                        platform::GraphicsDevice* device);
     // Ends the film's picture when one is playing.
@@ -41,16 +42,16 @@ public:
     MpvRenderer(const MpvRenderer&) = delete;
     MpvRenderer& operator=(const MpvRenderer&) = delete;
 
-    // Whether mpv has a picture that nobody has drawn or skipped yet.
-    bool has_news();
-    NextPicture next() const;
+    // Whether mpv has a frame that nobody has drawn or skipped yet.
+    bool has_new_frame();
+    NextFrame next() const;
 
-    // Draws the newest picture, once more when there is none newer, with black around it where its shape
+    // Draws the newest frame, once more when there is none newer, with black around it where its shape
     // differs from the canvas.
     Result<> draw(const platform::Canvas& canvas, platform::PixelFormat format, Until until);
-    // Takes the newest picture without drawing it.
+    // Takes the newest frame without drawing it.
     void skip();
-    // To be called after each picture drawn or skipped, once it is on its way to the display: mpv's beat.
+    // To be called after each frame drawn or skipped, once it is on its way to the display: mpv's vsync.
     void shown();
 
 private:

@@ -29,14 +29,14 @@ using platform::log_line;
 using platform::SwapChain;
 
 constexpr auto pause_after_failure = 20ms;
-constexpr auto rest = 150ms;  // longer than mpv ever leaves between two pictures of a film
+constexpr auto rest = 150ms;  // longer than mpv ever leaves between two frames of a film
 
 // What draws, and what is drawn into. Made anew when the graphics card was lost.
 struct RenderResources {
-    std::unique_ptr<platform::GraphicsDevice> device;  // none when the pictures are drawn in memory
+    std::unique_ptr<platform::GraphicsDevice> device;  // none when the frames are drawn in memory
     std::optional<platform::GraphicsDevice::Use> use;
     std::unique_ptr<MpvRenderer> renderer;
-    std::optional<LayerSwapChains> chains;
+    std::optional<LayerSwapChains> swap_chains;
 };
 
 // Whether mpv draws with the graphics card. QVUI_RENDERER chooses between its ways, "opengl" and "sw".
@@ -48,42 +48,43 @@ bool wants_device() {
     return !SwapChain::prefers_memory();
 }
 
-Result<std::unique_ptr<RenderResources>> make_tools(const CoreTask& task, bool with_device) {
-    auto tools = std::make_unique<RenderResources>();
+Result<std::unique_ptr<RenderResources>> make_resources(const CoreTask& task, bool with_device) {
+    auto resources = std::make_unique<RenderResources>();
     if (with_device) {
-        QV_TRY(tools->device, platform::GraphicsDevice::create());
-        QV_TRY(auto use, tools->device->use());
-        tools->use.emplace(std::move(use));
+        QV_TRY(resources->device, platform::GraphicsDevice::create());
+        QV_TRY(auto use, resources->device->use());
+        resources->use.emplace(std::move(use));
     }
-    QV_TRY(tools->renderer, MpvRenderer::create(task.mpv, task.player.render_signal, tools->device.get()));
-    tools->chains.emplace(task.player, tools->device.get());
+    QV_TRY(resources->renderer,
+           MpvRenderer::create(task.mpv, task.player.render_signal, resources->device.get()));
+    resources->swap_chains.emplace(task.player, resources->device.get());
     log_line("[quorvane mpv] render context ({}); route {}",
-             with_device ? tools->device->name() : "in memory", route_name(task.player.route));
-    return tools;
+             with_device ? resources->device->name() : "in memory", route_name(task.player.route));
+    return resources;
 }
 
-Result<std::unique_ptr<RenderResources>> make_best_tools(const CoreTask& task) {
+Result<std::unique_ptr<RenderResources>> make_best_resources(const CoreTask& task) {
     if (wants_device()) {
-        auto tools = make_tools(task, true);
-        if (tools) return tools;
-        log_line("[quorvane mpv] drawing without the graphics card: {}", tools.error().message());
+        auto resources = make_resources(task, true);
+        if (resources) return resources;
+        log_line("[quorvane mpv] drawing without the graphics card: {}", resources.error().message());
     }
-    return make_tools(task, false);
+    return make_resources(task, false);
 }
 
-// QVUI_PACE_LOG=1: a line every 5 s about the pictures that followed the display.
+// QVUI_PACE_LOG=1: a line every 5 s about the frames that followed the display.
 class PaceLog {
 public:
     void look(const PictureState& picture, Clock::duration average) {
         const auto now = Clock::now();
         if (!on_ || now - since_ < 5s) return;
-        const std::uint64_t slots = picture.counts.slots;
-        const std::uint64_t lost = picture.counts.lost_refreshes;
-        const std::uint64_t late = picture.counts.late_slots;
+        const std::uint64_t slots = picture.render_stats.slots;
+        const std::uint64_t lost = picture.render_stats.lost_refreshes;
+        const std::uint64_t late = picture.render_stats.late_slots;
         log_line("[quorvane pace] {:.1f} s: turns {} lost {} late {} render {:.2f} ms blending {}",
                  std::chrono::duration<double>(now - since_).count(), slots - slots_, lost - lost_,
                  late - late_, std::chrono::duration<double, std::milli>(average).count(),
-                 picture.frame_blending.load());
+                 picture.frame_blending_active.load());
         since_ = now;
         slots_ = slots;
         lost_ = lost;
@@ -100,12 +101,15 @@ private:
 
 class RenderLoop {
 public:
-    RenderLoop(const CoreTask& task, std::unique_ptr<RenderResources> tools)
-        : task_(task), player_(task.player), counts_(task.player.picture.counts), tools_(std::move(tools)) {}
+    RenderLoop(const CoreTask& task, std::unique_ptr<RenderResources> resources)
+        : task_(task),
+          player_(task.player),
+          counts_(task.player.picture.render_stats),
+          resources_(std::move(resources)) {}
 
     void run() {
         while (!task_.stop.stop_requested()) {
-            const auto redraw_at = tools_->chains->redraw_at();
+            const auto redraw_at = resources_->swap_chains->redraw_at();
             player_.render_signal.wait(redraw_at ? platform::Deadline(*redraw_at)
                                                  : platform::Deadline::never());
             const auto done = turn(redraw_at && Clock::now() >= *redraw_at);
@@ -115,83 +119,84 @@ public:
 
 private:
     Result<> turn(bool due) {
-        const bool news = tools_->renderer->has_news();
-        auto chain = tools_->chains->chain();
-        const bool redraw = chain && *chain && (player_.render_signal.take_redraw() || due);
-        if (!news && !redraw) return chain ? Result<>() : fail(chain.error());
+        const bool new_frame = resources_->renderer->has_new_frame();
+        auto swap_chain = resources_->swap_chains->swap_chain();
+        const bool redraw = swap_chain && *swap_chain && (player_.render_signal.take_redraw() || due);
+        if (!new_frame && !redraw) return swap_chain ? Result<>() : fail(swap_chain.error());
 
-        const NextPicture next = tools_->renderer->next();
-        // mpv counts on each picture to stand for its time, also while the window changes.
-        if (news && next.follows_display) pace();
-        const bool nothing_new = next.repeated && !player_.picture.frame_blending && !redraw;
-        if (!chain || !*chain || nothing_new) {
+        const NextFrame next = resources_->renderer->next();
+        // mpv counts on each frame to stand for its time, also while the window changes.
+        if (new_frame && next.follows_display) pace();
+        const bool nothing_new = next.repeated && !player_.picture.frame_blending_active && !redraw;
+        if (!swap_chain || !*swap_chain || nothing_new) {
             skip();
-            return chain ? Result<>() : fail(chain.error());
+            return swap_chain ? Result<>() : fail(swap_chain.error());
         }
-        return draw(**chain, news && !next.follows_display ? Until::due : Until::drawn);
+        return draw(**swap_chain, new_frame && !next.follows_display ? Until::due : Until::drawn);
     }
 
     void skip() {
-        tools_->renderer->skip();
-        tools_->renderer->shown();
+        resources_->renderer->skip();
+        resources_->renderer->shown();
         ++counts_.skipped;
     }
 
-    Result<> draw(SwapChain& chain, Until until) {
-        auto canvas = chain.begin();
+    Result<> draw(SwapChain& swap_chain, Until until) {
+        auto canvas = swap_chain.begin();
         if (!canvas) {
             ++counts_.slot_timeouts;
             return fail(canvas.error());
         }
         const auto began = Clock::now();
         player_.render_watch.begin();
-        const auto drawn = tools_->renderer->draw(*canvas, chain.format(), until);
+        const auto drawn = resources_->renderer->draw(*canvas, swap_chain.format(), until);
         player_.render_watch.end();
-        if (!swap_at_present_) tools_->renderer->shown();
+        if (!swap_at_present_) resources_->renderer->shown();
         if (!drawn) ++counts_.render_errors;
 
-        const auto presented = with_context(chain.present(), "layer present");
+        const auto presented = with_context(swap_chain.present(), "layer present");
         if (until == Until::drawn) average_ = (7 * average_ + (Clock::now() - began)) / 8;
-        if (swap_at_present_) tools_->renderer->shown();
+        if (swap_at_present_) resources_->renderer->shown();
         if (!presented) {
             ++counts_.present_errors;
             return presented;
         }
-        tools_->chains->hand_over();
-        count(chain.size());
+        resources_->swap_chains->hand_over();
+        count(swap_chain.size());
         return drawn;
     }
 
     void count(platform::Size size) {
         ++counts_.presented;
-        counts_.chain_size = size;
+        counts_.swap_chain_size = size;
         PictureState& picture = player_.picture;
-        if (picture.counting_presents) ++picture.presents;
-        const std::uint64_t chains = counts_.chains;
-        presents_of_chain_ = std::exchange(last_chain_, chains) == chains ? presents_of_chain_ + 1 : 1;
+        if (picture.presents_counting) ++picture.picture_present_count;
+        const std::uint64_t swap_chains = counts_.swap_chains;
+        presents_of_swap_chain_ =
+            std::exchange(last_swap_chain_, swap_chains) == swap_chains ? presents_of_swap_chain_ + 1 : 1;
         if (Trace& trace = resize_trace(); trace.on()) {
             trace.add(fmt::format("vpresent {}x{}", size.width, size.height));
         }
         const bool restarted = picture.restarted && picture.restarted.exchange(false);
-        if (presents_of_chain_ < 4 || restarted) {
-            home::log_start_mark(fmt::format("present {} of chain {}x{}{}", presents_of_chain_, size.width,
-                                             size.height,
+        if (presents_of_swap_chain_ < 4 || restarted) {
+            home::log_start_mark(fmt::format("present {} of chain {}x{}{}", presents_of_swap_chain_,
+                                             size.width, size.height,
                                              restarted ? " (first after playback-restart)" : ""));
         }
     }
 
-    // Sleeps until a picture that follows the display may be drawn.
+    // Sleeps until a frame that follows the display may be drawn.
     void pace() {
         // The first one after a rest, such as that of a seek, is awaited by the viewer.
         const auto last_turn = std::exchange(last_turn_, Clock::now());
         if (last_turn_ - last_turn > rest) return;
-        const auto beat = player_.layer.beat();
-        if (!beat) {
+        const auto vsync = player_.layer.vsync();
+        if (!vsync) {
             std::this_thread::sleep_for(period_ * read_pace_divisor());
             return;
         }
-        period_ = beat->period;
-        const auto slot = pacer_.next(Clock::now(), beat->blank, beat->period, average_);
+        period_ = vsync->period;
+        const auto slot = pacer_.next_vsync_slot(Clock::now(), vsync->blank, vsync->period, average_);
         ++counts_.slots;
         counts_.lost_refreshes += static_cast<std::uint64_t>(slot.skipped);
         counts_.late_slots += slot.late ? 1 : 0;
@@ -199,24 +204,24 @@ private:
         std::this_thread::sleep_until(slot.wake);
     }
 
-    // False when there will be no more pictures.
+    // False when there will be no more frames.
     bool recover(const Error& error) {
         if (failures_++ < max_logged_failures) log_line("[quorvane mpv] {}", error.message());
-        if (error.kind() == ErrorKind::closed) return replace_tools();
+        if (error.kind() == ErrorKind::closed) return replace_resources();
         std::this_thread::sleep_for(pause_after_failure);
-        player_.render_signal.ring(Redraw::yes);  // a film that stands still brings no other picture
+        player_.render_signal.notify(Redraw::yes);  // a film that stands still brings no other frame
         return true;
     }
 
-    bool replace_tools() {
+    bool replace_resources() {
         const bool had_picture = !player_.picture.size.load().empty();
-        tools_.reset();  // which makes mpv go on without the picture, or end a film that has no sound
-        auto tools = make_best_tools(task_);
-        if (!tools) {
-            log_line("[quorvane mpv] the film goes on without its picture: {}", tools.error().message());
+        resources_.reset();  // which makes mpv go on without the picture, or end a film that has no sound
+        auto resources = make_best_resources(task_);
+        if (!resources) {
+            log_line("[quorvane mpv] the film goes on without its picture: {}", resources.error().message());
             return false;
         }
-        tools_ = *std::move(tools);
+        resources_ = *std::move(resources);
         const char* const turn_on[] = {"cycle", "vid", nullptr};
         if (had_picture) {
             task_.mpv.lib().mpv_command_async(task_.mpv.handle(), picture_control_observer,
@@ -230,36 +235,36 @@ private:
     const CoreTask& task_;
     PlayerState& player_;
     RenderStats& counts_;
-    std::unique_ptr<RenderResources> tools_;
+    std::unique_ptr<RenderResources> resources_;
     const bool swap_at_present_ = platform::environment_text("QVUI_SWAP_AT") == "present";
     FramePacer pacer_;
-    Clock::time_point last_turn_;  // of pictures that follow the display
+    Clock::time_point last_turn_;  // of frames that follow the display
     PaceLog pace_log_;
     Clock::duration period_ = 16'666'667ns;  // of the display, as last known
-    Clock::duration average_{};              // that drawing a picture takes
-    std::uint64_t last_chain_ = 0;
-    std::uint64_t presents_of_chain_ = 0;
+    Clock::duration average_{};              // that drawing a frame takes
+    std::uint64_t last_swap_chain_ = 0;
+    std::uint64_t presents_of_swap_chain_ = 0;
     int failures_ = 0;
 };
 
 }  // namespace
 
 void run_render_thread(const CoreTask& task, std::promise<Result<>> started) {
-    const std::stop_callback wake(task.stop, [&] { task.player.render_signal.ring(); });
+    const std::stop_callback wake(task.stop, [&] { task.player.render_signal.notify(); });
     if (task.player.route == OutputRoute::split) {
         log_line("[quorvane mpv] this libmpv has no overlay target: subtitles stay in the picture");
     }
-    auto tools = make_best_tools(task);
-    if (!tools) return started.set_value(fail(tools.error()));
+    auto resources = make_best_resources(task);
+    if (!resources) return started.set_value(fail(resources.error()));
     started.set_value({});
-    RenderLoop(task, *std::move(tools)).run();
+    RenderLoop(task, *std::move(resources)).run();
 
-    const RenderStats& counts = task.player.picture.counts;
+    const RenderStats& counts = task.player.picture.render_stats;
     log_line(
         "[quorvane mpv] render thread ended: presented {} present errors {} render errors {} skipped {} "
         "slot timeouts {} ring rebuilds {}",
         counts.presented.load(), counts.present_errors.load(), counts.render_errors.load(),
-        counts.skipped.load(), counts.slot_timeouts.load(), counts.chains.load());
+        counts.skipped.load(), counts.slot_timeouts.load(), counts.swap_chains.load());
 }
 
 }  // namespace qv::windows

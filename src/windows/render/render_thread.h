@@ -1,4 +1,5 @@
-// The thread that draws mpv's pictures into the window ("mpv-render", src/windows/playback/core_threads.h).
+// The render thread, which draws mpv's frames into the window ("mpv-render",
+// src/windows/playback/core_threads.h).
 #pragma once
 
 #include <future>

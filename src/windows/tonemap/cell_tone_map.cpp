@@ -46,7 +46,7 @@ std::string text_of(const CellToneMapRequest& request, const ToneMapParams& para
         missing ? "; NOT reproduced: " + *missing + ", the cells stay unmapped" : "");
 }
 
-void build_cell_tonemap_table(CellToneTable& pending) {
+void run_cell_tonemap(CellToneTable& pending) {
     const ToneMapTable& table = pending.get();
     const auto exact = std::ranges::count(table.cell_flags, true);
     const std::size_t cells = std::max<std::size_t>(table.cell_flags.size(), 1);
@@ -68,7 +68,7 @@ void follow_tone_mapping(const Mpv& mpv, const LayerTarget& target,
     if (now.source_path == before.source_path && now.request == before.request) return;
     if (now.request) {
         ToneMapParams params = build_tonemap_curve(*now.request);
-        const auto missing = tone_mapping_option_text(*now.request);
+        const auto missing = tone_map_mismatch(*now.request);
         platform::log_line("[qvui preview] cell tone map: {}", text_of(*now.request, params, missing));
         if (!missing) now.table = std::make_shared<CellToneTable>(std::move(params));
     } else if (before.request) {
@@ -79,7 +79,7 @@ void follow_tone_mapping(const Mpv& mpv, const LayerTarget& target,
     // Without a thread the first preview builds it.
     if (table) {
         static_cast<void>(
-            platform::start_detached_thread("cell-tonemap", [table] { build_cell_tonemap_table(*table); }));
+            platform::start_detached_thread("cell-tonemap", [table] { run_cell_tonemap(*table); }));
     }
 }
 

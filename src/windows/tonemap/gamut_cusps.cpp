@@ -19,8 +19,8 @@ constexpr float strongest = 0.5F;  // no display has more chroma
 constexpr float minor_share = 0.381966F;
 constexpr float major_share = 0.618034F;
 
-bool is_within(const Colour& colour, float least, float most) {
-    return std::ranges::all_of(colour, [&](float part) { return part >= least && part <= most; });
+bool is_within(const Colour& colour, float min, float max) {
+    return std::ranges::all_of(colour, [&](float part) { return part >= min && part <= max; });
 }
 
 // The colours of one hue that a display has.
@@ -29,7 +29,7 @@ public:
     HueSlice(const GamutCusps& gamut, float hue)
         : gamut_(gamut), cosine_(std::cos(hue)), sine_(std::sin(hue)) {}
 
-    // The most chroma at an intensity. Less than `at_least` is not looked for.
+    // The maximum chroma at an intensity. Less than `at_least` is not looked for.
     Cusp boundary(float intensity, float at_least = 0) const {
         if (intensity <= 0) return {0, 0};
         if (intensity >= gamut_.top) return {gamut_.top, 0};
@@ -68,7 +68,7 @@ private:
     bool has(float intensity, float chroma) const {
         const Colour codes = codes_from_ipt({intensity, chroma * cosine_, chroma * sine_});
         return is_within(codes, 0, gamut_.top) &&
-               is_within(gamut_.rgb_from_lms * pq_decode(codes), gamut_.least, gamut_.most);
+               is_within(gamut_.rgb_from_lms * pq_decode(codes), gamut_.min, gamut_.max);
     }
 
     const GamutCusps& gamut_;
@@ -92,8 +92,8 @@ GamutCusps build_gamut_cusps(const Primaries& primaries, float top) {
     constexpr float tolerance = 1e-6F;
     GamutCusps gamut{.lms_from_rgb = rgb_to_lms_matrix(primaries),
                      .top = top,
-                     .least = -tolerance,
-                     .most = pq_decode(top) + tolerance};
+                     .min = -tolerance,
+                     .max = pq_decode(top) + tolerance};
     gamut.rgb_from_lms = inverse(gamut.lms_from_rgb);
     platform::in_parallel(gamut.cusps.size(), [&](std::uint32_t index) {
         const float share = static_cast<float>(index) / static_cast<float>(gamut.cusps.size() - 1);

@@ -17,10 +17,10 @@ struct GamutCusps {
     std::array<Cusp, 1024> cusps{};
     Matrix lms_from_rgb{};
     Matrix rgb_from_lms{};
-    float top = 0;  // the most intensity, as a PQ code
+    float top = 0;  // the maximum intensity, as a PQ code
     // Between these lies the light of every primary.
-    float least = 0;
-    float most = 0;
+    float min = 0;
+    float max = 0;
 
     // Mixed from the two nearest hues. `hue` is in radians.
     Cusp at(float hue) const;

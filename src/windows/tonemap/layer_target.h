@@ -9,7 +9,7 @@ namespace qv::windows {
 
 enum class LayerKind : std::uint8_t {
     sdr,        // 8-bit sRGB
-    hdr10,      // BT.2020 with the PQ curve
+    hdr10,      // ITU-R BT.2020 with the PQ curve (SMPTE ST 2084)
     undecided,  // the display is not known yet
 };
 

@@ -7,9 +7,9 @@ namespace qv::windows {
 
 namespace {
 
-Colour clamped(const Colour& colour, float least, float most) {
-    return {std::clamp(colour[0], least, most), std::clamp(colour[1], least, most),
-            std::clamp(colour[2], least, most)};
+Colour clamped(const Colour& colour, float min, float max) {
+    return {std::clamp(colour[0], min, max), std::clamp(colour[1], min, max),
+            std::clamp(colour[2], min, max)};
 }
 
 float light_on_curve(const ToneMapParams& params, float light) {
@@ -44,7 +44,7 @@ Colour light_from_ipt(const Colour& ipt) { return pq_decode(codes_from_ipt(ipt))
 // Bends what is brighter than the target allows below its limit, from 0.7 of it on: a Möbius curve that
 // brings `peak` to 1. Greys stay, pure colours follow it whole.
 Colour softly_clipped(const Colour& rgb, float peak, const GamutCusps& target) {
-    if (peak <= 1) return clamped(rgb, target.least, target.most);
+    if (peak <= 1) return clamped(rgb, target.min, target.max);
     constexpr float knee = 0.7F;
     const float purity = 1 - std::max(std::ranges::min(rgb), 0.0F) / std::max(std::ranges::max(rgb), 1e-6F);
     const float a = -0.49F * (peak - 1) / (peak - 0.91F);
@@ -52,9 +52,9 @@ Colour softly_clipped(const Colour& rgb, float peak, const GamutCusps& target) {
     const float scale = (b * b + 2 * knee * b + knee * knee) / (b - a);
     Colour clipped;
     for (std::size_t i = 0; i < rgb.size(); ++i) {
-        const float share = std::min(peak, rgb[i] / target.most);
-        const float bent = share > knee ? scale * (share + a) / (share + b) * target.most : rgb[i];
-        clipped[i] = std::clamp(std::lerp(rgb[i], bent, purity), target.least, target.most);
+        const float share = std::min(peak, rgb[i] / target.max);
+        const float bent = share > knee ? scale * (share + a) / (share + b) * target.max : rgb[i];
+        clipped[i] = std::clamp(std::lerp(rgb[i], bent, purity), target.min, target.max);
     }
     return clipped;
 }
@@ -79,7 +79,7 @@ Colour gamut_mapped(const ToneMapParams::Gamut& gamut, const Colour& ipt) {
     const Colour rgb = target.rgb_from_lms * light_from_ipt(blend);
     const Colour purest =
         target.rgb_from_lms * light_from_ipt({cusp.intensity, cusp.chroma * cosine, cusp.chroma * sine});
-    const float peak = std::max(std::ranges::max(purest), std::ranges::max(rgb)) / target.most;
+    const float peak = std::max(std::ranges::max(purest), std::ranges::max(rgb)) / target.max;
     const Colour kept = ipt_from_light(target.lms_from_rgb * softly_clipped(rgb, peak, target));
     return {kept[0], std::clamp(kept[1], -0.5F, 0.5F), std::clamp(kept[2], -0.5F, 0.5F)};
 }

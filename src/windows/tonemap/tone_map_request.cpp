@@ -86,7 +86,7 @@ std::optional<CellToneMapRequest> read_tone_mapping(const Mpv& mpv, const LayerT
     };
 }
 
-std::optional<std::string> tone_mapping_option_text(const CellToneMapRequest& request) {
+std::optional<std::string> tone_map_mismatch(const CellToneMapRequest& request) {
     if (!is_one_of(request.tone_mapping, "spline", "auto", "clip")) {
         return "tone-mapping=" + request.tone_mapping;
     }

@@ -43,6 +43,6 @@ struct CellToneMapRequest {
 std::optional<CellToneMapRequest> read_tone_mapping(const Mpv& mpv, const LayerTarget& target);
 
 // What of it the player cannot do itself; such pictures stay as they are. Nothing when it can do all.
-std::optional<std::string> tone_mapping_option_text(const CellToneMapRequest& request);
+std::optional<std::string> tone_map_mismatch(const CellToneMapRequest& request);
 
 }  // namespace qv::windows

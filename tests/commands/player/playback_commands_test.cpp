@@ -66,7 +66,7 @@ private:
     static inline test::TemporaryFolder* folder = nullptr;
 };
 
-TEST_F(Playback, PlaysAndTellsTheInterface) {
+TEST_F(Playback, PlaysAndReportsToTheInterface) {
     start();
     EXPECT_EQ(run(R"(return mpv.init([["ao", "null"], ["vo", "x11"], ["wid", 5], ["sid", null]],
                                      [["pause", "flag"], ["duration", "double"]]))"),

@@ -18,7 +18,7 @@ public:
     }
 };
 
-TEST(StatisticsCommands, TellHowThePictureGetsOn) {
+TEST(StatisticsCommands, ReportRenderStats) {
     const auto player = windows::new_player_state({}, false, windows::OutputRoute::split);
     Commands commands;
     add_statistics_commands(commands, player);
@@ -33,8 +33,8 @@ TEST(StatisticsCommands, TellHowThePictureGetsOn) {
     player->window = &window;
     player->display.set(host::DisplayInfo{
         .known = true, .hdr = true, .potential_headroom = 2.5F, .peak_nits = 500.0F, .refresh = 60.0F});
-    player->picture.counts.presented = 7;
-    player->picture.counts.chain_size = platform::Size{640, 360};
+    player->picture.render_stats.presented = 7;
+    player->picture.render_stats.swap_chain_size = platform::Size{640, 360};
     EXPECT_EQ(
         interface.run("return mpv.producerStats()"),
         R"({"surface":{"width":640,"height":360,"visible":true,"displayKnown":true,"headroom":2.5,)"
@@ -48,7 +48,7 @@ TEST(StatisticsCommands, TellHowThePictureGetsOn) {
     player->window = nullptr;
 }
 
-TEST(StatisticsCommands, TellWhatIsBuilt) {
+TEST(StatisticsCommands, ReportWhatIsBuilt) {
     Commands commands;
     add_statistics_commands(commands, windows::new_player_state({}, false, {}));
     test::TestInterface interface(std::move(commands).modules().value());

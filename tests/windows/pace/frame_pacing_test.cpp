@@ -14,9 +14,10 @@ std::chrono::microseconds since_refresh(FramePacer::Time time) {
     return std::chrono::duration_cast<std::chrono::microseconds>(time - refresh);
 }
 
-TEST(FramePacer, EndsPicturesBetweenRefreshes) {
+TEST(FramePacer, EndsFramesBetweenVsyncs) {
     const auto first_slot = [](FramePacer::Span render_time) {
-        return since_refresh(FramePacer(1, 0ms).next(refresh + 1ms, refresh, 10ms, render_time).wake);
+        return since_refresh(
+            FramePacer(1, 0ms).next_vsync_slot(refresh + 1ms, refresh, 10ms, render_time).wake);
     };
     EXPECT_EQ(first_slot(0ms), 5ms);
     EXPECT_EQ(first_slot(2ms), 3ms);
@@ -26,7 +27,7 @@ TEST(FramePacer, EndsPicturesBetweenRefreshes) {
 
 TEST(FramePacer, KeepsItsStep) {
     FramePacer pacer(2, 3ms);
-    const auto next = [&](auto now) { return pacer.next(refresh + now, refresh, 10ms, 0ms); };
+    const auto next = [&](auto now) { return pacer.next_vsync_slot(refresh + now, refresh, 10ms, 0ms); };
     EXPECT_EQ(since_refresh(next(0ms).wake), 5ms);
     EXPECT_EQ(since_refresh(next(6ms).wake), 25ms);
     const auto late = next(48ms);  // its slot began 3 ms ago

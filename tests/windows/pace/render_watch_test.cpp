@@ -39,7 +39,7 @@ private:
     std::vector<std::string> heard_;
 };
 
-TEST(RenderWatch, TellsOfDrawingsThatTakeLong) {
+TEST(RenderWatch, ReportsRendersThatTakeLong) {
     const auto ear = std::make_shared<Ear>();
     host::set_event_sink(ear);
     RenderWatch watch;
@@ -53,12 +53,12 @@ TEST(RenderWatch, TellsOfDrawingsThatTakeLong) {
     const std::chrono::duration<double, std::milli> now = std::chrono::system_clock::now().time_since_epoch();
     const auto began = Clock::now();
     watch.begin();
-    const auto told = ear->heard(1);
+    const auto reported = ear->heard(1);
     EXPECT_GE(Clock::now() - began, 300ms);
-    ASSERT_EQ(told.size(), 1);
+    ASSERT_EQ(reported.size(), 1);
     const std::string start = "mpv render-busy {\"since\":";
-    ASSERT_TRUE(told[0].starts_with(start)) << told[0];
-    EXPECT_NEAR(std::stod(told[0].substr(start.size())), now.count(), 100);
+    ASSERT_TRUE(reported[0].starts_with(start)) << reported[0];
+    EXPECT_NEAR(std::stod(reported[0].substr(start.size())), now.count(), 100);
 
     // The next one is stuck as well, until the watch ends.
     watch.end();

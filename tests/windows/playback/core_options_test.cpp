@@ -34,7 +34,7 @@ TEST(CoreOptions, ThePlayerHasTheLastWord) {
         "target-prim=bt.709 target-peak=auto ");
 }
 
-TEST(CoreOptions, ChoosesTheCurveOfPlainPictures) {
+TEST(CoreOptions, ChoosesTheCurveOfSdrFrames) {
     PlayerState player({}, false, OutputRoute::ux_layer);
     EXPECT_EQ(core_options({{"target-trc", "srgb"}, {"target-trc", "linear"}}, player).sdr_transfer, "srgb");
     EXPECT_EQ(core_options({{"target-trc", "linear"}}, player).sdr_transfer, "auto");

@@ -44,7 +44,7 @@ TEST_F(Core, ComesAndGoesWhileOthersUseIt) {
     done = true;
 }
 
-// A drawing thread must be able to answer mpv until nobody asks for the core any more.
+// A render thread must be able to answer mpv until nobody asks for the core any more.
 TEST_F(Core, EndsItsThreadsAfterTheLastUser) {
     std::promise<void> drawing_ended;
     std::atomic<int> running = 0;
@@ -71,7 +71,7 @@ TEST_F(Core, EndsItsThreadsAfterTheLastUser) {
     EXPECT_EQ(running, 0);
 }
 
-TEST_F(Core, DoesNotStartWithoutItsPictures) {
+TEST_F(Core, DoesNotStartWithoutItsRenderContext) {
     player.threads.render = [](const CoreTask&, std::promise<Result<>> started) {
         started.set_value(fail("no graphics card"));
     };
@@ -101,17 +101,17 @@ TEST_F(Core, UsesTheOptionNamesOfItsLibrary) {
     EXPECT_FALSE(mpv->set("volume", "loud"));
 }
 
-TEST(RenderSignal, LosesNoRing) {
+TEST(RenderSignal, LosesNoNotification) {
     RenderSignal signal;
-    signal.ring(Redraw::yes);
-    signal.ring();
+    signal.notify(Redraw::yes);
+    signal.notify();
     signal.wait(platform::Deadline::never());  // both at once
     EXPECT_TRUE(signal.take_redraw());
     EXPECT_FALSE(signal.take_redraw());
     const auto begin = platform::Clock::now();
     signal.wait(5ms);
     EXPECT_GE(platform::Clock::now() - begin, 5ms);
-    std::jthread other([&] { RenderSignal::notify_from_mpv(&signal); });
+    std::jthread other([&] { RenderSignal::render_update_callback(&signal); });
     signal.wait(platform::Deadline::never());
     EXPECT_FALSE(signal.take_redraw());
 }

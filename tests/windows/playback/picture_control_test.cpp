@@ -24,7 +24,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Takes mpv's pictures until the core ends, to skip them or to draw them.
+// Takes mpv's frames until the core ends, to skip them or to draw them.
 void render(
     const CoreTask& task, std::promise<Result<>> started, std::span<mpv_render_param> how,
     const std::function<void()>& after_each = [] {}) {
@@ -34,7 +34,7 @@ void render(
     const LibMpv& lib = task.mpv.lib();
     ASSERT_GE(lib.mpv_render_context_create(&context, task.mpv.handle(), parameters), 0);
     started.set_value({});
-    lib.mpv_render_context_set_update_callback(context, RenderSignal::notify_from_mpv,
+    lib.mpv_render_context_set_update_callback(context, RenderSignal::render_update_callback,
                                                &task.player.render_signal);
     while (!task.stop.stop_requested()) {
         task.player.render_signal.wait(5ms);
@@ -46,7 +46,7 @@ void render(
     lib.mpv_render_context_free(context);
 }
 
-void skip_pictures(const CoreTask& task, std::promise<Result<>> started) {
+void skip_frames(const CoreTask& task, std::promise<Result<>> started) {
     int yes = 1;
     mpv_render_param skip[] = {{MPV_RENDER_PARAM_SKIP_RENDERING, &yes}, {}};
     render(task, std::move(started), skip);
@@ -80,7 +80,7 @@ bool soon(const std::function<bool()>& test) {
 class PictureControl : public testing::Test {
 protected:
     PictureControl() {
-        player.threads.render = skip_pictures;
+        player.threads.render = skip_frames;
         player.threads.control = watch_video_params;
         player.window = &window;
     }
@@ -120,8 +120,8 @@ TEST_F(PictureControl, FollowsSizeAndLayout) {
     EXPECT_FALSE(player.picture.layout.get().keepaspect);
 }
 
-// mpv ends the process when it has to turn a picture in memory itself.
-TEST_F(PictureControl, TurnsPicturesBeforeTheyAreDrawnInMemory) {
+// mpv ends the process when it has to turn a frame in memory itself.
+TEST_F(PictureControl, RotatesFramesBeforeTheyAreDrawnInMemory) {
     test::make_film(folder.path() / "film.mkv", "3");
     player.threads.render = draw_in_memory;
     ASSERT_TRUE(create_mpv_core(player, {{"loop", "inf"}}, {}));
@@ -165,15 +165,15 @@ const host::DisplayInfo hdr_display{
 TEST_F(PictureControl, DrawsInTheColoursOfTheDisplay) {
     ASSERT_TRUE(create_mpv_core(player, {{"target-trc", "srgb"}}, {}));
     const auto drawn_as = [&](LayerKind kind) {
-        return soon([&] { return player.picture.target.get().kind == kind; });
+        return soon([&] { return player.picture.confirmed_mpv_target.get().kind == kind; });
     };
     display_change_hook(player, 1, sdr_display);
     EXPECT_TRUE(drawn_as(LayerKind::sdr));
     EXPECT_TRUE(option_becomes("target-trc", "srgb"));
     EXPECT_TRUE(option_becomes("override-display-fps", "59.940000"));
 
-    // The chain must follow first; this one does so at once.
-    player.picture.chain_kind = LayerKind::hdr10;
+    // The swap chain must follow first; this one does so at once.
+    player.picture.render_chain_kind = LayerKind::hdr10;
     display_change_hook(player, 1, hdr_display);
     EXPECT_TRUE(drawn_as(LayerKind::hdr10));
     const auto mpv = lock_mpv_core(player).value();
@@ -194,28 +194,30 @@ TEST_F(PictureControl, KeepsHowHdrFilmsAreMapped) {
                       "-color_trc", "smpte2084", "-color_primaries", "bt2020", "-colorspace", "bt2020nc",
                       (folder / "hdr.mkv").native()});
     ASSERT_TRUE(create_mpv_core(player, {{"pause", true}}, {}));
-    player.picture.chain_kind = LayerKind::hdr10;
+    player.picture.render_chain_kind = LayerKind::hdr10;
     display_change_hook(player, 1, hdr_display);
     play("hdr.mkv");
-    const auto mapping = [&] { return player.picture.tone_map.get(); };
+    const auto mapping = [&] { return player.picture.cell_tone_map_state.get(); };
     EXPECT_TRUE(soon([&] { return mapping().request.has_value(); }));
     EXPECT_EQ(mapping().source_path, folder / "hdr.mkv");
     EXPECT_EQ(mapping().request->target_max, 600);
-    EXPECT_EQ(tone_mapping_option_text(*mapping().request), std::nullopt);
+    EXPECT_EQ(tone_map_mismatch(*mapping().request), std::nullopt);
     ASSERT_TRUE(mapping().table);
     EXPECT_FALSE(mapping().table->get().lut.empty());
 
     ASSERT_TRUE(set_mpv_property(player, "tone-mapping", "mobius"));
-    EXPECT_TRUE(soon([&] { return tone_mapping_option_text(*mapping().request) == "tone-mapping=mobius"; }));
+    EXPECT_TRUE(soon([&] { return tone_map_mismatch(*mapping().request) == "tone-mapping=mobius"; }));
     EXPECT_FALSE(mapping().table);
     ASSERT_TRUE(set_mpv_property(player, "target-colorspace-hint", "no"));
     EXPECT_TRUE(soon([&] { return !mapping().request; }));
 }
 
-TEST_F(PictureControl, KnowsWhenPicturesAreMixed) {
+TEST_F(PictureControl, KnowsWhenFramesAreBlended) {
     ASSERT_TRUE(create_mpv_core(player, {{"interpolation", true}}, {}));
     display_change_hook(player, 1, sdr_display);
-    const auto mixed = [&](bool on) { return soon([&] { return player.picture.frame_blending == on; }); };
+    const auto mixed = [&](bool on) {
+        return soon([&] { return player.picture.frame_blending_active == on; });
+    };
     EXPECT_TRUE(mixed(true));
     ASSERT_TRUE(set_mpv_property(player, "video-sync", "audio"));
     EXPECT_TRUE(mixed(false));

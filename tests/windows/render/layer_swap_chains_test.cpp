@@ -11,7 +11,7 @@ TEST(LayerSwapChains, HaveNoMorePixelsThanTheFilmWhereTheWindowScales) {
     const struct {
         OutputRoute route;
         Size film;
-        Size chain;
+        Size swap_chain;
     } cases[] = {
         {OutputRoute::video, {1280, 720}, {1280, 720}},
         {OutputRoute::video, {3840, 2160}, {1920, 1080}},
@@ -20,8 +20,9 @@ TEST(LayerSwapChains, HaveNoMorePixelsThanTheFilmWhereTheWindowScales) {
         {OutputRoute::element, {1280, 720}, {1920, 1080}},
         {OutputRoute::ux_layer, {1280, 720}, {1920, 1080}},
     };
-    for (const auto& [route, film, chain] : cases) {
-        EXPECT_EQ(chain_size(route, {1920, 1080}, film), chain) << film.width << " " << route_name(route);
+    for (const auto& [route, film, swap_chain] : cases) {
+        EXPECT_EQ(swap_chain_size(route, {1920, 1080}, film), swap_chain)
+            << film.width << " " << route_name(route);
     }
 }
 

@@ -60,7 +60,7 @@ protected:
         load(name);
         mpv_->wait_for("playback-restart");
     }
-    // Opens what cannot be played and gives mpv's word for how that ended.
+    // Opens what cannot be played and returns mpv's word for how that ended.
     std::string failure_of(const std::string& name) {
         load(name);
         return mpv_->wait_for("end-file").find("reason")->text();

@@ -39,14 +39,14 @@ protected:
         ASSERT_TRUE(windows_->run());
         player_->window = &no_window_;
         player_->threads.render = run_render_thread;
-        player_->layer.attach({window_.get(), composition_.get(), &composition_->root()});
+        player_->layer.attach_layer({window_.get(), composition_.get(), &composition_->root()});
         place({0, 0, 320, 240});
         test::run_ffmpeg({"-f", "lavfi", "-i", "color=red:s=64x48:r=25:d=9", "-f", "lavfi", "-i", "sine=d=9",
                           "-c:v", "mpeg4", film_});
     }
 
     void place(host::Place at) {
-        player_->layer.place(at);
+        player_->layer.place_layer(at);
         composition_->commit();
     }
     void play() {
@@ -81,28 +81,28 @@ protected:
         *platform::Composition::create(*windows_, *window_);
     test::NoWindow no_window_;
     const std::shared_ptr<PlayerState> player_ = new_player_state(libmpv_path(), true, OutputRoute::ux_layer);
-    const RenderStats& counts_ = player_->picture.counts;
+    const RenderStats& counts_ = player_->picture.render_stats;
 };
 
 TEST_F(RenderThread, FollowsThePictureToItsPlace) {
     play();
-    player_->layer.place(std::nullopt);
+    player_->layer.place_layer(std::nullopt);
     composition_->commit();
     EXPECT_FALSE(red_at(160, 120));
     const double hidden_at = position();
     EXPECT_TRUE(comes([&] { return position() > hidden_at + 0.2; }));
     EXPECT_GT(counts_.skipped, 0);
 
-    // No new picture comes from a film that stands still.
+    // No new frame comes from a film that stands still.
     ASSERT_TRUE(set_mpv_property(*player_, "pause", true));
     place({100, 60, 120, 90});
-    EXPECT_TRUE(comes([&] { return red_at(102, 62) && counts_.chain_size.load() == Size(120, 90); }));
+    EXPECT_TRUE(comes([&] { return red_at(102, 62) && counts_.swap_chain_size.load() == Size(120, 90); }));
     EXPECT_FALSE(red_at(98, 62));
 
-    const auto chains = counts_.chains.load();
+    const auto swap_chains = counts_.swap_chains.load();
     for (int width = 121; width <= 160; ++width) place({0, 0, static_cast<double>(width), 120});
-    EXPECT_TRUE(comes([&] { return counts_.chain_size.load() == Size(160, 120); }));
-    EXPECT_EQ(counts_.chains, chains + 1);
+    EXPECT_TRUE(comes([&] { return counts_.swap_chain_size.load() == Size(160, 120); }));
+    EXPECT_EQ(counts_.swap_chains, swap_chains + 1);
     EXPECT_TRUE(red_at(158, 118));
 }
 
@@ -111,7 +111,7 @@ TEST_F(RenderThread, ChangesTheColoursBehindTheViewersBack) {
     display_change_hook(*player_, 1, {.known = true});
     play();
     display_change_hook(*player_, 1, {.known = true, .hdr = true, .sdr_white_nits = 203.0F});
-    // The window goes on with the old chain until mpv draws in the new colours.
+    // The window goes on with the old swap chain until mpv draws in the new colours.
     testing::internal::CaptureStderr();
     for (const auto end = Clock::now() + 1500ms; Clock::now() < end;) EXPECT_TRUE(red_at(160, 120));
     const std::string log = testing::internal::GetCapturedStderr();
@@ -123,7 +123,7 @@ TEST_F(RenderThread, GoesOnAfterTheCardWasLost) {
     play();
     ASSERT_TRUE(comes([&] { return !player_->picture.size.load().empty(); }));
     (*platform::gl::Group::get())->lose();
-    EXPECT_TRUE(comes([&] { return counts_.chains == 2; }));
+    EXPECT_TRUE(comes([&] { return counts_.swap_chains == 2; }));
     EXPECT_TRUE(comes([&] { return red_at(160, 120); }));
     const double back_at = position();
     EXPECT_TRUE(comes([&] { return position() > back_at; }));
