@@ -1,0 +1,25 @@
+#include "engine/torrent/discovery/peer_source.h"
+
+namespace qv::engine {
+
+PeerSource::PeerSource(net::Receiver<Endpoint> found, std::vector<net::AbortOnDrop> searches)
+    : found_(std::move(found)), searches_(std::move(searches)) {}
+
+PeerSource PeerSource::of(std::span<const Endpoint> addresses) {
+    PeerSource source(net::Queue<Endpoint>().receiver);
+    source.add_known(addresses);
+    return source;
+}
+
+net::Task<std::optional<Endpoint>> PeerSource::next() {
+    if (known_.empty()) co_return co_await found_.receive();
+    const Endpoint address = known_.front();
+    known_.pop_front();
+    co_return address;
+}
+
+void PeerSource::add_known(std::span<const Endpoint> addresses) {
+    known_.insert(known_.end(), addresses.begin(), addresses.end());
+}
+
+}  // namespace qv::engine
