@@ -15,31 +15,38 @@ using namespace std::chrono_literals;
 // --- ByteRateLimiter ------------------------------------------------------------------------------
 
 struct ByteRateLimiter::Gcra {
-    explicit Gcra(std::uint32_t rate) : bytes_per_second(rate) {}
+    Gcra(std::uint32_t rate, std::uint32_t min_burst)
+        : bytes_per_second(rate), burst(std::max(rate, min_burst)) {}
+
+    Clock::duration time_for(std::uint32_t bytes) const {
+        return Clock::duration(1s) * bytes / bytes_per_second;
+    }
 
     // Admits the bytes now, or returns the earliest time at which it may.
     std::optional<Clock::time_point> try_admit(std::uint32_t bytes) {
-        const Clock::duration cost = Clock::duration(1s) * bytes / bytes_per_second;
+        const Clock::duration cost = time_for(bytes);
         const auto time = now();
         auto arrival = theoretical_arrival.load();
         do {
-            if (const auto earliest = arrival + cost - 1s; time < earliest) return earliest;
+            if (const auto earliest = arrival + cost - time_for(burst); time < earliest) return earliest;
         } while (!theoretical_arrival.compare_exchange_weak(arrival, std::max(arrival, time) + cost));
         return std::nullopt;
     }
 
     const std::uint32_t bytes_per_second;
+    const std::uint32_t burst;
     std::atomic<Clock::time_point> theoretical_arrival{};
 };
 
-ByteRateLimiter::ByteRateLimiter(std::optional<std::uint32_t> bytes_per_second) {
+ByteRateLimiter::ByteRateLimiter(std::optional<std::uint32_t> bytes_per_second, std::uint32_t min_burst)
+    : min_burst_(min_burst) {
     set_limit(bytes_per_second);
 }
 
 void ByteRateLimiter::set_limit(std::optional<std::uint32_t> bytes_per_second) {
     const std::uint32_t rate = bytes_per_second.value_or(0);
     std::lock_guard lock(mutex_);
-    gcra_ = rate > 0 ? std::make_shared<Gcra>(rate) : nullptr;
+    gcra_ = rate > 0 ? std::make_shared<Gcra>(rate, min_burst_) : nullptr;
 }
 
 std::optional<std::uint32_t> ByteRateLimiter::limit() const {
@@ -55,9 +62,8 @@ Task<Result<>> ByteRateLimiter::acquire(std::uint32_t bytes) const {
 Task<Result<>> ByteRateLimiter::admit(std::shared_ptr<Gcra> gcra, std::uint32_t bytes) {
     if (!detail::spend_budget()) co_await yield_now();
     if (!gcra) co_return Result<>();
-    if (bytes > gcra->bytes_per_second) {
-        const Error cause(fmt::format("at most {} bytes at once", gcra->bytes_per_second),
-                          ErrorKind::too_large);
+    if (bytes > gcra->burst) {
+        const Error cause(fmt::format("at most {} bytes at once", gcra->burst), ErrorKind::too_large);
         co_return fail(cause.with_context("rate limiting: insufficient capacity"));
     }
     while (const auto earliest = gcra->try_admit(bytes)) co_await sleep_until(*earliest);

@@ -25,14 +25,15 @@ namespace qv::net {
 // The generic cell rate algorithm (GCRA, ITU-T I.371) with a cell of one byte and a burst of one second.
 class ByteRateLimiter {
 public:
-    // Nothing, or 0, is no limit.
-    explicit ByteRateLimiter(std::optional<std::uint32_t> bytes_per_second = std::nullopt);
+    // Nothing, or 0, is no limit. Under a low limit the burst is still `min_burst` bytes.
+    explicit ByteRateLimiter(std::optional<std::uint32_t> bytes_per_second = std::nullopt,
+                             std::uint32_t min_burst = 0);
 
     // Replaces the limit, starting with a full burst. Waits that have begun end under the old one.
     void set_limit(std::optional<std::uint32_t> bytes_per_second);
     std::optional<std::uint32_t> limit() const;
 
-    // Waits until so many bytes are admitted. More than one second's worth never is: that fails at once with
+    // Waits until so many bytes are admitted. More than the burst never is: that fails at once with
     // "rate limiting: insufficient capacity: …", ErrorKind::too_large.
     Task<Result<>> acquire(std::uint32_t bytes) const;
 
@@ -40,6 +41,7 @@ private:
     struct Gcra;
     static Task<Result<>> admit(std::shared_ptr<Gcra> gcra, std::uint32_t bytes);
 
+    const std::uint32_t min_burst_;
     mutable std::mutex mutex_;
     std::shared_ptr<Gcra> gcra_;  // null without a limit
 };
