@@ -1,4 +1,5 @@
-// A library of the system, loaded while the program runs.
+// A library of the system, loaded while the program runs. It stays until the program ends, with or without
+// this object: what FFmpeg and mpv bring along leaves threads and exit handlers behind.
 //
 //     QV_TRY(auto mpv, Library::load("/usr/lib/x86_64-linux-gnu/libmpv.so.2"));
 //     QV_TRY(auto create, mpv.function<mpv_handle*()>("mpv_create"));
@@ -6,7 +7,6 @@
 
 #include <filesystem>
 #include <string>
-#include <utility>
 
 #include "base/result.h"
 
@@ -23,18 +23,6 @@ public:
     Result<Signature*> function(const std::string& name) const {
         QV_TRY(void* address, find(name));
         return reinterpret_cast<Signature*>(address);
-    }
-
-    // Lets the library go, and its functions with it, unless somebody else has loaded it too. A library whose
-    // threads may still run must be kept.
-    ~Library();
-    // Leaves the library in the process for ever.
-    void keep() && { handle_ = nullptr; }
-
-    Library(Library&& other) noexcept : handle_(std::exchange(other.handle_, nullptr)) {}
-    Library& operator=(Library&& other) noexcept {
-        std::swap(handle_, other.handle_);
-        return *this;
     }
 
 private:

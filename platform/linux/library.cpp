@@ -10,10 +10,6 @@ Result<Library> Library::load(const std::filesystem::path& path) {
     return Library(handle);
 }
 
-Library::~Library() {
-    if (handle_) ::dlclose(handle_);
-}
-
 Result<void*> Library::find(const std::string& name) const {
     void* address = ::dlsym(handle_, name.c_str());
     if (!address) return fail(::dlerror(), ErrorKind::not_found);

@@ -25,7 +25,8 @@ void redirect_log() {
     // Whoever moved the old log away holds this lock to its end. It lies on a file of its own, because a
     // lock on the log itself would move away with it.
     if (auto writer = platform::FileLock::try_exclusive(folder / "quorvane.log.lock")) {
-        static_cast<void>(new platform::FileLock(*std::move(writer)));
+        static auto& held = *new std::optional<platform::FileLock>;
+        held = *std::move(writer);
         static_cast<void>(platform::rename_path(log, folder / "quorvane.prev.log"));
     }
     const auto file = platform::File::open(log, platform::OpenFor::creating);
