@@ -31,7 +31,6 @@ std::string_view text_of(EngineError error) {
         case EngineError::torrent_is_not_live: return "torrent is not live";
         case EngineError::peer_task_dead: return "peer task is dead";
         case EngineError::chunk_tracker_empty: return "chunk tracker empty, torrent was paused";
-        case EngineError::rate_limit_insufficient_capacity: return "rate limiting: insufficient capacity";
         case EngineError::bug_peer_not_found: return "bug: peer not found";
         case EngineError::bug_invalid_peer_state: return "bug: invalid peer state";
         case EngineError::fs_file_is_none: return "file is None, torrent was probably paused";
@@ -50,6 +49,10 @@ std::unexpected<Error> fail(EngineError error, const Error& cause) {
 
 std::unexpected<Error> fail_timeout(std::string_view operation) {
     return fail("timeout " + std::string(operation), ErrorKind::timed_out);
+}
+
+bool is_deadline(const Error& error) {
+    return error.kind() == ErrorKind::timed_out && error.cause() == nullptr && error.system_code() == 0;
 }
 
 bool is_engine_error(const Error& error, EngineError which) {

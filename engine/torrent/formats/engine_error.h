@@ -38,7 +38,6 @@ enum class EngineError : std::uint8_t {
     torrent_is_not_live,
     peer_task_dead,
     chunk_tracker_empty,
-    rate_limit_insufficient_capacity,
     bug_peer_not_found,
     bug_invalid_peer_state,
     fs_file_is_none,
@@ -51,6 +50,10 @@ std::unexpected<Error> fail(EngineError error, const Error& cause);
 
 // "timeout reading", with ErrorKind::timed_out.
 std::unexpected<Error> fail_timeout(std::string_view operation);
+
+// Whether net::with_timeout() has run out, as opposed to the operation under it reporting a failure, which
+// may be a timeout of the system's.
+bool is_deadline(const Error& error);
 
 // Whether `which` is the error or one of its causes.
 bool is_engine_error(const Error& error, EngineError which);

@@ -3,7 +3,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <span>
 #include <variant>
 
 #include "base/bytes.h"
@@ -31,7 +30,7 @@ Result<DecodeStep> decode_message(ByteView first, ByteView second = ByteView());
 // Appends a message. An extension message needs the receiver's id for it; without, nothing is appended.
 Result<> encode_message(const Message& message, const message::PeerExtensionIds& receiver, Bytes& out);
 
-// Appends a Piece message and returns the place of its block, for the caller to fill.
-std::span<std::uint8_t> append_piece_message(const ChunkInfo& chunk, Bytes& out);
+// Appends a Piece message and returns the offset of its block in `out`, for the caller to fill.
+std::size_t append_piece_message(const ChunkInfo& chunk, Bytes& out);
 
 }  // namespace qv::engine

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 #include "base/bytes.h"
@@ -29,5 +30,8 @@ struct Handshake {
     Id160 info_hash;
     Id160 peer_id;
 };
+
+// For logs: the id in hex, with the client and version of an id in the style of BEP 20 ("-XX1234-").
+std::string describe_peer_id(const Id160& peer_id);
 
 }  // namespace qv::engine
