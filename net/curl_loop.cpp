@@ -7,21 +7,25 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
+#include <cerrno>
 #include <csignal>
 #include <functional>
 #include <mutex>
-#include <thread>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
 #include "net/curl_transfer.h"
+#include "platform/descriptor.h"
+#include "platform/threads.h"
 
 namespace qv::net {
 
 namespace {
 
-// Runs jobs and all sockets of all clients, one after the other, on one thread that sleeps in between.
+// Runs jobs and all sockets of all clients, one after the other, on one thread that waits in epoll in
+// between.
 class CurlThread {
 public:
     static CurlThread& shared() {
@@ -29,6 +33,11 @@ public:
         return thread;
     }
 
+    // Does nothing when it runs already.
+    Result<> start();
+    bool is_running() const { return running_; }
+
+    // Only once it runs.
     void post(std::move_only_function<void()> job);
 
     // The rest is for the thread itself.
@@ -37,15 +46,15 @@ public:
     void watch(int socket, int what, CurlPool* pool);
 
 private:
-    CurlThread();
     void run();
 
-    const int epoll_ = epoll_create1(EPOLL_CLOEXEC);
-    const int wake_ = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    std::atomic<bool> running_ = false;
+    platform::Descriptor epoll_fd_;
+    platform::Descriptor wake_fd_;
     std::vector<CurlPool*> pools_;
     std::unordered_map<int, CurlPool*> sockets_;
 
-    std::mutex mutex_;  // guards jobs_
+    std::mutex mutex_;  // guards jobs_ and the start
     std::vector<std::move_only_function<void()>> jobs_;
 };
 
@@ -55,7 +64,7 @@ private:
 
 class CurlPool {
 public:
-    explicit CurlPool(HttpClientSettings given) : settings(std::move(given)) {}
+    explicit CurlPool(HttpClientSettings client_settings) : settings(std::move(client_settings)) {}
     ~CurlPool();
 
     const HttpClientSettings settings;
@@ -63,7 +72,7 @@ public:
     void start(std::shared_ptr<CurlTransfer> transfer);
     void end(const std::shared_ptr<CurlTransfer>& transfer);
     void on_socket(int socket, int what);
-    // Does what is due and says when to come back.
+    // Does what is due and returns when to be called again.
     Clock::time_point tick(Clock::time_point now);
 
 private:
@@ -75,8 +84,14 @@ private:
 };
 
 std::shared_ptr<CurlPool> make_curl_pool(HttpClientSettings settings) {
-    return {new CurlPool(std::move(settings)),
-            [](CurlPool* pool) { CurlThread::shared().post([pool] { delete pool; }); }};
+    const auto destroy = [](CurlPool* pool) {
+        if (CurlThread::shared().is_running()) {
+            CurlThread::shared().post([pool] { delete pool; });
+        } else {
+            delete pool;  // it never had a transfer
+        }
+    };
+    return {new CurlPool(std::move(settings)), destroy};
 }
 
 const HttpClientSettings& settings_of(const CurlPool& pool) { return pool.settings; }
@@ -132,7 +147,7 @@ Clock::time_point CurlPool::tick(Clock::time_point now) {
 
     Clock::time_point next = timer_;
     for (const auto& transfer : transfers_) {
-        transfer->tell_news();
+        transfer->notify_reader();
         next = std::min(next, transfer->deadline());
     }
     return next;
@@ -155,20 +170,25 @@ void CurlPool::collect_finished() {
 
 namespace {
 
-CurlThread::CurlThread() {
-    curl_global_init(CURL_GLOBAL_DEFAULT);
-    epoll_event event{.events = EPOLLIN, .data = {.fd = wake_}};
-    epoll_ctl(epoll_, EPOLL_CTL_ADD, wake_, &event);
+Result<> CurlThread::start() {
+    std::lock_guard lock(mutex_);
+    if (running_) return {};
+    epoll_fd_ = platform::Descriptor(epoll_create1(EPOLL_CLOEXEC));
+    if (!epoll_fd_) return fail_system(errno);
+    wake_fd_ = platform::Descriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+    if (!wake_fd_) return fail_system(errno);
+    epoll_event event{.events = EPOLLIN, .data = {.fd = wake_fd_.get()}};
+    if (epoll_ctl(epoll_fd_.get(), EPOLL_CTL_ADD, wake_fd_.get(), &event) != 0) return fail_system(errno);
 
     // The thread, and those that libcurl starts from it to look names up, take no signals. Above all not
     // SIGPIPE, which OpenSSL raises when a server has left.
     sigset_t all, before;
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);
-    std::thread thread([this] { run(); });
+    auto started = platform::start_detached_thread("qv-http", [this] { run(); });
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
-    pthread_setname_np(thread.native_handle(), "qv-http");
-    thread.detach();
+    running_ = started.has_value();
+    return started;
 }
 
 void CurlThread::post(std::move_only_function<void()> job) {
@@ -177,7 +197,7 @@ void CurlThread::post(std::move_only_function<void()> job) {
         jobs_.push_back(std::move(job));
         if (jobs_.size() > 1) return;  // the thread has been woken already
     }
-    eventfd_write(wake_, 1);
+    eventfd_write(wake_fd_.get(), 1);
 }
 
 void CurlThread::remove(CurlPool* pool) {
@@ -187,7 +207,7 @@ void CurlThread::remove(CurlPool* pool) {
 
 void CurlThread::watch(int socket, int what, CurlPool* pool) {
     if (what == CURL_POLL_REMOVE) {
-        epoll_ctl(epoll_, EPOLL_CTL_DEL, socket, nullptr);
+        epoll_ctl(epoll_fd_.get(), EPOLL_CTL_DEL, socket, nullptr);
         sockets_.erase(socket);
         return;
     }
@@ -195,11 +215,12 @@ void CurlThread::watch(int socket, int what, CurlPool* pool) {
     if (what & CURL_POLL_IN) event.events |= EPOLLIN;
     if (what & CURL_POLL_OUT) event.events |= EPOLLOUT;
     bool known = !sockets_.insert_or_assign(socket, pool).second;
-    if (!known || epoll_ctl(epoll_, EPOLL_CTL_MOD, socket, &event) != 0)
-        epoll_ctl(epoll_, EPOLL_CTL_ADD, socket, &event);
+    if (!known || epoll_ctl(epoll_fd_.get(), EPOLL_CTL_MOD, socket, &event) != 0)
+        epoll_ctl(epoll_fd_.get(), EPOLL_CTL_ADD, socket, &event);
 }
 
 void CurlThread::run() {
+    curl_global_init(CURL_GLOBAL_DEFAULT);
     std::array<epoll_event, 64> events;
     Clock::time_point next = never;
     while (true) {
@@ -208,12 +229,12 @@ void CurlThread::run() {
             const auto left = std::chrono::ceil<std::chrono::milliseconds>(next - Clock::now()).count();
             wait = static_cast<int>(std::clamp<std::int64_t>(left, 0, 1 << 30));
         }
-        const int count = epoll_wait(epoll_, events.data(), events.size(), wait);
+        const int count = epoll_wait(epoll_fd_.get(), events.data(), events.size(), wait);
         for (int i = 0; i < count; ++i) {
             const epoll_event& event = events[static_cast<std::size_t>(i)];
-            if (event.data.fd == wake_) {
+            if (event.data.fd == wake_fd_.get()) {
                 eventfd_t wakes;
-                eventfd_read(wake_, &wakes);
+                eventfd_read(wake_fd_.get(), &wakes);
                 continue;
             }
             auto pool = sockets_.find(event.data.fd);
@@ -242,7 +263,9 @@ void CurlThread::run() {
 
 // --- A transfer as its task sees it ---------------------------------------------------------------
 
-std::shared_ptr<CurlTransfer> start_transfer(std::shared_ptr<CurlPool> pool, TransferRequest request) {
+Result<std::shared_ptr<CurlTransfer>> start_transfer(std::shared_ptr<CurlPool> pool,
+                                                     TransferRequest request) {
+    QV_TRY(CurlThread::shared().start());
     auto transfer = std::make_shared<CurlTransfer>(std::move(pool), std::move(request));
     CurlThread::shared().post([transfer] { transfer->pool()->start(transfer); });
     return transfer;
@@ -265,18 +288,19 @@ Task<HttpResult<TransferHead>> transfer_head(std::shared_ptr<CurlTransfer> trans
 }
 
 Task<HttpResult<Bytes>> transfer_bytes(std::shared_ptr<CurlTransfer> transfer) {
+    if (!detail::spend_budget()) co_await yield_now();
     auto& inbox = transfer->inbox;
     while (true) {
         Bytes bytes;
-        bool held_back = false;
+        bool paused = false;
         {
             std::lock_guard lock(inbox.mutex);
             bytes.swap(inbox.bytes);
-            held_back = std::exchange(inbox.full, false);
+            paused = std::exchange(inbox.full, false);
             if (bytes.empty() && inbox.error) co_return std::unexpected(*inbox.error);
             if (bytes.empty() && inbox.ended) co_return Bytes{};
         }
-        if (held_back) CurlThread::shared().post([transfer] { transfer->go_on(); });
+        if (paused) CurlThread::shared().post([transfer] { transfer->resume(); });
         if (!bytes.empty()) co_return bytes;
         co_await inbox.changed.wait();
     }

@@ -36,11 +36,12 @@ struct TransferHead {
     std::optional<std::uint64_t> length;
 };
 
-std::shared_ptr<CurlTransfer> start_transfer(std::shared_ptr<CurlPool> pool, TransferRequest request);
+// Fails when the thread is not running yet and cannot be started; the next call tries again.
+Result<std::shared_ptr<CurlTransfer>> start_transfer(std::shared_ptr<CurlPool> pool, TransferRequest request);
 // One task at a time may wait for one of these.
 Task<HttpResult<TransferHead>> transfer_head(std::shared_ptr<CurlTransfer> transfer);
 Task<HttpResult<Bytes>> transfer_bytes(std::shared_ptr<CurlTransfer> transfer);
-// Ends a transfer, soon and without a word. Harmless when it has ended already.
+// Ends a transfer, soon and without an error. Harmless when it has ended already.
 void end_transfer(std::shared_ptr<CurlTransfer> transfer);
 
 }  // namespace qv::net

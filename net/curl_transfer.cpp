@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "base/numbers.h"
+#include "base/text.h"
 #include "net/socket.h"
 
 namespace qv::net {
@@ -16,6 +17,28 @@ constexpr std::size_t receive_size = 128 * 1024;  // taken from a socket at once
 // With so much of a body waiting for its reader the server is held back. What has been received by then still
 // comes, up to twice as much.
 constexpr std::size_t inbox_limit = receive_size;
+
+// libcurl keeps every line, and each one renews the idle timeout.
+constexpr std::size_t max_head_size = 256 * 1024;  // interim responses included
+constexpr std::size_t max_trailer_size = 16 * 1024;
+
+// The system's trusted certificates, read once, when first needed.
+X509_STORE* trusted_certificates() {
+    static X509_STORE* const store = [] {
+        X509_STORE* const made = X509_STORE_new();
+        if (made != nullptr) X509_STORE_set_default_paths(made);
+        return made;
+    }();
+    return store;
+}
+
+// libcurl would unpack any other coding, into memory and past every limit.
+bool has_unknown_transfer_coding(const HttpHeaders& headers) {
+    return std::ranges::any_of(headers, [](const HttpHeader& header) {
+        return equals_ignoring_ascii_case(header.name, "transfer-encoding") &&
+               !equals_ignoring_ascii_case(header.value, "chunked");
+    });
+}
 
 template <class Value>
 void set(CURL* easy, CURLoption option, Value value) {
@@ -63,7 +86,7 @@ void CurlTransfer::start(CURLM* multi) {
                 if (std::exchange(transfer.sent_, sent) != sent) transfer.last_byte_ = Clock::now();
                 return 0;
             });
-        // libcurl would name a type of its own, and ask for leave before it sends a long body.
+        // libcurl would name a type of its own, and wait for 100 Continue before it sends a long body.
         if (!request_.headers.find("content-type"))
             header_lines_ = curl_slist_append(header_lines_, "Content-Type:");
         header_lines_ = curl_slist_append(header_lines_, "Expect:");
@@ -100,27 +123,22 @@ void CurlTransfer::start(CURLM* multi) {
         easy_, CURLOPT_OPENSOCKETFUNCTION, +[](void* self, curlsocktype, curl_sockaddr* address) {
             return static_cast<CurlTransfer*>(self)->open_socket(*address);
         });
-    if (settings.check_certificate) {
-        set(easy_, CURLOPT_SSL_VERIFYHOST, 0L);
-        set(easy_, CURLOPT_SSL_CTX_DATA, this);
-        set(
-            easy_, CURLOPT_SSL_CTX_FUNCTION, +[](CURL*, void* context, void* self) {
-                auto check = +[](X509_STORE_CTX* chain, void* transfer) {
-                    return static_cast<CurlTransfer*>(transfer)->check_certificate(chain) ? 1 : 0;
-                };
-                auto* tls = static_cast<SSL_CTX*>(context);
-                SSL_CTX_set_cert_verify_callback(tls, check, self);
-                // The connection may outlive this transfer, and must not ask it again then.
-                SSL_CTX_set_options(tls, SSL_OP_NO_RENEGOTIATION);
-                return CURLE_OK;
-            });
-    }
+    // libcurl would read all trusted certificates again for each connection.
+    for (const auto option : {CURLOPT_CAINFO, CURLOPT_CAPATH, CURLOPT_PROXY_CAINFO, CURLOPT_PROXY_CAPATH})
+        set(easy_, option, static_cast<const char*>(nullptr));
+    if (settings.check_certificate) set(easy_, CURLOPT_SSL_VERIFYHOST, 0L);
+    set(easy_, CURLOPT_SSL_CTX_DATA, this);
+    set(
+        easy_, CURLOPT_SSL_CTX_FUNCTION, +[](CURL*, void* context, void* self) {
+            static_cast<CurlTransfer*>(self)->configure_tls(static_cast<SSL_CTX*>(context));
+            return CURLE_OK;
+        });
     curl_multi_add_handle(multi, easy_);
 }
 
-void CurlTransfer::go_on() {
-    if (!easy_ || !held_back_) return;
-    held_back_ = false;
+void CurlTransfer::resume() {
+    if (!easy_ || !paused_) return;
+    paused_ = false;
     last_byte_ = Clock::now();
     curl_easy_pause(easy_, CURLPAUSE_CONT);
 }
@@ -133,8 +151,11 @@ void CurlTransfer::end(CURLM* multi) {
 }
 
 void CurlTransfer::finish(CURLM* multi, CURLcode code) {
+    // libcurl takes a response that is cut off inside its head for a success.
+    if (code == CURLE_OK && !head_done_)
+        cause_ = Error("the response ended inside its head", ErrorKind::unexpected_end);
     std::optional<HttpError> error;
-    if (code != CURLE_OK) error = describe(code);
+    if (code != CURLE_OK || !head_done_) error = describe(code);
     end(multi);
     {
         std::lock_guard lock(inbox.mutex);
@@ -146,13 +167,19 @@ void CurlTransfer::finish(CURLM* multi, CURLcode code) {
 
 Clock::time_point CurlTransfer::deadline() const {
     const auto& idle = settings_of(*pool_).idle_timeout;
-    if (!idle || held_back_) return request_.deadline;
+    if (!idle || paused_) return request_.deadline;
     return std::min(request_.deadline, last_byte_ + *idle);
 }
 
 bool CurlTransfer::read_header(std::string_view line) {
     last_byte_ = Clock::now();
-    if (head_done_) return true;  // lines behind a chunked body
+    header_bytes_ += line.size();
+    if (header_bytes_ > (head_done_ ? max_trailer_size : max_head_size)) {
+        cause_ =
+            Error(head_done_ ? "the trailers are too large" : "the head is too large", ErrorKind::too_large);
+        return false;
+    }
+    if (head_done_) return true;  // trailers are of no use
     while (line.ends_with('\n') || line.ends_with('\r')) line.remove_suffix(1);
 
     if (line.starts_with("HTTP/")) {  // an interim response may have come before
@@ -171,8 +198,17 @@ bool CurlTransfer::read_header(std::string_view line) {
         return true;
     }
     if (head_.status < 200 && head_.status != 101) return true;
+    return accept_head();
+}
 
+// Hands the complete head to the task. False ends the transfer.
+bool CurlTransfer::accept_head() {
+    if (has_unknown_transfer_coding(head_.headers)) {
+        cause_ = Error("unsupported transfer coding", ErrorKind::unsupported);
+        return false;
+    }
     head_done_ = true;
+    header_bytes_ = 0;
     if (!head_.headers.find("transfer-encoding"))
         head_.length = parse_number<std::uint64_t>(head_.headers.find("content-length").value_or(""));
     bool too_large = request_.method != "HEAD" && head_.length.value_or(0) > request_.body_limit.value_or(-1);
@@ -199,10 +235,10 @@ std::size_t CurlTransfer::read_body(std::string_view bytes) {
         full = inbox.bytes.size() >= inbox_limit;
         if (full) inbox.full = true;
     }
-    // From here until go_on(), also when the reader has emptied the inbox already.
-    if (full && !std::exchange(held_back_, true)) curl_easy_pause(easy_, CURLPAUSE_RECV);
+    // From here until resume(), also when the reader has emptied the inbox already.
+    if (full && !std::exchange(paused_, true)) curl_easy_pause(easy_, CURLPAUSE_RECV);
     received_ += bytes.size();
-    news_ = true;
+    has_new_bytes_ = true;
     return bytes.size();
 }
 
@@ -224,6 +260,19 @@ int CurlTransfer::open_socket(const curl_sockaddr& address) {
         }
     }
     return opened.release();
+}
+
+void CurlTransfer::configure_tls(SSL_CTX* context) {
+    if (!settings_of(*pool_).check_certificate) {
+        SSL_CTX_ctrl(context, SSL_CTRL_SET_VERIFY_CERT_STORE, 1, trusted_certificates());
+        return;
+    }
+    const auto check = +[](X509_STORE_CTX* chain, void* self) {
+        return static_cast<CurlTransfer*>(self)->check_certificate(chain) ? 1 : 0;
+    };
+    SSL_CTX_set_cert_verify_callback(context, check, this);
+    // The connection may outlive this transfer, and must not ask it again then.
+    SSL_CTX_set_options(context, SSL_OP_NO_RENEGOTIATION);
 }
 
 bool CurlTransfer::check_certificate(X509_STORE_CTX* chain) {

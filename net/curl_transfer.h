@@ -1,4 +1,4 @@
-// One transfer: what libcurl is told, what it brings, and the inbox from which a task takes that. Only
+// One transfer: libcurl's options for it, what it receives, and the inbox from which a task takes that. Only
 // curl_loop.cpp uses this.
 #pragma once
 
@@ -29,7 +29,7 @@ public:
         std::mutex mutex;  // guards everything but `changed`
         std::optional<TransferHead> head;
         Bytes bytes;
-        bool full = false;  // the transfer is held back until the bytes are taken
+        bool full = false;  // the transfer is paused until the bytes are taken
         bool ended = false;
         std::optional<HttpError> error;
 
@@ -39,14 +39,14 @@ public:
 
     // --- For the curl thread.
     void start(CURLM* multi);
-    void go_on();
+    void resume();
     void end(CURLM* multi);
     void finish(CURLM* multi, CURLcode code);
     CURL* easy() const { return easy_; }
 
-    // Tells the task of new bytes; called after each event, however many pieces that brought.
-    void tell_news() {
-        if (std::exchange(news_, false)) inbox.changed.notify_one();
+    // Wakes the task for new bytes; called after each event, however many pieces that brought.
+    void notify_reader() {
+        if (std::exchange(has_new_bytes_, false)) inbox.changed.notify_one();
     }
 
     // When the transfer has waited long enough, if nothing happens before.
@@ -54,8 +54,10 @@ public:
 
 private:
     bool read_header(std::string_view line);
+    bool accept_head();
     std::size_t read_body(std::string_view bytes);
     int open_socket(const curl_sockaddr& address);
+    void configure_tls(SSL_CTX* context);
     bool check_certificate(X509_STORE_CTX* chain);
     HttpError describe(CURLcode code) const;
 
@@ -67,10 +69,11 @@ private:
     TransferHead head_;  // while it arrives
     bool head_done_ = false;
     bool connected_ = false;  // the request is being sent, or was
-    bool held_back_ = false;
-    bool news_ = false;
+    bool paused_ = false;
+    bool has_new_bytes_ = false;
     bool address_refused_ = false;
     bool address_allowed_ = false;
+    std::size_t header_bytes_ = 0;  // of the head, then of the trailers
     std::uint64_t received_ = 0;
     curl_off_t sent_ = 0;
     Clock::time_point last_byte_;

@@ -115,12 +115,16 @@ Task<HttpResult<HttpResponse>> HttpClient::run(std::shared_ptr<CurlPool> pool, H
 
     std::vector<Url> earlier;
     while (true) {
-        HttpBody body(start_transfer(pool, {.url = request.url.without_fragment().text(),
-                                            .method = request.method,
-                                            .headers = request.headers,
-                                            .body = request.body,
-                                            .deadline = deadline,
-                                            .body_limit = request.body_limit}));
+        auto transfer = start_transfer(pool, {.url = request.url.without_fragment().text(),
+                                              .method = request.method,
+                                              .headers = request.headers,
+                                              .body = request.body,
+                                              .deadline = deadline,
+                                              .body_limit = request.body_limit});
+        if (!transfer)
+            co_return std::unexpected(
+                HttpError(transfer.error().with_context("error sending request"), false));
+        HttpBody body(*std::move(transfer));
         auto head = co_await transfer_head(body.transfer_);
         if (!head) co_return std::unexpected(std::move(head).error());
 

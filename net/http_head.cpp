@@ -10,8 +10,10 @@ namespace qv::net {
 
 namespace {
 
-// A chunk's size line, and all lines behind the last chunk together, may be this long.
+// A chunk's size line, and all trailers together, may be this long.
 constexpr std::size_t framing_limit = 16 * 1024;
+// Each costs far more memory than the three bytes in which it can be sent.
+constexpr std::size_t max_headers = 100;
 
 std::unexpected<Error> malformed(std::string text) { return fail(std::move(text), ErrorKind::invalid_input); }
 
@@ -107,6 +109,7 @@ Result<RequestHead> parse_request_head(std::string_view text) {
     }
 
     while (!(line = take_line(text)).empty()) {
+        if (head.headers.size() == max_headers) return fail("too many headers", ErrorKind::too_large);
         std::size_t colon = line.find(':');
         if (colon == line.npos || !is_http_token(line.substr(0, colon))) return malformed("malformed header");
         std::string_view value = trim_blanks(line.substr(colon + 1));

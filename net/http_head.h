@@ -1,5 +1,5 @@
-// Reading the head of a request, and the framing of a chunked body, from bytes that strangers sent. For the
-// HTTP server:
+// Reading the head of a request, and the framing of a chunked body, from bytes that strangers sent
+// (RFC 9112). For the HTTP server:
 //
 //     HeadEndFinder finder;
 //     while (!(end = finder.find(received))) receive_more(received);
@@ -22,7 +22,7 @@
 namespace qv::net {
 
 struct RequestHead {
-    std::string method;  // as sent; methods are told apart by letter case
+    std::string method;  // as sent; methods are case-sensitive
     std::string target;  // as sent: "/path?query", "http://host/path", "host:443" or "*"
     HttpHeaders headers;
     bool http_1_0 = false;
@@ -30,7 +30,7 @@ struct RequestHead {
     bool chunked = false;  // then body_length means nothing
 };
 
-// Finds where a head ends while its bytes still arrive, and looks at each byte once. Give it everything
+// Finds where a head ends while its bytes still arrive, and looks at each byte once. Pass it everything
 // received so far, each time with more at the end. Empty lines in front belong to the head.
 class HeadEndFinder {
 public:
@@ -43,8 +43,8 @@ private:
     std::size_t line_begin_ = 0;
 };
 
-// Reads a complete head. Fails with ErrorKind::invalid_input, or ErrorKind::unsupported for a version
-// other than HTTP/1.0 and HTTP/1.1.
+// Reads a complete head. Fails with ErrorKind::invalid_input, ErrorKind::too_large for more than 100
+// headers, or ErrorKind::unsupported for a version other than HTTP/1.0 and HTTP/1.1.
 Result<RequestHead> parse_request_head(std::string_view head);
 
 bool is_http_token(std::string_view text);        // fit as a method or a header's name
@@ -61,7 +61,7 @@ public:
     // Looks at the input up to the end of one piece of data. Uses nothing when it needs more input first.
     Result<Step> next(std::string_view input);
 
-    // The last chunk and the lines after it have been read.
+    // The last chunk and the trailers have been read.
     bool done() const { return state_ == State::done; }
 
 private:

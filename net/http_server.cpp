@@ -11,6 +11,7 @@
 #include "net/http_head.h"
 #include "net/race.h"
 #include "net/runtime.h"
+#include "net/sync.h"
 #include "net/timer.h"
 
 namespace qv::net {
@@ -22,7 +23,18 @@ using namespace std::chrono_literals;
 constexpr std::size_t head_limit = 417'792;
 constexpr std::size_t body_limit = 1024 * 1024;
 constexpr std::size_t piece_size = 64 * 1024;
-constexpr auto request_time = 1min;  // from a request's first byte to its last
+constexpr auto request_timeout = 1min;  // from a request's first byte to its last
+
+// RFC 9110, 6.4.1.
+bool never_has_body(int status) { return status < 200 || status == 204 || status == 304; }
+
+int refusal_status(const Error& head_error) {
+    switch (head_error.kind()) {
+        case ErrorKind::unsupported: return 505;
+        case ErrorKind::too_large: return 431;
+        default: return 400;
+    }
+}
 
 // "Sun, 06 Nov 1994 08:49:37 GMT"
 std::string http_date(std::chrono::system_clock::time_point time) {
@@ -48,14 +60,14 @@ public:
         const std::size_t count = std::min(early_.size(), first.size());
         std::copy_n(early_.begin(), count, first.begin());
         early_.erase(0, count);
-        return given(count);
+        return at_once(count);
     }
     Task<Result<>> write(ByteView first, ByteView second) override { return stream_.write(first, second); }
     Task<Result<>> finish() override { return stream_.finish(); }
     Task<> hung_up() override { return stream_.hung_up(); }
 
 private:
-    static Task<Result<std::size_t>> given(std::size_t count) { co_return count; }
+    static Task<Result<std::size_t>> at_once(std::size_t count) { co_return count; }
 
     std::string early_;
     TcpStream stream_;
@@ -72,8 +84,8 @@ struct Service {
 
 class Connection {
 public:
-    Connection(std::shared_ptr<const Service> service, TcpStream stream)
-        : service_(std::move(service)), stream_(std::move(stream)) {}
+    Connection(std::shared_ptr<const Service> service, Semaphore::Permit slot, TcpStream stream)
+        : service_(std::move(service)), slot_(std::move(slot)), stream_(std::move(stream)) {}
 
     Task<> serve();
 
@@ -94,6 +106,7 @@ private:
     Task<> close_gently();
 
     const std::shared_ptr<const Service> service_;  // first, so that it is released last
+    const Semaphore::Permit slot_;
     TcpStream stream_;
     std::string received_;  // and not used yet
     bool http_1_0_ = false;
@@ -140,19 +153,20 @@ Task<> Connection::close_gently() {
 Task<bool> Connection::receive() {
     const std::size_t before = received_.size();
     received_.resize(before + std::clamp(before, std::size_t{8 * 1024}, piece_size));
-    const std::span room(reinterpret_cast<std::uint8_t*>(received_.data()) + before,
-                         received_.size() - before);
-    const auto count = co_await stream_.read(room);
+    const std::span space(reinterpret_cast<std::uint8_t*>(received_.data()) + before,
+                          received_.size() - before);
+    const auto count = co_await stream_.read(space);
     received_.resize(before + count.value_or(0));
     co_return count.value_or(0) > 0;
 }
 
-// A connection may rest between requests for as long as it likes, but nobody can keep one busy by sending a
-// request that never ends.
+// A connection may be idle between requests for as long as it likes, but nobody can keep one busy by sending
+// a request that never ends.
 Task<Connection::OrRefusal<IncomingRequest>> Connection::next_request() {
     if (received_.empty() && !co_await receive()) co_return std::unexpected(0);
-    auto request = co_await with_timeout(request_time, read_request());
+    auto request = co_await with_timeout(request_timeout, read_request());
     if (!request) co_return std::unexpected(408);
+    if (received_.capacity() > piece_size) received_.shrink_to_fit();
     co_return *std::move(request);
 }
 
@@ -165,7 +179,7 @@ Task<Connection::OrRefusal<IncomingRequest>> Connection::read_request() {
     }
     if (*end > head_limit) co_return std::unexpected(431);
     auto head = parse_request_head(std::string_view(received_).substr(0, *end));
-    if (!head) co_return std::unexpected(head.error().kind() == ErrorKind::unsupported ? 505 : 400);
+    if (!head) co_return std::unexpected(refusal_status(head.error()));
     received_.erase(0, *end);
 
     http_1_0_ = head->http_1_0;
@@ -223,10 +237,10 @@ Task<Result<>> Connection::respond(IncomingRequest request) {
         tunnel_ = std::move(*tunnel);
         co_return co_await stream_.write(head);
     }
-    if (const auto* text = std::get_if<std::string>(&answer.body); text && !head_only)
+    if (head_only || never_has_body(answer.status)) co_return co_await stream_.write(head);
+    if (const auto* text = std::get_if<std::string>(&answer.body))
         co_return co_await stream_.write(head, *text);
     QV_CO_TRY(co_await stream_.write(head));
-    if (head_only) co_return Result<>();
     if (const auto* file = std::get_if<HttpFile>(&answer.body))
         co_return co_await stream_.send_file(file->file, file->offset, file->length);
     co_return co_await send_stream(std::get<HttpStream>(std::move(answer.body)));
@@ -245,7 +259,7 @@ Result<std::string> Connection::head_of(const HttpAnswer& answer, bool head_only
     if (text) length = text->size();
     if (file) length = file->length;
     if (stream) length = stream->length;
-    const bool never_has_body = answer.status < 200 || answer.status == 204 || answer.status == 304;
+    const bool has_body = !never_has_body(answer.status);
     const bool length_given = head_only && text && text->empty() && answer.headers.find("content-length");
 
     for (const auto& [name, value] : answer.headers) {
@@ -257,10 +271,10 @@ Result<std::string> Connection::head_of(const HttpAnswer& answer, bool head_only
         if (!ours || (length_given && lower == "content-length")) add(lower, value);
     }
     add("date", http_date(std::chrono::system_clock::now()));
-    if (length && !never_has_body && !length_given) add("content-length", std::to_string(*length));
-    if (stream && !length) {
+    if (has_body && length && !length_given) add("content-length", std::to_string(*length));
+    if (has_body && stream && !length) {
         if (http_1_0_) {
-            keep_open_ = false;  // only the end of the connection can tell the end of the body
+            keep_open_ = false;  // only the end of the connection can mark the end of the body
         } else {
             add("transfer-encoding", "chunked");
         }
@@ -279,13 +293,13 @@ Task<Result<>> Connection::send_stream(HttpStream body) {
     std::string frame;  // ends the chunk before and begins the next
     std::uint64_t left = body.length.value_or(std::numeric_limits<std::uint64_t>::max());
     while (left > 0) {
-        const std::span room(buffer.get(),
-                             static_cast<std::size_t>(std::min<std::uint64_t>(left, piece_size)));
-        QV_CO_TRY(const std::size_t count, co_await body.read(room));
+        const std::span space(buffer.get(),
+                              static_cast<std::size_t>(std::min<std::uint64_t>(left, piece_size)));
+        QV_CO_TRY(const std::size_t count, co_await body.read(space));
         if (count == 0) break;
         left -= count;
         if (chunked) frame = fmt::format("{}{:x}\r\n", frame.empty() ? "" : "\r\n", count);
-        QV_CO_TRY(co_await stream_.write(frame, room.first(count)));
+        QV_CO_TRY(co_await stream_.write(frame, space.first(count)));
     }
     if (body.length && left > 0) co_return fail("the body ended too early", ErrorKind::unexpected_end);
     if (!chunked) co_return Result<>();
@@ -297,11 +311,15 @@ Task<Result<>> Connection::send_stream(HttpStream body) {
 
 Task<> serve(std::unique_ptr<Connection> connection) { co_await connection->serve(); }
 
-Task<> accept_all(std::shared_ptr<const Service> service, TcpListener listener, CancelToken connections) {
+Task<> accept_all(std::shared_ptr<const Service> service, TcpListener listener, CancelToken connections,
+                  std::size_t max_connections) {
+    Semaphore slots(max_connections);
     for (;;) {
+        auto slot = co_await slots.acquire();
         auto stream = co_await listener.accept();
         if (stream) {
-            spawn(run_under(connections, serve(std::make_unique<Connection>(service, *std::move(stream)))));
+            spawn(run_under(connections, serve(std::make_unique<Connection>(service, std::move(slot),
+                                                                            *std::move(stream)))));
         } else {
             co_await sleep_for(50ms);
         }
@@ -310,10 +328,10 @@ Task<> accept_all(std::shared_ptr<const Service> service, TcpListener listener, 
 
 }  // namespace
 
-HttpServer::HttpServer(TcpListener listener, Handler handler)
+HttpServer::HttpServer(TcpListener listener, Handler handler, std::size_t max_connections)
     : local_(listener.local()),
       accepting_(
           spawn(run_under(listening_, accept_all(std::make_shared<const Service>(closed_, std::move(handler)),
-                                                 std::move(listener), connections_)))) {}
+                                                 std::move(listener), connections_, max_connections)))) {}
 
 }  // namespace qv::net

@@ -10,7 +10,7 @@
 //
 // The server speaks HTTP; what a path means is the handler's business. Connections stay open for further
 // requests for as long as the client likes, and each has a task of its own that answers its requests in
-// order. A request must be complete a minute after its first byte.
+// order. A request must be complete a minute after its first byte, and has at most 100 headers.
 //
 // A client that leaves takes everything with it: the handler, or the body, that is at work for it is dropped
 // where it waits. One that stops sending counts as gone, too.
@@ -70,6 +70,7 @@ struct HttpAnswer {
     // Sent in this order, their names in lower case. The server adds the date and the body's length, and
     // closes the connection after "connection: close".
     HttpHeaders headers;
+    // With the statuses 1xx, 204 and 304 no body is sent, whatever stands here; a tunnel still runs.
     // A HEAD request gets the same head as a GET, and the body is never read. So that its handler need not
     // make one, a "content-length" among the headers stands when this body is empty.
     std::variant<std::string, HttpStream, HttpFile, HttpTunnel> body;
@@ -82,8 +83,9 @@ public:
     // The function object outlives all its coroutines: a lambda may use its captures throughout.
     using Handler = std::function<Task<Result<HttpAnswer>>(IncomingRequest request)>;
 
-    // Serves from now on. Any thread may make, use and destroy a server.
-    HttpServer(TcpListener listener, Handler handler);
+    // Serves from now on. Any thread may make, use and destroy a server. Connections beyond the bound, idle
+    // ones counted, wait in the listen backlog until another ends.
+    HttpServer(TcpListener listener, Handler handler, std::size_t max_connections = 512);
 
     // Ends the listener and all connections, whatever they are doing, a moment later.
     ~HttpServer() { connections_.cancel(); }

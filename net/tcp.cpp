@@ -18,16 +18,16 @@ namespace qv::net {
 
 namespace {
 
-constexpr int waiting_connections = 1024;
+constexpr int listen_backlog = 1024;
 
 iovec region(std::span<const std::uint8_t> bytes) {
     return {const_cast<std::uint8_t*>(bytes.data()), bytes.size()};
 }
 
-// So much of a file is sent between two looks at whether it lies in memory.
-constexpr std::uint64_t file_stretch = 1024 * 1024;
+// So much of a file is sent between two checks of whether it is in the page cache.
+constexpr std::uint64_t file_window_size = 1024 * 1024;
 
-// Asks for the first and the last byte of a stretch; files are kept in memory in long runs.
+// Asks for the first and the last byte of a range; files are cached in long runs.
 bool is_in_memory(const platform::File& file, std::uint64_t offset, std::uint64_t length) {
     char byte = 0;
     const iovec one{&byte, 1};
@@ -50,7 +50,7 @@ Result<> read_into_memory(const platform::File& file, std::uint64_t offset, std:
 
 TcpStream::TcpStream(platform::Descriptor socket, Endpoint peer) : socket_(std::move(socket)), peer_(peer) {
     // Whole messages are written at once, so waiting for more would only delay them.
-    (void)set_option(socket_.get(), IPPROTO_TCP, TCP_NODELAY, 1);
+    static_cast<void>(set_option(socket_.get(), IPPROTO_TCP, TCP_NODELAY, 1));  // it works without, too
 }
 
 Task<Result<TcpStream>> TcpStream::connect(Endpoint to, std::string device) {
@@ -59,7 +59,7 @@ Task<Result<TcpStream>> TcpStream::connect(Endpoint to, std::string device) {
     const SocketAddress address(to);
     for (;;) {
         const Readiness readiness = writing(socket.get());
-        // Asked again, the system says how the connecting goes.
+        // Called again, connect reports how the attempt stands.
         if (::connect(socket.get(), address.get(), address.size) == 0 || errno == EISCONN) break;
         if (errno != EINPROGRESS && errno != EALREADY && errno != EINTR) co_return fail_system(errno);
         co_await readiness.changed();
@@ -109,9 +109,9 @@ Task<Result<>> TcpStream::write(ByteView first, ByteView second) {
 Task<Result<>> TcpStream::send_file(std::shared_ptr<const platform::File> file, std::uint64_t offset,
                                     std::uint64_t length) {
     while (length > 0) {
-        // The system copies from its memory to the socket at once, but would hold this thread while it waits
-        // for a disk. So what is not in memory yet is brought there elsewhere.
-        std::uint64_t ready = std::min(length, file_stretch);
+        // sendfile copies from the page cache to the socket at once, but would hold this thread while it
+        // waits for a disk. So what is not in memory yet is read on the blocking pool.
+        std::uint64_t ready = std::min(length, file_window_size);
         if (!is_in_memory(*file, offset, ready)) {
             auto reading =
                 spawn_blocking([file, offset, ready] { return read_into_memory(*file, offset, ready); });
@@ -158,7 +158,7 @@ Result<Endpoint> TcpStream::local() const { return local_endpoint(socket_.get())
 
 Result<TcpListener> TcpListener::bind(Endpoint at, const BindOptions& options) {
     QV_TRY(auto socket, bound_socket(at, SOCK_STREAM, options));
-    if (::listen(socket.get(), waiting_connections) != 0)
+    if (::listen(socket.get(), listen_backlog) != 0)
         return fail(Error::from_system(errno).with_context("error listening"));
     QV_TRY(const Endpoint local, local_endpoint(socket.get()));
     return TcpListener(std::move(socket), local);

@@ -26,8 +26,8 @@ Error tls_error(std::string_view otherwise) {
     return Error(reason != nullptr ? reason : std::string(otherwise));
 }
 
-// What OpenSSL calls when the settings bring a check of their own. The place for the refusal's reason hangs
-// on the connection.
+// What OpenSSL calls when the settings bring a check of their own. The reason for a refusal goes where the
+// connection's ex_data points.
 int check_certificate(X509_STORE_CTX* chain, void* settings) {
     X509* const server = X509_STORE_CTX_get0_cert(chain);
     Bytes certificate(static_cast<std::size_t>(std::max(0, i2d_X509(server, nullptr))));
@@ -103,7 +103,7 @@ Task<Result<std::unique_ptr<TlsStream>>> TlsStream::handshake(std::unique_ptr<St
             if (!refusal && verdict != X509_V_OK)
                 failure = Error(X509_verify_cert_error_string(verdict)).with_context(failure->text());
         }
-        // Also after a failure: the other end is told why.
+        // Also after a failure: an alert reports the reason to the other end.
         auto sent = co_await state->flush();
         if (failure) co_return fail(*std::move(failure));
         if (!sent) co_return fail(std::move(sent).error());

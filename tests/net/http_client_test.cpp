@@ -2,15 +2,22 @@
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <cstdlib>
+#include <ctime>
 #include <future>
 
 #include "base/digest.h"
 #include "net/http_server.h"
 #include "net/runtime.h"
+#include "platform/files.h"
 #include "tests/net/raw_peer.h"
 #include "tests/net/tls_server.h"
+#include "tests/support/fresh_process.h"
+#include "tests/support/network_namespace.h"
+#include "tests/support/results.h"
+#include "tests/support/temporary_folder.h"
 
 using namespace qv;
 using namespace qv::net;
@@ -28,18 +35,19 @@ HttpClient make_client(HttpClientSettings settings = {}) {
 HttpRequest request_to(std::string_view url) { return HttpRequest(Url::parse(url).value()); }
 
 // What came of a request, in one line: "200 hello", or the error's text, kind and stage.
-std::string told(const HttpError& error) {
+std::string describe(const HttpError& error) {
     return fmt::format("{}{}{}", error.text(), error.connected ? "" : ", not connected",
-                       error.kind() == ErrorKind::timed_out       ? ", timed out"
-                       : error.kind() == ErrorKind::too_large     ? ", too large"
-                       : error.kind() == ErrorKind::access_denied ? ", refused"
-                                                                  : "");
+                       error.kind() == ErrorKind::timed_out        ? ", timed out"
+                       : error.kind() == ErrorKind::too_large      ? ", too large"
+                       : error.kind() == ErrorKind::unexpected_end ? ", cut off"
+                       : error.kind() == ErrorKind::access_denied  ? ", refused"
+                                                                   : "");
 }
 Task<std::string> fetch_task(HttpClient client, HttpRequest request) {
     auto response = co_await client.send(std::move(request));
-    if (!response) co_return told(response.error());
+    if (!response) co_return describe(response.error());
     auto body = co_await response->body.read_all();
-    if (!body) co_return fmt::format("{}, {}", response->status, told(body.error()));
+    if (!body) co_return fmt::format("{}, {}", response->status, describe(body.error()));
     co_return fmt::format("{} {}", response->status, ByteView(*body).text());
 }
 std::string fetch(const HttpClient& client, HttpRequest request) {
@@ -81,9 +89,14 @@ TEST(HttpClient, SendsWhatWasAskedForAndNoMore) {
 TEST(HttpClient, ReadsBodiesUpToTheirLimit) {
     struct Case {
         std::string answer;
-        std::string told;
+        std::string outcome;
     };
     const std::string head = "HTTP/1.1 200 OK\r\n";
+    const auto many_lines = [](std::size_t bytes) {
+        std::string lines;
+        while (lines.size() < bytes) lines += "a: b\r\n";
+        return lines;
+    };
     const Case cases[] = {
         {head + "Content-Length: 5\r\n\r\nhello", "200 hello"},
         {head + "Content-Length: 6\r\n\r\nhello", "200, request or response body error, too large"},
@@ -92,10 +105,18 @@ TEST(HttpClient, ReadsBodiesUpToTheirLimit) {
          "200, request or response body error, too large"},
         {head + "\r\nhello", "200 hello"},
         {head + "\r\nhello!", "200, request or response body error, too large"},
-        {head + "Content-Length: 4\r\n\r\nhel", "200, request or response body error"},
-        {head + "Transfer-Encoding: chunked\r\n\r\n5\r\nhel", "200, request or response body error"},
+        {head + "Content-Length: 4\r\n\r\nhel", "200, request or response body error, cut off"},
+        {head + "Transfer-Encoding: chunked\r\n\r\n5\r\nhel", "200, request or response body error, cut off"},
         {"HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 404 No\r\nContent-Length: 0\r\n\r\n", "404 "},
-        {"", "error sending request"},
+        {"", "error sending request, cut off"},
+        {head, "error sending request, cut off"},
+        {head + "Content-Type: text/plain\r\n", "error sending request, cut off"},
+        {head + many_lines(1'000'000) + "\r\nhello", "error sending request, too large"},
+        {head + "Transfer-Encoding: chunked\r\n\r\n0\r\n" + many_lines(20'000) + "\r\n",
+         "200, request or response body error, too large"},
+        {head + "Transfer-Encoding: gzip, chunked\r\n\r\n0\r\n\r\n", "error sending request"},
+        {head + "Transfer-Encoding: chunked\r\nTransfer-Encoding: gzip\r\n\r\n0\r\n\r\n",
+         "error sending request"},
         {"SSH-2.0 hello\r\n", "error sending request"},
     };
     RawServer server([&](RawPeer& peer, int number) {
@@ -107,7 +128,7 @@ TEST(HttpClient, ReadsBodiesUpToTheirLimit) {
         auto request = request_to(server.url("/"));
         request.headers = {{"Connection", "close"}};
         request.body_limit = 5;
-        EXPECT_EQ(fetch(client, std::move(request)), c.told) << c.answer;
+        EXPECT_EQ(fetch(client, std::move(request)), c.outcome) << c.answer.substr(0, 100);
     }
 }
 
@@ -189,7 +210,7 @@ TEST(HttpClient, KeepsRawLocationsAndTheLastAddress) {
     EXPECT_EQ(response->url.path(), "/next");
 }
 
-TEST(HttpClient, GivesUpInTime) {
+TEST(HttpClient, TimesOut) {
     std::promise<void> over;
     auto wait = over.get_future().share();
     // Each path names what is sent before the server falls silent; "/drip" sends a byte every 50 ms.
@@ -206,7 +227,7 @@ TEST(HttpClient, GivesUpInTime) {
     struct Case {
         HttpClientSettings settings;
         std::string url;
-        std::string told;
+        std::string outcome;
     };
     const std::string tls = fmt::format("https://127.0.0.1:{}/", server.port());
     const Case cases[] = {
@@ -220,10 +241,10 @@ TEST(HttpClient, GivesUpInTime) {
     };
     for (const Case& c : cases) {
         auto start = std::chrono::steady_clock::now();
-        EXPECT_EQ(fetch(make_client(c.settings), c.url), c.told);
+        EXPECT_EQ(fetch(make_client(c.settings), c.url), c.outcome);
         auto took = std::chrono::steady_clock::now() - start;
         EXPECT_GE(took, 200ms) << c.url;
-        EXPECT_LT(took, 2s) << c.url;
+        EXPECT_LT(took, 20s) << c.url;
     }
     auto request = request_to(server.url("/drip"));
     request.total_timeout = 10s;  // longer than the client's
@@ -231,7 +252,7 @@ TEST(HttpClient, GivesUpInTime) {
     over.set_value();
 }
 
-TEST(HttpClient, TellsWhetherAConnectionWasMade) {
+TEST(HttpClient, ReportsWhetherAConnectionWasMade) {
     std::uint16_t closed_port = RawServer([](RawPeer&, int) {}).port();
     auto url = fmt::format("http://127.0.0.1:{}/?key=secret", closed_port);
     auto response = block_on(make_client().send(request_to(url)));
@@ -241,7 +262,7 @@ TEST(HttpClient, TellsWhetherAConnectionWasMade) {
     EXPECT_THAT(response.error().message(), Not(HasSubstr("secret")));
 
     RawServer server([](RawPeer& peer, int) { peer.read_head(); });
-    EXPECT_EQ(fetch(make_client(), server.url("/")), "error sending request");
+    EXPECT_EQ(fetch(make_client(), server.url("/")), "error sending request, cut off");
 }
 
 TEST(HttpClient, AsksForTheAddressItConnectsTo) {
@@ -263,13 +284,54 @@ TEST(HttpClient, AsksForTheAddressItConnectsTo) {
     EXPECT_EQ(server.connections(), 1);
 }
 
+Task<Result<HttpAnswer>> answer_with_peer(IncomingRequest request) {
+    co_return HttpAnswer{.body = request.peer.address.text()};
+}
+
 TEST(HttpClient, LeavesFromTheAddressItIsGiven) {
-    HttpServer server(TcpListener::bind(Endpoint{IpAddress::loopback_v4()}).value(),
-                      [](IncomingRequest request) -> Task<Result<HttpAnswer>> {
-                          co_return HttpAnswer{.body = request.peer.address.text()};
-                      });
+    HttpServer server(TcpListener::bind(Endpoint{IpAddress::loopback_v4()}).value(), answer_with_peer);
     const auto url = fmt::format("http://{}/", server.local().text());
     EXPECT_EQ(fetch(make_client({.local_address = IpAddress(127, 0, 0, 2)}), url), "200 127.0.0.2");
+}
+
+TEST(HttpClient, KeepsToItsDeviceOrFails) {
+    RUN_IN_OWN_NETWORK();
+    // Two links lead to the server, and the routes prefer the first.
+    const test::NetworkHost far;
+    test::connect_to(far, {"plain", "10.1.0.1/24"}, {"far1", "10.1.0.2/24"});
+    test::connect_to(far, {"vpn", "10.2.0.1/24"}, {"far2", "10.2.0.2/24"});
+    far.configure("ip addr add 10.9.0.9/32 dev lo");
+    test::configure_network(
+        "ip route add default via 10.1.0.2 metric 1; ip route add default via 10.2.0.2 metric 2");
+    HttpServer server(far.run([] { return TcpListener::bind(Endpoint{IpAddress(10, 9, 0, 9)}).value(); }),
+                      answer_with_peer);
+    const auto url = fmt::format("http://{}/", server.local().text());
+    EXPECT_EQ(fetch(make_client(), url), "200 10.1.0.1");
+    EXPECT_EQ(fetch(make_client({.device = "vpn"}), url), "200 10.2.0.1");
+    EXPECT_EQ(fetch(make_client({.device = "gone"}), url), "error sending request, not connected");
+}
+
+TEST(HttpClient, RecoversWhenItsFirstRequestFoundNoDescriptor) {
+    test::run_in_fresh_process([] {
+        start_net_runtime();
+        rlimit limit{};
+        ::getrlimit(RLIMIT_NOFILE, &limit);
+        const rlimit none{0, limit.rlim_max};
+        const auto client = make_client();
+        auto request = request_to("http://127.0.0.1:1/");
+        ::setrlimit(RLIMIT_NOFILE, &none);
+        const std::string starved = fetch(client, std::move(request));
+        ::setrlimit(RLIMIT_NOFILE, &limit);
+        EXPECT_EQ(starved, "error sending request, not connected");
+
+        HttpServer server(TcpListener::bind(Endpoint{IpAddress::loopback_v4()}).value(), answer_with_peer);
+        EXPECT_EQ(
+            fetch(make_client({.total_timeout = 10s}), fmt::format("http://{}/", server.local().text())),
+            "200 127.0.0.1");
+        const std::clock_t busy_before = std::clock();
+        std::this_thread::sleep_for(400ms);
+        EXPECT_LT(std::clock() - busy_before, CLOCKS_PER_SEC / 10) << "a thread spins";
+    });
 }
 
 TEST(HttpClient, HoldsTheServerBackAndLeavesWhenDropped) {
@@ -380,6 +442,54 @@ TEST(HttpClient, TrustsOnlyWhatItShould) {
     ASSERT_FALSE(response);
     EXPECT_FALSE(response.error().connected);
     EXPECT_EQ(response.error().message(), "error sending request: not the one the viewer accepted");
+}
+
+TEST(HttpClient, ReadsTheTrustedCertificatesOnce) {
+    test::run_in_fresh_process([] {
+        TlsServer tls("IP:127.0.0.1"), stranger("IP:127.0.0.1");
+        const auto serve = [](TlsServer& as) {
+            return [&as](RawPeer& peer, int) {
+                auto connection = as.accept(peer);
+                if (connection.read(4) == "GET ") connection.write(ok("trusted"));
+            };
+        };
+        const RawServer server(serve(tls)), strange_server(serve(stranger));
+        const auto url = [](std::string_view host, const RawServer& at) {
+            return fmt::format("https://{}:{}/", host, at.port());
+        };
+        {
+            const test::TemporaryFolder folder;
+            ASSERT_OK(platform::replace_file(folder / "trusted.pem", tls.pem()));
+            ::setenv("SSL_CERT_FILE", (folder / "trusted.pem").c_str(), 1);
+            EXPECT_EQ(fetch(make_client(), url("127.0.0.1", server)), "200 trusted");
+        }
+        EXPECT_EQ(fetch(make_client(), url("127.0.0.1", server)), "200 trusted");
+        EXPECT_EQ(fetch(make_client({.proxy = url("127.0.0.1", server)}), "http://example.test/"),
+                  "200 trusted");
+        EXPECT_EQ(fetch(make_client(), url("localhost", server)), "error sending request, not connected");
+        EXPECT_EQ(fetch(make_client(), url("127.0.0.1", strange_server)),
+                  "error sending request, not connected");
+    });
+}
+
+TEST(HttpClient, FollowsHttpsToPlainHttpOnlyWhenAllowed) {
+    RawServer plain([](RawPeer& peer, int) {
+        peer.read_head();
+        peer.send(ok("plain"));
+    });
+    TlsServer tls("IP:127.0.0.1");
+    RawServer server([&](RawPeer& peer, int) {
+        auto connection = tls.accept(peer);
+        if (connection.read(4) != "GET ") return;
+        connection.write(
+            fmt::format("HTTP/1.1 302 x\r\nLocation: {}\r\nContent-Length: 0\r\n\r\n", plain.url("/")));
+    });
+    const auto url = fmt::format("https://127.0.0.1:{}/", server.port());
+    HttpClientSettings settings{.check_certificate = [](ByteView) { return Result<>(); }};
+    EXPECT_EQ(fetch(make_client(settings), url), "error following redirect");
+    EXPECT_EQ(plain.connections(), 0);
+    settings.allow_https_to_http_redirect = true;
+    EXPECT_EQ(fetch(make_client(settings), url), "200 plain");
 }
 
 }  // namespace

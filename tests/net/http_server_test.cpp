@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <malloc.h>
 
 #include <future>
 
@@ -9,6 +10,8 @@
 #include "net/sync.h"
 #include "net/test_runtime.h"
 #include "tests/net/raw_peer.h"
+#include "tests/support/eventually.h"
+#include "tests/support/results.h"
 
 using namespace qv;
 using namespace qv::net;
@@ -22,7 +25,7 @@ namespace {
 
 TcpListener listener() { return TcpListener::bind(Endpoint{IpAddress::loopback_v4()}).value(); }
 
-// Sends bytes on a new connection and gives everything that comes back until the server closes it, without
+// Sends bytes on a new connection and returns everything that comes back until the server closes it, without
 // the dates.
 std::string talk(const HttpServer& server, std::string_view request) {
     RawPeer peer = RawPeer::connect(server.local().port);
@@ -34,7 +37,7 @@ std::string talk(const HttpServer& server, std::string_view request) {
 }
 
 // Sets the promise when the last copy goes: shows when a coroutine and all it held are gone.
-std::shared_ptr<void> tell_when_gone(std::promise<void>& gone) {
+std::shared_ptr<void> report_when_gone(std::promise<void>& gone) {
     return {&gone, [](void* promise) { static_cast<std::promise<void>*>(promise)->set_value(); }};
 }
 
@@ -68,6 +71,8 @@ Task<Result<HttpAnswer>> answer_by_path(IncomingRequest request) {
         co_return HttpAnswer{.headers = {{"Content-Type", "a/b"}, {"X-Y", "1"}}, .body = "hello"};
     if (path == "/none") co_return HttpAnswer{.status = 404};
     if (path == "/204") co_return HttpAnswer{.status = 204};
+    if (path == "/204-text") co_return HttpAnswer{.status = 204, .body = "HTTP/1.1 200 OK\r\n\r\n"};
+    if (path == "/304-stream") co_return HttpAnswer{.status = 304, .body = pieces({}, std::nullopt)};
     if (path == "/close") co_return HttpAnswer{.headers = {{"Connection", "close"}}, .body = "bye"};
     if (path == "/sized") co_return HttpAnswer{.body = pieces({"he", "llo"}, 5)};
     if (path == "/long") co_return HttpAnswer{.body = pieces({"hello", "!"}, 5)};
@@ -97,6 +102,8 @@ TEST(HttpServer, AnswersInEveryForm) {
               answer("200 OK", "content-type: a/b\r\nx-y: 1\r\ncontent-length: 5\r\n", ""));
     EXPECT_EQ(ask("GET /none HTTP/1.1"), answer("404 Not Found", "content-length: 0\r\n", ""));
     EXPECT_EQ(ask("GET /204 HTTP/1.1"), answer("204 No Content", "", ""));
+    EXPECT_EQ(ask("GET /204-text HTTP/1.1"), answer("204 No Content", "", ""));
+    EXPECT_EQ(ask("GET /304-stream HTTP/1.1"), answer("304 Not Modified", "", ""));
     EXPECT_EQ(ask("GET /sized HTTP/1.1"), answer("200 OK", "content-length: 5\r\n", "hello"));
     EXPECT_EQ(ask("GET /long HTTP/1.1"), answer("200 OK", "content-length: 5\r\n", "hello"));
     EXPECT_EQ(ask("GET /open HTTP/1.1"),
@@ -161,6 +168,11 @@ TEST(HttpServer, RefusesHostileRequests) {
         const std::string begin = "GET /none HTTP/1.1\r\nConnection: close\r\nX: ";
         return begin + std::string(size - begin.size() - 4, 'x') + "\r\n\r\n";
     };
+    auto with_headers = [](int count) {
+        std::string head = "GET /none HTTP/1.1\r\nConnection: close\r\n";
+        for (int i = 1; i < count; ++i) head += "a:\n";
+        return head + "\r\n";
+    };
     const Case cases[] = {
         {"hello\r\n\r\n", "400"},
         {"GET / HTTP/2.0\r\n\r\n", "505"},
@@ -172,6 +184,8 @@ TEST(HttpServer, RefusesHostileRequests) {
         {"POST /echo HTTP/1.1\r\nContent-Length: 1048577\r\n\r\n" + std::string(1048577, 'x'), "413"},
         {"POST /echo HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n200000\r\n" + std::string(0x200000, 'x'),
          "413"},
+        {with_headers(100), "404"},
+        {with_headers(101), "431"},
         {head_of(417'792), "404"},
         {head_of(417'793), "431"},
         {"GET / HTTP/1.1\r\nX: " + std::string(2'000'000, 'x'), "431"},
@@ -182,6 +196,38 @@ TEST(HttpServer, RefusesHostileRequests) {
         EXPECT_THAT(answer, StartsWith(fmt::format("HTTP/1.1 {} ", c.status))) << c.request.substr(0, 100);
         EXPECT_THAT(answer, HasSubstr("connection: close\r\n"));
     }
+}
+
+TEST(HttpServer, AnIdleConnectionKeepsNoLargeBuffer) {
+    const auto allocated = [] {
+        const auto heap = ::mallinfo2();
+        return heap.uordblks + heap.hblkhd;
+    };
+    HttpServer server(listener(), answer_by_path);
+    const std::string request =
+        "POST /none HTTP/1.1\r\nContent-Length: 1000000\r\n\r\n" + std::string(1'000'000, 'x');
+    const auto before = allocated();
+    std::vector<RawPeer> peers;
+    for (int i = 0; i < 20; ++i) {
+        RawPeer& peer = peers.emplace_back(RawPeer::connect(server.local().port));
+        peer.send(request);
+        EXPECT_THAT(peer.read_head(), StartsWith("HTTP/1.1 404"));
+    }
+    EXPECT_LT(allocated(), before + 5'000'000);
+}
+
+TEST(HttpServer, ConnectionsBeyondItsBoundWaitForTheirTurn) {
+    TestRuntime runtime;
+    HttpServer server(listener(), answer_by_path, 2);
+    const auto connect = [&] { return block_on(TcpStream::connect(server.local())).value(); };
+    std::optional first = connect();
+    const TcpStream second = connect();
+    TcpStream third = connect();
+    ASSERT_OK(block_on(third.write("GET /none HTTP/1.1\r\n\r\n")));
+    std::array<std::uint8_t, 12> answer;
+    EXPECT_FALSE(block_on(with_timeout(1h, third.read(answer))));
+    first.reset();
+    EXPECT_OK(block_on(read_exactly(third, answer)));
 }
 
 Task<> send_header_lines(std::shared_ptr<TcpStream> stream) {
@@ -231,11 +277,11 @@ TEST(HttpServer, WorksForManyAtOnce) {
                     EndsWith(fmt::format("\r\n\r\n/{}", i)));
 }
 
-// A player that seeks closes its connection; the read that waits for a piece of the old place must end.
+// A player that seeks closes its connection; the read that waits for a piece of the old offset must end.
 TEST(HttpServer, DropsWhatWorksForAClientThatLeft) {
     std::promise<void> gone;
     HttpServer server(listener(), [&gone](IncomingRequest request) -> Task<Result<HttpAnswer>> {
-        auto held = tell_when_gone(gone);
+        auto held = report_when_gone(gone);
         if (request.target == "/handler") co_await sleep_for(1h);
         auto read = [held](std::span<std::uint8_t>) -> Task<Result<std::size_t>> {
             co_await sleep_for(1h);
@@ -266,7 +312,7 @@ TEST(HttpServer, EndsWhenDropped) {
     std::optional<HttpServer> server;
     server.emplace(listener(), [&](IncomingRequest request) -> Task<Result<HttpAnswer>> {
         if (request.target == "/quick") co_return HttpAnswer{.body = "quick"};
-        auto held = tell_when_gone(gone);
+        auto held = report_when_gone(gone);
         begun.set_value();
         co_await sleep_for(1h);
         co_return HttpAnswer{};
@@ -286,6 +332,31 @@ TEST(HttpServer, EndsWhenDropped) {
     server.reset();
     EXPECT_EQ(idle.read_to_end(), "");
     gone.get_future().wait();
+}
+
+TEST(HttpServer, ItsEndCanBeAwaited) {
+    Endpoint at{IpAddress::loopback_v4()};
+    const auto held = std::make_shared<int>();
+    for (int i = 0; i < 100; ++i) {
+        auto bound = TcpListener::bind(at);
+        ASSERT_OK(bound);
+        at = bound->local();
+        std::optional<HttpServer> server;
+        server.emplace(*std::move(bound),
+                       [held](IncomingRequest request) { return answer_by_path(std::move(request)); });
+        RawPeer peer = RawPeer::connect(at.port);
+        peer.send("GET /none HTTP/1.1\r\n\r\n");
+        peer.read_head();
+        auto listener_closed = server->listener_closed();
+        auto closed = server->closed();
+        server.reset();
+        if (i % 2 == 0) {
+            block_on(std::move(listener_closed));
+        } else {
+            block_on(std::move(closed));
+        }
+    }
+    EXPECT_TRUE(test::eventually([&] { return held.use_count() == 1; }));
 }
 
 TEST(HttpServer, HandsConnectionsOver) {

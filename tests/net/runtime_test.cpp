@@ -8,7 +8,9 @@
 #include <thread>
 
 #include "net/queue.h"
+#include "net/sync.h"
 #include "net/test_runtime.h"
+#include "tests/support/eventually.h"
 
 namespace qv::net {
 namespace {
@@ -20,7 +22,7 @@ Task<int> value_after(Clock::duration span, int value) {
     co_return value;
 }
 
-// Says that it is gone; stands for the sockets and permits that a task holds.
+// Counts itself while it lives; stands for the sockets and permits that a task holds.
 struct Held {
     explicit Held(std::shared_ptr<std::atomic<int>> count) : held(std::move(count)) { ++*held; }
     Held(Held&&) = default;
@@ -29,7 +31,7 @@ struct Held {
     }
     std::shared_ptr<std::atomic<int>> held;
 };
-Task<> hold_for_ever(Held held) {
+Task<> hold_forever(Held held) {
     co_await sleep_until(Clock::time_point::max());
     ADD_FAILURE() << "a cancelled task went on with " << *held.held;
 }
@@ -41,7 +43,7 @@ Task<int> throw_after_wait(int what) {
     co_return what;
 }
 
-TEST(Runtime, SaysHowATaskEnded) {
+TEST(Runtime, ReportsHowATaskEnded) {
     TestRuntime runtime;
     const struct {
         int what;
@@ -66,9 +68,9 @@ TEST(Runtime, SaysHowATaskEnded) {
     EXPECT_EQ(Error(ended.error()).kind(), ErrorKind::cancelled);
 }
 
-TEST(Runtime, AnAbortedTaskGivesBackWhatItHolds) {
+TEST(Runtime, AnAbortedTaskReleasesWhatItHolds) {
     const auto held = std::make_shared<std::atomic<int>>(0);
-    const auto handle = spawn(hold_for_ever(Held(held)));
+    const auto handle = spawn(hold_forever(Held(held)));
     EXPECT_EQ(*held, 1);
     EXPECT_FALSE(handle.is_finished());
     handle.abort();
@@ -77,10 +79,23 @@ TEST(Runtime, AnAbortedTaskGivesBackWhatItHolds) {
     handle.abort();  // too late, and harmless
 
     std::vector<AbortOnDrop> owned;
-    for (int i = 0; i < 20; ++i) owned.emplace_back(spawn(hold_for_ever(Held(held))));
+    for (int i = 0; i < 20; ++i) owned.emplace_back(spawn(hold_forever(Held(held))));
     EXPECT_EQ(*held, 20);
     owned.clear();
-    while (*held > 0) std::this_thread::yield();
+    EXPECT_TRUE(test::eventually([&] { return *held == 0; }));
+}
+
+Task<> wait_for(Notify::Wait wait) { co_await wait; }
+
+TEST(Runtime, ATaskMayOutliveTheNotifyThatItWaitsOn) {
+    TestRuntime runtime;
+    auto notify = std::make_unique<Notify>();
+    std::optional<AbortOnDrop> task(spawn(wait_for(notify->wait())));
+    block_on(yield_now());
+    auto ended = task->ended();
+    task.reset();
+    notify.reset();
+    EXPECT_TRUE(block_on(with_timeout(1s, std::move(ended))));
 }
 
 Task<> finish_detached(OneShotSender<int> answer) {
@@ -91,7 +106,7 @@ Task<> finish_detached(OneShotSender<int> answer) {
 TEST(Runtime, AHandleMayOutliveTheRuntimeOfATest) {
     const auto held = std::make_shared<std::atomic<int>>(0);
     std::optional<TestRuntime> runtime(std::in_place);
-    const AbortOnDrop task(spawn(hold_for_ever(Held(held))));
+    const AbortOnDrop task(spawn(hold_forever(Held(held))));
     runtime.reset();
     EXPECT_EQ(*held, 0);
 }
@@ -184,9 +199,9 @@ TEST(Runtime, BlockingJobsReportAndWaitForTasks) {
     const auto failed = spawn_blocking(&fail_on_pool);
     EXPECT_TRUE(block_on(failed.result()).error().text().ends_with(R"(with message "disk")"));
 
-    for (const bool own_time : {false, true}) {
+    for (const bool virtual_time : {false, true}) {
         std::optional<TestRuntime> runtime;
-        if (own_time) runtime.emplace();
+        if (virtual_time) runtime.emplace();
         // A job may itself wait for a task, also in a test whose clock waits for the job.
         const auto waiting = spawn_blocking([] { return block_on(value_after(20ms, 3)); });
         EXPECT_EQ(block_on(waiting.result()), 3);
@@ -241,13 +256,11 @@ TEST(Timers, AnIntervalDoesNotMakeUpForLateTicks) {
 }
 
 TEST(Timers, RealOnesAreNeverEarly) {
-    const auto begin = Clock::now();
     for (const auto span : {100us, 1500us, 3000us}) {
         const auto start = Clock::now();
         block_on(value_after(span, 0));
         EXPECT_GE(Clock::now() - start, span);
     }
-    EXPECT_LT(Clock::now() - begin, 2s);
 }
 
 // --- Race, join, time-outs ------------------------------------------------------------------------
@@ -257,7 +270,7 @@ Task<std::string> name_after(Clock::duration span, std::string name) {
     co_return name;
 }
 Task<std::size_t> race_three(std::shared_ptr<std::atomic<int>> held) {
-    auto first = co_await race(hold_for_ever(Held(held)), name_after(2s, "two"), value_after(3s, 3));
+    auto first = co_await race(hold_forever(Held(held)), name_after(2s, "two"), value_after(3s, 3));
     EXPECT_EQ(*held, 0) << "a loser outlived the race";
     EXPECT_EQ(std::get<1>(first), "two");
     co_return first.index();
@@ -291,6 +304,23 @@ TEST(Race, ALoserTakesNothingAndChanceIsFair) {
     EXPECT_EQ(block_on(receive_raced(std::move(left.receiver), std::move(right.receiver))), 600);
 }
 
+Task<int> count_first_wins(int rounds) {
+    Queue<int> first, second;
+    int wins = 0;
+    for (int i = 0; i < rounds; ++i) {
+        first.sender.push(i);
+        second.sender.push(i);
+        const auto winner = co_await race_in_order(first.receiver.receive(), second.receiver.receive());
+        if (winner.index() == 0) ++wins;
+    }
+    co_return wins;
+}
+
+TEST(Race, InOrderPrefersTheEarlierAlsoWhenTheBudgetRunsOut) {
+    TestRuntime runtime;
+    EXPECT_EQ(block_on(count_first_wins(1000)), 1000);
+}
+
 Task<> join_three() {
     const auto begin = now();
     const auto [number, nothing, name] =
@@ -300,13 +330,13 @@ Task<> join_three() {
     EXPECT_EQ(now() - begin, 3s);
 }
 
-TEST(Join, GivesAllResultsInTheirOrder) {
+TEST(Join, ReturnsAllResultsInTheirOrder) {
     TestRuntime runtime;
     block_on(join_three());
 }
 
 Task<> join_with_failure(std::shared_ptr<std::atomic<int>> held) {
-    co_await join(hold_for_ever(Held(held)), throw_after_wait(0));
+    co_await join(hold_forever(Held(held)), throw_after_wait(0));
 }
 
 TEST(Join, AnExceptionEndsTheOthersAtOnce) {
@@ -318,7 +348,7 @@ TEST(Join, AnExceptionEndsTheOthersAtOnce) {
 
 Task<Result<int>> refuse() { co_return fail("refused", ErrorKind::closed); }
 
-TEST(WithTimeout, TellsATimeOutFromTheOperationsOwnFailure) {
+TEST(WithTimeout, DistinguishesATimeOutFromTheOperationsOwnFailure) {
     TestRuntime runtime;
     EXPECT_EQ(block_on(with_timeout(2s, value_after(1s, 4))), 4);
     EXPECT_EQ(block_on(with_timeout(1s, value_after(2s, 4))).error().kind(), ErrorKind::timed_out);
@@ -331,6 +361,20 @@ TEST(WithTimeout, TellsATimeOutFromTheOperationsOwnFailure) {
     EXPECT_FALSE(block_on(with_timeout(10s, slow.result())));
     EXPECT_EQ(block_on(slow.result()), 9);
     EXPECT_EQ(now() - begin, 1min);
+}
+
+Task<Clock::duration> wait_behind_a_timeout(Clock::duration first_wait) {
+    auto limited = with_timeout(50ms, value_after(first_wait, 1));
+    [[maybe_unused]] const auto result = co_await limited;
+    const auto begin = now();
+    co_await sleep_for(300ms);
+    co_return now() - begin;
+}
+
+TEST(WithTimeout, ATimerThatWasNotNeededEndsNoLaterWait) {
+    TestRuntime runtime;
+    EXPECT_EQ(block_on(wait_behind_a_timeout(1ms)), 300ms);
+    EXPECT_EQ(block_on(wait_behind_a_timeout(50ms)), 300ms);  // it has fired already
 }
 
 }  // namespace

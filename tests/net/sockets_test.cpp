@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
+#include <net/if.h>
 
+#include "net/connect.h"
+#include "net/relay.h"
 #include "net/resolve.h"
 #include "net/runtime.h"
 #include "net/socks.h"
@@ -8,6 +11,8 @@
 #include "net/udp.h"
 #include "platform/network_interfaces.h"
 #include "tests/net/raw_peer.h"
+#include "tests/support/network_namespace.h"
+#include "tests/support/results.h"
 
 namespace qv::net {
 namespace {
@@ -90,7 +95,42 @@ Task<> meet_refusals() {
     co_await both->client.hung_up();
 }
 
-TEST(Tcp, TellsWhatWentWrong) { block_on(meet_refusals()); }
+TEST(Tcp, ReportsWhatWentWrong) { block_on(meet_refusals()); }
+
+TEST(Tcp, ConnectsOnlyToTheAllowedAddressesOfAHost) {
+    const auto listener = TcpListener::bind(any_local_port).value();
+    const auto connect = [&](AddressFilter allow) {
+        return block_on(connect_to_host("localhost", listener.local().port, std::move(allow)));
+    };
+    EXPECT_EQ(connect(nullptr).value().peer(), listener.local());
+    EXPECT_EQ(connect([](const IpAddress&) { return false; }).error().kind(), ErrorKind::access_denied);
+}
+
+Task<Result<>> relay_between(TcpStream one, TcpStream other) { co_return co_await relay(one, other); }
+
+TEST(Relay, PassesOnAHalfCloseAndEndsWithAFailure) {
+    const auto read_to_end = [](TcpStream& stream) {
+        std::size_t odd = 0;
+        return block_on(read_all(stream, odd));
+    };
+    auto near = block_on(connected()).value(), far = block_on(connected()).value();
+    const auto relaying = spawn(relay_between(std::move(near.server), std::move(far.client)));
+    ASSERT_OK(block_on(write_and_finish(near.client, "ques", "tion")));
+    EXPECT_EQ(read_to_end(far.server), 8u);
+    ASSERT_OK(block_on(write_and_finish(far.server, "ans", "wer")));
+    EXPECT_EQ(read_to_end(near.client), 6u);
+    EXPECT_OK(block_on(relaying.result()).value());
+
+    // One end resets its connection, by closing with bytes unread, while the other stays silent.
+    near = block_on(connected()).value();
+    far = block_on(connected()).value();
+    ASSERT_OK(block_on(far.client.write("unread")));
+    const auto failing = spawn(relay_between(std::move(near.server), std::move(far.client)));
+    std::array<std::uint8_t, 1> byte;
+    ASSERT_OK(block_on(read_exactly(far.server, byte)));
+    { const TcpStream closing = std::move(far.server); }
+    EXPECT_THAT(test::failure_of(block_on(failing.result()).value()), HasSubstr("reset"));
+}
 
 // --- UDP ------------------------------------------------------------------------------------------
 
@@ -148,13 +188,45 @@ Task<> meet_in_group(bool dual_stack) {
 }
 
 TEST(Udp, GroupsReachEverybodyOnTheChosenInterface) {
+    RUN_IN_OWN_NETWORK();
     block_on(meet_in_group(false));
     block_on(meet_in_group(true));
 }
 
+TEST(Udp, SharesAPortWithThoseWhoAskForTheSame) {
+    const auto first = UdpSocket::bind(any_local_port, {.reuse_port = true}).value();
+    EXPECT_OK(UdpSocket::bind(first.local(), {.reuse_port = true}));
+    EXPECT_FALSE(UdpSocket::bind(first.local()));
+}
+
+TEST(Udp, LoopsBackAsAskedAndReportsTheInterface) {
+    RUN_IN_OWN_NETWORK();
+    const test::NetworkHost far;
+    test::connect_to(far, {"v0", "192.168.77.1/24"}, {"v1", "192.168.77.2/24"});
+    const unsigned interface = ::if_nametoindex("v0");
+    const IpAddress group(239, 192, 77, 1);
+    for (const IpAddress& any : {IpAddress::any_v4(), IpAddress::any_v6()}) {
+        auto socket = UdpSocket::bind({any}, {.dual_stack = true}).value();
+        const Endpoint to(group, socket.local().port);
+        ASSERT_OK(socket.join_group(group, interface));
+        ASSERT_OK(socket.report_interfaces());
+        ASSERT_OK(socket.set_multicast_hops(4));
+        ASSERT_OK(socket.set_receive_buffer_size(1 << 20));
+        ASSERT_OK(socket.set_multicast_loop(false));
+        ASSERT_OK(block_on(socket.send("not looped", to, interface)));
+        ASSERT_OK(socket.set_multicast_loop(true));
+        ASSERT_OK(block_on(socket.send("looped", to, interface)));
+        std::array<std::uint8_t, 16> buffer;
+        const auto received = block_on(with_timeout(30s, socket.receive(buffer)));
+        ASSERT_OK(received);
+        EXPECT_EQ(received->size, 6u);
+        EXPECT_EQ(received->interface, interface);
+    }
+}
+
 // --- Names ----------------------------------------------------------------------------------------
 
-TEST(Resolve, GivesAddressesWithThePort) {
+TEST(Resolve, ReturnsAddressesWithThePort) {
     EXPECT_EQ(block_on(resolve("::1", 80)), std::vector{*Endpoint::parse("[::1]:80")});
     const auto found = block_on(resolve("localhost", 443)).value();
     EXPECT_THAT(found, testing::Contains(Endpoint(IpAddress::loopback_v4(), 443)));
@@ -174,15 +246,15 @@ Task<std::string> ask_through(SocksProxy proxy, Endpoint to) {
     co_return read ? std::string(ByteView(buffer).text()) : read.error().message();
 }
 
-TEST(Socks, ConnectsOrTellsWhyNot) {
+TEST(Socks, ConnectsOrReportsWhyNot) {
     using namespace std::string_literals;
     const Endpoint v4 = *Endpoint::parse("1.2.3.4:258"), v6 = *Endpoint::parse("[::2]:80");
     const SocksProxy::Login login("me", "pass");
     const std::string ask_v4 = "\5\1\0\1\1\2\3\4\1\2"s;
     const std::string ask_v6 = "\5\1\0\4"s + std::string(15, '\0') + "\2\0\x50"s;
     const struct {
-        std::string hears, says;  // the proxy's part, a line each
-        std::string told;
+        std::string expects, sends;  // the proxy's part, a line each
+        std::string outcome;
         Endpoint to;
         std::optional<SocksProxy::Login> login{};
     } cases[] = {
@@ -198,11 +270,11 @@ TEST(Socks, ConnectsOrTellsWhyNot) {
     };
     RawServer server([&](RawPeer& peer, int number) {
         const auto& c = cases[number];
-        peer.send(c.says);
-        EXPECT_EQ(peer.read_bytes(c.hears.size()), c.hears) << c.told;
+        peer.send(c.sends);
+        EXPECT_EQ(peer.read_bytes(c.expects.size()), c.expects) << c.outcome;
     });
     for (const auto& c : cases)
-        EXPECT_EQ(block_on(ask_through(SocksProxy("localhost", server.port(), c.login), c.to)), c.told);
+        EXPECT_EQ(block_on(ask_through(SocksProxy("localhost", server.port(), c.login), c.to)), c.outcome);
 }
 
 }  // namespace

@@ -107,7 +107,7 @@ Task<int> count_sent(Sender<int> sender, std::shared_ptr<int> sent) {
     co_return *sent;
 }
 
-TEST(Queue, ABoundedOneMakesSendersWaitAndLosesNoPlace) {
+TEST(Queue, ABoundedOneMakesSendersWaitAndLosesNoSlot) {
     TestRuntime runtime;
     Queue<int> queue(3);
     const auto sent = std::make_shared<int>(0);
@@ -116,7 +116,7 @@ TEST(Queue, ABoundedOneMakesSendersWaitAndLosesNoPlace) {
     EXPECT_EQ(*sent, 3);
     EXPECT_FALSE(queue.sender.push(9));
 
-    // The place that becomes free is promised to the waiting sender. Aborted, it leaves the place behind and
+    // The slot that becomes free is reserved for the waiting sender. Aborted, it leaves the slot behind and
     // has sent nothing.
     EXPECT_EQ(queue.receiver.try_receive(), 0);
     sending.abort();
@@ -133,19 +133,19 @@ TEST(Queue, ABoundedOneMakesSendersWaitAndLosesNoPlace) {
 
 TEST(Broadcast, ReachesAllWhoListenAndWaitsForNobody) {
     TestRuntime runtime;
-    std::optional<Broadcast<int>> news(std::in_place, 3);
-    news->send(0);
-    auto quick = news->listen(), slow = news->listen();
+    std::optional<Broadcast<int>> updates(std::in_place, 3);
+    updates->send(0);
+    auto quick = updates->listen(), slow = updates->listen();
     auto waiting = spawn(detail::as_task(quick.receive()));
     block_on(yield_now());
-    for (int i = 1; i <= 5; ++i) news->send(i);
+    for (int i = 1; i <= 5; ++i) updates->send(i);
     EXPECT_EQ(block_on(waiting.result()).value(), 3) << "1 and 2 had gone when the task went on";
-    news.reset();
+    updates.reset();
     for (const int item : {3, 4, 5}) EXPECT_EQ(block_on(slow.receive()), item);
     EXPECT_EQ(block_on(slow.receive()), std::nullopt);
 }
 
-TEST(OneShot, TellsAnAnswerFromADroppedQuestion) {
+TEST(OneShot, DistinguishesAnAnswerFromADroppedQuestion) {
     TestRuntime runtime;
     OneShot<std::string> answered, dropped, unheard;
     EXPECT_TRUE(answered.sender.send("yes"));
@@ -274,7 +274,7 @@ TEST(Stress, AbortsMeetCompletions) {
     EXPECT_GT(aborted, 0);
     EXPECT_LT(aborted, tasks / 2);
 
-    // Nothing was lost on the way: all permits, the lock and every place in the queue are back.
+    // Nothing was lost on the way: all permits, the lock and every slot in the queue are back.
     std::vector<Semaphore::Permit> permits;
     while (auto permit = shared->permits.try_acquire()) permits.push_back(*std::move(permit));
     EXPECT_EQ(permits.size(), 3u);

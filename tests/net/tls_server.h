@@ -11,6 +11,7 @@
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
 
+#include <csignal>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -54,11 +55,16 @@ public:
 
     std::string offered;  // the protocols of the last client that named some, each with its length in front
 
-    // One connection as the server sees it. Each operation gives less than was asked for, or false, when the
-    // client has gone or never greeted.
+    // One connection as the server sees it. Each operation returns less than was asked for, or false, when
+    // the client has gone or never finished the handshake.
     class Connection {
     public:
         Connection(SSL_CTX* context, const RawPeer& peer) : tls_(SSL_new(context), &SSL_free) {
+            // OpenSSL's writes raise SIGPIPE when the client has left.
+            sigset_t pipe;
+            sigemptyset(&pipe);
+            sigaddset(&pipe, SIGPIPE);
+            pthread_sigmask(SIG_BLOCK, &pipe, nullptr);
             SSL_set_fd(tls_.get(), peer.descriptor());
             SSL_accept(tls_.get());
         }

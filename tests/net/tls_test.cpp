@@ -15,15 +15,15 @@ namespace {
 using namespace std::chrono_literals;
 using testing::HasSubstr;
 
-Task<Result<std::unique_ptr<TlsStream>>> greet(TlsClient client, std::uint16_t port, std::string name) {
+Task<Result<std::unique_ptr<TlsStream>>> handshake(TlsClient client, std::uint16_t port, std::string name) {
     QV_CO_TRY(auto plain, co_await TcpStream::connect(Endpoint(IpAddress::loopback_v4(), port)));
     auto below = std::make_unique<TcpStream>(std::move(plain));
     co_return co_await client.connect(std::move(below), std::move(name));
 }
 
 // "ok" or why not.
-Task<std::string> try_to_greet(TlsClient client, std::uint16_t port, std::string name) {
-    auto stream = co_await with_timeout(5s, greet(std::move(client), port, std::move(name)));
+Task<std::string> try_handshake(TlsClient client, std::uint16_t port, std::string name) {
+    auto stream = co_await with_timeout(5s, handshake(std::move(client), port, std::move(name)));
     if (!stream) co_return stream.error().message();
     co_await (*stream)->write("hello");
     std::array<std::uint8_t, 2> answer;
@@ -42,7 +42,7 @@ TEST(Tls, TrustsWhatTheSystemTrustsAndNothingElse) {
     };
     RawServer server(serve(tls)), old_server(serve(old)), mute([](RawPeer&peer, int) { peer.read_bytes(5); });
     const auto stranger = TlsClient::create().value();
-    EXPECT_THAT(block_on(try_to_greet(stranger, server.port(), "player.test")),
+    EXPECT_THAT(block_on(try_handshake(stranger, server.port(), "player.test")),
                 HasSubstr("self-signed certificate"));
 
     const test::TemporaryFolder folder;
@@ -50,15 +50,16 @@ TEST(Tls, TrustsWhatTheSystemTrustsAndNothingElse) {
     ::setenv("SSL_CERT_FILE", (folder / "trusted.pem").c_str(), 1);
     const auto client = TlsClient::create().value();
     ::unsetenv("SSL_CERT_FILE");
-    EXPECT_EQ(block_on(try_to_greet(client, server.port(), "player.test")), "ok");
-    EXPECT_EQ(block_on(try_to_greet(client, server.port(), "127.0.0.1")), "ok");
-    EXPECT_THAT(block_on(try_to_greet(client, server.port(), "other.test")), HasSubstr("hostname mismatch"));
-    EXPECT_THAT(block_on(try_to_greet(client, server.port(), "127.0.0.2")), HasSubstr("IP address mismatch"));
-    EXPECT_THAT(block_on(try_to_greet(client, old_server.port(), "player.test")), HasSubstr("has expired"));
-    EXPECT_THAT(block_on(try_to_greet(client, mute.port(), "player.test")), HasSubstr("ended"));
+    EXPECT_EQ(block_on(try_handshake(client, server.port(), "player.test")), "ok");
+    EXPECT_EQ(block_on(try_handshake(client, server.port(), "127.0.0.1")), "ok");
+    EXPECT_THAT(block_on(try_handshake(client, server.port(), "other.test")), HasSubstr("hostname mismatch"));
+    EXPECT_THAT(block_on(try_handshake(client, server.port(), "127.0.0.2")),
+                HasSubstr("IP address mismatch"));
+    EXPECT_THAT(block_on(try_handshake(client, old_server.port(), "player.test")), HasSubstr("has expired"));
+    EXPECT_THAT(block_on(try_handshake(client, mute.port(), "player.test")), HasSubstr("ended"));
 }
 
-TEST(Tls, AnOwnCheckTakesThePlaceOfAllOthers) {
+TEST(Tls, AnOwnCheckReplacesAllOthers) {
     TlsServer tls("DNS:other", TlsServer::Dates::expired);
     RawServer server([&](RawPeer& peer, int) {
         auto connection = tls.accept(peer);
@@ -71,10 +72,29 @@ TEST(Tls, AnOwnCheckTakesThePlaceOfAllOthers) {
             return {};
         };
         settings.protocols = {"http/1.1"};
-        EXPECT_EQ(block_on(try_to_greet(TlsClient::create(settings).value(), server.port(), "127.0.0.1")),
+        EXPECT_EQ(block_on(try_handshake(TlsClient::create(settings).value(), server.port(), "127.0.0.1")),
                   accepted == "none" ? "not the one the viewer accepted" : "ok");
         EXPECT_EQ(tls.offered, "\x08http/1.1");
     }
+}
+
+TEST(Tls, AnnouncesTheChosenSignatureSchemes) {
+    TlsServer tls("DNS:other");  // its key is on P-256
+    RawServer server([&](RawPeer& peer, int) {
+        auto connection = tls.accept(peer);
+        if (connection.read(5) == "hello") connection.write("ok");
+    });
+    const auto client_with = [](std::vector<std::string> schemes) {
+        return TlsClient::create(
+            {.check = [](ByteView) { return Result<>(); }, .signature_schemes = std::move(schemes)});
+    };
+    const auto outcome = [&](std::vector<std::string> schemes) {
+        return block_on(try_handshake(client_with(std::move(schemes)).value(), server.port(), "127.0.0.1"));
+    };
+    EXPECT_EQ(outcome({"ed25519", "rsa_pss_rsae_sha512", "rsa_pkcs1_sha256", "ecdsa_secp256r1_sha256"}),
+              "ok");
+    EXPECT_THAT(outcome({"ed25519"}), HasSubstr("handshake failure"));
+    EXPECT_FALSE(client_with({"rot13"}));
 }
 
 constexpr std::size_t much = 3'000'000;
@@ -96,12 +116,12 @@ Task<> send_much(std::shared_ptr<TlsStream> stream) {
     EXPECT_TRUE(co_await stream->finish());
 }
 Task<> exchange_much(TlsClient client, std::uint16_t port) {
-    auto greeted = co_await greet(std::move(client), port, "127.0.0.1");
-    if (!greeted) {
-        ADD_FAILURE() << greeted.error().message();
+    auto connected = co_await handshake(std::move(client), port, "127.0.0.1");
+    if (!connected) {
+        ADD_FAILURE() << connected.error().message();
         co_return;
     }
-    const std::shared_ptr<TlsStream> stream = *std::move(greeted);
+    const std::shared_ptr<TlsStream> stream = *std::move(connected);
     // Two tasks of two threads, each with its own direction.
     auto counting = spawn(count_bytes(stream));
     auto sending = spawn(send_much(stream));

@@ -1,0 +1,26 @@
+// For tests of what happens once in a process, or that change its limits: the function runs in a new process.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdio>
+
+namespace qv::test {
+
+inline void run_in_fresh_process(void (*test)()) {
+    const auto run_and_exit = [test] {
+        test();
+        // A death test's child reports nothing by itself.
+        const auto* result = testing::UnitTest::GetInstance()->current_test_info()->result();
+        for (int i = 0; i < result->total_part_count(); ++i) {
+            const auto& part = result->GetTestPartResult(i);
+            std::fprintf(stderr, "line %d: %s\n", part.line_number(), part.message());
+        }
+        ::_exit(result->Failed() ? 1 : 0);
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(run_and_exit(), testing::ExitedWithCode(0), "");
+}
+
+}  // namespace qv::test
