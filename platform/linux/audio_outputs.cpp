@@ -67,7 +67,6 @@ struct Pulse {
         find(pulse.context_get_sink_info_by_name, "context_get_sink_info_by_name");
         find(pulse.operation_unref, "operation_unref");
         QV_TRY(found);
-        std::move(library).keep();
         return pulse;
     }
 };
