@@ -86,12 +86,14 @@ struct TokenBucket::State {
     const Clock::duration period;
 
     Mutex mutex{};  // held while waiting, which keeps the order; guards what follows
-    std::uint64_t tokens = capacity;
+    std::uint64_t tokens;
     Clock::time_point last_refill = now();
 };
 
-TokenBucket::TokenBucket(std::uint32_t capacity, std::uint32_t refill, Clock::duration period)
-    : state_(std::make_shared<State>(State{.capacity = capacity, .refill = refill, .period = period})) {
+TokenBucket::TokenBucket(std::uint32_t capacity, std::uint32_t refill, Clock::duration period,
+                         std::optional<std::uint32_t> initial)
+    : state_(std::make_shared<State>(State{
+          .capacity = capacity, .refill = refill, .period = period, .tokens = initial.value_or(capacity)})) {
     QV_ASSERT(capacity > 0 && refill > 0 && period > 0s);
 }
 

@@ -46,11 +46,12 @@ private:
     std::shared_ptr<Gcra> gcra_;  // null without a limit
 };
 
-// A token bucket that starts full and gains `refill` tokens each `period`, up to `capacity`; none of the
-// three may be zero. Copies share the same tokens.
+// A token bucket that gains `refill` tokens each `period`, up to `capacity`; none of the three may be zero.
+// It starts with `initial` tokens, or else full. Copies share the same tokens.
 class TokenBucket {
 public:
-    TokenBucket(std::uint32_t capacity, std::uint32_t refill, Clock::duration period);
+    TokenBucket(std::uint32_t capacity, std::uint32_t refill, Clock::duration period,
+                std::optional<std::uint32_t> initial = std::nullopt);
 
     // Waits for one token: first come, first served.
     Task<> acquire() const { return take(state_); }
