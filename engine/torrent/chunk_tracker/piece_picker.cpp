@@ -1,0 +1,183 @@
+#include "engine/torrent/chunk_tracker/piece_picker.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "platform/log.h"
+#include "platform/random.h"
+
+namespace qv::engine {
+namespace {
+
+// The piece under a reader and the next one.
+constexpr std::uint32_t urgent_pieces_per_stream = 2;
+// How many of the thief's average piece times a piece must have been held.
+constexpr int eager_steal_factor = 10;
+constexpr int last_resort_steal_factor = 3;
+
+// The first piece of the range that is set in both.
+std::optional<std::uint32_t> first_in_both(const Bitfield& a, const Bitfield& b, PieceRange range) {
+    const std::size_t end = std::min({std::size_t{range.end}, a.size(), b.size()});
+    for (std::size_t piece = range.first; piece < end; ++piece) {
+        if ((a.bytes()[piece / 8] & b.bytes()[piece / 8]) == 0) {
+            piece |= 7;  // on to the next byte
+        } else if (a.test(piece) && b.test(piece)) {
+            return static_cast<std::uint32_t>(piece);
+        }
+    }
+    return std::nullopt;
+}
+
+// One choice for one peer.
+class Pick {
+public:
+    Pick(PieceTracker& tracker, const PickingPeer& peer, net::Clock::time_point now)
+        : tracker_(tracker), chunks_(tracker.chunks()), peer_(peer), now_(now) {}
+
+    std::optional<PieceChoice> join_urgent_piece(std::span<const PieceRange> windows) {
+        for (const PieceRange& window : windows) {
+            const std::uint32_t count = std::min(urgent_pieces_per_stream, window.end - window.first);
+            for (std::uint32_t piece = window.first; piece < window.first + count; ++piece) {
+                if (auto choice = join(piece)) return choice;
+            }
+        }
+        return std::nullopt;
+    }
+
+    std::optional<PieceChoice> steal_slow_piece(int factor) {
+        if (!peer_.average_piece_time) return std::nullopt;
+        return steal_oldest(&InflightPiece::started, *peer_.average_piece_time * factor);
+    }
+
+    std::optional<PieceChoice> steal_stalled_piece() {
+        return steal_oldest(&InflightPiece::last_progress, PiecePicker::stalled_piece_age);
+    }
+
+    std::optional<PieceChoice> reserve_from_windows(std::vector<PieceRange> windows) {
+        while (!windows.empty()) {
+            for (PieceRange& window : windows) {
+                const std::uint32_t piece = window.first++;
+                const bool wanted =
+                    !chunks_.have().test(piece) && !tracker_.inflight_pieces().contains(piece);
+                if (wanted && peer_.pieces.test(piece)) return reserve(piece);
+            }
+            std::erase_if(windows, [](const PieceRange& window) { return window.empty(); });
+        }
+        return std::nullopt;
+    }
+
+    std::optional<PieceChoice> reserve_from_queue(std::span<const std::size_t> file_priority,
+                                                  std::span<const StreamPosition> streams) {
+        if (!first_queued({0, chunks_.info().lengths.total_pieces()})) return std::nullopt;
+        for (const std::size_t file : file_priority) {
+            if (chunks_.is_file_complete(file)) continue;
+            for (const PieceRange& range : file_piece_candidates(file, streams)) {
+                if (const auto piece = first_queued(range)) return reserve(*piece);
+            }
+        }
+        return std::nullopt;
+    }
+
+    // Chunks are left over when a peer that had reserved them has gone, and the streams have moved on.
+    std::optional<PieceChoice> continue_own_piece() const {
+        for (const auto& [piece, entry] : tracker_.inflight_pieces()) {
+            if (entry.owner == peer_.address && tracker_.has_chunk_to_request(piece, peer_.address, now_)) {
+                return PieceChoice{.piece = piece};
+            }
+        }
+        return std::nullopt;
+    }
+
+private:
+    std::optional<PieceChoice> join(std::uint32_t piece) {
+        const auto found = tracker_.inflight_pieces().find(piece);
+        if (found == tracker_.inflight_pieces().end()) return std::nullopt;
+        const InflightPiece& entry = found->second;
+        if (entry.verifying || tracker_.is_single_peer_piece(piece) || !peer_.pieces.test(piece)) {
+            return std::nullopt;
+        }
+        if (entry.involves(peer_.address)) {
+            if (!tracker_.has_chunk_to_request(piece, peer_.address, now_)) return std::nullopt;
+        } else {
+            if (entry.joined.size() == InflightPiece::max_joined) return std::nullopt;
+            tracker_.join_piece(piece, peer_.address);
+        }
+        platform::log_debug("torrent", "joined piece {} a stream is waiting on", piece);
+        return PieceChoice{.piece = piece, .joined = entry.owner != peer_.address};
+    }
+
+    std::optional<PieceChoice> steal_oldest(net::Clock::time_point InflightPiece::*since,
+                                            net::Clock::duration min_age) {
+        std::optional<std::uint32_t> oldest;
+        net::Clock::time_point latest_allowed = now_ - min_age;
+        for (const auto& [piece, entry] : tracker_.inflight_pieces()) {
+            if (entry.owner == peer_.address || entry.verifying || !peer_.pieces.test(piece)) continue;
+            if (oldest ? entry.*since >= latest_allowed : entry.*since > latest_allowed) continue;
+            oldest = piece;
+            latest_allowed = entry.*since;
+        }
+        if (!oldest || tracker_.is_being_written(*oldest)) return std::nullopt;
+        return PieceChoice{.piece = *oldest,
+                           .stolen_from = tracker_.steal_piece(*oldest, peer_.address, now_)};
+    }
+
+    // The file is not empty.
+    std::array<PieceRange, 4> file_piece_candidates(std::size_t file_id,
+                                                    std::span<const StreamPosition> streams) const {
+        const TorrentFile& file = chunks_.info().files[file_id];
+        const std::uint32_t first = file.first_piece;
+        const std::uint32_t last = file.end_piece - 1;
+        std::optional<std::uint32_t> reader;
+        for (const StreamPosition& stream : streams) {
+            if (stream.file_id != file_id) continue;
+            reader = std::min(reader.value_or(last), chunks_.info().lengths.piece_at(stream.offset));
+        }
+        const std::uint32_t resume = reader.value_or(first);
+        return {{{first, first + 1}, {last, last + 1}, {resume, last}, {first, resume}}};
+    }
+
+    std::optional<std::uint32_t> first_queued(PieceRange range) const {
+        return first_in_both(chunks_.queue(), peer_.pieces, range);
+    }
+
+    PieceChoice reserve(std::uint32_t piece) {
+        tracker_.reserve_fresh_piece(piece, peer_.address, now_);
+        return {.piece = piece};
+    }
+
+    PieceTracker& tracker_;
+    const ChunkTracker& chunks_;
+    const PickingPeer& peer_;
+    const net::Clock::time_point now_;
+};
+
+}  // namespace
+
+PiecePicker::PiecePicker(const InfoDictionary& info)
+    : file_priority_(info.files.size()), random_(platform::random_number<std::uint32_t>()) {
+    std::iota(file_priority_.begin(), file_priority_.end(), std::size_t{0});
+    std::ranges::sort(file_priority_, [&](std::size_t a, std::size_t b) {
+        return info.files[a].relative_path < info.files[b].relative_path;
+    });
+}
+
+std::optional<PieceChoice> PiecePicker::choose_next_piece(PieceTracker& tracker, const PickingPeer& peer,
+                                                          std::span<const StreamPosition> streams,
+                                                          net::Clock::time_point now) {
+    std::vector<PieceRange> windows;
+    for (const StreamPosition& stream : streams) {
+        const PieceRange window = stream_window_pieces(stream, tracker.chunks().info().lengths);
+        if (!window.empty()) windows.push_back(window);
+    }
+    Pick pick(tracker, peer, now);
+    if (auto choice = pick.join_urgent_piece(windows)) return choice;
+    if (auto choice = pick.steal_slow_piece(eager_steal_factor)) return choice;
+    std::ranges::shuffle(windows, random_);
+    if (auto choice = pick.reserve_from_windows(std::move(windows))) return choice;
+    if (auto choice = pick.reserve_from_queue(file_priority_, streams)) return choice;
+    if (auto choice = pick.continue_own_piece()) return choice;
+    if (auto choice = pick.steal_slow_piece(last_resort_steal_factor)) return choice;
+    return pick.steal_stalled_piece();
+}
+
+}  // namespace qv::engine

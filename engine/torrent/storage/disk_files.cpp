@@ -1,0 +1,39 @@
+#include "engine/torrent/storage/disk_files.h"
+
+#include <fmt/core.h>
+
+#include "base/text.h"
+#include "platform/files.h"
+
+namespace qv::engine {
+
+Result<platform::File> create_torrent_file(const std::filesystem::path& path, bool allow_overwrite,
+                                           std::string_view create_failure) {
+    if (path.has_parent_path()) QV_TRY(platform::create_folders(path.parent_path()));
+    const std::string name = qv::quoted(path.native());
+    if (allow_overwrite) {
+        return with_context(platform::File::open(path, platform::OpenFor::creating),
+                            fmt::format("error opening {} in read/write mode", name));
+    }
+    return with_context(platform::File::open(path, platform::OpenFor::creating_new),
+                        fmt::format("{} {}", create_failure, name));
+}
+
+Result<> read_exact_at(const platform::File& file, std::uint64_t offset, std::span<std::uint8_t> buffer) {
+    QV_TRY(const std::size_t count, file.read_at(offset, buffer));
+    if (count < buffer.size()) return fail("eof", ErrorKind::unexpected_end);
+    return {};
+}
+
+Result<bool> remove_folder_if_empty(const std::filesystem::path& path) {
+    const std::string name = qv::quoted(path.native());
+    if (!platform::is_folder(path, platform::Links::keep)) {
+        return fail(fmt::format("cannot remove dir: {} is not a directory", name));
+    }
+    QV_TRY(const auto entries, platform::list_folder(path, 1));
+    if (!entries.empty()) return false;
+    QV_TRY(with_context(platform::remove_empty_folder(path), "error removing " + name));
+    return true;
+}
+
+}  // namespace qv::engine

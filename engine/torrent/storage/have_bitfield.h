@@ -1,0 +1,76 @@
+// A torrent's have-bitfield (which pieces are verified and stored) and how it is kept between runs, so that a
+// torrent resumes after a spot check instead of hashing all its data.
+//
+// A ".bitv" file holds the bytes of the bitfield and nothing else. It only ever lags behind the content:
+// after a crash the latest pieces are downloaded again.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+
+#include "base/bytes.h"
+#include "base/result.h"
+#include "engine/primitives/id160.h"
+#include "engine/torrent/formats/bitfield.h"
+#include "net/queue.h"
+#include "net/sync.h"
+#include "net/task.h"
+
+namespace qv::engine {
+
+class HaveBitfield {
+public:
+    // In memory only.
+    explicit HaveBitfield(Bitfield bits) : bits_(std::move(bits)) {}
+    // Backed by the task that receives copies of the bits; it gets a last one when this is destroyed.
+    HaveBitfield(Bitfield bits, net::Sender<Bytes> flusher)
+        : bits_(std::move(bits)), flusher_(std::move(flusher)) {}
+
+    HaveBitfield(HaveBitfield&& other) noexcept
+        : bits_(std::move(other.bits_)), flusher_(std::exchange(other.flusher_, std::nullopt)) {}
+    HaveBitfield& operator=(HaveBitfield other) noexcept {
+        std::swap(bits_, other.bits_);
+        std::swap(flusher_, other.flusher_);
+        return *this;
+    }
+    ~HaveBitfield();
+
+    const Bitfield& bits() const { return bits_; }
+    void set(std::size_t piece) { bits_.set(piece); }
+
+    // Has the bits written soon; never waits for the disk.
+    Result<> flush() const;
+
+private:
+    Bitfield bits_;
+    std::optional<net::Sender<Bytes>> flusher_;
+};
+
+// Reads a ".bitv" file and starts the task that rewrites it in place at each flush; ErrorKind::not_found when
+// there is none. The task runs under no token: it ends after the bitfield's last copy. The file stays open,
+// so a late copy never reaches another file that has taken its path. A file that cannot be written is
+// deleted.
+net::Task<Result<HaveBitfield>> spawn_bitfield_flusher(std::filesystem::path path,
+                                                       net::Semaphore disk_permits);
+
+// Keeps the have-bitfields of a session's torrents. It outlives the tasks that it returns.
+class BitfieldFactory {
+public:
+    virtual ~BitfieldFactory() = default;
+
+    // Nothing when none is stored.
+    virtual net::Task<Result<std::optional<HaveBitfield>>> load_bitfield(Id160 info_hash) = 0;
+    virtual net::Task<Result<>> clear_bitfield(Id160 info_hash) = 0;
+    // Keeps the result of a full check.
+    virtual net::Task<Result<HaveBitfield>> store_initial_bitfield(Id160 info_hash, Bitfield bits) = 0;
+};
+
+// Keeps nothing: every torrent begins with a full check.
+class InMemoryBitfieldFactory final : public BitfieldFactory {
+public:
+    net::Task<Result<std::optional<HaveBitfield>>> load_bitfield(Id160 info_hash) override;
+    net::Task<Result<>> clear_bitfield(Id160 info_hash) override;
+    net::Task<Result<HaveBitfield>> store_initial_bitfield(Id160 info_hash, Bitfield bits) override;
+};
+
+}  // namespace qv::engine

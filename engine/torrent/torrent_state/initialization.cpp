@@ -1,0 +1,155 @@
+#include "engine/torrent/torrent_state/initialization.h"
+
+#include <algorithm>
+#include <random>
+#include <set>
+
+#include "base/text.h"
+#include "engine/torrent/storage/file_ops.h"
+#include "net/blocking.h"
+#include "platform/log.h"
+#include "platform/random.h"
+
+namespace qv::engine {
+namespace {
+
+// Of so many random pieces the j-th is checked with a probability of 1 / min(j, max_odds): about five in all.
+constexpr std::size_t sample_size = 64;
+constexpr std::size_t max_odds = 50;
+
+std::unexpected<Error> fail_paused() { return fail("initial check paused", ErrorKind::cancelled); }
+
+double to_mib(std::uint64_t bytes) { return static_cast<double>(bytes) / (1024 * 1024); }
+
+// The first had piece of every file, and a few others at random.
+std::set<std::uint32_t> choose_sample(const InfoDictionary& info, const Bitfield& have) {
+    std::set<std::uint32_t> sample;
+    for (const TorrentFile& file : info.files) {
+        std::uint32_t piece = file.first_piece;
+        while (piece < file.end_piece && !have.test(piece)) ++piece;
+        if (piece < file.end_piece) sample.insert(piece);
+    }
+    std::vector<std::uint32_t> others;
+    for (std::uint32_t piece = 0; piece < info.lengths.total_pieces(); ++piece) {
+        if (have.test(piece) && !sample.contains(piece)) others.push_back(piece);
+    }
+    std::minstd_rand random(platform::random_number<std::uint32_t>());
+    std::ranges::shuffle(others, random);
+    for (std::size_t j = 1; j <= std::min(sample_size, others.size()); ++j) {
+        if (random() % std::min(j, max_odds) == 0) sample.insert(others[j - 1]);
+    }
+    return sample;
+}
+
+bool sample_check_stored_bitfield(const TorrentCheck& check, const Bitfield& have) {
+    const InfoDictionary& info = *check.shared->info;
+    const FileOps files(info, *check.storage);
+    // Before the files get their lengths: that would fill a shortened one with zeros.
+    if (!files.files_cover(have)) return false;
+    const std::set<std::uint32_t> sample = choose_sample(info, have);
+    return std::ranges::all_of(sample, [&](std::uint32_t piece) {
+        check.progress->checked_bytes += info.lengths.total_length() / sample.size();
+        return files.compare_hash(piece).value_or(false);
+    });
+}
+
+Result<Bitfield> check_all_pieces(const TorrentCheck& check) {
+    CheckProgress& progress = *check.progress;
+    progress.checked_bytes = 0;
+    return FileOps(*check.shared->info, *check.storage).initial_check([&](std::uint32_t length) -> Result<> {
+        if (progress.pause_requested || progress.abandoned || check.shared->session->token.is_cancelled()) {
+            return fail_paused();
+        }
+        progress.checked_bytes += length;
+        return {};
+    });
+}
+
+void set_selected_file_lengths(const TorrentCheck& check) {
+    const InfoDictionary& info = *check.shared->info;
+    const Bitfield selected = selected_files(info, check.only_files);
+    for (std::size_t index = 0; index < info.files.size(); ++index) {
+        if (!selected.test(index) || check.progress->abandoned) continue;
+        const TorrentFile& file = info.files[index];
+        if (const auto resized = check.storage->ensure_file_length(index, file.length); !resized) {
+            platform::log_warn("torrent", "Error setting length for file {} to {}: {} {}",
+                               qv::quoted(file.relative_path.native()), file.length,
+                               resized.error().message(), check.shared->log_fields());
+        }
+    }
+}
+
+net::Task<> clear_stored_bitfield(std::shared_ptr<const TorrentShared> shared) {
+    const auto cleared = co_await shared->session->bitfield_factory->clear_bitfield(shared->info->info_hash);
+    if (!cleared) {
+        platform::log_warn("torrent", "error clearing bitfield: {} {}", cleared.error().message(),
+                           shared->log_fields());
+    }
+}
+
+// Nothing when there is none that can be trusted.
+net::Task<Result<std::optional<HaveBitfield>>> load_trusted_bitfield(TorrentCheck check) {
+    const TorrentShared& shared = *check.shared;
+    if (check.discard_stored_bitfield) {
+        co_await clear_stored_bitfield(check.shared);
+        co_return std::nullopt;
+    }
+    auto loaded = co_await shared.session->bitfield_factory->load_bitfield(shared.info->info_hash);
+    QV_CO_TRY(auto stored, with_context(std::move(loaded), "error loading have_pieces"));
+    if (!stored) co_return std::nullopt;
+
+    const std::size_t expected = shared.info->lengths.bitfield_bytes();
+    if (const std::size_t actual = stored->bits().bytes().size(); actual != expected) {
+        platform::log_warn("torrent",
+                           "the bitfield loaded isn't of correct length, ignoring it, will do full check "
+                           "actual={} expected={}",
+                           actual, expected);
+        co_return std::nullopt;
+    }
+    auto job = [check, have = stored->bits()] { return sample_check_stored_bitfield(check, have); };
+    QV_CO_TRY(const bool valid, co_await net::run_blocking(shared.session->disk_permits, std::move(job)));
+    if (valid) co_return stored;
+    if (check.progress->abandoned) co_return fail_paused();
+    platform::log_warn("torrent", "data corrupted, ignoring fastresume data {}", shared.log_fields());
+    co_await clear_stored_bitfield(check.shared);
+    co_return std::nullopt;
+}
+
+net::Task<Result<HaveBitfield>> run_full_check(TorrentCheck check) {
+    SessionServices& session = *check.shared->session;
+    platform::log_info("torrent", "Doing initial checksum validation, this might take a while...");
+    auto job = [check] { return check_all_pieces(check); };
+    QV_CO_TRY(Bitfield have, co_await net::run_blocking(session.disk_permits, std::move(job)));
+    if (check.progress->abandoned) co_return fail_paused();
+    auto stored = co_await session.bitfield_factory->store_initial_bitfield(check.shared->info->info_hash,
+                                                                            std::move(have));
+    co_return with_context(std::move(stored), "error storing initial check bitfield");
+}
+
+}  // namespace
+
+net::Task<Result<ChunkTracker>> initialize_torrent(TorrentCheck check) {
+    SessionServices& session = *check.shared->session;
+    const auto permit = co_await session.init_permits.acquire();
+    if (check.progress->abandoned) co_return fail_paused();
+    check.progress->checked_bytes = 0;
+
+    QV_CO_TRY(auto have, co_await load_trusted_bitfield(check));
+    if (!have) {
+        QV_CO_TRY(have, co_await run_full_check(check));
+    }
+    QV_CO_TRY(ChunkTracker tracker,
+              with_context(ChunkTracker::create(check.shared->info, *std::move(have), check.only_files),
+                           "error creating chunk tracker"));
+    const HaveNeededSelected totals = tracker.totals();
+    platform::log_info(
+        "torrent",
+        "Initial check results: have {:.1f}Mi, needed {:.1f}Mi, total selected {:.1f}Mi torrent={}",
+        to_mib(totals.have), to_mib(totals.needed), to_mib(totals.selected), check.shared->id);
+
+    auto job = [check] { set_selected_file_lengths(check); };
+    QV_CO_TRY(co_await net::run_blocking(session.disk_permits, std::move(job)));
+    co_return tracker;
+}
+
+}  // namespace qv::engine

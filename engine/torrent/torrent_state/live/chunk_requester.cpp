@@ -1,0 +1,124 @@
+#include "engine/torrent/torrent_state/live/chunk_requester.h"
+
+#include "net/race.h"
+#include "platform/log.h"
+
+namespace qv::engine {
+namespace {
+
+// How often an idle requester looks for pieces that have become old enough to steal.
+constexpr std::chrono::seconds idle_period{5};
+// For the connection to send what is queued before it is dropped.
+constexpr std::chrono::milliseconds disconnect_grace{100};
+
+class ChunkRequester {
+public:
+    ChunkRequester(LiveTorrent& torrent, LivePeerState& peer) : torrent_(torrent), peer_(peer) {}
+
+    net::Task<Result<>> run() {
+        for (;;) {
+            auto new_pieces = torrent_.new_pieces();
+            auto bitfield_changed = peer_.bitfield_changed();
+            if (!peer_.has_announced_pieces()) {
+                co_await bitfield_changed;
+                continue;
+            }
+            const bool finished = torrent_.is_finished_without_stream_demand();
+            QV_CO_TRY(set_interested(!finished));
+            if (!finished) {
+                QV_CO_TRY(const bool found_work, co_await request_next_piece());
+                if (found_work) continue;
+            } else if (!peer_.is_interested() && peer_.is_seed(torrent_.info().lengths)) {
+                co_return co_await disconnect();
+            }
+            co_await net::race(std::move(new_pieces), std::move(bitfield_changed),
+                               net::sleep_for(idle_period));
+        }
+    }
+
+private:
+    Result<> set_interested(bool interested) {
+        if (std::exchange(interested_sent_, interested) == interested) return {};
+        const Message news = interested ? Message(message::Interested{}) : Message(message::NotInterested{});
+        if (!peer_.tx().push(news)) return fail(EngineError::peer_task_dead);
+        return {};
+    }
+
+    net::Task<Result<>> disconnect() {
+        platform::log_debug("torrent",
+                            "nothing left to do, neither of us is interested, disconnecting peer addr={}",
+                            peer_.address().text());
+        const bool asked = torrent_.dismiss(peer_);
+        torrent_.reconnect_if_needed_again();
+        if (!asked) co_return fail(EngineError::peer_task_dead);
+        co_await net::sleep_for(disconnect_grace);
+        co_return Result<>();
+    }
+
+    // False when there is no piece for this peer.
+    net::Task<Result<bool>> request_next_piece() {
+        co_await wait_for_request_slot();
+        QV_CO_TRY(const auto choice, torrent_.choose_next_piece(peer_));
+        if (!choice) {
+            platform::log_debug("torrent", "no pieces to request addr={}", peer_.address().text());
+            co_return false;
+        }
+        const Lengths& lengths = torrent_.info().lengths;
+        const std::uint32_t count = lengths.chunk_count(choice->piece);
+        for (std::uint32_t i = 0; i < count; ++i) {
+            // A joiner works from the end of the piece towards its owner.
+            const ChunkInfo chunk = lengths.chunk(choice->piece, choice->joined ? count - 1 - i : i);
+            QV_CO_TRY(const ChunkVerdict verdict, co_await request_chunk(chunk));
+            if (verdict == ChunkVerdict::stop) break;
+        }
+        co_return true;
+    }
+
+    net::Task<Result<ChunkVerdict>> request_chunk(ChunkInfo chunk) {
+        auto verdict = torrent_.with_tracker([&](const PieceTracker& tracker) {
+            return tracker.may_request(chunk, peer_.address(), net::now());
+        });
+        if (verdict != ChunkVerdict::go) co_return verdict;
+
+        QV_CO_TRY(co_await torrent_.rate_limits().download.acquire(chunk.size));
+        QV_CO_TRY(co_await torrent_.session().rate_limits.download.acquire(chunk.size));
+        co_await wait_for_request_slot();
+
+        verdict = torrent_.with_tracker(
+            [&](PieceTracker& tracker) { return tracker.reserve_chunk(chunk, peer_.address(), net::now()); });
+        if (verdict == ChunkVerdict::go) send_request(chunk);
+        co_return verdict;
+    }
+
+    // A closed queue needs no answer here: the connection is ending, and takes the requester with it once it
+    // has stored the blocks that it holds.
+    void send_request(const ChunkInfo& chunk) {
+        if (peer_.add_request(chunk)) {
+            peer_.tx().push(Message(message::Request{chunk.piece_index, chunk.offset, chunk.size}));
+        } else {
+            platform::log_debug("torrent", "we already requested {} previously", chunk.text());
+        }
+    }
+
+    net::Task<> wait_for_request_slot() {
+        for (;;) {
+            auto changed = peer_.request_slots_changed();
+            if (peer_.has_request_slot()) co_return;
+            co_await changed;
+        }
+    }
+
+    LiveTorrent& torrent_;
+    LivePeerState& peer_;
+    bool interested_sent_ = false;
+};
+
+}  // namespace
+
+net::Task<Result<>> run_peer_chunk_requester(std::shared_ptr<LiveTorrent> torrent,
+                                             std::shared_ptr<LivePeerState> peer) {
+    ChunkRequester requester(*torrent, *peer);
+    co_return co_await requester.run();
+}
+
+}  // namespace qv::engine

@@ -1,0 +1,132 @@
+#include "engine/torrent/torrent_state/live/peer_tasks.h"
+
+#include "engine/torrent/peer_connection/peer_connection.h"
+#include "engine/torrent/torrent_state/live/chunk_requester.h"
+#include "engine/torrent/torrent_state/live/peer_handler.h"
+#include "net/race.h"
+#include "platform/log.h"
+
+namespace qv::engine {
+namespace {
+
+using Torrent = std::shared_ptr<LiveTorrent>;
+using Peer = std::shared_ptr<LivePeerState>;
+
+net::Task<Result<>> run_reconnect_task(Torrent torrent, Endpoint address, net::Clock::duration delay) {
+    co_await net::sleep_for(delay);
+    torrent->peers().requeue_if_dead(address);
+    co_return Result<>();
+}
+
+void handle_peer_death(const Torrent& torrent, const LivePeerState& peer, const Result<>& outcome) {
+    if (!outcome) {
+        platform::log_debug("torrent", "error managing peer: {} addr={}", outcome.error().message(),
+                            peer.address().text());
+        ++peer.counters().errors;
+    }
+    if (!torrent->release_work(peer)) return;  // paused meanwhile, and the peer table is of no use any more
+    if (outcome || torrent->is_finished_without_stream_demand()) {
+        torrent->peers().mark_not_needed(peer);
+        torrent->reconnect_if_needed_again();
+    } else if (const auto delay = torrent->peers().mark_dead(peer)) {
+        torrent->spawn(peer.address(), "wait_for_peer", run_reconnect_task(torrent, peer.address(), *delay));
+    }
+}
+
+PeerConnection describe_connection(const Torrent& torrent, const Peer& peer) {
+    const SessionServices& session = torrent->session();
+    return {.peer = peer->address(),
+            .info_hash = torrent->info().info_hash,
+            .our_peer_id = session.peer_id,
+            .client_name = session.client_name,
+            .options = torrent->shared().options.peer_connection,
+            .handler = std::make_shared<PeerHandler>(torrent, peer),
+            .connector = session.connector,
+            .disk_permits = session.disk_permits};
+}
+
+net::Task<Result<>> manage_peer(Torrent torrent, Peer peer, net::Task<Result<>> connection,
+                                [[maybe_unused]] net::Semaphore::Permit permit) {
+    const auto first = co_await net::race(std::move(connection), run_peer_chunk_requester(torrent, peer));
+    handle_peer_death(torrent, *peer, first.index() == 0 ? std::get<0>(first) : std::get<1>(first));
+    co_return Result<>();
+}
+
+void dial(const Torrent& torrent, const Endpoint& address, net::Semaphore::Permit permit) {
+    net::Queue<WriterRequest> writer;
+    const auto peer = torrent->peers().mark_peer_connecting(address, std::move(writer.sender));
+    if (!peer) {  // it has connected to us while it waited in the queue
+        platform::log_debug("torrent", "not connecting: {} addr={}", peer.error().message(), address.text());
+        return;
+    }
+    auto connection = run_outgoing_connection(describe_connection(torrent, *peer), std::move(writer.receiver),
+                                              torrent->listen_for_haves());
+    torrent->spawn(address, "manage_peer",
+                   manage_peer(torrent, *peer, std::move(connection), std::move(permit)));
+}
+
+// Why the session does not dial this address, if it does not.
+std::optional<std::string_view> refusal_to_dial(SessionServices& session, const Endpoint& address) {
+    if (session.ipv4_only && address.address.is_v6()) return "skipping ipv6 peer (ipv4_only=true)";
+    if (address.port == 0) return "skipping peer with port 0";
+    const PeerFilter::Verdict verdict = session.peer_filter.check(address.address);
+    if (verdict == PeerFilter::Verdict::allowed) return std::nullopt;
+    ++session.stats.blocked_outgoing_count;
+    return verdict == PeerFilter::Verdict::in_blocklist ? "blocked outgoing connection (by the blacklist)"
+                                                        : "blocked outgoing connection (by the allowlist)";
+}
+
+net::Task<Result<>> run_peer_adder(Torrent torrent, net::Receiver<Endpoint> peer_queue) {
+    while (const auto address = co_await peer_queue.receive()) {
+        if (torrent->shared().options.upload_disabled && torrent->is_finished_without_stream_demand()) {
+            platform::log_debug("torrent", "ignoring peer as we are finished addr={}", address->text());
+            torrent->peers().set_aside_if_queued(*address);
+            torrent->reconnect_if_needed_again();
+        } else if (const auto refusal = refusal_to_dial(torrent->session(), *address)) {
+            platform::log_debug("torrent", "{} addr={}", *refusal, address->text());
+        } else {
+            auto permit = co_await torrent->live_peer_permits().acquire();
+            dial(torrent, *address, std::move(permit));
+        }
+    }
+    co_return fail(EngineError::torrent_is_not_live);
+}
+
+net::Task<Result<>> run_external_peer_adder(Torrent torrent, PeerSource source) {
+    while (const auto address = co_await source.next()) torrent->peers().add_peer_if_not_seen(*address);
+    platform::log_debug("torrent", "peer_rx closed, closing peer adder id={}", torrent->shared().id);
+    co_return Result<>();
+}
+
+}  // namespace
+
+void start_peer_adders(const Torrent& torrent, net::Receiver<Endpoint> peer_queue,
+                       std::optional<PeerSource> source) {
+    torrent->spawn("peer_adder", run_peer_adder(torrent, std::move(peer_queue)));
+    if (source) torrent->spawn("external_peer_adder", run_external_peer_adder(torrent, *std::move(source)));
+}
+
+AdmissionOutcome admit_incoming_peer(const Torrent& torrent, IncomingPeerHandover handover) {
+    auto permit = torrent->live_peer_permits().try_acquire();
+    if (!permit) {
+        platform::log_debug("torrent", "limit of live peers reached, dropping incoming peer");
+        torrent->peers().count_refused_incoming(handover.address);
+        return AdmissionOutcome::limit_reached;
+    }
+    net::Queue<WriterRequest> writer;
+    const Peer peer =
+        torrent->peers().admit_incoming(handover.address, handover.kind, std::move(writer.sender));
+    if (!peer) {
+        platform::log_debug("torrent", "peer already active, ignoring incoming connection addr={} kind={}",
+                            handover.address.text(), connection_kind_text(handover.kind));
+        return AdmissionOutcome::already_active;
+    }
+    auto connection =
+        run_incoming_connection(describe_connection(torrent, peer), std::move(handover.accepted),
+                                std::move(writer.receiver), torrent->listen_for_haves());
+    torrent->spawn(peer->address(), "manage_incoming_peer",
+                   manage_peer(torrent, peer, std::move(connection), *std::move(permit)));
+    return AdmissionOutcome::admitted;
+}
+
+}  // namespace qv::engine

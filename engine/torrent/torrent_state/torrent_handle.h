@@ -1,0 +1,149 @@
+// One torrent of a session, and its state machine:
+//
+//     initializing ──> paused <──> live           initializing, live ──> error ──> initializing
+//
+//     QV_TRY(auto storage, shared.storage_factory->create_and_init(folder, shared.info->files, overwrite));
+//     const auto torrent = TorrentHandle::create(std::move(shared), std::move(storage), only_files, false);
+//     QV_TRY(torrent->start_torrent(std::move(peer_source), false));
+//
+// Any thread may call anything. Locks are taken in the order handle, peer table, peer, piece tracker, stream
+// set, and never held across a wait.
+#pragma once
+
+#include <cstddef>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "base/result.h"
+#include "engine/torrent/chunk_tracker/chunk_tracker.h"
+#include "engine/torrent/discovery/peer_source.h"
+#include "engine/torrent/streaming/torrent_file_stream.h"
+#include "engine/torrent/torrent_state/incoming_peer.h"
+#include "engine/torrent/torrent_state/torrent_shared.h"
+#include "engine/torrent/torrent_state/torrent_stats.h"
+
+namespace qv::engine {
+
+class LiveTorrent;
+struct CheckProgress;
+
+class TorrentHandle final : public StreamSource, public std::enable_shared_from_this<TorrentHandle> {
+public:
+    // An initializing torrent that does nothing until it is started. `storage` has its files already.
+    static std::shared_ptr<TorrentHandle> create(TorrentShared shared,
+                                                 std::shared_ptr<TorrentStorage> storage,
+                                                 FileSelection only_files, bool paused);
+    ~TorrentHandle() override;
+
+    // --- What it is ---------------------------------------------------------------------------------
+
+    const TorrentShared& shared() const { return *shared_; }
+    TorrentId id() const { return shared_->id; }
+    const InfoDictionary& info() const override { return *shared_->info; }
+    const Id160& info_hash() const { return info().info_hash; }
+    // The name in the metadata, else that of the magnet link.
+    std::optional<std::string> torrent_name() const;
+
+    TorrentStateKind state() const;
+    // What the owner last asked for; an initializing torrent follows it when its check ends.
+    bool is_paused() const;
+    FileSelection only_files() const;
+    TorrentStatsSnapshot torrent_stats_snapshot() const;
+    // Fails unless the torrent is paused or live.
+    Result<Bitfield> torrent_have_bitfield() const;
+
+    // --- Control ------------------------------------------------------------------------------------
+
+    // Checks the data if that is still to do, then goes live with the peers of `peers`, or stays paused. Out
+    // of the error state it opens the files again, which blocks on the disk, and checks all of them.
+    Result<> start_torrent(std::optional<PeerSource> peers, bool start_paused);
+    // Ends all connections, or stops the check. Waits only for reads and writes that have begun.
+    Result<> pause_torrent();
+    // Makes exactly these files the ones to download. Refused while initializing.
+    Result<> update_only_files(const std::set<std::size_t>& files);
+    // Stops the torrent for good, in whatever state, and fails its streams. The files close when the returned
+    // storage is dropped; delete_torrent_files() takes it. From then on the torrent reports an error.
+    std::shared_ptr<TorrentStorage> remove();
+
+    // --- Waiting: the handle must outlive these tasks -----------------------------------------------
+
+    // Until the torrent is paused or live; fails with its error. A paused check keeps it waiting, so callers
+    // bring their own timeout.
+    net::Task<Result<>> wait_until_initialized();
+    // Until every selected piece is there; fails with the torrent's error.
+    net::Task<Result<>> wait_until_completed();
+
+    // Fails unless the torrent is paused or live. Waits while the session has too many streams open.
+    net::Task<Result<TorrentFileStream>> open_torrent_file_stream(std::size_t file_id);
+
+    // --- Peers --------------------------------------------------------------------------------------
+
+    // Takes over an accepted connection, or closes it. Fails only when the torrent is not live.
+    Result<AdmissionOutcome> admit_incoming_peer(IncomingPeerHandover handover);
+
+private:
+    struct InitializingTorrent {
+        std::shared_ptr<TorrentStorage> storage;
+        bool discard_stored_bitfield = false;
+        std::shared_ptr<CheckProgress> progress;
+        bool check_running = false;
+        std::optional<PeerSource> peers;  // of the latest start
+    };
+    struct PausedTorrent {
+        ChunkTracker chunk_tracker;
+        std::shared_ptr<TorrentStorage> storage;
+    };
+    struct RunningTorrent {
+        std::shared_ptr<LiveTorrent> live;
+    };
+    struct FailedTorrent {
+        Error error;
+        bool removed = false;
+    };
+    // In the order of TorrentStateKind.
+    using TorrentState = std::variant<InitializingTorrent, PausedTorrent, RunningTorrent, FailedTorrent>;
+
+    TorrentHandle(TorrentShared shared, std::shared_ptr<TorrentStorage> storage, FileSelection only_files,
+                  bool paused);
+
+    StreamSet& streams() override { return *streams_; }
+    net::CancelToken session_token() const override { return shared_->session->token; }
+    Result<bool> has_piece(std::uint32_t piece) const override;
+    Result<> read_file(std::size_t file, std::uint64_t offset, std::span<std::uint8_t> buffer) override;
+    void on_stream_moved() override;
+
+    static net::Task<Result<>> initialize_and_start(std::shared_ptr<TorrentHandle> self,
+                                                    net::Task<Result<ChunkTracker>> check);
+    Result<> finish_check(Result<ChunkTracker> checked);
+    net::Task<Result<>> wait_until(bool (*reached)(const ChunkTracker&));
+    bool on_fatal_error(const LiveTorrent& reporter, const Error& error);
+    std::shared_ptr<LiveTorrent> live() const;
+    Result<std::shared_ptr<TorrentStorage>> current_storage() const;
+
+    // These need `mutex_` held.
+    TorrentStateKind state_locked() const { return static_cast<TorrentStateKind>(state_.index()); }
+    void set_state_locked(TorrentState state);
+    Result<> reopen_locked();
+    void start_check_locked(std::optional<PeerSource> peers);
+    void spawn_check_locked();
+    void go_live_locked(std::optional<PeerSource> peers);
+    void pause_live_locked();
+    template <class Read>
+    auto read_chunk_tracker_locked(Read read) const;
+
+    const std::shared_ptr<const TorrentShared> shared_;
+    const std::shared_ptr<StreamSet> streams_ = std::make_shared<StreamSet>();
+    net::Notify state_changed_;  // also when the download completes
+
+    mutable std::mutex mutex_;
+    TorrentState state_;
+    FileSelection only_files_;
+    bool paused_;
+};
+
+}  // namespace qv::engine
