@@ -239,7 +239,7 @@ Task<std::string> outlast(Endpoint server) {
     const auto stream = std::make_shared<TcpStream>(*std::move(connected));
     co_await sleep_for(24h);
     const auto begin = now();
-    co_await stream->write("GET /text HTTP/1.1\r\n");
+    EXPECT_OK(co_await stream->write("GET /text HTTP/1.1\r\n"));
     const AbortOnDrop sending(spawn(send_header_lines(stream)));
     std::array<std::uint8_t, 12> answer;
     const auto read = co_await read_exactly(*stream, answer);

@@ -88,8 +88,8 @@ Task<> meet_refusals() {
 
     auto both = co_await connected();
     std::array<std::uint8_t, 4> buffer;
-    co_await both->server.write("ab");
-    co_await both->server.finish();
+    EXPECT_OK(co_await both->server.write("ab"));
+    EXPECT_OK(co_await both->server.finish());
     const auto short_read = co_await read_exactly(both->client, buffer);
     EXPECT_EQ(short_read.error().kind(), ErrorKind::unexpected_end);
     co_await both->client.hung_up();
@@ -148,7 +148,7 @@ Task<> send_between(UdpSocket from, UdpSocket to, IpAddress address) {
     EXPECT_EQ(ByteView(buffer).text(), "firs");
     EXPECT_EQ(received->from, Endpoint(address, from.local().port));
 
-    co_await to.send("", received->from);
+    EXPECT_OK(co_await to.send("", received->from));
     const auto answer = co_await with_timeout(5s, from.receive(buffer));
     EXPECT_EQ(answer->size, 0u);
     EXPECT_EQ(answer->from.port, to.local().port);

@@ -7,6 +7,7 @@
 #include "net/tcp.h"
 #include "platform/files.h"
 #include "tests/net/tls_server.h"
+#include "tests/support/results.h"
 #include "tests/support/temporary_folder.h"
 
 namespace qv::net {
@@ -25,7 +26,7 @@ Task<Result<std::unique_ptr<TlsStream>>> handshake(TlsClient client, std::uint16
 Task<std::string> try_handshake(TlsClient client, std::uint16_t port, std::string name) {
     auto stream = co_await with_timeout(5s, handshake(std::move(client), port, std::move(name)));
     if (!stream) co_return stream.error().message();
-    co_await (*stream)->write("hello");
+    EXPECT_OK(co_await (*stream)->write("hello"));
     std::array<std::uint8_t, 2> answer;
     const auto read = co_await read_exactly(**stream, answer);
     co_return read ? std::string(ByteView(answer).text()) : read.error().message();
