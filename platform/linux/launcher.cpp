@@ -25,6 +25,14 @@ namespace qv::platform {
 
 namespace {
 
+#ifdef __SANITIZE_THREAD__
+// ThreadSanitizer takes every clone() for a fork, and in shared memory that ruins the parent's state. So in
+// its builds a program that cannot be started shows only as exit code 127.
+constexpr int share_memory = 0;
+#else
+constexpr int share_memory = CLONE_VM;
+#endif
+
 struct Request {
     explicit Request(const Launch& launch) : what(launch) {}
 
@@ -148,7 +156,7 @@ private:
 
     void start(Request& request) {
         int process = -1;
-        const int flags = CLONE_VM | CLONE_VFORK | CLONE_PIDFD | SIGCHLD;
+        const int flags = share_memory | CLONE_VFORK | CLONE_PIDFD | SIGCHLD;
         const pid_t id = ::clone(become, stack_.data() + stack_.size(), flags, &request, &process);
         if (id < 0) {
             request.error = errno;
