@@ -1,0 +1,123 @@
+#include "engine/torrent/trackers/tracker_client.h"
+
+#include <algorithm>
+
+#include "engine/torrent/trackers/http_tracker.h"
+#include "net/backoff.h"
+#include "net/runtime.h"
+#include "platform/log.h"
+#include "platform/random.h"
+
+namespace qv::engine {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::chrono::seconds min_interval = 10s;
+constexpr std::chrono::seconds max_interval = 2h;
+constexpr net::BackoffPolicy retry_delays{.first_delay = 10s, .factor = 2, .max_delay = 10min};
+
+// A torrent that is listed and then added, or paused and resumed, is tracked again within this time. Its
+// "stopped" could overtake the new "started", so none is sent.
+constexpr auto stop_delay = 5s;
+constexpr auto stop_timeout = 1s;
+
+// The rest of a tracker's URL may hold a passkey.
+void log_failure(const Url& tracker, const Error& error) {
+    platform::log_debug(tracker_log_target, "error announcing: {} tracker={}://{}", error.message(),
+                        tracker.scheme(), tracker.host());
+}
+
+}  // namespace
+
+// Counts a running task, and takes leave of the tracker when the task is dropped.
+class TrackerClient::Registration {
+public:
+    Registration(std::shared_ptr<TrackerClient> client, Url tracker, const TrackedTorrent& torrent)
+        : client_(std::move(client)), key_(torrent.info_hash, std::move(tracker)) {
+        client_->running_.with([&](auto& running) { ++running[key_]; });
+    }
+    Registration(Registration&&) = delete;
+    ~Registration() {
+        client_->running_.with([&](auto& running) {
+            if (--running[key_] == 0) running.erase(key_);
+        });
+        if (last_accepted) net::spawn(announce_stop(client_, key_.second, *last_accepted));
+    }
+
+    std::optional<AnnounceRequest> last_accepted;
+
+private:
+    std::shared_ptr<TrackerClient> client_;
+    std::pair<Id160, Url> key_;
+};
+
+TrackerClient::TrackerClient(const Id160& peer_id, std::uint16_t port, net::HttpClient http,
+                             std::shared_ptr<UdpTrackerClient> udp, net::CancelToken session)
+    : peer_id_(peer_id),
+      port_(port),
+      key_(platform::random_number<std::uint32_t>()),
+      http_(std::move(http)),
+      udp_(std::move(udp)),
+      session_(std::move(session)) {}
+
+bool TrackerClient::supports(const Url& tracker) {
+    return is_one_of(tracker.scheme(), "http", "https", "udp");
+}
+
+net::Task<> TrackerClient::track(Url tracker, TrackedTorrent torrent, net::Sender<Endpoint> peers) {
+    return announce_repeatedly(shared_from_this(), std::move(tracker), std::move(torrent), std::move(peers));
+}
+
+net::Task<> TrackerClient::announce_repeatedly(std::shared_ptr<TrackerClient> self, Url tracker,
+                                               TrackedTorrent torrent, net::Sender<Endpoint> peers) {
+    Registration registration(self, tracker, torrent);
+    net::Backoff backoff(retry_delays);
+    for (;;) {
+        const TrackerStats stats = torrent.stats();
+        AnnounceRequest request{.info_hash = torrent.info_hash,
+                                .peer_id = self->peer_id_,
+                                .port = self->port_,
+                                .uploaded = stats.uploaded_bytes,
+                                .downloaded = stats.downloaded_bytes,
+                                .left = stats.left_bytes,
+                                .key = self->key_};
+        if (!registration.last_accepted) {
+            request.event = AnnounceEvent::started;
+        } else if (registration.last_accepted->left > 0 && request.left == 0 && request.downloaded > 0) {
+            request.event = AnnounceEvent::completed;
+        }
+
+        const auto response = co_await self->announce(tracker, request);
+        if (!response) {
+            log_failure(tracker, response.error());
+            const auto delay = backoff.next().value_or(retry_delays.max_delay);
+            co_await net::sleep_for(delay);
+            continue;
+        }
+        registration.last_accepted = request;
+        backoff.reset();
+        const auto next = net::time_after(
+            torrent.interval.value_or(std::clamp(response->interval, min_interval, max_interval)));
+        for (const Endpoint& peer : response->peers) co_await peers.send(peer);
+        co_await net::sleep_until(next);
+    }
+}
+
+net::Task<> TrackerClient::announce_stop(std::shared_ptr<TrackerClient> self, Url tracker,
+                                         AnnounceRequest request) {
+    co_await net::race(net::sleep_for(stop_delay), self->session_.cancelled());
+    const std::pair key(request.info_hash, tracker);
+    if (self->running_.with([&](const auto& running) { return running.contains(key); })) co_return;
+
+    request.event = AnnounceEvent::stopped;
+    const auto response = co_await net::with_timeout(stop_timeout, self->announce(tracker, request));
+    if (!response) log_failure(tracker, response.error());
+}
+
+net::Task<Result<AnnounceResponse>> TrackerClient::announce(Url tracker, AnnounceRequest request) const {
+    if (tracker.scheme() == "udp") return udp_->announce(std::move(tracker), request);
+    return announce_over_http(http_, std::move(tracker), request);
+}
+
+}  // namespace qv::engine

@@ -1,0 +1,140 @@
+#include <gmock/gmock.h>
+
+#include "engine/torrent/trackers/http_tracker.h"
+#include "engine/torrent/trackers/tracker_client.h"
+#include "engine/torrent/trackers/udp_tracker_packets.h"
+#include "net/test_runtime.h"
+#include "tests/support/results.h"
+#include "tests/support/tracker.h"
+
+namespace qv::engine {
+namespace {
+
+using namespace std::literals;
+using test::failure_of;
+using testing::ElementsAre;
+
+const Id160 info_hash = *Id160::from_hex("00ff202b7e616263646566676869707172737475");
+const Endpoint other_peer{{10, 0, 0, 7}, 6881};
+
+std::vector<std::string> peer_texts(const AnnounceResponse& response) {
+    std::vector<std::string> texts;
+    for (const Endpoint& peer : response.peers) texts.push_back(peer.text());
+    return texts;
+}
+
+TEST(HttpTracker, PutsTheAnnounceBeforeTheTrackersOwnQuery) {
+    const AnnounceRequest request{
+        info_hash, *Id160::from_bytes("-tV9010-abcdefghijkl"), 42800, AnnounceEvent::started, 1, 2, 3,
+        0xbeef};
+    EXPECT_EQ(http_announce_url(*Url::parse("https://t.example/a?passkey=x#top"), request)->text(),
+              "https://t.example/a?info_hash=%00%FF%20%2B~abcdefghipqrstu&peer_id=-tV9010-abcdefghijkl"
+              "&event=started&port=42800&uploaded=1&downloaded=2&left=3&compact=1&no_peer_id=1&numwant=200"
+              "&key=0000BEEF&passkey=x");
+}
+
+TEST(HttpTracker, ReadsEveryFormOfPeerList) {
+    const auto compact = parse_http_announce_response(
+        "d8:intervali60e12:min intervali90e5:peers12:\1\2\3\4\0\x50\5\6\7\x08\0\0"
+        "6:peers618:\x20\1\0\0\0\0\0\0\0\0\0\0\0\0\0\1\1\0e\n"sv);
+    ASSERT_OK(compact);
+    EXPECT_EQ(compact->interval, 90s);
+    EXPECT_THAT(peer_texts(*compact), ElementsAre("1.2.3.4:80", "[2001::1]:256"));
+
+    const auto listed = parse_http_announce_response(
+        "d5:peersld2:ip7:1.2.3.44:porti80eed2:ip9:a.example4:porti80eed2:ip3:::14:porti99999eei1eee");
+    ASSERT_OK(listed);
+    EXPECT_THAT(peer_texts(*listed), ElementsAre("1.2.3.4:80"));
+
+    EXPECT_EQ(failure_of(parse_http_announce_response("d14:failure reason5:no\nnoe")),
+              R"(tracker refused: "no\nno")");
+    EXPECT_FALSE(parse_http_announce_response("<html>"));
+}
+
+TEST(UdpTracker, ReadsErrorsShortResponsesAndIpv6Peers) {
+    EXPECT_EQ(failure_of(udp_tracker::parse_connect_response("\0\0\0\3trIDbanned"sv)),
+              R"(tracker refused: "banned")");
+    EXPECT_EQ(failure_of(udp_tracker::parse_connect_response("\0\0\0\0trID1234567"sv)), "response too short");
+    const auto response = udp_tracker::parse_announce_response(
+        "\0\0\0\1trID\0\0\0\x3cleecseed\x20\1\0\0\0\0\0\0\0\0\0\0\0\0\0\1\1\0"sv, true);
+    ASSERT_OK(response);
+    EXPECT_EQ(response->interval, 60s);
+    EXPECT_THAT(peer_texts(*response), ElementsAre("[2001::1]:256"));
+}
+
+struct Announcer {
+    net::AbortOnDrop track(const std::string& url) {
+        const TrackedTorrent torrent{info_hash, [shared = stats] { return shared->get(); }};
+        return net::AbortOnDrop(net::spawn(client->track(*Url::parse(url), torrent, peers.sender)));
+    }
+
+    net::CancelToken session;
+    net::CancelGuard guard{session};
+    std::shared_ptr<TrackerClient> client = std::make_shared<TrackerClient>(
+        generate_client_id(), 42800, net::HttpClient::create({}).value(),
+        UdpTrackerClient::start(net::UdpSocket::bind({IpAddress::loopback_v4()}).value(), session), session);
+    std::shared_ptr<platform::Locked<TrackerStats>> stats =
+        std::make_shared<platform::Locked<TrackerStats>>();
+    net::Queue<Endpoint> peers;
+};
+
+std::vector<std::string> story(const test::Tracker& tracker) {
+    std::vector<std::string> lines;
+    for (const auto& announce : tracker.announces())
+        lines.push_back(fmt::format("{}/{}", announce.event, announce.left));
+    return lines;
+}
+
+TEST(TrackerClient, TellsATorrentsLifeAtTheTrackersInterval) {
+    const net::TestRuntime runtime;
+    const test::Tracker tracker;
+    tracker.add_peer(info_hash.hex(), other_peer);
+    Announcer announcer;
+    {
+        const auto tracking = announcer.track(tracker.udp_url());
+        EXPECT_EQ(net::block_on(announcer.peers.receiver.receive()), other_peer);
+        announcer.stats->set({.downloaded_bytes = 40, .left_bytes = 60});
+        net::block_on(net::sleep_for(45min));
+        announcer.stats->set({.downloaded_bytes = 100, .left_bytes = 0});
+        net::block_on(net::sleep_for(1h));
+    }
+    net::block_on(net::sleep_for(1min));
+    EXPECT_THAT(story(tracker), ElementsAre("started/1", "/60", "completed/0", "/0", "stopped/0"));
+}
+
+TEST(TrackerClient, KeepsAskingASilentTrackerLessAndLessOften) {
+    const net::TestRuntime runtime;
+    const test::Tracker tracker;
+    tracker.add_peer(info_hash.hex(), other_peer);
+    tracker.fail_requests(3 * 20);
+    Announcer announcer;
+    const auto start = net::now();
+    const auto tracking = announcer.track(tracker.udp_url());
+    EXPECT_EQ(net::block_on(announcer.peers.receiver.receive()), other_peer);
+    EXPECT_GT(net::now() - start, 2h);
+    EXPECT_LT(net::now() - start, 6h);
+    EXPECT_THAT(story(tracker), ElementsAre("started/1"));
+}
+
+TEST(TrackerClient, DoesNotTakeLeaveOfATorrentThatIsTrackedAgainAtOnce) {
+    const net::TestRuntime runtime;
+    const test::Tracker tracker;
+    Announcer announcer;
+    auto tracking = announcer.track(tracker.udp_url());
+    net::block_on(net::sleep_for(1s));
+    tracking = announcer.track(tracker.udp_url());
+    net::block_on(net::sleep_for(1min));
+    EXPECT_THAT(story(tracker), ElementsAre("started/1", "started/1"));
+}
+
+TEST(TrackerClient, FindsPeersOverHttp) {
+    const test::Tracker tracker;
+    tracker.add_peer(info_hash.hex(), other_peer);
+    Announcer announcer;
+    const auto tracking = announcer.track(tracker.http_url());
+    EXPECT_EQ(net::block_on(announcer.peers.receiver.receive()), other_peer);
+    EXPECT_EQ(tracker.announces().at(0).peer.port, 42800);
+}
+
+}  // namespace
+}  // namespace qv::engine
