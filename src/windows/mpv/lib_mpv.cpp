@@ -68,7 +68,6 @@ Result<std::shared_ptr<const LibMpv>> load_libmpv(const std::filesystem::path& p
     find(lib->mpv_render_context_free, "mpv_render_context_free");
     if (!found) return fail(found.error());
 
-    (*std::move(library)).keep();
     return lib;
 }
 
