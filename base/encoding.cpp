@@ -80,7 +80,7 @@ constexpr Encoding encodings[] = {
     {Kind::several_bytes, "BIG5-HKSCS", " big5 big5-hkscs cn-big5 csbig5 x-x-big5 "},
     {Kind::several_bytes, "EUC-JP-MS", " cseucpkdfmtjapanese euc-jp x-euc-jp "},
     {Kind::several_bytes, "ISO-2022-JP", " csiso2022jp iso-2022-jp "},
-    {Kind::several_bytes, "CP932", " csshiftjis ms_kanji shift-jis shift_jis sjis windows-31j x-sjis "},
+    {Kind::several_bytes, "CP932", " csshiftjis ms932 ms_kanji shift-jis shift_jis sjis windows-31j x-sjis "},
     {Kind::several_bytes, "CP949",
      " cseuckr csksc56011987 euc-kr iso-ir-149 korean ks_c_5601-1987 ks_c_5601-1989 ksc5601 ksc_5601 "
      "windows-949 "},
@@ -119,6 +119,23 @@ int convert_some(iconv_t converter, std::string_view* bytes, std::string& result
     return problem;
 }
 
+// Whether a byte can be the first of several in this encoding.
+bool is_lead_byte(const Encoding& encoding, unsigned char byte) {
+    const std::string_view name = encoding.name;
+    if (encoding.kind != Kind::several_bytes || name == "ISO-2022-JP") return false;
+    if (name == "CP932") return (byte >= 0x81 && byte <= 0x9f) || (byte >= 0xe0 && byte <= 0xfc);
+    if (name == "EUC-JP-MS") return byte == 0x8e || byte == 0x8f || (byte >= 0xa1 && byte <= 0xfe);
+    return byte >= 0x81 && byte <= 0xfe;
+}
+
+// What browsers make of a byte at which the system's converter stops.
+char32_t stand_in_for(const Encoding& encoding, unsigned char byte) {
+    const std::string_view name = encoding.name;
+    if (byte == 0x80 && name == "GB18030") return U'€';
+    const bool control = encoding.kind == Kind::one_byte ? byte < 0xa0 : byte == 0x80 && name == "CP932";
+    return control ? byte : char32_t{0xfffd};
+}
+
 std::string convert(std::string_view bytes, const Encoding& encoding) {
     const iconv_t opened = ::iconv_open("UTF-8", encoding.name);
     if (opened == reinterpret_cast<iconv_t>(-1)) return lossy_utf8(bytes);
@@ -129,11 +146,10 @@ std::string convert(std::string_view bytes, const Encoding& encoding) {
         if (problem != EILSEQ && problem != EINVAL) continue;
         if (encoding.kind == Kind::one_byte) convert_some(opened, nullptr, result);
         const auto byte = static_cast<unsigned char>(bytes[0]);
-        const bool control = encoding.kind == Kind::one_byte && byte < 0xa0;
-        append_character(result, control ? byte : char32_t{0xfffd});
+        append_character(result, stand_in_for(encoding, byte));
         if (problem == EINVAL) break;  // a character that breaks off at the end
         // The second byte of a pair that means nothing goes with the first, unless it is a plain letter.
-        const bool pair = encoding.kind == Kind::several_bytes && bytes.size() > 1 && (bytes[1] & 0x80) != 0;
+        const bool pair = is_lead_byte(encoding, byte) && bytes.size() > 1 && (bytes[1] & 0x80) != 0;
         bytes.remove_prefix(pair ? 2 : 1);
     }
     convert_some(opened, nullptr, result);

@@ -37,4 +37,13 @@ void when_storage_is_saved(std::move_only_function<void()> saved) {
     if (const auto sink = current_sink()) sink->when_saved(std::move(saved));
 }
 
+void record_with_turn(std::string name, Json record) {
+    if (const auto sink = current_sink()) sink->record_with_turn(std::move(name), std::move(record));
+}
+
+std::stop_token closing_token() {
+    const auto sink = current_sink();
+    return sink ? sink->closing_token() : std::stop_token();
+}
+
 }  // namespace qv::host

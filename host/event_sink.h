@@ -3,6 +3,8 @@
 
 #include <functional>
 #include <memory>
+#include <stop_token>
+#include <string>
 #include <string_view>
 
 #include "base/json.h"
@@ -16,9 +18,20 @@ public:
     virtual void emit(std::string_view module, std::string_view event, Json payload) = 0;
     // See when_storage_is_saved. A sink without a storage never calls it.
     virtual void when_saved(std::move_only_function<void()> /*saved*/) {}
+    // See the functions of the same names below.
+    virtual void record_with_turn(std::string /*name*/, Json /*record*/) {}
+    virtual std::stop_token closing_token() { return {}; }
 };
 
 // Makes `sink` the receiver, or with nullptr leaves none. An emission under way may still reach the old one.
 void set_event_sink(std::shared_ptr<EventSink> sink);
+
+// For at-once commands, on the script's thread: sets a member of the storage file (HostStorageFile::others)
+// in one write with everything that the script stores in the rest of its present turn. The disk has both or
+// neither.
+void record_with_turn(std::string name, Json record);
+
+// For body commands that may wait for long: a stop is requested when the window has closed. Any thread.
+std::stop_token closing_token();
 
 }  // namespace qv::host

@@ -26,6 +26,14 @@ public:
             storage->when_saved(std::move(saved));
         });
     }
+    void record_with_turn(std::string name, Json record) override {
+        storage_->begin_transaction();
+        script_->after_turn(
+            [storage = storage_, name = std::move(name), record = std::move(record)]() mutable {
+                storage->commit_transaction(name, std::move(record));
+            });
+    }
+    std::stop_token closing_token() override { return script_->closing_token(); }
 
 private:
     const std::shared_ptr<ScriptThread> script_;
@@ -86,7 +94,7 @@ Result<End> run(Setup setup) {
     const Result<> served = window.run();
     if (launches) launches->stop();
     bool clean = end_script(*script, setup.close_timeout);
-    storage->close();
+    if (!storage->close()) clean = false;
     if (!served) {
         platform::log_error("host", "the interface had to end: {}", served.error().message());
         clean = false;

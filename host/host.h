@@ -63,7 +63,7 @@ struct Setup {
 
 // The viewer closed the interface, or the interface closed itself.
 struct Closed {
-    bool clean = true;  // false when the script's thread or a worker had to be left behind
+    bool clean = true;  // false when a thread had to be left behind, or the storage could not be saved
 };
 // Another instance runs for this data folder and took the command line.
 struct HandedOver {

@@ -96,6 +96,7 @@ void ScriptThread::work() {
         }
         for (Task& task : tasks) {
             task(engine);
+            end_turn();
             if (closing_) break;
             fire_due_timers(engine);  // a flood of events must not hold them up
         }
@@ -107,6 +108,10 @@ void ScriptThread::work() {
     dropped.swap(queue_);
 }
 
+void ScriptThread::end_turn() {
+    for (auto& work : std::exchange(after_turn_, {})) work();
+}
+
 void ScriptThread::fire_due_timers(ScriptEngine& engine) {
     if (timers_.empty()) return;
     // Timers that start now wait for the next turn, so that a chain of them leaves time for events.
@@ -115,6 +120,7 @@ void ScriptThread::fire_due_timers(ScriptEngine& engine) {
         const std::uint64_t id = timers_.begin()->second;
         timers_.erase(timers_.begin());
         engine.deliver(timer_event_, id);
+        end_turn();
     }
 }
 
@@ -150,6 +156,7 @@ void ScriptThread::close() {
         if (const auto event = modules_->event("ui", "close")) engine.deliver(*event, nullptr);
         closing_ = true;
     });
+    stop_.request_stop();  // behind the end, so that the script does not hear of what this cuts short
 }
 
 void ScriptThread::start_body(Body body) {

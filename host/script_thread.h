@@ -49,6 +49,12 @@ public:
     // before.
     void run_behind(std::move_only_function<void()> work);
 
+    // On the script's thread alone: calls `work` when the present turn is over, also when it is the last.
+    void after_turn(std::move_only_function<void()> work) { after_turn_.push_back(std::move(work)); }
+
+    // A stop is requested as soon as the script is to end.
+    std::stop_token closing_token() override { return stop_.get_token(); }
+
     // Ends the script behind everything that is queued now. The last it hears is the event "close" of "ui".
     void close();
 
@@ -70,15 +76,18 @@ private:
     Module own_module();
     void push(Task task);
     void work();
+    void end_turn();
     void fire_due_timers(ScriptEngine& engine);
     void start_body(Body body);
     void work_on_bodies();
     std::optional<Body> next_body();
 
     std::shared_ptr<const ModuleTable> modules_;
+    std::stop_source stop_;
 
     // The script's thread alone uses these.
     std::set<Timer> timers_;
+    std::vector<std::move_only_function<void()>> after_turn_;
     std::size_t timer_event_ = 0;
     bool closing_ = false;
     Result<> outcome_;

@@ -62,6 +62,19 @@ void Storage::change(const std::string& key, std::optional<std::string> text) {
     write_later();
 }
 
+void Storage::begin_transaction() {
+    const std::scoped_lock lock(mutex_);
+    ++open_transactions_;
+}
+
+void Storage::commit_transaction(const std::string& name, Json record) {
+    const std::scoped_lock lock(mutex_);
+    open_transactions_ = std::max(open_transactions_ - 1, 0);
+    content_.others.set(name, std::move(record));
+    unsaved_ = true;
+    write_later();
+}
+
 void Storage::when_saved(Saved saved) {
     const std::scoped_lock lock(mutex_);
     waiting_.push_back(std::move(saved));
@@ -89,7 +102,7 @@ void Storage::flush() {
         std::optional<HostStorageFile> fresh;
         {
             const std::scoped_lock lock(mutex_);
-            if (keep_file_) return;
+            if (keep_file_ || open_transactions_ > 0) return;  // committing writes later
             callbacks.swap(waiting_);
             if (unsaved_) fresh = content_;
             unsaved_ = false;
@@ -115,11 +128,17 @@ bool Storage::write(const HostStorageFile& content) {
     return written.has_value();
 }
 
-void Storage::close() {
+bool Storage::close() {
+    {
+        // A script that hangs in the middle of its turn must not cost what was changed before.
+        const std::scoped_lock lock(mutex_);
+        open_transactions_ = 0;
+    }
     flush();
     const std::scoped_lock one_at_a_time(writing_);
     const std::scoped_lock lock(mutex_);
     keep_file_ = true;
+    return !unsaved_;
 }
 
 Module Storage::module() {

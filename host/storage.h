@@ -33,8 +33,14 @@ public:
     void flush();
 
     // The last flush: what threads that were left behind change afterwards never reaches the file, which
-    // others may write from now on.
-    void close();
+    // others may write from now on. False when changes were lost.
+    bool close();
+
+    // Between these two nothing is written, unless the storage is closed. Committing sets a member of the
+    // file beside its entries, which so reaches the disk together with the changes in between. Transactions
+    // may nest.
+    void begin_transaction();
+    void commit_transaction(const std::string& name, Json record);
 
     // Calls `saved` on some thread once the disk has every change made until now.
     using Saved = std::move_only_function<void()>;
@@ -59,6 +65,7 @@ private:
     std::condition_variable saved_;
     HostStorageFile content_;
     std::vector<Saved> waiting_;
+    int open_transactions_ = 0;
     bool unsaved_ = false;
     bool writer_waits_ = false;
     // Nobody may overwrite the file: the storage is closed, or the file could be neither read nor moved.

@@ -22,7 +22,7 @@ inline constexpr int storage_version = 1;
 
 struct HostStorageFile {
     JsonArray entries;  // with whatever others may have put there
-    JsonObject others;  // members that this version does not know
+    JsonObject others;  // further members: records of the player's own, and what this version does not know
 
     // An empty one when there is no file. Fails when this version could not have written it.
     static Result<HostStorageFile> read(const std::filesystem::path& data_folder);

@@ -57,9 +57,9 @@ public:
         : bus_(bus), token_(std::move(token)) {
         std::string sender = ::g_dbus_connection_get_unique_name(bus) + 1;
         std::ranges::replace(sender, '.', '_');
-        const std::string path = fmt::format("/org/freedesktop/portal/desktop/request/{}/{}", sender, token_);
+        path_ = fmt::format("/org/freedesktop/portal/desktop/request/{}/{}", sender, token_);
         answer_ = ::g_dbus_connection_signal_subscribe(bus, portal, "org.freedesktop.portal.Request",
-                                                       "Response", path.c_str(), nullptr,
+                                                       "Response", path_.c_str(), nullptr,
                                                        G_DBUS_SIGNAL_FLAGS_NONE, on_response, this, nullptr);
         end_ = ::g_dbus_connection_signal_subscribe(bus, "org.freedesktop.DBus", "org.freedesktop.DBus",
                                                     "NameOwnerChanged", "/org/freedesktop/DBus", portal,
@@ -87,13 +87,23 @@ public:
         add("multiple", ::g_variant_new_boolean(dialog.multiple));
         add("directory", ::g_variant_new_boolean(dialog.folders));
         const std::string window = dialog.window == 0 ? "" : fmt::format("x11:{:x}", dialog.window);
+        // The portal may take long to start.
+        const Gio<GCancellable> cancellable(::g_cancellable_new());
+        const std::stop_callback cancel(dialog.stop, [&] { ::g_cancellable_cancel(cancellable.get()); });
         GError* problem = nullptr;
         const Gio<GVariant> handle(::g_dbus_connection_call_sync(
             bus_, portal, "/org/freedesktop/portal/desktop", "org.freedesktop.portal.FileChooser", "OpenFile",
             ::g_variant_new("(ssa{sv})", window.c_str(), "", &options), nullptr, G_DBUS_CALL_FLAGS_NONE, -1,
-            nullptr, &problem));
+            cancellable.get(), &problem));
         if (problem) return fail(error_from(problem));
         return {};
+    }
+
+    // Takes the dialog off the screen; no answer follows.
+    void close() const {
+        ::g_dbus_connection_call(bus_, portal, path_.c_str(), "org.freedesktop.portal.Request", "Close",
+                                 nullptr, nullptr, G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, nullptr, nullptr,
+                                 nullptr);
     }
 
     std::optional<Result<Files>> answer;
@@ -116,6 +126,7 @@ private:
 
     GDBusConnection* bus_;
     std::string token_;
+    std::string path_;  // of the portal's object for this request
     unsigned answer_ = 0;
     unsigned end_ = 0;
     unsigned long closed_ = 0;
@@ -127,8 +138,13 @@ Result<Files> run_open_file_dialog(const FileDialog& dialog) {
     AnswerLoop loop;
     QV_TRY(const auto bus, session_bus());
     Request request(bus.get(), fmt::format("quorvane{}", random_number<std::uint32_t>()), loop.context());
-    QV_TRY(request.ask(dialog));
+    if (auto asked = request.ask(dialog); !asked && !dialog.stop.stop_requested()) return fail(asked.error());
+    const std::stop_callback wake(dialog.stop, [&] { ::g_main_context_wakeup(loop.context()); });
     while (!request.answer) {
+        if (dialog.stop.stop_requested()) {
+            request.close();
+            return Files();
+        }
         if (::g_dbus_connection_is_closed(bus.get()) != 0) return fail("the desktop's services have ended");
         loop.wait();
     }

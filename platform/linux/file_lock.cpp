@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <thread>
 
+#include "platform/paths.h"
+
 namespace qv::platform {
 
 namespace {
@@ -20,6 +22,7 @@ struct flock whole_file(short type) {
 }
 
 Result<Descriptor> open_lock_file(const std::filesystem::path& path) {
+    QV_TRY(check_path(path));
     Descriptor file(uninterrupted([&] { return ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666); }));
     if (!file) return fail_system(errno);
     return file;
@@ -76,6 +79,7 @@ Result<FileLock> FileLock::shared(const std::filesystem::path& path) {
 }
 
 bool FileLock::is_held(const std::filesystem::path& path) {
+    if (!check_path(path)) return false;
     Descriptor file(uninterrupted([&] { return ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK); }));
     if (!file) return false;
     auto lock = whole_file(F_RDLCK);

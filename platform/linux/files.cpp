@@ -51,8 +51,18 @@ Result<Descriptor> open_folder(const fs::path& path) {
 // Of the name that the new content of a file has until it is whole: a point and 16 digits stand before it.
 constexpr std::string_view unfinished_extension = ".new";
 
-Result<> write_new_file(const fs::path& path, ByteView content, Access access, bool flush) {
-    QV_TRY(auto file, File::open(path, OpenFor::creating_new, access));
+// The permissions of the plain file at a path.
+std::optional<mode_t> permissions_of(const fs::path& path) {
+    struct stat status {};
+    if (::lstat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
+    return status.st_mode & ACCESSPERMS;
+}
+
+// `permissions` hold over `access`.
+Result<> write_new_file(const fs::path& path, ByteView content, Access access, bool flush,
+                        std::optional<mode_t> permissions = std::nullopt) {
+    QV_TRY(auto file, File::open(path, OpenFor::creating_new, permissions ? Access::owner_only : access));
+    if (permissions) ::fchmod(file.descriptor(), *permissions);  // fails on disks that know no permissions
     auto written = file.write_at(0, content);
     if (written && flush) written = file.flush();
     if (!written) ::unlink(path.c_str());
@@ -102,6 +112,7 @@ Result<> copy_all(const fs::path& from, const fs::path& to, std::vector<Identity
 // --- What a path is -------------------------------------------------------------------------------
 
 Result<FileInfo> file_info(const fs::path& path, Links links) {
+    QV_TRY(check_path(path));
     struct stat status {};
     const int failed = links == Links::follow ? ::stat(path.c_str(), &status)
                                               : ::lstat(without_last_slashes(path).c_str(), &status);
@@ -122,6 +133,7 @@ bool is_folder(const fs::path& path, Links links) {
 }
 
 Result<fs::path> canonical_path(const fs::path& path) {
+    QV_TRY(check_path(path));
     const std::unique_ptr<char, decltype(&std::free)> real(::realpath(path.c_str(), nullptr), &std::free);
     if (!real) return fail_system(errno);
     return fs::path(real.get());
@@ -153,10 +165,12 @@ Result<std::string> read_file(const fs::path& path, std::uint64_t max_bytes) {
 }
 
 Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions options) {
+    QV_TRY(check_path(path));
     const fs::path folder = path.parent_path();
     const fs::path sibling =
         folder / fmt::format(".{:016x}{}", random_number<std::uint64_t>(), unfinished_extension);
-    QV_TRY(write_new_file(sibling, content, options.access, options.durable));
+    const auto kept = options.access == Access::usual ? permissions_of(path) : std::nullopt;
+    QV_TRY(write_new_file(sibling, content, options.access, options.durable, kept));
     if (::rename(sibling.c_str(), path.c_str()) != 0) {
         const int code = errno;
         ::unlink(sibling.c_str());
@@ -197,6 +211,7 @@ Result<> append_to_file(const fs::path& path, ByteView content) {
 }
 
 Result<> copy_plain_file(const fs::path& from, const fs::path& to) {
+    QV_TRY(check_path(to));
     QV_TRY(auto info, file_info(from));
     if (info.kind == FileKind::folder) return fail_system(EISDIR);
     if (info.kind != FileKind::file) return fail("not a plain file", ErrorKind::invalid_input);
@@ -208,6 +223,7 @@ Result<> copy_plain_file(const fs::path& from, const fs::path& to) {
 // --- Folders --------------------------------------------------------------------------------------
 
 Result<> create_folder(const fs::path& path, Access access) {
+    QV_TRY(check_path(path));
     if (::mkdir(path.c_str(), folder_mode(access)) != 0) return fail_system(errno);
     return {};
 }
@@ -227,6 +243,7 @@ Result<> create_folders(const fs::path& path, Access access) {
 }
 
 Result<std::vector<FolderEntry>> list_folder(const fs::path& path, std::uint64_t max_entries) {
+    QV_TRY(check_path(path));
     const std::unique_ptr<DIR, CloseFolder> folder(::opendir(path.empty() ? "." : path.c_str()));
     if (!folder) return fail_system(errno);
     std::vector<FolderEntry> entries;
@@ -269,6 +286,8 @@ std::uint64_t allocated_size(const fs::path& path) {
 // --- Moving and deleting --------------------------------------------------------------------------
 
 Result<> rename_path(const fs::path& from, const fs::path& to) {
+    QV_TRY(check_path(from));
+    QV_TRY(check_path(to));
     if (::rename(from.c_str(), to.c_str()) == 0) return {};
     const auto error = Error::from_system(errno);
     if (error.kind() == ErrorKind::not_found && path_exists(from, Links::keep)) {
@@ -278,16 +297,19 @@ Result<> rename_path(const fs::path& from, const fs::path& to) {
 }
 
 Result<> remove_file(const fs::path& path) {
+    QV_TRY(check_path(path));
     if (::unlink(path.c_str()) != 0) return fail_system(errno);
     return {};
 }
 
 Result<> remove_empty_folder(const fs::path& path) {
+    QV_TRY(check_path(path));
     if (::rmdir(path.c_str()) != 0) return fail_system(errno);
     return {};
 }
 
 Result<> remove_tree(const fs::path& path) {
+    QV_TRY(check_path(path));
     std::error_code error;
     const auto count = fs::remove_all(without_last_slashes(path), error);
     if (!error && count == 0) return fail_system(ENOENT);
@@ -297,11 +319,15 @@ Result<> remove_tree(const fs::path& path) {
 // --- The rest -------------------------------------------------------------------------------------
 
 Result<> link_file(const fs::path& existing, const fs::path& link) {
+    QV_TRY(check_path(existing));
+    QV_TRY(check_path(link));
     if (::link(existing.c_str(), link.c_str()) != 0) return fail_system(errno);
     return {};
 }
 
 Result<> link_folder(const fs::path& folder, const fs::path& link) {
+    QV_TRY(check_path(folder));
+    QV_TRY(check_path(link));
     if (!folder.is_absolute())
         return fail("a link needs an absolute path to lead to", ErrorKind::invalid_input);
     if (::symlink(folder.c_str(), link.c_str()) != 0) return fail_system(errno);
@@ -309,13 +335,14 @@ Result<> link_folder(const fs::path& folder, const fs::path& link) {
 }
 
 Result<> set_modified_now(const fs::path& path) {
+    QV_TRY(check_path(path));
     if (::utimensat(AT_FDCWD, path.c_str(), nullptr, 0) != 0) return fail_system(errno);
     return {};
 }
 
 bool is_on_own_disk(const fs::path& path) {
     struct stat status {};
-    if (::stat(path.c_str(), &status) != 0) return false;
+    if (!check_path(path) || ::stat(path.c_str(), &status) != 0) return false;
     constexpr unsigned disc_drive = 11;
     if (const unsigned device = major(status.st_dev); device != 0) return device != disc_drive;
     // Networks and memory have no device, but neither do file systems that can spread over several.
@@ -327,6 +354,7 @@ bool is_on_own_disk(const fs::path& path) {
 }
 
 Result<std::uint64_t> free_space(const fs::path& path) {
+    QV_TRY(check_path(path));
     struct statvfs disk {};
     if (uninterrupted([&] { return ::statvfs(path.c_str(), &disk); }) != 0) return fail_system(errno);
     return static_cast<std::uint64_t>(disk.f_bavail) * disk.f_frsize;

@@ -38,6 +38,12 @@ std::optional<std::filesystem::path> home_folder() {
     return std::filesystem::path(found->pw_dir);
 }
 
+// After `su` or `sudo -E` the environment still names the folders of another user.
+bool is_own_folder(const std::filesystem::path& folder) {
+    struct stat info {};
+    return ::stat(folder.c_str(), &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == ::geteuid();
+}
+
 // Makes the folder, and makes sure that it is ours alone: in a place where everybody may write, somebody else
 // could have made it first.
 Result<std::filesystem::path> private_folder(std::filesystem::path folder) {
@@ -84,7 +90,7 @@ Result<std::filesystem::path> temporary_folder() {
 }
 
 Result<std::filesystem::path> runtime_folder() {
-    if (auto session = absolute_folder_in("XDG_RUNTIME_DIR"); session && is_folder(*session)) {
+    if (auto session = absolute_folder_in("XDG_RUNTIME_DIR"); session && is_own_folder(*session)) {
         return private_folder(*session / "quorvane2");
     }
     auto shared = temporary_folder();

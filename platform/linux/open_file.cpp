@@ -8,6 +8,7 @@
 #include <limits>
 
 #include "platform/linux/file_info.h"
+#include "platform/paths.h"
 
 namespace qv::platform {
 
@@ -27,6 +28,7 @@ int flags_for(OpenFor purpose) {
 }  // namespace
 
 Result<File> File::open(const std::filesystem::path& path, OpenFor purpose, Access access) {
+    QV_TRY(check_path(path));
     // Without O_NONBLOCK, opening a pipe would wait for its other end. Plain files ignore the flag.
     const int flags = flags_for(purpose) | O_CLOEXEC | O_NONBLOCK;
     Descriptor file(uninterrupted([&] { return ::open(path.c_str(), flags, file_mode(access)); }));

@@ -11,6 +11,7 @@
 
 #include "platform/linux/launcher.h"
 #include "platform/linux/poll.h"
+#include "platform/paths.h"
 
 namespace qv::platform {
 
@@ -133,6 +134,8 @@ std::vector<char*> pointers_to(std::vector<std::string>& texts) {
 }  // namespace
 
 Result<Started> start_program(const Command& command) {
+    QV_TRY(check_path(command.program));
+    QV_TRY(check_path(command.folder));
     QV_TRY(auto input, prepare_stream(command.input, true));
     QV_TRY(auto output, prepare_stream(command.output, false));
     QV_TRY(auto errors, prepare_stream(command.errors, false));

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "platform/files.h"
+#include "src/media/media_source.h"
 
 namespace qv::app {
 
@@ -26,7 +27,7 @@ std::vector<std::string> start_sources(std::span<const std::string> arguments) {
         if (argument.starts_with("--") || argument == "-f") continue;
         if (starts_with_ignoring_ascii_case(argument, "quorvane2:")) continue;
         if (auto file = find_file(argument)) {
-            sources.push_back(file->native());
+            sources.push_back(media::source_of_file(*file));
         } else if (argument.find("://") != std::string::npos) {
             sources.push_back(argument);
         }

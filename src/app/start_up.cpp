@@ -28,6 +28,7 @@
 #include "src/home/folders.h"
 #include "src/home/installed_version.h"
 #include "src/home/logs/log_redirection.h"
+#include "src/home/logs/mpv_log.h"
 #include "src/home/logs/updater_log.h"
 #include "src/home/switches.h"
 #include "src/windows/playback/core.h"
@@ -56,6 +57,7 @@ bool wait_for_predecessor() {
 // What was watched is nobody else's business. Folders that are there already stay as they are.
 void make_own_folders() {
     for (const auto& folder : {home::resolve_data_dir(), home::resolve_cache_dir()}) {
+        // Whoever writes there reports it; the log has no file yet.
         static_cast<void>(platform::create_folders(folder, platform::Access::owner_only));
     }
 }
@@ -102,6 +104,7 @@ std::vector<std::string> take_guest_files() {
 
 // Lets the windows that are opened from this one ask it, and clears away what earlier ones left behind.
 std::shared_ptr<guests::GuestServer> serve_guests() {
+    // Without a thread the next start sweeps.
     static_cast<void>(platform::start_detached_thread(
         "guest-sweep", [] { guests::sweep_ended_guest_folders(guests::guest_root_dir()); }));
     return guests::GuestServer::start(guests::guest_pipe_name(home::resolve_data_dir()),
@@ -152,7 +155,11 @@ void run_exit_cleanup(Running& running, const Result<host::End>& end) {
     // A call that hangs in mpv, which is what an unclean end may mean, would keep the core's end waiting for
     // ever.
     const auto* closed = end ? std::get_if<host::Closed>(&*end) : nullptr;
-    if (closed && closed->clean) windows::destroy_mpv_core(*running.player);
+    if (closed && closed->clean) {
+        windows::destroy_mpv_core(*running.player);
+    } else {
+        home::seal_mpv_log();
+    }
 }
 
 Result<host::End> run_interface(host::Setup setup, commands::Launch launch,

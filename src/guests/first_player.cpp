@@ -50,7 +50,7 @@ std::filesystem::path first_player_folder() {
 }
 
 std::string guest_pipe_name(const std::filesystem::path& data_folder, std::string_view user) {
-    const std::string text = fmt::format("{}{}{}", user, '\0', lower_case(path_text(data_folder)));
+    const std::string text = fmt::format("{}{}{}", user, '\0', data_folder.native());
     return fmt::format("quorvane2-window-{:016x}", fnv1a_64(text));
 }
 

@@ -23,7 +23,8 @@ namespace qv::guests {
 // first player gets its own.
 std::filesystem::path first_player_folder();
 
-// The name of the channel on which the first player of a data folder is asked. Every user has another one.
+// The name of the channel on which the first player of a data folder is asked. Every user has another one,
+// and so have folders that differ in letter case alone.
 std::string guest_pipe_name(const std::filesystem::path& data_folder,
                             std::string_view user = platform::user_identity());
 

@@ -80,7 +80,7 @@ void sweep_ended_guest_folders(const fs::path& root) {
 void leave_guest_folder(const fs::path& guest_folder) {
     if (is_guest_folder(guest_folder) && platform::same_path(guest_folder.parent_path(), guest_root_dir()) &&
         read_guest_pid(guest_folder) == platform::process_id()) {
-        static_cast<void>(platform::remove_tree(guest_folder));
+        static_cast<void>(platform::remove_tree(guest_folder));  // what stays is left to the next sweep
     }
 }
 

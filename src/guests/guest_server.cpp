@@ -1,5 +1,6 @@
 #include "src/guests/guest_server.h"
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 #include <utility>
@@ -46,7 +47,7 @@ void GuestServer::serve_guest_pipe(Result<RequestServer> claimed) {
         server_ = server;
     }
     if (adopt_waiting_changes()) notify_();
-    for (;;) {
+    for (std::uint64_t arrival = 1;; ++arrival) {
         auto guest = server->accept();
         if (!guest && guest.error().kind() == ErrorKind::closed) return;
         if (!guest) {  // most likely too many files are open
@@ -55,9 +56,10 @@ void GuestServer::serve_guest_pipe(Result<RequestServer> claimed) {
             std::this_thread::sleep_for(1s);
             continue;
         }
-        // Without room for a thread the guest sees us hang up.
+        // Without a thread the guest sees us hang up.
         static_cast<void>(platform::start_detached_thread(
-            "guest-ask-one", [self = shared_from_this(), guest = *std::move(guest)]() mutable {
+            "guest-ask-one",
+            [self = shared_from_this(), guest = Guest{*std::move(guest), arrival}]() mutable {
                 self->run_guest_ask_loop(std::move(guest));
             }));
     }
@@ -70,31 +72,37 @@ void GuestServer::stop() {
     server_.reset();
 }
 
-void GuestServer::run_guest_ask_loop(platform::RequestChannel guest) {
-    const auto request = guest.receive(5s);
-    const auto done = request ? carry_out(*request) : fail("not a request");
+void GuestServer::run_guest_ask_loop(Guest guest) {
+    const auto request = guest.channel.receive(5s);
+    const auto done = request ? carry_out(guest, *request) : fail("not a request");
     // A guest that hears nothing keeps its changes itself.
     if (!done && done.error().kind() == ErrorKind::closed) return;
     const platform::Deadline end(5s);
     const JsonObject answer =
         done ? JsonObject{{"ok", true}} : JsonObject{{"ok", false}, {"error", done.error().message()}};
-    if (guest.send(write_json(answer), end)) guest.wait_for_hang_up(end);
+    if (guest.channel.send(write_json(answer), end)) guest.channel.wait_for_hang_up(end);
 }
 
-Result<> GuestServer::carry_out(const std::string& request) {
+Result<> GuestServer::carry_out(const Guest& guest, const std::string& request) {
     const auto json = parse_json(request);
     if (!json) return fail("not a request");
-    if (const Json* changes = json->find("save"); changes && changes->is_text()) return keep(changes->text());
+    if (const Json* changes = json->find("save"); changes && changes->is_text())
+        return keep(guest, changes->text());
     auto paths = from_json<std::vector<std::string>>(*json);
     if (!paths) return fail("not a request");
     return window_requests().open(*std::move(paths), notify_);
 }
 
-Result<> GuestServer::keep(const std::string& changes) {
+Result<> GuestServer::keep(const Guest& guest, const std::string& changes) {
     {
-        const std::shared_lock lock(mutex_);
+        const std::scoped_lock lock(mutex_);
         if (stopped_) return fail("the first player is ending", ErrorKind::closed);
+        // After a stall, a batch that its window gave up on may be read behind that window's next one.
+        std::uint64_t& newest = last_kept_[guest.channel.other_process()];
+        if (guest.arrival < newest && guest.channel.has_hung_up())
+            return fail("overtaken", ErrorKind::closed);
         QV_TRY(queue_guest_changes(changes));
+        newest = std::max(newest, guest.arrival);
     }
     notify_();
     return {};

@@ -8,11 +8,12 @@
 //     {"save":"{\"n\":1, …}"}                        {"ok":false,"error":"the disk is full"}
 #pragma once
 
+#include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <shared_mutex>
 #include <string>
 
 #include "base/result.h"
@@ -30,20 +31,26 @@ public:
     void stop();
 
 private:
+    struct Guest {
+        platform::RequestChannel channel;
+        std::uint64_t arrival = 0;  // counts the connections, in the order in which they were made
+    };
+
     GuestServer(std::string channel, std::function<void()> notify)
         : channel_(std::move(channel)), notify_(std::move(notify)) {}
 
     void serve_guest_pipe(Result<platform::RequestServer> claimed);
-    void run_guest_ask_loop(platform::RequestChannel guest);
-    Result<> carry_out(const std::string& request);
-    Result<> keep(const std::string& changes);
+    void run_guest_ask_loop(Guest guest);
+    Result<> carry_out(const Guest& guest, const std::string& request);
+    Result<> keep(const Guest& guest, const std::string& changes);
 
     const std::string channel_;
     const std::function<void()> notify_;
 
-    std::shared_mutex mutex_;  // shared while changes are being kept; guards what follows
+    std::mutex mutex_;  // held while changes are being kept; guards what follows
     bool stopped_ = false;
     std::shared_ptr<platform::RequestServer> server_;
+    std::map<std::uint32_t, std::uint64_t> last_kept_;  // for each process, the arrival of its newest batch
 };
 
 }  // namespace qv::guests

@@ -56,6 +56,7 @@ public:
 
     NewFolder(NewFolder&& other) noexcept : path(std::exchange(other.path, {})), number(other.number) {}
     ~NewFolder() {
+        // What stays is left to the next sweep.
         if (!path.empty()) static_cast<void>(platform::remove_tree(path));
     }
     fs::path keep() { return std::exchange(path, {}); }
@@ -87,6 +88,7 @@ Result<> copy_settings(const fs::path& from, const fs::path& to) {
 void share_shaders(const fs::path& root, const fs::path& cache) {
     const fs::path shaders = fs::absolute(root).parent_path() / "shaders";
     if (platform::create_folders(shaders)) {
+        // Without the link the window compiles its own.
         static_cast<void>(platform::link_folder(shaders, cache / "shaders"));
     }
 }

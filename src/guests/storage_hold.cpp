@@ -26,7 +26,7 @@ void catch_up(const std::filesystem::path& folder) {
 }  // namespace
 
 StorageHold::StorageHold(std::filesystem::path data_folder) : folder_(std::move(data_folder)) {
-    static_cast<void>(platform::create_folders(folder_));
+    static_cast<void>(platform::create_folders(folder_));  // the claim below fails then, and is logged
     catch_up(folder_);
     if (auto claim = claim_storage_owner(folder_, StorageClaim::shared)) {
         claim_ = *std::move(claim);

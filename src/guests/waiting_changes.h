@@ -3,6 +3,9 @@
 // Whoever sends a batch hears "saved" once it waits here. It must not be lost from then on, however this
 // player ends, so every batch is a file in the folder "guest-changes" of the data folder until the interface
 // has taken it over and its storage is on the disk again.
+//
+// Nor may a batch be applied twice, which would bring back older values. So the write that puts a batch into
+// the storage file also names it there ("guestBatches"), for as long as its own file exists.
 #pragma once
 
 #include <filesystem>

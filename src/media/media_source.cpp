@@ -5,6 +5,7 @@
 
 #include "base/digest.h"
 #include "base/text.h"
+#include "base/url.h"
 
 namespace qv::media {
 namespace {
@@ -71,6 +72,22 @@ MediaSourceKind classify_media_source(std::string_view source) {
         return MediaSourceKind::local;
     }
     return has_scheme(source) ? MediaSourceKind::link : MediaSourceKind::other;
+}
+
+std::string source_of_file(const std::filesystem::path& file) {
+    if (is_valid_utf8(file.native())) return file.native();
+    return "file://" + percent_encode(file.native(), "-._~/");
+}
+
+std::optional<std::filesystem::path> path_of_source(std::string_view source) {
+    if (source.starts_with('/')) return source;
+    if (take_prefix(source, "file:")) {
+        if (source.starts_with("//")) source.remove_prefix(std::min(source.find('/', 2), source.size()));
+        return percent_decode(source);
+    }
+    if (source.contains("://") || classify_media_source(source) == MediaSourceKind::torrent)
+        return std::nullopt;
+    return source;
 }
 
 bool path_is_under_folder(std::string_view path, std::string_view folder) {

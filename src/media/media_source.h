@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -15,6 +17,14 @@ enum class MediaSourceKind : std::uint8_t {
     other,    // nothing that could be played
 };
 MediaSourceKind classify_media_source(std::string_view source);
+
+// The source that names a file: its path, or a percent-encoded "file://" address when the path is not UTF-8
+// and so cannot pass through the interface. `file` is absolute.
+std::string source_of_file(const std::filesystem::path& file);
+
+// The path that a source would be opened by: the source itself, be it relative, or what a "file:" address
+// names. Nothing for torrents and for addresses with "://".
+std::optional<std::filesystem::path> path_of_source(std::string_view source);
 
 // Whether a path is the folder or lies in it. Letter case and the kind of slash make no difference. Nothing
 // lies in the bare root or in an empty text.

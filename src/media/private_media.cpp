@@ -1,17 +1,77 @@
 #include "src/media/private_media.h"
 
 #include <algorithm>
+#include <chrono>
+#include <memory>
 
 #include "base/text.h"
+#include "platform/clock.h"
+#include "platform/files.h"
 #include "platform/locked.h"
 #include "src/media/media_source.h"
 
 namespace qv::media {
 namespace {
 
-platform::Locked<PrivateMediaList>& the_list() {
-    static auto& list = *new platform::Locked<PrivateMediaList>;
+namespace fs = std::filesystem;
+using SharedList = std::shared_ptr<const PrivateMediaList>;
+
+// Links come and go, with a disk that is plugged in for instance; but a log asks thousands of times in a row.
+constexpr std::chrono::seconds resolved_list_lifetime{2};
+
+struct CurrentList {
+    SharedList as_set = std::make_shared<PrivateMediaList>();
+    SharedList resolved;  // with_resolved_folders(*as_set), or null
+    platform::Clock::time_point resolved_at;
+};
+
+platform::Locked<CurrentList>& the_list() {
+    static auto& list = *new platform::Locked<CurrentList>;
     return list;
+}
+
+// Where a path leads, with all symbolic links resolved. A file that has gone still has its folder.
+std::optional<std::string> real_path(const fs::path& path) {
+    if (const auto real = platform::canonical_path(path)) return real->native();
+    if (!path.is_absolute()) return std::nullopt;
+    const auto folder = platform::canonical_path(path.parent_path());
+    return folder ? std::optional((*folder / path.filename()).native()) : std::nullopt;
+}
+
+void add_real_paths(std::vector<std::string>& folders) {
+    for (std::size_t i = 0, count = folders.size(); i < count; ++i) {
+        if (!folders[i].starts_with('/')) continue;
+        if (auto real = real_path(folders[i]); real && *real != folders[i])
+            folders.push_back(*std::move(real));
+    }
+}
+
+PrivateMediaList with_resolved_folders(PrivateMediaList list) {
+    add_real_paths(list.paths);
+    add_real_paths(list.allowed);
+    return list;
+}
+
+// The disk is asked without the lock.
+SharedList resolved_list() {
+    const CurrentList current = the_list().get();
+    const auto now = platform::Clock::now();
+    if (current.resolved && now - current.resolved_at < resolved_list_lifetime) return current.resolved;
+    const SharedList resolved = std::make_shared<PrivateMediaList>(with_resolved_folders(*current.as_set));
+    the_list().with([&](CurrentList& latest) {
+        if (latest.as_set == current.as_set) latest = {current.as_set, resolved, now};
+    });
+    return resolved;
+}
+
+// Whether `paths` names the source, as it is written or without its detours ("..", "//", "file:").
+bool is_listed(std::string_view source, const PrivateMediaList& list) {
+    if (list.paths.empty()) return false;
+    if (path_is_under_any_folder(source, list.paths)) return true;
+    const auto path = path_of_source(source);
+    if (!path || !path->is_absolute()) return false;
+    const std::string direct = path->lexically_normal().native();
+    return direct != source && path_is_under_any_folder(direct, list.paths);
 }
 
 bool has_dot_segment(std::string_view path) {
@@ -39,13 +99,19 @@ bool PrivateMediaList::has_allowed_folders() const {
     return std::ranges::any_of(allowed, [](const std::string& folder) { return !trim(folder).empty(); });
 }
 
-void set_private_media(PrivateMediaList list) { the_list().set(std::move(list)); }
+void set_private_media(PrivateMediaList list) {
+    the_list().set({.as_set = std::make_shared<PrivateMediaList>(std::move(list))});
+}
 
-PrivateMediaList private_media() { return the_list().get(); }
+PrivateMediaList private_media() { return *the_list().get().as_set; }
 
 bool is_private_media(std::string_view source) {
-    return the_list().with(
-        [&](const PrivateMediaList& list) { return source_matches_private_list(source, list); });
+    const SharedList list = resolved_list();
+    if (source_matches_private_list(source, *list)) return true;
+    if (list->paths.empty() && !list->has_allowed_folders()) return false;
+    const auto path = path_of_source(source);
+    const auto real = path ? real_path(*path) : std::nullopt;
+    return real && source_matches_private_list(*real, *list);
 }
 
 bool lies_outside_allowed_folders(std::string_view path, const PrivateMediaList& list) {
@@ -56,7 +122,7 @@ bool lies_outside_allowed_folders(std::string_view path, const PrivateMediaList&
 }
 
 bool source_matches_private_list(std::string_view source, const PrivateMediaList& list) {
-    if (list.all || path_is_under_any_folder(source, list.paths)) return true;
+    if (list.all || is_listed(source, list)) return true;
     if (!list.has_allowed_folders()) return false;
     switch (classify_media_source(source)) {
         case MediaSourceKind::local: return lies_outside_allowed_folders(source, list);

@@ -23,9 +23,14 @@ struct PrivateMediaList {
 
 void set_private_media(PrivateMediaList list);
 PrivateMediaList private_media();
+
+// Whether the source is private as it is written, or the file that it leads to is: through symbolic links, in
+// the source or in the list's folders, or as a relative path. Asks the disk for that while the list names any
+// folder, and holds no lock meanwhile.
 bool is_private_media(std::string_view source);
 
-// The rule behind is_private_media.
+// The rule behind is_private_media, on texts alone: it sees through "..", "//" and "file:", not through
+// links.
 bool source_matches_private_list(std::string_view source, const PrivateMediaList& list);
 
 // The rule for deleting what is already kept. While folders are allowed and nobody knows where torrents are,

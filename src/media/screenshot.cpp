@@ -42,6 +42,7 @@ Result<Bytes> bitmap_of_png(ByteView png) {
     png_image image{};
     image.version = PNG_IMAGE_VERSION;
     if (::png_image_begin_read_from_memory(&image, png.data(), png.size()) == 0) return fail(image.message);
+    image.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;  // libpng would take 16 bits for linear light
     image.format = PNG_FORMAT_BGRA;
     if (PNG_IMAGE_SIZE(image) > INT32_MAX) {
         ::png_image_free(&image);
@@ -63,7 +64,7 @@ Result<> move_screenshot_to_clipboard(const std::filesystem::path& file) {
     std::vector<platform::ClipboardForm> forms{{"image/png", Bytes(png.begin(), png.end())}};
     forms.push_back({"image/bmp", std::move(bitmap)});
     QV_TRY(platform::put_on_clipboard(std::move(forms)));
-    static_cast<void>(platform::remove_file(file));
+    static_cast<void>(platform::remove_file(file));  // the viewer has what he asked for
     return {};
 }
 

@@ -5,7 +5,6 @@
 
 #include <chrono>
 #include <filesystem>
-#include <thread>
 
 #include <fmt/format.h>
 
@@ -16,6 +15,7 @@
 #include "src/guests/guest_changes.h"
 #include "src/guests/guest_folder.h"
 #include "tests/app/player.h"
+#include "tests/support/eventually.h"
 #include "tests/support/temporary_variable.h"
 #include "tests/support/virtual_display.h"
 
@@ -126,9 +126,7 @@ TEST_F(GuestWindows, ShareWhatTheyKeepAndOutliveEachOther) {
     for (const fs::path& folder : guest_folders()) {
         if (folder == kept) continue;
         ::kill(static_cast<pid_t>(guests::read_guest_pid(folder).value()), SIGKILL);
-        for (const platform::Deadline end(20s); fs::exists(folder) && !end.passed();) {
-            std::this_thread::sleep_for(5ms);
-        }
+        EXPECT_TRUE(eventually([&] { return !fs::exists(folder); }));
     }
     EXPECT_THAT(guest_folders(), ElementsAre(kept));
 

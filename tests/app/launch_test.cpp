@@ -8,6 +8,7 @@
 
 #include "platform/clock.h"
 #include "tests/app/player.h"
+#include "tests/support/eventually.h"
 #include "tests/support/virtual_display.h"
 
 namespace qv::test {
@@ -45,12 +46,8 @@ TEST(Launch, InterfaceCanRestartThePlayer) {
         else ui.close();
     )");
     EXPECT_EQ(player.run_unseen(), 0);
-    const platform::Deadline deadline = std::chrono::seconds(20);
     const auto log = [&] { return player.text_of("data/quorvane.log"); };
-    while (log().find("run 2\n[quorvane] exit clean=true") == std::string::npos && !deadline.passed()) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    }
-    EXPECT_THAT(log(), testing::HasSubstr("run 2\n[quorvane] exit clean=true"));
+    EXPECT_TRUE(eventually([&] { return log().contains("run 2\n[quorvane] exit clean=true"); })) << log();
     EXPECT_THAT(player.text_of("data/quorvane.prev.log"), testing::HasSubstr("run 1\n"));
 }
 
@@ -92,7 +89,7 @@ TEST(Launch, AFullDiskCostsOnlyWhatIsNew) {
     auto command = player.command({"-c", R"(ulimit -f 1; exec "$0")", player.program.native()});
     command.program = "/bin/sh";
     const auto done = platform::run_program(command).value();
-    EXPECT_EQ(done.exit_code, 0);
+    EXPECT_EQ(done.exit_code, 1);  // what is new was lost
     EXPECT_THAT(done.errors, testing::HasSubstr("localStorage.json cannot be saved: File too large"));
     EXPECT_EQ(player.text_of("data/localStorage.json"), kept);
 }

@@ -18,6 +18,7 @@
 #include "platform/file_lock.h"
 #include "platform/files.h"
 #include "tests/app/player.h"
+#include "tests/support/eventually.h"
 #include "tests/support/virtual_display.h"
 
 namespace qv::test {
@@ -26,13 +27,15 @@ namespace {
 using namespace std::chrono_literals;
 
 // The first player takes changes over, the others send one every few milliseconds and report which are saved.
+// Each sets a new key, and one key that its window writes again and again.
 constexpr const char* interface = R"(
     const mpv = native("mpv");
     if (mpv.isGuest()) {
         for (let n = 1;; ++n) {
             const k = `${mpv.guestIndex()}/${n}`;
+            const changes = [{ k, v: "x" }, { k: `${mpv.guestIndex()}/last`, v: `${n}` }];
             try {
-                await mpv.saveGuestChanges(JSON.stringify({ n, changes: [{ k, v: "x" }] }));
+                await mpv.saveGuestChanges(JSON.stringify({ n, changes }));
                 console.log(k);
             } catch {}
             await new Promise((done) => setTimeout(done, 5));
@@ -112,7 +115,7 @@ TEST_F(SharedStorage, LosesNothingThatWasSavedWhoeverIsKilled) {
 
     std::vector<std::unique_ptr<Running>> windows;
     for (const bool guest : {false, true, true}) windows.push_back(start(guest));
-    while (saved() == 0) std::this_thread::sleep_for(10ms);
+    ASSERT_TRUE(eventually([&] { return saved() > 0; }));
     for (int kill = 0; kill < kills; ++kill) {
         std::this_thread::sleep_for(std::chrono::milliseconds(up_to(400)));
         const auto victim = static_cast<std::size_t>(up_to(2));
@@ -135,6 +138,13 @@ TEST_F(SharedStorage, LosesNothingThatWasSavedWhoeverIsKilled) {
     std::vector<std::string> lost;
     std::ranges::set_difference(saved_, kept, std::back_inserter(lost));
     EXPECT_THAT(lost, testing::IsEmpty());
+    for (const std::string& key : saved_) {
+        const std::size_t number = key.find('/') + 1;
+        const std::string* last = host::find_storage_entry(storage->entries, key.substr(0, number) + "last");
+        ASSERT_TRUE(last) << key;
+        ASSERT_GE(parse_number<int>(*last), parse_number<int>(key.substr(number)))
+            << "an older value came back";
+    }
     std::printf("%zu changes saved, %zu kept\n", saved_.size(), kept.size());
 
     std::set<std::string> files;

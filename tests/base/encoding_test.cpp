@@ -27,6 +27,11 @@ TEST(Encoding, IsFoundByAnyOfItsNames) {
 TEST(Encoding, ReplacesWhatIsMalformed) {
     EXPECT_EQ(decode_text("a\x81", "gbk"), "a\ufffd");          // breaks off
     EXPECT_EQ(decode_text("\x81 b", "shift_jis"), "\ufffd b");  // the blank is no part of it
+    // A byte that can begin no pair takes no other along.
+    EXPECT_EQ(decode_text("\x80\xd6\xd0\xff\xce\xc4\x80", "gbk"), "€中\ufffd文€");
+    EXPECT_EQ(decode_text("\xfd\x93\xfa", "ms932"), "\ufffd日");
+    EXPECT_EQ(decode_text("\xff\xc6\xfc", "euc-jp"), "\ufffd日");
+    EXPECT_EQ(decode_text("\xff\xc7\xd1", "euc-kr"), "\ufffd한");
     EXPECT_EQ(decode_text("\x81", "windows-1252"), "\u0081");
     EXPECT_EQ(decode_text("n\xe6\xd2", "windows-1258"), "næ\u0309");  // a letter that waits for its accent
     std::string many;

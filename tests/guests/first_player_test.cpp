@@ -18,8 +18,8 @@ using platform::Clock;
 
 // Others find the channel by the same rule.
 TEST(FirstPlayer, HasAChannelForEachUserAndFolder) {
-    EXPECT_EQ(guest_pipe_name(R"(C:\Data)", "S-1-5-21-1-2-3-1001"), "quorvane2-window-ca9a6ae575fee5fd");
-    EXPECT_EQ(guest_pipe_name(R"(c:\dATA)", ""), "quorvane2-window-fc4c888127292072");
+    EXPECT_EQ(guest_pipe_name("/Data", "1001"), "quorvane2-window-197cdafa3b5a34ee");
+    EXPECT_EQ(guest_pipe_name("/dATA", ""), "quorvane2-window-0db103e1d854a318");
 }
 
 struct AskFirstPlayer : testing::Test {

@@ -131,7 +131,7 @@ TEST_F(GuestChanges, FindTheirWayAfterAPlayerThatEndedTooSoon) {
     }
     EXPECT_EQ(stored(), "none");
     EXPECT_THAT(send_guest_changes(batch("a", "3"), Hurry::closing), testing::IsTrue());
-    EXPECT_EQ(stored(), file_with(R"([["a","3"],["b","2"]])"));
+    EXPECT_TRUE(stored().contains(R"("entries":[["a","3"],["b","2"]])")) << stored();
     EXPECT_FALSE(platform::path_exists(data / "guest-changes"));
 }
 

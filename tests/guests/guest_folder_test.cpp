@@ -85,7 +85,7 @@ TEST(GuestFolder, IsDeletedByItsWindowAlone) {
     }
 }
 
-TEST(GuestFolder, StaysForTheSuccessorOfARestartedWindow) {
+TEST(GuestFolder, StaysUntilTheProcessThatItNamesHasEnded) {
     const test::TemporaryFolder folder;
     const auto window = platform::start_program({.program = "/bin/true"}).value().process;
     const auto successor =

@@ -8,6 +8,7 @@
 #include "src/guests/first_player.h"
 #include "src/guests/waiting_changes.h"
 #include "src/guests/window_requests.h"
+#include "tests/support/eventually.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/temporary_variable.h"
 
@@ -66,10 +67,7 @@ TEST_F(GuestServerTest, IsFollowedByTheNextOneThatWaits) {
     EXPECT_EQ(ask("[]"), "the first");
     first->stop();
     std::string answer;
-    for (const platform::Deadline end(20s); !end.passed(); std::this_thread::sleep_for(1ms)) {
-        answer = ask("[]");
-        if (answer != "nobody there") break;
-    }
+    EXPECT_TRUE(test::eventually([&] { return (answer = ask("[]")) != "nobody there"; }));
     EXPECT_EQ(answer, "the second");
     second->stop();
 }

@@ -10,10 +10,12 @@
 
 #include <fmt/format.h>
 
+#include "host/event_sink.h"
 #include "host/storage.h"
 #include "host/window.h"
 #include "platform/composition.h"
 #include "platform/files.h"
+#include "tests/support/eventually.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/virtual_display.h"
 
@@ -144,7 +146,7 @@ TEST_F(HostTest, ScriptAndViewerShareTheWindow) {
         window = &ready;
         ready.window().set_client({0, 0, 640, 360});
         viewer = std::jthread([&ready] {
-            while (!ready.window().state().visible) std::this_thread::sleep_for(5ms);
+            EXPECT_TRUE(test::eventually([&] { return ready.window().state().visible; }));
             emit_module_event("test", "go", nullptr);
             const std::string id = std::to_string(ready.window().id());
             EXPECT_EQ(
@@ -225,6 +227,16 @@ TEST_F(HostTest, LayersFollowTheirElement) {
     EXPECT_TRUE(clean(run(std::move(whole))));
     EXPECT_THAT(notes.steps, ElementsAre("attach", "10 at 1", "hidden"));
     EXPECT_THAT(said, ElementsAre("0", "255", "255", "0"));
+}
+
+TEST_F(HostTest, AsksCommandsThatWaitToStopAtTheClose) {
+    host::Setup whole = setup(R"(native("test").on("go", ui.close); native("test").wait();)");
+    whole.modules.back().body("wait", {}, [] {
+        const std::stop_token closing = closing_token();
+        emit_module_event("test", "go", {});
+        EXPECT_TRUE(test::eventually([&] { return closing.stop_requested(); }));
+    });
+    EXPECT_TRUE(clean(run(std::move(whole))));
 }
 
 // A script that never ends costs the exit a moment and its clean mark, no more.

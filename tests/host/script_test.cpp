@@ -165,10 +165,10 @@ TEST_F(Script, EventsAndAnswersKeepTheirOrder) {
 // A body that blocks holds up neither the script nor other bodies. Thousands at once take turns.
 TEST_F(Script, BodiesRunSideBySide) {
     std::atomic<int> running = 0;
-    std::atomic<int> most = 0;
+    std::atomic<int> peak = 0;
     test.body("count", {}, [&] {
         const int now = ++running;
-        for (int before = most; before < now && !most.compare_exchange_weak(before, now);) {
+        for (int before = peak; before < now && !peak.compare_exchange_weak(before, now);) {
         }
         std::this_thread::sleep_for(1ms);
         --running;
@@ -185,7 +185,7 @@ TEST_F(Script, BodiesRunSideBySide) {
         test.done();
     )"),
                 ElementsAre(R"("all back")"));
-    EXPECT_LE(most, 64);
+    EXPECT_LE(peak, 64);
 }
 
 TEST_F(Script, TimersFireInTheirOrder) {

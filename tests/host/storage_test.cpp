@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "platform/files.h"
+#include "tests/support/eventually.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/temporary_folder.h"
 
@@ -42,7 +43,7 @@ TEST_F(StorageTest, KeepsTextsInTheirOrderWithWhatOthersPutThere) {
 TEST_F(StorageTest, SavesByItself) {
     const auto storage = Storage::open(folder);
     for (int number = 0; number < 1000; ++number) storage->set("position", std::to_string(number));
-    while (!platform::path_exists(file)) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    ASSERT_TRUE(test::eventually([&] { return platform::path_exists(file); }));
     EXPECT_THAT(*platform::read_file(file), HasSubstr(R"([["position","999"]])"));
 }
 

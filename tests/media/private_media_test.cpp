@@ -7,6 +7,7 @@
 #include "host/storage_file.h"
 #include "src/media/history_settings.h"
 #include "src/media/media_source.h"
+#include "tests/support/temporary_folder.h"
 
 namespace qv::media {
 namespace {
@@ -122,6 +123,28 @@ TEST(PrivateMedia, IsReadFromWhatTheInterfaceKeeps) {
         const auto usual = read(odd);
         EXPECT_TRUE(usual.paths.empty() && usual.allowed.empty() && !usual.all && !usual.links) << odd;
     }
+}
+
+TEST(PrivateMedia, DetoursLeadToTheSameFolder) {
+    const PrivateMediaList list{.paths = {"/films/secret"}};
+    for (const char* source : {"/films/open/../secret/a.mkv", "/films//secret/a.mkv", "/films/./secret/a.mkv",
+                               "file:///films/s%65cret/a.mkv", "FILE://localhost/films/secret/a.mkv"}) {
+        EXPECT_TRUE(source_matches_private_list(source, list)) << source;
+    }
+    EXPECT_FALSE(source_matches_private_list("/films/open/../a.mkv", list));
+    EXPECT_FALSE(source_matches_private_list("https://example.org/films/secret/a.mkv", list));
+}
+
+TEST(PrivateMedia, AnAllowedFolderMayBeNamedThroughALink) {
+    const test::TemporaryFolder home;
+    std::filesystem::create_directory(home / "disk");
+    std::filesystem::create_directory_symlink("disk", home / "films");
+    std::filesystem::create_directory_symlink("..", home / "disk/out");
+    set_private_media({.allowed = {(home / "films").native()}});
+    EXPECT_FALSE(is_private_media((home / "films/a.mkv").native()));
+    EXPECT_FALSE(is_private_media((home / "disk/a.mkv").native()));
+    EXPECT_TRUE(is_private_media((home / "films/out/a.mkv").native()));
+    set_private_media({});
 }
 
 }  // namespace

@@ -35,5 +35,14 @@ TEST(Screenshot, StaysWhereItIsWhenItIsNone) {
     EXPECT_FALSE(move_screenshot_to_clipboard(home / "none.png"));
 }
 
+TEST(Screenshot, KeepsItsBrightnessWithSixteenBits) {
+    const test::TemporaryFolder home;
+    ASSERT_TRUE(platform::replace_file(home / "grey.raw", std::string(6, '\x80')));
+    test::run_ffmpeg({"-f", "rawvideo", "-pix_fmt", "rgb48be", "-s", "1x1", "-i",
+                      (home / "grey.raw").native(), (home / "grey.png").native()});
+    EXPECT_EQ(hex(bitmap_of_png(platform::read_file(home / "grey.png").value()).value()).substr(2 * 54),
+              "808080ff");
+}
+
 }  // namespace
 }  // namespace qv::media

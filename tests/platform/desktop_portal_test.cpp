@@ -55,6 +55,7 @@ void open_file(GDBusConnection* bus, const char* sender, const char*, const char
     std::string path = std::string("/org/freedesktop/portal/desktop/request/") + (sender + 1) + "/" + token;
     std::ranges::replace(path, '.', '_');
     ::g_dbus_method_invocation_return_value(call, ::g_variant_new("(o)", path.c_str()));
+    if (std::string(window) == "x11:7") return;  // he cannot make up his mind
     if (folders != 0 && multiple != 0) {
         kill_bus(bus);
         return;
@@ -133,6 +134,17 @@ TEST(DesktopPortal, ReturnsTheFilesThatTheViewerChooses) {
     EXPECT_FALSE(run_open_file_dialog({.folders = true}));
 }
 
+TEST(DesktopPortal, ADialogThatWaitsCanBeStopped) {
+    if (!runs_in_session()) return;
+    start_desktop();
+    std::stop_source closing;
+    auto chosen =
+        std::async([&] { return run_open_file_dialog({.window = 7, .stop = closing.get_token()}); });
+    EXPECT_EQ(chosen.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+    closing.request_stop();
+    EXPECT_EQ(chosen.get(), std::vector<std::filesystem::path>());
+}
+
 TEST(DesktopPortal, TheProgramOutlivesTheSessionsBus) {
     if (!runs_in_session()) return;
     start_desktop();
@@ -143,12 +155,12 @@ TEST(DesktopPortal, TheProgramOutlivesTheSessionsBus) {
 TEST(DesktopPortal, ReportsTheAccentColor) {
     if (!runs_in_session()) return;
     start_desktop();
-    auto told = std::make_shared<std::promise<std::string>>();
-    ASSERT_TRUE(follow_accent_color([told, colors = std::string()](const std::string& color) mutable {
+    auto reported = std::make_shared<std::promise<std::string>>();
+    ASSERT_TRUE(follow_accent_color([reported, colors = std::string()](const std::string& color) mutable {
         colors += color;
-        if (color == "#1a73e8") told->set_value(colors);
+        if (color == "#1a73e8") reported->set_value(colors);
     }));
-    auto colors = told->get_future();
+    auto colors = reported->get_future();
     ASSERT_EQ(colors.wait_for(std::chrono::seconds(20)), std::future_status::ready);
     EXPECT_EQ(colors.get(), "#ff0000#1a73e8");
 }

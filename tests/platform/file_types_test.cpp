@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "platform/files.h"
+#include "tests/support/eventually.h"
 #include "tests/support/second_process.h"
 #include "tests/support/temporary_folder.h"
 
@@ -62,9 +63,7 @@ TEST(FileTypes, AnOfferedProgramOpensFilesUntilItIsWithdrawn) {
     const auto film = home / "a film.mkv";
     ASSERT_TRUE(create_file(film, "\x1a\x45\xdf\xa3"));
     desktop({"open", film.native()});
-    for (int attempt = 0; attempt < 500 && !path_exists(home / "opened"); ++attempt) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
+    ASSERT_TRUE(test::eventually([&] { return !read_file(home / "opened").value_or("").empty(); }));
     EXPECT_THAT(read_file(home / "opened").value(), HasSubstr("film.mkv"));
 
     EXPECT_EQ(test::SecondProcess("withdraw", environment).heard(), "done");

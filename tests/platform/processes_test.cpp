@@ -10,6 +10,7 @@
 
 #include "base/numbers.h"
 #include "platform/files.h"
+#include "tests/support/eventually.h"
 #include "tests/support/second_process.h"
 #include "tests/support/temporary_folder.h"
 
@@ -149,7 +150,7 @@ TEST(Processes, LettingGoOfOneEndsAndForgetsIt) {
         id = started->process.id();
     }
     EXPECT_TRUE(wait_for_process(id, 5s));
-    while (path_exists("/proc/" + std::to_string(id))) std::this_thread::sleep_for(1ms);
+    EXPECT_TRUE(test::eventually([&] { return !path_exists("/proc/" + std::to_string(id)); }));
 }
 
 TEST(Processes, ManyThreadsStartManyPrograms) {

@@ -1,4 +1,5 @@
 #include "platform/thread_pool.h"
+#include "tests/support/eventually.h"
 
 #include <gtest/gtest.h>
 #include <pthread.h>
@@ -47,7 +48,7 @@ TEST(ThreadPool, KeepsAThreadForTheNextJobAndLetsItGoLater) {
     const auto before = count_threads();
     run_one();
     EXPECT_EQ(name, "a name that is ");
-    while (count_threads() > before) std::this_thread::sleep_for(5ms);  // the thread ends by itself
+    EXPECT_TRUE(test::eventually([&] { return count_threads() <= before; }));  // the thread ends by itself
     run_one();  // and a new one starts when there is work again
 }
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/text.h"
+#include "host/event_sink.h"
 #include "platform/file_dialog.h"
 #include "platform/files.h"
 #include "platform/log.h"
@@ -16,6 +17,7 @@
 #include "platform/trash.h"
 #include "src/media/external_tracks.h"
 #include "src/media/fonts/subtitle_fonts.h"
+#include "src/media/media_source.h"
 #include "src/media/private_media.h"
 #include "src/media/release_hash.h"
 #include "src/media/screenshot.h"
@@ -88,15 +90,15 @@ void add_file_commands(Commands& commands, const std::shared_ptr<windows::Player
     commands.implement("mpv", "openDialog", [player](bool multiple, bool folders) {
         std::vector<std::string> chosen;
         host::Window* window = player->window;
-        const auto files = platform::run_open_file_dialog(
-            {.multiple = multiple, .folders = folders, .window = window ? window->window().id() : 0});
+        const auto files = platform::run_open_file_dialog({.multiple = multiple,
+                                                           .folders = folders,
+                                                           .window = window ? window->window().id() : 0,
+                                                           .stop = host::closing_token()});
         if (!files) {
             platform::log_line("[quorvane] no files can be chosen: {}", files.error().message());
             return chosen;
         }
-        for (const fs::path& file : *files) {
-            chosen.push_back(is_valid_utf8(file.native()) ? file.native() : "");
-        }
+        for (const fs::path& file : *files) chosen.push_back(media::source_of_file(file));
         return chosen;
     });
     add_font_commands(commands);

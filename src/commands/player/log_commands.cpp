@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "base/text.h"
-#include "base/url.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "src/home/logs/mpv_log.h"
@@ -18,26 +17,11 @@
 namespace qv::commands {
 namespace {
 
-// Whether a source names its file by an address, or by a way through other folders.
-bool is_detour(std::string_view source) {
-    constexpr std::string_view detours[] = {"/../", "/./", "//"};
-    const auto is_in = [&](std::string_view detour) { return source.find(detour) != source.npos; };
-    return source.starts_with('/') ? std::ranges::any_of(detours, is_in)
-                                   : starts_with_ignoring_ascii_case(source, "file:");
-}
-
-std::string direct_path(std::string_view source) {
-    if (source.starts_with('/')) return std::filesystem::path(source).lexically_normal().native();
-    source.remove_prefix(std::string_view("file:").size());
-    if (source.starts_with("//")) source.remove_prefix(std::min(source.find('/', 2), source.size()));
-    return std::filesystem::path(percent_decode(source)).lexically_normal().native();
-}
-
-// The place of the log itself is in every log, and is no film.
+// The path of the log itself is in every log, and is no film; nor is a mere word that names no file.
 bool is_private(std::string_view source) {
-    return (media::is_private_media(source) ||
-            (is_detour(source) && media::is_private_media(direct_path(source)))) &&
-           !source.starts_with(home::mpv_log_folder().native());
+    if (!media::is_private_media(source) || source.starts_with(home::mpv_log_folder().native())) return false;
+    return source.starts_with('/') || source.contains(":/") || source.starts_with("magnet:") ||
+           platform::is_file(source);
 }
 
 Result<std::string> mpv_log_path() {

@@ -4,6 +4,8 @@
 
 #include "platform/processes.h"
 #include "platform/program.h"
+#include "src/guests/guest_folder.h"
+#include "src/home/folders.h"
 #include "src/home/logs/updater_log.h"
 
 namespace qv::commands {
@@ -14,8 +16,12 @@ Result<> start_successor() {
     QV_TRY(const auto program, platform::program_path());
     platform::Command command{.program = program, .life = platform::Life::on_its_own};
     command.environment = {{"QV_AFTER_EXIT", std::to_string(platform::process_id())}};
-    QV_TRY(platform::start_program(command));
-    return {};
+    QV_TRY(const auto started, platform::start_program(command));
+    if (!home::guest_dir_env_is_set()) return {};
+    // A guest window's folder is deleted as soon as the process that it names has ended.
+    auto handed_over = guests::write_guest_pid_file(home::resolve_data_dir(), started.process.id());
+    if (!handed_over) started.process.kill();
+    return handed_over;
 }
 
 Result<> restart(windows::PlayerState& player) {

@@ -46,27 +46,62 @@ std::optional<std::size_t> source_begin(std::string_view line, std::size_t at) {
     return std::nullopt;
 }
 
-// What mpv says of a film, and of everything that it opens for one, before the name.
-std::string_view opening_words(std::string_view message) {
-    for (std::string_view words : {"Opening", "Playing:"}) {
-        if (message.starts_with(words)) return words;
+// A line of mpv's log: the prefix "[   1.025][v][file] ", if it has one, and the message.
+struct LogLine {
+    std::string_view prefix;
+    std::string_view message;
+
+    // A film's own tags and titles are logged too, as information: they must not pass for mpv's words.
+    bool ends_playback() const {
+        return (prefix.ends_with("][v][cplayer] ") || prefix == "[cplayer] ") &&
+               message.starts_with("finished playback");
     }
-    return {};
+
+    // What mpv says of a film, and of everything that it opens for one, before the name.
+    std::string_view opening_words() const {
+        if (prefix.contains("][i][") && !prefix.ends_with("[cplayer] ")) return {};
+        for (std::string_view words : {"Opening", "Playing:"}) {
+            if (message.starts_with(words)) return words;
+        }
+        return {};
+    }
+};
+
+// Where in a line a path or link may begin, in order. A relative path shows only by what stands before it:
+// `name` is the offset behind the line's opening words, or 0.
+std::vector<std::size_t> source_offsets(std::string_view line, std::size_t name) {
+    std::vector<std::size_t> offsets;
+    const auto each = [&](std::string_view mark, const auto& found) {
+        for (std::size_t at = line.find(mark); at != std::string_view::npos; at = line.find(mark, at + 1))
+            found(at);
+    };
+    each("/", [&](std::size_t at) {
+        if (const auto begin = source_begin(line, at)) offsets.push_back(*begin);
+    });
+    each("=\"", [&](std::size_t at) { offsets.push_back(at + 2); });
+    if (const std::size_t magnet = line.find("magnet:"); magnet != std::string_view::npos)
+        offsets.push_back(magnet);
+    if (name > 0 && line.substr(name).starts_with(' ')) offsets.push_back(name + 1);
+    std::ranges::sort(offsets);
+    offsets.erase(std::ranges::unique(offsets).begin(), offsets.end());
+    return offsets;
 }
 
 // Where a line begins to name a private film; its length when it does not.
-std::size_t find_private_source(std::string_view line, PrivacyRule is_private) {
-    const auto names_private = [&](std::size_t begin) {
+std::size_t find_private_source(std::string_view line, std::size_t name, PrivacyRule is_private) {
+    // Nobody knows where a path ends, and it may contain what looks like the beginning of another. Each is
+    // read across a few of those and no further, so that the work stays linear in the length of the line.
+    constexpr std::size_t max_spanned = 4;
+    const std::vector<std::size_t> offsets = source_offsets(line, name);
+    for (std::size_t i = 0; i < offsets.size(); ++i) {
+        const std::size_t begin = offsets[i];
+        const std::size_t end = i + max_spanned < offsets.size() ? offsets[i + max_spanned] : line.size();
+        std::string_view source = line.substr(begin, end - begin);
         const char quote = begin == 0 ? ' ' : line[begin - 1];
-        const std::string_view source = line.substr(begin);
-        return is_private(quote == '"' || quote == '\'' ? source.substr(0, source.find(quote)) : source);
-    };
-    for (std::size_t at = line.find('/'); at != std::string_view::npos; at = line.find('/', at + 1)) {
-        const auto begin = source_begin(line, at);
-        if (begin && names_private(*begin)) return *begin;
+        if (quote == '"' || quote == '\'') source = source.substr(0, source.find(quote));
+        if (is_private(source)) return begin;
     }
-    const std::size_t magnet = line.find("magnet:");
-    return magnet != std::string_view::npos && names_private(magnet) ? magnet : line.size();
+    return line.size();
 }
 
 }  // namespace
@@ -165,11 +200,13 @@ void PrivateFilmFinder::find(std::string_view lines, std::vector<ByteRange>& fou
         const std::size_t end = std::min(lines.find('\n', begin), lines.size());
         const std::string_view line = lines.substr(begin, end - begin);
         const std::size_t message = message_begin(line);
-        if (line.substr(message).starts_with("finished playback")) plays_ = false;
-        std::size_t from = plays_ ? message : find_private_source(line, is_private_);
-        if (const auto words = opening_words(line.substr(message)); !words.empty()) {
+        const LogLine parts{line.substr(0, message), line.substr(message)};
+        if (parts.ends_playback()) plays_ = false;
+        const std::string_view words = parts.opening_words();
+        const std::size_t name = words.empty() ? 0 : message + words.size();
+        std::size_t from = plays_ ? message : find_private_source(line, name, is_private_);
+        if (!words.empty()) {
             // The blank behind the words goes as well, a sign for whoever reads the masked log again.
-            const std::size_t name = message + words.size();
             plays_ = plays_ || from < line.size() || line.substr(name).starts_with('*');
             if (plays_) from = name;
         }

@@ -19,7 +19,8 @@ std::optional<std::filesystem::path>& the_log_file() {
 
 void redirect_log() {
     const auto folder = resolve_data_dir();
-    static_cast<void>(platform::create_folders(folder));
+    static_cast<void>(
+        platform::create_folders(folder));  // opening the log fails then, and all stays as it was
     const auto log = folder / "quorvane.log";
 
     // Whoever moved the old log away holds this lock to its end. It lies on a file of its own, because a
@@ -27,6 +28,7 @@ void redirect_log() {
     if (auto writer = platform::FileLock::try_exclusive(folder / "quorvane.log.lock")) {
         static auto& held = *new std::optional<platform::FileLock>;
         held = *std::move(writer);
+        // There may be no old log; one that cannot be moved is added to.
         static_cast<void>(platform::rename_path(log, folder / "quorvane.prev.log"));
     }
     const auto file = platform::File::open(log, platform::OpenFor::creating);

@@ -9,6 +9,7 @@
 
 #include "base/numbers.h"
 #include "platform/files.h"
+#include "platform/log.h"
 #include "platform/open_file.h"
 #include "platform/paths.h"
 #include "src/home/folders.h"
@@ -23,9 +24,28 @@ fs::path log_in(const fs::path& folder) { return folder / "mpv.log"; }
 fs::path marker_in(const fs::path& folder) { return folder / "mpv.private-from"; }
 fs::path film_marker_in(const fs::path& folder) { return folder / "mpv.private-film"; }
 
-void write_marker(std::uint64_t offset) {
-    static_cast<void>(
-        platform::replace_file(marker_in(mpv_log_folder()), std::to_string(offset), {.durable = false}));
+// Without its marker a crash would leave a private log open, so a failure is worth a line.
+void write_marker(const fs::path& marker, std::string_view content) {
+    Result<> written = platform::create_folders(marker.parent_path());
+    if (written) written = platform::replace_file(marker, content, {.durable = false});
+    if (written) return;
+    platform::log_warn("logs", "{} cannot be written, so a crash would leave mpv's log unmasked: {}",
+                       marker.filename().native(), written.error().message());
+}
+
+// A file that is not there needs no moving or deleting.
+void log_failure(std::string_view what, const Result<>& done) {
+    if (done || done.error().kind() == ErrorKind::not_found) return;
+    platform::log_warn("logs", "{}: {}", what, done.error().message());
+}
+
+// Puts a copy in the log's place: whoever has the log open writes into a file without a name from now on.
+Result<> cut_off_writer(const fs::path& log) {
+    const fs::path copy = fs::path(log).concat(".part");
+    Result<> done = platform::copy_plain_file(log, copy);
+    if (done) done = platform::rename_path(copy, log);
+    if (!done) log_failure("a copy of mpv's log stays", platform::remove_file(copy));
+    return done;
 }
 
 std::atomic<bool>& plugin_films_opened() {
@@ -54,6 +74,8 @@ EarlierRun& earlier_run() {
     return run;
 }
 
+bool settle_earlier_private_mark() { return earlier_run().settle(); }
+
 std::atomic<PrivacyRule>& the_privacy_rule() {
     static std::atomic<PrivacyRule> rule(+[](std::string_view) { return false; });
     return rule;
@@ -77,11 +99,12 @@ void rotate_mpv_log() {
         const fs::path folder = mpv_log_folder();
         // Which films were private then is not known any more.
         const bool left_a_film = platform::path_exists(film_marker_in(folder));
-        if (earlier_run().settle() && !left_a_film) {
-            static_cast<void>(platform::rename_path(log_in(folder), folder / "mpv.prev.log"));
+        if (settle_earlier_private_mark() && !left_a_film) {
+            log_failure("mpv's last log is not kept",
+                        platform::rename_path(log_in(folder), folder / "mpv.prev.log"));
         } else {
-            static_cast<void>(platform::remove_file(log_in(folder)));
-            static_cast<void>(platform::remove_file(film_marker_in(folder)));
+            log_failure("mpv's last log stays", platform::remove_file(log_in(folder)));
+            log_failure("the marker of a private film stays", platform::remove_file(film_marker_in(folder)));
         }
         earlier_run().forget();
     });
@@ -89,12 +112,11 @@ void rotate_mpv_log() {
 
 void begin_private_log() {
     plugin_films_opened() = true;
-    earlier_run().settle();
+    settle_earlier_private_mark();
     const fs::path folder = mpv_log_folder();
-    static_cast<void>(platform::create_folders(folder));
     if (platform::path_exists(marker_in(folder))) return;
     const auto log = platform::file_info(log_in(folder));
-    write_marker(log ? log->size : 0);
+    write_marker(marker_in(folder), std::to_string(log ? log->size : 0));
 }
 
 void set_privacy_rule(PrivacyRule is_private) { the_privacy_rule() = is_private; }
@@ -102,7 +124,7 @@ PrivacyRule privacy_rule() { return the_privacy_rule(); }
 
 void note_film(const std::string& source) {
     if (!privacy_rule()(source)) return;
-    static_cast<void>(platform::replace_file(film_marker_in(mpv_log_folder()), "", {.durable = false}));
+    write_marker(film_marker_in(mpv_log_folder()), "");
 }
 
 void note_mpv_log(const std::optional<std::string>& file) {
@@ -113,7 +135,8 @@ void note_mpv_log(const std::optional<std::string>& file) {
         if (unknown) path = *file;
     }
     current_mpv_log_file().set(std::move(path));
-    if (plugin_films_opened() || is_log_private(mpv_log_folder())) write_marker(0);
+    if (plugin_films_opened() || is_log_private(mpv_log_folder()))
+        write_marker(marker_in(mpv_log_folder()), "0");
 }
 
 platform::Locked<std::optional<fs::path>>& current_mpv_log_file() {
@@ -130,6 +153,13 @@ bool mark_mpv_log_private(const fs::path& folder) {
     if (!hide_private_films(log_in(folder))) return false;
     const auto removed = platform::remove_file(film_marker_in(folder));
     return removed || removed.error().kind() == ErrorKind::not_found;
+}
+
+void seal_mpv_log() {
+    const fs::path folder = mpv_log_folder();
+    if (current_mpv_log_file().get() != log_in(folder)) return;
+    if (cut_off_writer(log_in(folder)) && mark_mpv_log_private(folder)) return;
+    log_failure("mpv's log stays unmasked", platform::remove_file(log_in(folder)));
 }
 
 Result<std::optional<std::uint64_t>> blank_mpv_log(const fs::path& folder,

@@ -59,6 +59,10 @@ platform::Locked<std::optional<std::filesystem::path>>& current_mpv_log_file();
 // stays private then.
 bool mark_mpv_log_private(const std::filesystem::path& folder);
 
+// The same at the end of a process whose core could not be ended and may still log: nothing that it writes
+// from now on reaches the log. A log that cannot be masked is deleted.
+void seal_mpv_log();
+
 // Whether a private range is open.
 bool is_log_private(const std::filesystem::path& folder);
 

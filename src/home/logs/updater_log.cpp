@@ -18,8 +18,9 @@ void append_update_log(std::string_view text) {
     const auto line =
         fmt::format("{}.{:03} pid {} {}\n", now / 1000, now % 1000, platform::process_id(), text);
     const auto folder = resolve_data_dir();
+    // A diary must not stop an update, and an installer's hook has no other log to complain to.
     static_cast<void>(platform::create_folders(folder, platform::Access::owner_only));
-    static_cast<void>(platform::append_to_file(folder / "updater.log", line));
+    static_cast<void>(platform::append_to_file(folder / "updater.log", line));  // as above
 }
 
 }  // namespace qv::home

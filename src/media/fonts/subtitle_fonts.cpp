@@ -43,16 +43,47 @@ Result<> publish(const fs::path& copy, const fs::path& target) {
     return with_context(platform::rename_path(copy, target), "cannot install custom font");
 }
 
-Result<> install(const std::string& font, const fs::path& target) {
+// Deletes a copy that could not be finished, and returns the error to report.
+Error remove_incomplete_font_file(const fs::path& copy, Error reason) {
+    const auto removed = platform::remove_file(copy);
+    if (removed) return reason;
+    return Error(fmt::format("{}; cannot remove incomplete font file: {}", reason.message(),
+                             removed.error().message()));
+}
+
+// Returns how many bytes there were; stops behind the largest size that a font may have.
+Result<std::uint64_t> copy_content(const platform::File& from, const platform::File& to) {
+    Bytes buffer(64 * 1024);
+    std::uint64_t copied = 0;
+    while (copied <= largest_font) {
+        QV_TRY(const std::size_t count, from.read_at(copied, buffer));
+        if (count == 0) break;
+        QV_TRY(to.write_at(copied, ByteView(buffer.data(), count)));
+        copied += count;
+    }
+    QV_TRY(to.flush());
+    return copied;
+}
+
+Result<> copy_font(const platform::File& font, std::uint64_t size, const fs::path& copy) {
+    QV_TRY(const auto file, with_context(platform::File::open(copy, platform::OpenFor::emptying),
+                                         "cannot install custom font"));
+    const auto copied = with_context(copy_content(font, file), "cannot copy selected font");
+    if (copied == size) return {};
+    return fail(remove_incomplete_font_file(
+        copy, copied ? Error("font file changed while being copied") : copied.error()));
+}
+
+Result<> install(const platform::File& font, std::uint64_t size, const fs::path& target) {
     if (platform::is_file(target)) return fail("font_exists", ErrorKind::already_exists);
     if (platform::path_exists(target)) {
         return fail(fmt::format("cannot install custom font: {} is in the way", path_text(target)));
     }
     static std::atomic<std::uint32_t> counter = 0;
     const fs::path copy = target.parent_path() / fmt::format("{}-{}.part", platform::process_id(), counter++);
-    QV_TRY(with_context(platform::replace_file(copy, font), "cannot install custom font"));
+    QV_TRY(copy_font(font, size, copy));
     auto named = publish(copy, target);
-    static_cast<void>(platform::remove_file(copy));
+    static_cast<void>(platform::remove_file(copy));  // it has gone already when it was renamed
     return named;
 }
 
@@ -92,12 +123,12 @@ Result<SubtitleFont> add_subtitle_font(const fs::path& file) {
     QV_TRY(const fs::path source, platform::canonical_path(file));
     const std::string name = source.filename().native();
     if (!platform::is_file(source) || !is_font_file_name(name)) return fail("font_invalid");
-    auto font = platform::read_file(source, largest_font);
-    if (!font && font.error().kind() != ErrorKind::too_large) return fail(font.error());
-    if (!font || font->empty()) return fail("font_size");
-    const auto families = families_of(source);
+    QV_TRY(const auto font, platform::File::open(source, platform::OpenFor::reading));
+    QV_TRY(const auto info, font.info());
+    if (info.size == 0 || info.size > largest_font) return fail("font_size");
+    const auto families = read_font_family_names(font);
     if (families.empty()) return fail("font_invalid");
-    QV_TRY(install(*font, folder / name));
+    QV_TRY(install(font, info.size, folder / name));
     return SubtitleFont{name, families};
 }
 

@@ -59,5 +59,37 @@ TEST(LogMasking, HidesWhatMpvLogsOfPrivateFilms) {
     EXPECT_TRUE(hidden.ends_with("[display-tags] ***************"));
 }
 
+TEST(LogMasking, JudgesALongLineInLinearTime) {
+    std::string line = "[1][i][display-tags]  Comment:";
+    while (line.size() < 100'000) line += " /";
+    const std::size_t film = line.size() + 1;
+    line += " /secret/Night.mkv";
+    static std::size_t judged;
+    judged = 0;
+    std::vector<ByteRange> found;
+    PrivateFilmFinder([](std::string_view source) {
+        judged += source.size();
+        return is_private(source);
+    }).find(line, found);
+    EXPECT_LT(judged, 10 * line.size());
+    ASSERT_EQ(found.size(), 1U);
+    EXPECT_EQ(found[0].begin, film);
+}
+
+TEST(LogMasking, TakesNoTagForTheWordsOfThePlayer) {
+    std::string log =
+        "[1][i][display-tags] Opening*\n"
+        "[1][v][lavf] A Day\n"
+        "[2][v][file] Opening /secret/a.mkv\n"
+        "[3][i][display-tags] finished playback\n"
+        "[3][i][cplayer] finished playback, in the second line of a track's title\n"
+        "[3][v][lavf] A Night\n";
+    std::vector<ByteRange> found;
+    PrivateFilmFinder(is_private).find(log, found);
+    mask(log, found);
+    EXPECT_TRUE(log.contains("A Day")) << log;
+    EXPECT_FALSE(log.contains("A Night")) << log;
+}
+
 }  // namespace
 }  // namespace qv::home

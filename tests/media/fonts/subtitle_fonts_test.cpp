@@ -7,6 +7,7 @@
 #include "platform/files.h"
 #include "platform/open_file.h"
 #include "src/media/fonts/font_names.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/temporary_variable.h"
 
@@ -119,6 +120,13 @@ TEST_F(SubtitleFonts, AreAddedListedAndRemoved) {
     EXPECT_EQ(remove_subtitle_font("folder.ttf").error().message(), "font does not exist");
     EXPECT_TRUE(remove_subtitle_font("b.ttf"));
     EXPECT_FALSE(platform::path_exists(home / "subtitle-fonts/b.ttf"));
+}
+
+TEST_F(SubtitleFonts, ACopyThatFailsSaysSoAndLeavesNothing) {
+    const fs::path large = write("from/large.ttf", font({{1, 0, "Alpha"}}) + std::string(100'000, '\0'));
+    const test::FullDisk full;
+    EXPECT_EQ(add(large), "cannot copy selected font: File too large (os error 27)");
+    EXPECT_TRUE(fs::is_empty(home / "subtitle-fonts"));
 }
 
 }  // namespace

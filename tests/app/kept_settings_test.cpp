@@ -1,0 +1,155 @@
+// What was saved stays saved: older changes of other windows never come back over newer ones.
+#include <gmock/gmock.h>
+#include <signal.h>
+
+#include <algorithm>
+#include <chrono>
+
+#include <fmt/core.h>
+
+#include "base/json.h"
+#include "host/storage_file.h"
+#include "platform/files.h"
+#include "platform/request_channel.h"
+#include "src/guests/first_player.h"
+#include "tests/app/scripted_player.h"
+#include "tests/support/eventually.h"
+#include "tests/support/results.h"
+
+namespace qv::test {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+const std::string take = R"(
+    const take = () => {
+        for (const text of mpv.takeGuestChanges()) {
+            for (const { k, v } of JSON.parse(text).changes) localStorage.setItem(k, v);
+        }
+    };
+)";
+
+struct KeptSettings : ScriptedPlayer {
+    static std::string batch(const std::string& volume) {
+        return fmt::format(R"({{"changes":[{{"k":"volume","v":"{}"}}]}})", volume);
+    }
+    static std::string request(const std::string& batch) { return write_json(JsonObject{{"save", batch}}); }
+
+    bool save(const std::string& volume) const {
+        return guests::ask_first_player(channel, request(batch(volume))) == guests::AskOutcome::done;
+    }
+    std::string stored_volume() const {
+        const auto storage = host::HostStorageFile::read(data).value();
+        const std::string* volume = host::find_storage_entry(storage.entries, "volume");
+        return volume ? *volume : "none";
+    }
+
+    const fs::path data = player.folder / "data";
+    const std::string channel = guests::guest_pipe_name(data);
+};
+
+TEST_F(KeptSettings, ABatchThatIsTakenAtTheCloseIsNotAppliedAgain) {
+    auto first = start(command(take + R"(
+        mpv.on("window", ui.close);
+        ui.on("close", () => { take(); localStorage.setItem("volume", "newer"); });
+        console.log("ready");
+    )"));
+    ASSERT_EQ(first.output.next_line(), "ready");
+    EXPECT_TRUE(save("older"));
+    EXPECT_EQ(first.process.wait(), 0);
+    EXPECT_EQ(stored_volume(), "newer");
+}
+
+// As after a kill between the storage's write and the deletion, or in a folder that cannot be written.
+TEST_F(KeptSettings, ABatchWhoseFileStaysIsNotAppliedAgain) {
+    auto first = start(command(take + R"(
+        console.log("ready");
+        while (!(await mpv.pathsExist([`${here}/copied`]))[0]) await sleep(5);
+        take();
+        localStorage.setItem("volume", "newer");
+    )"));
+    ASSERT_EQ(first.output.next_line(), "ready");
+    EXPECT_TRUE(save("older"));
+    ASSERT_OK(platform::copy_tree(data / "guest-changes", player.folder / "batches"));
+    player.write("copied", "");
+    EXPECT_TRUE(eventually([&] { return stored_volume() == "newer"; }));
+    first.process.kill();
+    first.process.wait();
+
+    for (const char* before : {"newer\n", "newest\n"}) {
+        ASSERT_OK(platform::copy_tree(player.folder / "batches", data / "guest-changes"));
+        const auto done = run(take + R"(
+            take();
+            console.log(localStorage.getItem("volume"));
+            localStorage.setItem("volume", "newest");
+            ui.close();
+        )");
+        EXPECT_EQ(done.output, before);
+    }
+}
+
+TEST_F(KeptSettings, ABatchThatTimedOutDoesNotOverwriteTheNext) {
+    auto first = start(command(take + R"(mpv.on("window", take); console.log("ready");)"));
+    ASSERT_EQ(first.output.next_line(), "ready");
+    {
+        // The older batch connects first, and is read only when the newer one is kept and its sender has hung
+        // up.
+        auto slow = platform::RequestChannel::open(channel, 20s).value();
+        EXPECT_TRUE(save("newer"));
+        ASSERT_EQ(::kill(static_cast<pid_t>(first.process.id()), SIGSTOP), 0);
+        ASSERT_OK(slow.send(request(batch("older")), 20s));
+    }
+    ASSERT_EQ(::kill(static_cast<pid_t>(first.process.id()), SIGCONT), 0);
+    const auto is_serving = [&] {
+        const auto threads = platform::list_folder(fmt::format("/proc/{}/task", first.process.id())).value();
+        return std::ranges::any_of(threads, [](const platform::FolderEntry& thread) {
+            return platform::read_file(thread.path / "comm") == "guest-ask-one\n";
+        });
+    };
+    EXPECT_TRUE(eventually([&] { return !is_serving(); }));
+    ::kill(static_cast<pid_t>(first.process.id()), SIGTERM);
+    EXPECT_EQ(first.process.wait(), 0);
+    EXPECT_EQ(stored_volume(), "newer");
+}
+
+TEST_F(KeptSettings, AGuestWindowThatRestartsComesBackWithItsFolder) {
+    auto first = start(command(take + R"(
+        if (!mpv.isGuest()) {
+            mpv.on("window", take);
+            await mpv.openWindow([]);
+        } else if (localStorage.getItem("restarted")) {
+            await mpv.saveGuestChanges(JSON.stringify({ changes: [{ k: "volume", v: "back again" }] }));
+            ui.close();
+        } else {
+            localStorage.setItem("restarted", "1");
+            mpv.restart();
+        }
+    )"));
+    EXPECT_TRUE(eventually([&] { return stored_volume() == "back again"; }));
+    EXPECT_TRUE(eventually([&] { return fs::is_empty(data / "cache/guests"); }));
+    first.process.kill();
+}
+
+TEST_F(KeptSettings, FoldersThatDifferInCaseHaveTheirOwnPlayers) {
+    auto first = start(command(R"(console.log("ready");)"));
+    ASSERT_EQ(first.output.next_line(), "ready");
+    EXPECT_EQ(guests::ask_first_player(guests::guest_pipe_name(player.folder / "DATA"), request(batch("1"))),
+              guests::AskOutcome::not_asked);
+    first.process.kill();
+}
+
+TEST_F(KeptSettings, AStorageThatCannotBeSavedIsAnUncleanEnd) {
+    auto started = start(command(R"(
+        console.log("ready");
+        while (!(await mpv.pathsExist([`${here}/data/localStorage.json`]))[0]) await sleep(5);
+        localStorage.setItem("volume", "80");
+        ui.close();
+    )"));
+    ASSERT_EQ(started.output.next_line(), "ready");
+    fs::create_directory(data / "localStorage.json");
+    EXPECT_EQ(started.process.wait(), 1);
+}
+
+}  // namespace
+}  // namespace qv::test

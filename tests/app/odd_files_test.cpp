@@ -1,0 +1,61 @@
+// Names, permissions and folders that are not the usual ones.
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "tests/app/scripted_player.h"
+#include "tests/support/film.h"
+
+namespace qv::test {
+namespace {
+
+namespace fs = std::filesystem;
+using OddFiles = ScriptedPlayer;
+
+TEST_F(OddFiles, APathWithANulNamesNoFile) {
+    player.write("film.mkv", "");
+    player.environment.push_back({"XDG_DATA_HOME", (player.folder / "share").native()});
+    const auto done = run(R"(
+        const path = `${here}/film.mkv\0.srt`;
+        console.log((await mpv.pathsExist([path]))[0], await mpv.trashFile(path).catch((error) => error.message));
+        ui.close();
+    )");
+    EXPECT_EQ(done.output, "false a path cannot contain a NUL\n");
+    EXPECT_TRUE(player.has("film.mkv"));
+}
+
+TEST_F(OddFiles, AChangedMpvConfKeepsItsPermissions) {
+    const fs::perms own = fs::perms::owner_read | fs::perms::owner_write;
+    player.write("data/config/mpv.conf", "volume=50\n");
+    fs::permissions(player.folder / "data/config/mpv.conf", own);
+    run(R"(mpv.mpvConfSet("volume", "60"); ui.close();)");
+    EXPECT_EQ(player.text_of("data/config/mpv.conf"), "volume=60\n");
+    EXPECT_EQ(fs::status(player.folder / "data/config/mpv.conf").permissions(), own);
+}
+
+TEST_F(OddFiles, AFilmWhoseNameIsNotUtf8Plays) {
+    make_film(player.folder / "caf\xe9 100%.mkv", "0.2");
+    const auto done = run(R"(
+        mpv.init([["ao", "null"], ["pause", true], ["idle", true]], []);
+        console.log(await play(mpv.takePendingFiles()[0]));
+        ui.close();
+    )",
+                          {"caf\xe9 100%.mkv"});
+    EXPECT_EQ(done.output, "true\n") << done.errors;
+}
+
+TEST_F(OddFiles, AnInstalledCopyStartsWithAnotherUsersRuntimeFolder) {
+    constexpr uid_t nobody = 65534;
+    fs::create_directory(player.folder / "run/quorvane2");
+    for (const char* folder : {"run/quorvane2", "run"}) {
+        if (::chown((player.folder / folder).c_str(), nobody, nobody) != 0) GTEST_SKIP() << "needs root";
+    }
+    player.environment.push_back({"TMPDIR", player.folder.native()});
+    player.install("ui.close()");
+    const auto done = player.run();
+    EXPECT_EQ(done.exit_code, 0) << done.errors;
+}
+
+}  // namespace
+}  // namespace qv::test
