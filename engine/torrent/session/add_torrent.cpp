@@ -1,0 +1,167 @@
+#include "engine/torrent/session/add_torrent.h"
+
+#include "base/text.h"
+#include "engine/torrent/formats/engine_error.h"
+#include "engine/torrent/formats/magnet.h"
+#include "engine/torrent/session/add_input.h"
+#include "engine/torrent/session/file_selection.h"
+#include "engine/torrent/session/session_log.h"
+#include "net/named_task.h"
+
+namespace qv::engine {
+namespace {
+
+using Kind = TorrentAddResult::Kind;
+
+enum class Origin { caller, store };
+
+struct StoredTorrent {
+    TorrentId id = 0;
+    SerializedTorrent record;
+    Bytes torrent_bytes;  // empty when the file has gone
+};
+
+// Puts the final selection and folder into the options.
+Result<> settle_files(const SessionCore& core, const DecodedAddInput& decoded, TorrentAddOptions& options) {
+    if (!options.only_files) options.only_files = decoded.select_only;
+    QV_TRY(options.only_files, select_torrent_files(*decoded.info, options));
+    QV_TRY(options.output_folder, choose_output_folder(core.torrent_defaults.output_folder, *decoded.info,
+                                                       decoded.display_name, options));
+    return {};
+}
+
+TorrentOptions torrent_options(const TorrentOptions& defaults, const TorrentAddOptions& options) {
+    return {.output_folder = *options.output_folder,
+            .live_peer_limit = options.live_peer_limit.value_or(defaults.live_peer_limit),
+            .peer_connection = options.peer_connection_options.applied_to(defaults.peer_connection),
+            .download_limit = options.download_limit,
+            .upload_limit = options.upload_limit,
+            .upload_disabled = defaults.upload_disabled,
+            .initial_peers = options.initial_peers,
+            .announce_interval = options.announce_interval};
+}
+
+Result<std::shared_ptr<TorrentHandle>> create_torrent(const SessionCore& core, TorrentId id,
+                                                      const DecodedAddInput& decoded,
+                                                      const TorrentAddOptions& options) {
+    TorrentShared shared{.id = id,
+                         .info = decoded.info,
+                         .torrent_bytes = decoded.torrent_bytes,
+                         .display_name = decoded.display_name,
+                         .trackers = decoded.trackers,
+                         .options = torrent_options(core.torrent_defaults, options),
+                         .storage_factory = options.storage ? options.storage : core.default_storage_factory,
+                         .session = core.services};
+    QV_TRY(auto storage, shared.storage_factory->create_and_init(*options.output_folder, decoded.info->files,
+                                                                 options.allow_overwrite));
+    return TorrentHandle::create(std::move(shared), std::move(storage), options.only_files,
+                                 options.start_paused);
+}
+
+Result<> start_new_torrent(const SessionCore& core, TorrentHandle& torrent, DecodedAddInput decoded,
+                           bool paused) {
+    std::optional<PeerSource> peers;
+    if (!paused)
+        peers = decoded.peers ? std::move(decoded.peers) : core.peer_finder.peer_source_for_torrent(torrent);
+    QV_TRY(with_context(torrent.start_torrent(std::move(peers), paused), "error starting torrent"));
+    if (const auto& name = torrent.info().name) {
+        platform::log_info(session_log_target, "added torrent name={}", qv::quoted(*name));
+    }
+    return {};
+}
+
+bool is_stored(const TorrentTable::Editor& editor, TorrentId id, const Id160& info_hash) {
+    const SessionDatabase& records = editor.store()->records();
+    return records.contains(id) && records.at(id).info_hash == info_hash;
+}
+
+Result<TorrentAddResult> add_decoded_torrent(const SessionCore& core, TorrentTable::Editor& editor,
+                                             DecodedAddInput decoded, const TorrentAddOptions& options,
+                                             Origin origin) {
+    // The store's folder may belong to the next session by now.
+    if (core.services->token.is_cancelled()) return fail(EngineError::session_destroyed);
+
+    const Id160 info_hash = decoded.info->info_hash;
+    const TorrentId id = options.requested_id ? *options.requested_id : editor.draw_id();
+    if (auto same_hash = core.table->find(info_hash))
+        return TorrentAddResult{Kind::already_in_session, same_hash};
+    if (auto same_id = core.table->find(id)) return TorrentAddResult{Kind::already_in_session, same_id};
+    if (origin == Origin::store && !is_stored(editor, id, info_hash)) {
+        return fail("no torrent found", ErrorKind::not_found);
+    }
+
+    QV_TRY(const auto torrent, create_torrent(core, id, decoded, options));
+    QV_TRY(editor.insert(torrent));
+    QV_TRY(start_new_torrent(core, *torrent, std::move(decoded), options.start_paused));
+    return TorrentAddResult{Kind::added, torrent};
+}
+
+net::Task<Result<TorrentAddResult>> add(std::shared_ptr<const SessionCore> core, TorrentAddInput input,
+                                        TorrentAddOptions options, Origin origin) {
+    auto decoding =
+        co_await net::run_under(core->services->token, decode_add_input(*core, std::move(input), options));
+    if (core->services->token.is_cancelled()) co_return fail(EngineError::session_destroyed);
+    QV_CO_TRY(DecodedAddInput decoded, std::move(decoding));
+    QV_CO_TRY(settle_files(*core, decoded, options));
+    if (options.list_only) {
+        co_return TorrentAddResult{
+            .kind = Kind::file_listing,
+            .listing = TorrentListing{decoded.info, std::move(decoded.torrent_bytes), options.only_files,
+                                      *options.output_folder, std::move(decoded.seen_peers)}};
+    }
+    auto adding =
+        core->table->edit([core, torrent = std::move(decoded), options, origin](auto& editor) mutable {
+            return add_decoded_torrent(*core, editor, std::move(torrent), options, origin);
+        });
+    co_return co_await std::move(adding);
+}
+
+std::vector<StoredTorrent> read_stored_torrents(const TorrentTable::Editor& editor) {
+    std::vector<StoredTorrent> stored;
+    if (const auto& store = editor.store()) {
+        platform::log_info(session_log_target, "will use {} for session persistence", store->description());
+        for (const auto& [id, record] : store->records()) {
+            stored.push_back({id, record, store->read_torrent_bytes(record.info_hash)});
+        }
+    }
+    return stored;
+}
+
+net::Task<> restore(std::shared_ptr<const SessionCore> core, StoredTorrent stored) {
+    const SerializedTorrent& record = stored.record;
+    const TorrentAddOptions options{.start_paused = record.is_paused,
+                                    .requested_id = stored.id,
+                                    .only_files = record.only_files,
+                                    .output_folder = record.output_folder,
+                                    .allow_overwrite = true};
+    TorrentAddInput input = Magnet{.info_hash = record.info_hash, .trackers = record.trackers}.text();
+    if (!stored.torrent_bytes.empty()) input = std::move(stored.torrent_bytes);
+
+    const auto added = co_await add(core, std::move(input), options, Origin::store);
+    if (!added && !core->services->token.is_cancelled()) {
+        platform::log_error(session_log_target, "error adding torrent to session: {} info_hash={}",
+                            added.error().message(), record.info_hash.hex());
+    }
+}
+
+}  // namespace
+
+net::Task<Result<TorrentAddResult>> add_torrent_to_session(std::shared_ptr<const SessionCore> core,
+                                                           TorrentAddInput input, TorrentAddOptions options) {
+    return add(std::move(core), std::move(input), std::move(options), Origin::caller);
+}
+
+net::Task<Result<>> restore_stored_torrents(std::shared_ptr<const SessionCore> core) {
+    QV_CO_TRY(auto stored_torrents, co_await core->table->edit(read_stored_torrents));
+    for (StoredTorrent& stored : stored_torrents) {
+        if (stored.torrent_bytes.empty()) {
+            net::spawn_named(std::string(session_log_target), "restore_torrent", core->services->token,
+                             restore(core, std::move(stored)));
+        } else {
+            co_await restore(core, std::move(stored));
+        }
+    }
+    co_return Result<>();
+}
+
+}  // namespace qv::engine

@@ -1,0 +1,60 @@
+#include "engine/torrent/session/magnet_resolver.h"
+
+#include <unordered_set>
+
+#include "engine/torrent/session/session_log.h"
+#include "net/task_set.h"
+
+namespace qv::engine {
+namespace {
+
+constexpr std::size_t max_concurrent_fetches = 128;
+
+// Returns the info dictionary's bytes. `seen` receives every address, in the order in which they are asked.
+net::Task<Result<Bytes>> search(const MetadataFetch& fetch, PeerSource& peers, const PeerFilter& filter,
+                                std::vector<Endpoint>& seen) {
+    std::unordered_set<Endpoint> known;
+    std::size_t asked = 0;
+    net::TaskSet<Result<Bytes>> fetches;
+    bool source_ended = false;
+    for (;;) {
+        while (asked < seen.size() && fetches.size() < max_concurrent_fetches) {
+            fetches.add(fetch_metadata_from_peer(fetch, seen[asked++]));
+        }
+        std::optional<Result<Bytes>> fetched;
+        if (source_ended) {
+            fetched = co_await fetches.next();
+            if (!fetched)
+                co_return fail("input address stream exhausted, no way to discover torrent metainfo");
+        } else {
+            auto event = co_await net::race(fetches.wait_next(), peers.next());
+            if (event.index() == 0) {
+                fetched = std::get<0>(std::move(event));
+            } else if (const std::optional<Endpoint> peer = std::get<1>(event); !peer) {
+                source_ended = true;
+            } else if (filter.check(peer->address) == PeerFilter::Verdict::allowed &&
+                       known.insert(*peer).second) {
+                seen.push_back(*peer);
+            }
+        }
+        if (!fetched) continue;
+        if (*fetched) co_return *std::move(fetched);
+        platform::log_debug(session_log_target, "{}", fetched->error().message());
+    }
+}
+
+}  // namespace
+
+net::Task<Result<ResolvedMagnet>> resolve_magnet_metadata(MetadataFetch fetch, PeerSource peers,
+                                                          const PeerFilter& filter) {
+    std::vector<Endpoint> seen;
+    QV_CO_TRY(Bytes info_bytes, co_await search(fetch, peers, filter, seen));
+    auto parsing = net::spawn_blocking(
+        [bytes = std::move(info_bytes)]() mutable { return parse_info_dictionary(std::move(bytes)); });
+    QV_CO_TRY(auto parsed, co_await parsing);
+    QV_CO_TRY(auto info, std::move(parsed));
+    peers.add_known(seen);
+    co_return ResolvedMagnet{std::move(info), std::move(seen), std::move(peers)};
+}
+
+}  // namespace qv::engine

@@ -1,0 +1,275 @@
+#include <gmock/gmock.h>
+
+#include "engine/torrent/wire/handshake.h"
+#include "net/http_server.h"
+#include "tests/support/engine_session.h"
+#include "tests/support/eventually.h"
+#include "tests/support/results.h"
+#include "tests/support/tracker.h"
+
+namespace qv::engine {
+namespace {
+
+using namespace std::literals;
+using test::add_torrent;
+using test::await_or_throw;
+using test::eventually;
+using test::failure_of;
+using test::loopback_options;
+using test::Seeder;
+using test::start_session;
+using test::TestTorrent;
+using testing::StartsWith;
+using Kind = TorrentAddResult::Kind;
+using Indices = std::vector<std::size_t>;
+
+class SessionTest : public testing::Test {
+protected:
+    EngineSessionOptions stored_options() const {
+        auto options = loopback_options();
+        options.persistence = PersistenceSettings{folder / ".session"};
+        options.fastresume = true;
+        return options;
+    }
+    std::string failure_to_start(const EngineSessionOptions& options) const {
+        return failure_of(net::block_on(session_create(folder.path(), options)));
+    }
+    std::string list_url(const std::string& list) const {
+        EXPECT_OK(platform::replace_file(folder / "list", list));
+        return "file://" + (folder / "list").native();
+    }
+    std::filesystem::path store_file(const TestTorrent& torrent, const std::string& extension) const {
+        return folder / ".session" / (torrent.info->info_hash.hex() + extension);
+    }
+
+    test::TemporaryFolder folder;
+    const TestTorrent film{{.name = "film.mkv"}};
+    const TestTorrent show{{.name = "show", .files = {{"a.mkv", 70'000}, {"extras/b.srt", 300}}, .seed = 2}};
+};
+
+TEST_F(SessionTest, NamesTheStepThatFailedButNoPassword) {
+    auto options = loopback_options();
+    for (const auto& [url, message] : {
+             std::pair{"socks4://me:s@cret@h:1", "socks4://***@h:1: proxy URL should have socks5 scheme"},
+             std::pair{"socks5://me:secret@h", "socks5://***@h: missing port"},
+             std::pair{"me:secret@h:1", "***@h:1: proxy URL should have socks5 scheme"},
+         }) {
+        options.connect.proxy_url = url;
+        EXPECT_EQ(failure_to_start(options), "error parsing proxy url "s + message);
+    }
+    options.connect = {.enable_tcp = false};
+    EXPECT_EQ(failure_to_start(options),
+              "error creating stream connector: no way to connect to peers, enable TCP, uTP or socks proxy");
+
+    const auto running = start_session(folder.path());
+    options.listen->listen_address = *running->listen_address();
+    EXPECT_THAT(failure_to_start(options),
+                StartsWith("error starting listeners: error starting TCP listener: "));
+    options.bind_device_name = "nowhere0";
+    EXPECT_THAT(failure_to_start(options), StartsWith("error creating bind device nowhere0: "));
+}
+
+TEST_F(SessionTest, RefusesWhatItCannotAdd) {
+    const auto session = start_session(folder.path());
+    const net::HttpServer server(net::TcpListener::bind({IpAddress::loopback_v4()}).value(),
+                                 [](net::IncomingRequest) -> net::Task<Result<net::HttpAnswer>> {
+                                     co_return net::HttpAnswer{.status = 404};
+                                 });
+    const std::string site = "http://" + server.local().text();
+    const std::vector<std::pair<TorrentAddInput, std::string>> cases{
+        {std::string(40, 'x'), "provided path is not a valid magnet URL"},
+        {"MAGNET:?x"s, R"(unsupported URL "MAGNET:?x". Supporting magnet:, http:, and https)"},
+        {film.magnet_link(), "no known way to resolve peers (no DHT, no trackers, no initial_peers)"},
+        {site + "/a.torrent?passkey=1", "GET " + site + "/a.torrent returned 404 Not Found"},
+        {Bytes{'x'}, "error decoding torrent"},
+    };
+    for (const auto& [input, message] : cases) {
+        EXPECT_THAT(failure_of(net::block_on(session->add_torrent(input))), StartsWith(message));
+    }
+    const TorrentAddOptions no_peer{.initial_peers = {*session->listen_address()}};
+    EXPECT_EQ(failure_of(net::block_on(session->add_torrent(film.magnet_link(), no_peer))),
+              "input address stream exhausted, no way to discover torrent metainfo");
+    EXPECT_TRUE(session->list_torrents().empty());
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+TEST_F(SessionTest, ListsAMagnetLinkAndThenDownloadsIt) {
+    const Seeder seeder(show);
+    const test::Tracker tracker;
+    tracker.add_peer(show.info->info_hash.hex(), seeder.address());
+    const auto session = start_session(folder.path());
+    const std::string link = show.magnet_link() + "&tr=" + percent_encode(tracker.http_url());
+
+    const auto listing =
+        await_or_throw(session->add_torrent(link + "&so=1", {.list_only = true})).listing.value();
+    EXPECT_EQ(listing.only_files, Indices{1});
+    EXPECT_EQ(listing.output_folder, folder / "show");
+    EXPECT_EQ(listing.seen_peers, std::vector{seeder.address()});
+    EXPECT_EQ(listing.torrent_bytes, encode_metainfo(show.info->bytes, {tracker.http_url()}));
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+
+    const auto torrent = add_torrent(*session, link);
+    ASSERT_OK(test::wait_until_completed(*torrent));
+    EXPECT_TRUE(has_all_files(show, folder / "show"));
+    EXPECT_EQ(session->torrent_have_bitfield(torrent->id())->bits.bytes(), Bytes{0xe0});
+    EXPECT_EQ(session->torrent_have_bitfield(film.info->info_hash).error().status, 404);
+    EXPECT_EQ(tracker.announces().at(0).peer.port, 4240);
+}
+
+TEST_F(SessionTest, ATorrentWithNothingSelectedIsNoSeederToItsTracker) {
+    const test::Tracker tracker;
+    const auto session = start_session(folder.path());
+    const auto torrent = add_torrent(
+        *session, film.torrent_bytes,
+        {.only_files = Indices{}, .extra_trackers = {tracker.udp_url()}, .announce_interval = 10ms});
+    await_or_throw(torrent->wait_until_initialized());
+    const auto earlier = tracker.announces().size();
+    ASSERT_TRUE(eventually([&] { return tracker.announces().size() > earlier + 1; }));
+    EXPECT_EQ(tracker.announces().back().left, film.content.size());
+}
+
+TEST_F(SessionTest, AddsAtTheSameTimeGetDistinctIdsAndOneTorrentEach) {
+    const auto session = start_session(folder.path(), stored_options());
+    const auto [first, second, again] = net::block_on(net::join(session->add_torrent(film.torrent_bytes),
+                                                                session->add_torrent(show.torrent_bytes),
+                                                                session->add_torrent(film.torrent_bytes)));
+    EXPECT_EQ(second.value().kind, Kind::added);
+    EXPECT_NE(first.value().kind, again.value().kind);
+    EXPECT_EQ(first->torrent, again->torrent);
+    EXPECT_EQ(first->torrent->id() + second->torrent->id(), 1U);
+}
+
+TEST_F(SessionTest, TheNextSessionHasTheSameTorrentsInTheSameState) {
+    const Seeder seeder(film);
+    auto session = start_session(folder.path(), stored_options());
+    const auto live =
+        add_torrent(*session, film.magnet_link(), {.requested_id = 4, .initial_peers = {seeder.address()}});
+    const auto paused = add_torrent(*session, show.torrent_bytes);
+    ASSERT_OK(test::wait_until_completed(*live));
+    await_or_throw(paused->wait_until_initialized());
+    await_or_throw(session->pause_torrent(paused));
+    EXPECT_EQ(failure_of(net::block_on(session->pause_torrent(paused))), "torrent is already paused");
+    ASSERT_OK(paused->update_only_files({1}));
+    net::block_on(session->persist_torrent_change(paused));
+    net::block_on(session->stop());
+    EXPECT_EQ(failure_of(net::block_on(session->unpause_torrent(paused))), "session is dead");
+    EXPECT_TRUE(eventually([&] { return platform::read_file(store_file(film, ".bitv")).value() == "\xf0"; }));
+
+    session = start_session(folder.path(), stored_options());
+    for (const auto& torrent : session->torrents()) await_or_throw(torrent->wait_until_initialized());
+    const auto list = session->list_torrents(true);
+    ASSERT_EQ(list.size(), 2U);
+    EXPECT_EQ(list[0].id, 4U);
+    EXPECT_EQ(list[0].stats->state, TorrentStateKind::live);
+    EXPECT_TRUE(list[0].stats->finished);
+    EXPECT_EQ(list[1].output_folder, folder / "show");
+    EXPECT_EQ(list[1].stats->state, TorrentStateKind::paused);
+    EXPECT_EQ(session->get_torrent(list[1].id)->only_files(), Indices{1});
+}
+
+TEST_F(SessionTest, ATorrentWhoseFileIsMissingDoesNotHoldUpTheStart) {
+    const test::Tracker tracker;
+    const TestTorrent tracked({.trackers = {tracker.udp_url()}});
+    add_torrent(*start_session(folder.path(), stored_options()), tracked.torrent_bytes,
+                {.start_paused = true});
+    ASSERT_OK(platform::remove_file(store_file(tracked, ".torrent")));
+
+    const auto alone = start_session(folder.path(), stored_options());
+    EXPECT_TRUE(alone->torrents().empty());
+    net::block_on(alone->stop());
+
+    const Seeder seeder(TestTorrent{});
+    tracker.add_peer(tracked.info->info_hash.hex(), seeder.address());
+    const auto session = start_session(folder.path(), stored_options());
+    ASSERT_TRUE(eventually([&] { return session->get_torrent(TorrentId{0}) != nullptr; }));
+    EXPECT_TRUE(platform::is_file(store_file(tracked, ".torrent")));
+}
+
+TEST_F(SessionTest, AnAddThatCannotBeStoredLeavesNoTrace) {
+    const auto session = start_session(folder.path(), stored_options());
+    EXPECT_THAT(failure_of(net::block_on(session->add_torrent(film.torrent_bytes, {.sub_folder = "\xff"}))),
+                StartsWith("error serializing"));
+    EXPECT_TRUE(session->torrents().empty());
+    EXPECT_EQ(add_torrent(*session, show.torrent_bytes)->id(), 0U);
+}
+
+TEST_F(SessionTest, DeletingForgetsTheTorrentAndItsFilesOnlyOnRequest) {
+    show.write_files(folder / "show");
+    const auto session = start_session(folder.path(), stored_options());
+    for (const DeleteFiles files : {DeleteFiles::no, DeleteFiles::yes}) {
+        const auto torrent = add_torrent(*session, show.torrent_bytes, {.allow_overwrite = true});
+        ASSERT_OK(test::wait_until_completed(*torrent));
+        await_or_throw(session->delete_torrent(torrent->info_hash(), files));
+        net::block_on(session->persist_torrent_change(torrent));
+        EXPECT_EQ(platform::read_file(folder / ".session/session.json").value(), R"({"torrents":{}})");
+        EXPECT_EQ(platform::list_folder(folder / ".session")->size(), 1U);
+        EXPECT_EQ(has_all_files(show, folder / "show"), files == DeleteFiles::no);
+    }
+    EXPECT_TRUE(std::filesystem::is_empty(folder / "show"));
+    EXPECT_EQ(failure_of(net::block_on(session->delete_torrent(show.info->info_hash))),
+              "no such torrent in db");
+    EXPECT_EQ(failure_of(net::block_on(session->delete_torrent(TorrentId{9}))),
+              "torrent with id 9 did not exist");
+}
+
+// Whether the session answers the handshake with its own.
+net::Task<Result<>> shake_hands(Endpoint session, Id160 info_hash, Id160 peer_id = generate_client_id()) {
+    QV_CO_TRY(auto stream, co_await net::TcpStream::connect(session));
+    auto bytes = Handshake::ours(info_hash, peer_id).encode();
+    QV_CO_TRY(co_await stream.write(bytes));
+    co_return co_await net::read_exactly(stream, bytes);
+}
+
+TEST_F(SessionTest, AdmitsOnlyOtherPeersOfLiveTorrents) {
+    const Seeder seeder(film);
+    add_torrent(*seeder.session, show.torrent_bytes, {.start_paused = true});
+    EXPECT_OK(net::block_on(shake_hands(seeder.address(), film.info->info_hash)));
+    EXPECT_FALSE(
+        net::block_on(shake_hands(seeder.address(), film.info->info_hash, seeder.session->peer_id())));
+    EXPECT_FALSE(net::block_on(shake_hands(seeder.address(), show.info->info_hash)));
+    EXPECT_FALSE(net::block_on(shake_hands(seeder.address(), Id160())));
+}
+
+TEST_F(SessionTest, KeepsConnectionsWaitingWhileTooManyAreUnchecked) {
+    auto options = loopback_options();
+    options.listen->max_pending_incoming = 1;
+    options.connect.peer_connection.read_write_timeout = 1h;
+    const Seeder seeder(film, options);
+    std::optional silent = await_or_throw(net::TcpStream::connect(seeder.address()));
+    const auto second = net::spawn(shake_hands(seeder.address(), film.info->info_hash));
+    std::this_thread::sleep_for(100ms);
+    EXPECT_FALSE(second.is_finished());
+    silent.reset();
+    EXPECT_OK(net::block_on(second.result()).value());
+}
+
+TEST_F(SessionTest, TalksToNoBlockedAddressInEitherDirection) {
+    auto options = loopback_options();
+    options.blocklist_url = list_url("local:127.0.0.0-127.0.0.255\n");
+    const Seeder blocking(film, options);
+    EXPECT_FALSE(net::block_on(shake_hands(blocking.address(), film.info->info_hash)));
+    EXPECT_EQ(blocking.session->stats().blocked_incoming_count, 1U);
+
+    const Seeder seeder(show);
+    const Endpoint mapped{seeder.address().address.as_mapped(), seeder.address().port};
+    EXPECT_FALSE(
+        net::block_on(blocking.session->add_torrent(show.magnet_link(), {.initial_peers = {mapped}})));
+    add_torrent(*blocking.session, show.torrent_bytes, {.initial_peers = {mapped}});
+    EXPECT_TRUE(eventually([&] { return blocking.session->stats().blocked_outgoing_count == 1; }));
+}
+
+TEST_F(SessionTest, ItsEndFreesItsPortAndEndsASearch) {
+    const test::Tracker tracker;
+    auto options = loopback_options();
+    options.trackers = {Url::parse(tracker.udp_url()).value()};
+    auto session = start_session(folder.path(), options);
+    const Endpoint address = *session->listen_address();
+    const auto adding = net::spawn(session->add_torrent(film.magnet_link()));
+    ASSERT_TRUE(eventually([&] { return !tracker.announces().empty(); }));
+    session.reset();
+    EXPECT_EQ(failure_of(net::block_on(adding.result()).value()), "session is dead");
+    EXPECT_TRUE(eventually([&] { return net::TcpListener::bind(address).has_value(); }));
+}
+
+}  // namespace
+}  // namespace qv::engine
