@@ -1,7 +1,8 @@
-// The player beside the system's own mpv: the same films, the same display, in turns. Prints the middle of
-// all rounds.
+// The player beside the system's own mpv: the same films, the same display, in turns. Prints the median of
+// all rounds. Each road meets its like: the software renderer `mpv --vo=x11`, OpenGL `mpv --vo=gpu`. Both
+// players follow the sound and show the controller.
 //
-//     playback_benchmark [ROUNDS] [start|seek|play|pause|files|cores …]
+//     playback_benchmark [ROUNDS] [sw|opengl] [start|seek|play|pause|files|cores …]
 #include <fmt/core.h>
 #include <unistd.h>
 
@@ -55,17 +56,23 @@ double megabytes(std::uint32_t process) {
     throw std::runtime_error("the program has ended");
 }
 
+// A way to the screen: its name in QVUI_RENDERER, and the options that make mpv do the same work.
+struct Road {
+    std::string renderer;
+    std::vector<std::string> mpv_options;
+};
+
 class Bench {
 public:
-    Bench() {
+    explicit Bench(Road road) : road_(std::move(road)) {
         std::string name = (std::filesystem::temp_directory_path() / "quorvane-bench-XXXXXX").native();
         if (!mkdtemp(name.data())) throw std::runtime_error("no temporary folder");
         folder_ = name;
-        // It grows brighter with every picture, so that a look at one pixel tells the time.
+        // It grows brighter with every frame, so that a look at one pixel tells the time.
         test::run_ffmpeg({"-f", "lavfi", "-i", "color=white:s=1280x720:r=30:d=40,fade=in:d=40", "-ss", "5",
                           "-c:v", "libx264", "-preset", "ultrafast", "-g", "150", folder_ / "brighter.mkv"});
-        test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=1920x1080:r=60:d=12", "-f", "lavfi", "-i",
-                          "sine=d=12", "-c:v", "libx264", "-preset", "ultrafast", "-c:a", "aac",
+        test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=1920x1080:r=60:d=20", "-f", "lavfi", "-i",
+                          "sine=d=20", "-c:v", "libx264", "-preset", "ultrafast", "-c:a", "aac",
                           folder_ / "film.mkv"});
         test::make_film(folder_ / "short.mkv", "1");
     }
@@ -79,7 +86,7 @@ public:
     void start(bool player) {
         const Running running = run(player, "brighter.mkv");
         until_colour(running, begun);
-        note(player, "start to the first picture, ms", seconds_since(running.begin) * 1000);
+        note(player, "start to the first frame, ms", seconds_since(running.begin) * 1000);
     }
 
     void seek(bool player) {
@@ -95,7 +102,7 @@ public:
                 const int wanted = grey_of(target);
                 until_colour(running, [&](int grey) { return grey >= wanted - 3 && grey <= wanted + 10; });
                 note(player,
-                     paused ? "exact seek to its picture while paused, ms" : "exact seek to its picture, ms",
+                     paused ? "exact seek to its frame while paused, ms" : "exact seek to its frame, ms",
                      seconds_since(begin) * 1000);
             }
         }
@@ -105,24 +112,22 @@ public:
         Running running = run(player, "film.mkv");
         test::MpvRemote mpv(folder_ / "socket");
         screen_.resize(running.window, {1920, 1080});
-        mpv.set("loop-file", "inf");
         std::this_thread::sleep_for(2s);
         const auto drops = [&] {
             return mpv.number("frame-drop-count") + mpv.number("decoder-frame-drop-count");
         };
         const double dropped = drops();
-        const double late = mpv.number("vo-delayed-frame-count");
         const double before = processor_seconds(running.id());
         const double display = processor_seconds(static_cast<std::uint32_t>(display_.process()));
-        const auto begin = Clock::now();
+        const double position = mpv.number("time-pos");
         std::this_thread::sleep_for(8s);
-        const double minutes = seconds_since(begin) / 60;
-        note(player, "processor seconds for a minute of 1080p60",
-             (processor_seconds(running.id()) - before) / minutes);
-        note(player, "… and those of the display",
-             (processor_seconds(static_cast<std::uint32_t>(display_.process())) - display) / minutes);
-        note(player, "… pictures dropped in it", (drops() - dropped) / minutes);
-        note(player, "… pictures late in it", (mpv.number("vo-delayed-frame-count") - late) / minutes);
+        const double due = (mpv.number("time-pos") - position) * 60;
+        const double shown = due - (drops() - dropped);
+        const double own = processor_seconds(running.id()) - before;
+        const double server = processor_seconds(static_cast<std::uint32_t>(display_.process())) - display;
+        note(player, "processor ms for each 1080p frame shown", (own + server) * 1000 / shown);
+        note(player, "… of which the X server's", server * 1000 / shown);
+        note(player, "… frames shown, % of 60 a second", 100 * shown / due);
         note(player, "… memory, MB", megabytes(running.id()));
     }
 
@@ -186,7 +191,7 @@ public:
     }
 
     void print() const {
-        fmt::print("{:<46} {:>10} {:>10}\n", "", "the player", "mpv");
+        fmt::print("{:<46} {:>10} {:>10}\n", "renderer " + road_.renderer, "the player", "mpv");
         for (const std::string& name : order_) {
             const auto middle = [&](const Figures& figures) -> std::string {
                 const auto found = figures.find(name);
@@ -213,16 +218,16 @@ private:
         if (player) {
             command.program = platform::program_path().value().parent_path() / "quorvane2";
             command.environment = {{"QVUI_DATA_DIR", (folder_ / "data").native()},
+                                   {"QVUI_RENDERER", road_.renderer},
+                                   {"QVUI_SYNC", "audio"},
                                    {"QVUI_MPV_EXTRA", "ao=null;input-ipc-server=" + socket}};
         } else {
             command.arguments = {"--no-config",
-                                 "--vo=gpu",
-                                 "--gpu-context=x11egl",
-                                 "--gpu-sw",
-                                 "--ao=null",
-                                 "--geometry=1280x720+0+0",
-                                 "--keep-open",
+
+                                 "--ao=null", "--geometry=1280x720+0+0", "--keep-open",
                                  "--input-ipc-server=" + socket};
+            command.arguments.insert(command.arguments.end(), road_.mpv_options.begin(),
+                                     road_.mpv_options.end());
         }
         command.arguments.push_back(folder_ / film);
         command.environment.push_back({"DISPLAY", std::getenv("DISPLAY")});
@@ -260,6 +265,7 @@ private:
         (player ? ours_ : theirs_)[name].push_back(value);
     }
 
+    const Road road_;
     const test::VirtualDisplay display_;
     const test::Screen screen_;
     std::filesystem::path folder_;
@@ -268,15 +274,11 @@ private:
     Figures theirs_;
 };
 
-}  // namespace
-
-int main(int count, char** words) {
-    const std::vector<std::string> wanted(words + std::min(count, 2), words + count);
-    const int rounds = count > 1 ? std::atoi(words[1]) : 3;
+void compare(const Road& road, int rounds, const std::vector<std::string>& wanted) {
     const std::pair<const char*, void (Bench::*)(bool)> parts[] = {
         {"start", &Bench::start}, {"seek", &Bench::seek},   {"play", &Bench::play},
         {"pause", &Bench::pause}, {"files", &Bench::files}, {"cores", &Bench::cores}};
-    Bench bench;
+    Bench bench(road);
     for (int round = 0; round < rounds; ++round)
         for (const auto& [name, part] : parts)
             if (wanted.empty() || std::ranges::find(wanted, name) != wanted.end())
@@ -288,4 +290,17 @@ int main(int count, char** words) {
                     }
                 }
     bench.print();
+}
+
+}  // namespace
+
+int main(int count, char** words) {
+    std::vector<std::string> wanted(words + std::min(count, 2), words + count);
+    const int rounds = count > 1 ? std::atoi(words[1]) : 3;
+    const Road roads[] = {{"sw", {"--vo=x11"}}, {"opengl", {"--vo=gpu", "--gpu-context=x11egl", "--gpu-sw"}}};
+    std::vector<Road> named;
+    for (const Road& road : roads)
+        if (std::erase(wanted, road.renderer) > 0) named.push_back(road);
+    if (named.empty()) named.assign(std::begin(roads), std::end(roads));
+    for (const Road& road : named) compare(road, rounds, wanted);
 }

@@ -45,6 +45,7 @@ struct Setup {
     std::filesystem::path data_folder;  // holds localStorage.json
     std::string title = "Quorvane 2";
     bool visible = true;                 // false: the window is never shown; everything else works
+    bool exact_feedback = false;         // layers learn the vertical blank at which each frame appears
     bool single_instance = false;        // hand a later launch to the one that runs
     std::vector<std::string> arguments;  // the command line, handed over when another instance runs
     std::vector<Module> modules;

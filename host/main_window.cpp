@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cmath>
+#include <utility>
 
 #include <fmt/core.h>
 
@@ -104,14 +105,16 @@ Module MainWindow::module() {
     module.body("fullscreen", {"on"}, [this](bool on) { return set_fullscreen(on); });
     module.at_once("minimise", {}, [this] { window_->minimise(); });
     module.at_once("close", {}, [this] { window_->request_close(); });
-    for (const char* event : {"resize", "key", "pointer", "wheel", "close"}) module.event(event);
+    for (const char* event : {"resize", "key", "pointer", "wheel", "fullscreen", "close"})
+        module.event(event);
     return module;
 }
 
 Result<> MainWindow::open(const Setup& setup) {
     QV_TRY(system_, platform::WindowSystem::open());
     QV_TRY(window_, system_->create({.title = setup.title}));
-    if (auto composition = platform::Composition::create(*system_, *window_)) {
+    if (auto composition =
+            platform::Composition::create(*system_, *window_, {.exact_feedback = setup.exact_feedback})) {
         composition_ = *std::move(composition);
         composition_->on_frame([this](const platform::ShownFrame& frame) { notify_layers(frame); });
     } else {
@@ -136,13 +139,20 @@ void MainWindow::end() { system_->quit(); }
 void MainWindow::handle(const platform::WindowEvent& event) {
     if (std::holds_alternative<platform::CloseRequested>(event)) return end();
     if (std::holds_alternative<platform::StateChanged>(event)) {
+        report_fullscreen();
         const std::scoped_lock lock(mutex_);
         state_changed_.notify_all();
     }
+    if (std::holds_alternative<platform::Resized>(event)) place_filling_layer();
     if (std::holds_alternative<platform::Moved>(event) || std::holds_alternative<platform::Resized>(event)) {
         report_display();
     }
     std::visit(ScriptEvents{}, event);
+}
+
+void MainWindow::report_fullscreen() {
+    const bool on = window_->state().fullscreen;
+    if (std::exchange(fullscreen_, on) != on) emit_module_event("ui", "fullscreen", JsonObject{{"on", on}});
 }
 
 void MainWindow::report_display() {
@@ -192,14 +202,34 @@ void MainWindow::provide_layer(std::string name, LayerProvider make) {
     }
 }
 
+void MainWindow::fill_client_area(const std::string& name) {
+    filling_ = name;
+    place_filling_layer();
+}
+
+void MainWindow::place_filling_layer() {
+    if (!filling_) return;
+    const platform::Rect client = window_->state().client;
+    place_layer(*filling_,
+                Place{0, 0, static_cast<double>(client.width), static_cast<double>(client.height)});
+}
+
 Result<> MainWindow::place(const std::string& name, std::optional<Place> place) {
     if (place && !is_possible(*place)) return fail("the place is out of all bounds");
-    Provided provided;
     {
         const std::scoped_lock lock(mutex_);
         const auto element = places_.find(name);
         if (element == places_.end()) return fail(fmt::format("there is no element \"{}\"", name));
         element->second = place;
+    }
+    if (name != filling_) place_layer(name, place);
+    return {};
+}
+
+void MainWindow::place_layer(const std::string& name, const std::optional<Place>& place) {
+    Provided provided;
+    {
+        const std::scoped_lock lock(mutex_);
         if (const auto found = provided_.find(name); found != provided_.end()) provided = found->second;
     }
     if (!provided.layer && provided.make && place) {
@@ -212,7 +242,6 @@ Result<> MainWindow::place(const std::string& name, std::optional<Place> place) 
         provided.layer->place(place, window_->state().scale);
         if (composition_) composition_->commit();
     }
-    return {};
 }
 
 void MainWindow::notify_layers(const platform::ShownFrame& frame) {

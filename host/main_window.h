@@ -37,6 +37,7 @@ public:
     platform::Composition* composition() override { return composition_.get(); }
     std::optional<Place> place_of(std::string_view element) const override;
     void provide_layer(std::string name, LayerProvider make) override;
+    void fill_client_area(const std::string& name) override;
 
 private:
     // An element that the program shows.
@@ -51,6 +52,9 @@ private:
     void report_display();
     void notify_layers(const platform::ShownFrame& frame);
     Result<> place(const std::string& name, std::optional<Place> place);
+    void place_layer(const std::string& name, const std::optional<Place>& place);
+    void place_filling_layer();
+    void report_fullscreen();
     Result<> set_fullscreen(bool on);
 
     // Set by `open` and never changed again.
@@ -59,7 +63,11 @@ private:
     std::unique_ptr<platform::Composition> composition_;  // none when the window cannot show pictures
     std::function<void(std::uint64_t, const DisplayInfo&)> on_display_change_;
 
-    std::optional<DisplayInfo> display_;  // the last one reported; the window's thread alone uses it
+    // The window's thread alone changes these.
+    std::optional<DisplayInfo> display_;  // as last reported
+    bool fullscreen_ = false;             // as last reported
+    std::optional<std::string>
+        filling_;  // the element that fills the client area; set before the script runs
 
     mutable std::mutex mutex_;  // guards what follows
     std::condition_variable state_changed_;

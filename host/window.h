@@ -92,6 +92,10 @@ public:
     // first time. An earlier provider of the name is replaced; a layer that exists stays.
     using LayerProvider = std::function<std::unique_ptr<Layer>()>;
     virtual void provide_layer(std::string name, LayerProvider make) = 0;
+
+    // From now on the element's layer fills the client area, wherever the script places the element, and is
+    // called on the window's thread. To be called there, after `provide_layer` and before the script runs.
+    virtual void fill_client_area(const std::string& name) = 0;
 };
 
 }  // namespace qv::host

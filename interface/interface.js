@@ -11,21 +11,57 @@ const options = [
     ["force-window", true],  // the controller is there without a film, too
     ["script-opts", "osc-idlescreen=no"],
 ];
-const observed = [["fullscreen", "flag"]];
+const observed = [["fullscreen", "flag"], ["eof-reached", "flag"]];
 
-// Starts mpv. False when it cannot play: the window then stays plain, and the console says why.
-function start() {
+// The viewer's mpv.conf, as [name, value] pairs.
+function viewerOptions() {
     try {
-        mpv.init(options, observed);
+        return mpv.userMpvConf().options;
+    } catch (error) {
+        console.error(`mpv.conf is not read: ${error.message}`);
+        return [];
+    }
+}
+
+// Starts mpv, without those of the viewer's options that it refuses. False when it cannot play: the window
+// then stays plain, and the console says why.
+function start(viewers = viewerOptions()) {
+    try {
+        mpv.init([...options, ...viewers], observed);
         return true;
     } catch (error) {
+        const accepted = viewers.filter(([name, value]) => !error.message.includes(`'${name}' to '${value}'`));
+        if (accepted.length < viewers.length) {
+            console.error(`A line of mpv.conf is left out: ${error.message}`);
+            return start(accepted);
+        }
         console.error(`Nothing can be played: ${error.message}`);
         return false;
     }
 }
 
 function open(sources) {
-    for (const source of sources) mpv.command("loadfile", [source, "append-play"]);
+    sources.forEach((source, index) => mpv.command("loadfile", [source, index === 0 ? "replace" : "append"]));
+}
+
+// What a later launch brings is played at once. A film that has ended has left mpv paused.
+function openLater({ sources }) {
+    open(sources);
+    if (sources.length > 0) mpv.setProperty("pause", false);
+}
+
+// Null while mpv has no value for it.
+function property(name, format = "string") {
+    try {
+        return mpv.getProperty(name, format);
+    } catch {
+        return null;
+    }
+}
+
+function report(text) {
+    console.error(text);
+    mpv.command("show-text", [text, 5000]);
 }
 
 // What mpv's codes say of a source that it could not play.
@@ -35,12 +71,19 @@ const faults = {
     "-17": "it is in no known format",
 };
 
-function tellFault({ error, playlist_entry_id: id }) {
+function reportFault({ error, playlist_entry_id: id }) {
     const playlist = JSON.parse(mpv.getProperty("playlist", "string"));
     const source = playlist.find((entry) => entry.id === id)?.filename ?? "This source";
-    const text = `${source} is not played: ${faults[error] ?? "mpv gave up on it"}`;
-    console.error(text);
-    mpv.command("show-text", [text, 5000]);
+    report(`${source} is not played: ${faults[error] ?? "mpv gave up on it"}`);
+}
+
+// mpv takes it for a plain end when it could read a film's index but none of its frames.
+function reportEndWithoutFrames() {
+    if (!property("eof-reached", "flag") || property("video-params/pixelformat") || property("audio-params")) return;
+    const reason = property("seekable", "flag") === false
+        ? "it cannot be read from front to back, and its server allows no seeking"
+        : faults["-16"];
+    report(`${property("path")} is not played: ${reason}`);
 }
 
 // --- The window -------------------------------------------------------------------------------------
@@ -49,13 +92,23 @@ function fillWindow({ width, height }) {
     ui.place("video", { x: 0, y: 0, width, height });
 }
 
+let fullscreenRequests = 0;  // that the desktop has yet to answer
+
 async function setFullscreen(on) {
+    ++fullscreenRequests;
     try {
         await ui.fullscreen(on);
     } catch (error) {
         console.error(error.message);
         mpv.setProperty("fullscreen", !on);
+    } finally {
+        --fullscreenRequests;
     }
+}
+
+// The window manager has keys of its own for fullscreen.
+function followFullscreen({ on }) {
+    if (fullscreenRequests === 0) mpv.setProperty("fullscreen", on);
 }
 
 // --- Other windows ----------------------------------------------------------------------------------
@@ -117,14 +170,17 @@ function handOnWheel(event) {
 if (start()) {
     mpv.on("event", (payload) => {
         const { event, name, data } = payload;
-        if (event === "end-file" && payload.reason === "error") tellFault(payload);
+        if (event === "end-file" && payload.reason === "error") reportFault(payload);
+        if (event === "render-failed") console.error(payload.error);
+        if (event === "property-change" && name === "eof-reached" && data) reportEndWithoutFrames();
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);
         if (event === "shutdown") ui.close();  // the viewer quit with a key
     });
-    mpv.on("open", ({ sources }) => open(sources));
+    mpv.on("open", openLater);
     mpv.on("window", answerOthers);
     answerOthers();  // what they asked before
     ui.on("resize", fillWindow);
+    ui.on("fullscreen", followFullscreen);
     ui.on("key", handOnKey);
     ui.on("pointer", handOnPointer);
     ui.on("wheel", handOnWheel);

@@ -139,6 +139,8 @@ struct VsyncTiming {
 struct CompositionOptions {
     // Whether to draw with the graphics card or in memory. Without a wish, what suits the machine.
     std::optional<bool> in_memory;
+    // ShownFrame::at is the vertical blank at which the frame appears, not the moment of its hand-over.
+    bool exact_feedback = false;
 };
 
 // Any thread, save where told otherwise.

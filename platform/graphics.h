@@ -29,6 +29,7 @@
 
 #include "base/result.h"
 #include "platform/clock.h"
+#include "platform/descriptor.h"
 #include "platform/geometry.h"
 
 namespace qv::platform {
@@ -115,6 +116,8 @@ public:
     virtual std::string driver() const = 0;
     // Whether the processor does the drawing.
     virtual bool software() const = 0;
+    // Opens the card's DRM render node, through which video decoders (VA-API) share its memory.
+    virtual Result<Descriptor> open_render_node() const = 0;
 
     // Everything below only while this thread has the device.
 

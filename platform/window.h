@@ -60,7 +60,7 @@ struct Key {
     std::string key;
     std::string text;  // what it types into a text field, UTF-8; empty for a name or a shortcut
     Modifiers modifiers;
-    bool pressed = true;
+    bool pressed = true;    // a key that is held while the focus leaves is reported as released
     bool repeated = false;  // held down
 };
 struct PointerMoved {

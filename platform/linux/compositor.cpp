@@ -100,8 +100,7 @@ public:
     }
     VsyncTiming vsync() const {
         std::lock_guard lock(mutex_);
-        const auto since = Clock::now() - blank_;
-        return {blank_ + since / period_ * period_, period_};
+        return {last_blank(Clock::now()), period_};
     }
     void on_frame(std::function<void(const ShownFrame&)> listener) {
         std::lock_guard lock(mutex_);
@@ -233,9 +232,15 @@ private:
         if (painter_) repaint();
     }
 
+    // With the lock held.
+    Clock::time_point last_blank(Clock::time_point now) const {
+        return blank_ + (now - blank_) / period_ * period_;
+    }
+
     void count_frame() {
         std::unique_lock lock(mutex_);
-        last_ = {last_.number + 1, Clock::now()};
+        const auto now = Clock::now();
+        last_ = {last_.number + 1, options_.exact_feedback ? last_blank(now) + period_ : now};
         const ShownFrame frame = last_;
         const auto listener = frame_listener_;
         shown_.notify_all();

@@ -1,9 +1,13 @@
 #include "platform/linux/gl.h"
 
+#include <fcntl.h>
 #include <fmt/core.h>
 
+#include <bit>
+#include <cerrno>
 #include <cstdlib>
 #include <string_view>
+#include <system_error>
 #include <utility>
 
 namespace qv::platform::gl {
@@ -85,6 +89,23 @@ Result<std::shared_ptr<Group>> Group::open() {
     group->software_ = group->name_.starts_with("llvmpipe") || group->name_.starts_with("softpipe");
     eglMakeCurrent(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
     return group;
+}
+
+// By EGL_EXT_device_query and EGL_EXT_device_drm_render_node.
+Result<Descriptor> Group::open_render_node() const {
+    PFNEGLQUERYDISPLAYATTRIBEXTPROC query_display = nullptr;
+    PFNEGLQUERYDEVICESTRINGEXTPROC query_device = nullptr;
+    load(query_display, "eglQueryDisplayAttribEXT");
+    load(query_device, "eglQueryDeviceStringEXT");
+    EGLAttrib attribute = 0;
+    if (!query_display || !query_device || query_display(display_, EGL_DEVICE_EXT, &attribute) == EGL_FALSE)
+        return fail("the driver names no device", ErrorKind::unsupported);
+    const char* const path =
+        query_device(std::bit_cast<EGLDeviceEXT>(attribute), EGL_DRM_RENDER_NODE_FILE_EXT);
+    if (path == nullptr) return fail(name_ + " has no render node", ErrorKind::unsupported);
+    Descriptor node(::open(path, O_RDWR | O_CLOEXEC));
+    if (!node) return fail(fmt::format("{}: {}", path, std::generic_category().message(errno)));
+    return node;
 }
 
 Result<EGLContext> Group::create_context() const {

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "platform/descriptor.h"
 
 #define QV_GL_FUNCTIONS(X)                            \
     X(ActiveTexture, ACTIVETEXTURE)                   \
@@ -90,6 +91,7 @@ public:
     const std::string& name() const { return name_; }
     const std::string& driver() const { return driver_; }
     bool software() const { return software_; }
+    Result<Descriptor> open_render_node() const;
     // A context that shares with all others, not bound to any thread.
     Result<EGLContext> create_context() const;
     // Whether windows can be drawn into, and with which configuration.

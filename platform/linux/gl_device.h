@@ -86,6 +86,7 @@ public:
     std::string name() const override { return group_->name(); }
     std::string driver() const override { return group_->driver(); }
     bool software() const override { return group_->software(); }
+    Result<Descriptor> open_render_node() const override { return group_->open_render_node(); }
     Result<std::shared_ptr<Texture>> create_texture(Size size, PixelFormat format) override;
     Result<> upload(Texture& texture, std::span<const std::byte> pixels, std::size_t stride,
                     std::optional<Rect> area) override;

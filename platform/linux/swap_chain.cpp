@@ -128,7 +128,8 @@ Result<Canvas> LinuxSwapChain::begin() {
 }
 
 void LinuxSwapChain::leave_window() {
-    device_->set_surface(EGL_NO_SURFACE);
+    // This fails only on a lost card, which the next `begin` or `present` reports.
+    static_cast<void>(device_->set_surface(EGL_NO_SURFACE));
     std::exchange(window_, nullptr)->free.release();
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <string_view>
+#include <utility>
 
 #include "platform/linux/x11_window.h"
 
@@ -305,8 +306,7 @@ void X11Window::handle(const xcb_generic_event_t& event, bool repeated) {
     switch (const int type = type_of(event)) {
         case XCB_KEY_PRESS:
         case XCB_KEY_RELEASE:
-            send(system_.keyboard().translate(as<xcb_key_press_event_t>(event), type == XCB_KEY_PRESS,
-                                              repeated));
+            handle_key(as<xcb_key_press_event_t>(event), type == XCB_KEY_PRESS, repeated);
             break;
         case XCB_BUTTON_PRESS:
         case XCB_BUTTON_RELEASE:
@@ -322,7 +322,8 @@ void X11Window::handle(const xcb_generic_event_t& event, bool repeated) {
             break;
         case XCB_FOCUS_IN:
         case XCB_FOCUS_OUT: {
-            // Focus that only visits (a grabbed key, the pointer's own focus) changes nothing.
+            if (type == XCB_FOCUS_OUT) release_held_keys();
+            // Focus that only visits (a grabbed key, the pointer's own focus) changes nothing else.
             const auto& focus = as<xcb_focus_in_event_t>(event);
             if (focus.mode == XCB_NOTIFY_MODE_GRAB || focus.mode == XCB_NOTIFY_MODE_UNGRAB ||
                 focus.detail == XCB_NOTIFY_DETAIL_POINTER)
@@ -374,6 +375,21 @@ void X11Window::handle(const xcb_generic_event_t& event, bool repeated) {
         case XCB_DESTROY_NOTIFY: send(CloseRequested{}); break;  // by another program: it is gone already
         default: break;
     }
+}
+
+void X11Window::handle_key(const xcb_key_press_event_t& event, bool pressed, bool repeated) {
+    const Key key = system_.keyboard().translate(event, pressed, repeated);
+    if (pressed) {
+        held_keys_.insert_or_assign(event.detail, key);
+    } else {
+        held_keys_.erase(event.detail);
+    }
+    send(key);
+}
+
+// Their releases will go to whoever has the keyboard now.
+void X11Window::release_held_keys() {
+    for (const auto& [code, key] : std::exchange(held_keys_, {})) send(Key{.key = key.key, .pressed = false});
 }
 
 void X11Window::handle_button(const xcb_button_press_event_t& event, bool pressed) {

@@ -119,6 +119,8 @@ private:
     template <class Change>
     void change_state(Change change);
     void handle_message(const xcb_client_message_event_t& message);
+    void handle_key(const xcb_key_press_event_t& event, bool pressed, bool repeated);
+    void release_held_keys();
     void handle_button(const xcb_button_press_event_t& event, bool pressed);
     void answer_drag(const xcb_client_message_event_t& message);
     void receive_drop();
@@ -131,6 +133,7 @@ private:
     std::function<void()> repaint_;
     bool has_parent_ = false;  // the window manager put a frame around the window
     bool mapped_ = false;
+    std::map<xcb_keycode_t, Key> held_keys_;
     bool shown_ = false;
     std::optional<Clock::time_point> fullscreen_deadline_;
     Rect before_fullscreen_;  // without a window manager

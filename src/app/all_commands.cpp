@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "src/commands/player/audio_output_commands.h"
 #include "src/commands/player/file_commands.h"
 #include "src/commands/player/guest_commands.h"
 #include "src/commands/player/log_commands.h"
@@ -14,6 +15,7 @@ namespace qv::app {
 commands::Commands all_commands(commands::Launch launch,
                                 const std::shared_ptr<windows::PlayerState>& player) {
     commands::Commands commands;
+    add_audio_output_commands(commands);
     add_file_commands(commands, player);
     add_log_commands(commands);
     add_player_commands(commands, std::move(launch));

@@ -141,6 +141,7 @@ struct Running {
 // Runs once on the window's thread, when the main window exists.
 void window_setup_hook(Running& running, host::Window& window) {
     window.provide_layer("video", [player = running.player] { return player->layer.video_layer_factory(); });
+    if (running.player->route == windows::OutputRoute::layer) window.fill_client_area("video");
     running.player->window = &window;
     close_on_request(window);
     home::log_start_mark(
@@ -217,6 +218,7 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
     setup.package = home::resolve_ui_package_path();
     setup.data_folder = home::resolve_data_dir();
     setup.visible = !home::switch_is_on("QVUI_HIDDEN");
+    setup.exact_feedback = home::switch_is_on("QVUI_EXACT_FEEDBACK");
     setup.single_instance = installed && !guest;
     setup.arguments = sources;
 

@@ -25,6 +25,7 @@ protected:
         mpv.event("open");
         mpv.event("window");
         mpv.at_once("takePendingFiles", {}, [] { return std::vector<std::string>{"/films/a.mkv"}; });
+        mpv.at_once("userMpvConf", {}, [] { return JsonObject{{"options", JsonArray()}}; });
         mpv.at_once("takeFullscreenRequest", {}, [] { return false; });
         mpv.at_once("takeWindowRequests", {}, [] { return JsonArray(); });
         mpv.at_once("setProperty", {"name", "value"}, [this](std::string name, Json value) {
@@ -73,11 +74,11 @@ TEST_F(InterfaceTest, HandsTheViewersHandsToMpv) {
     on_window_ready = [&](Window& ready) { window = &ready; };
     EXPECT_TRUE(run());
     std::erase(notes, R"(keyup[""])");
-    EXPECT_THAT(notes, ElementsAre(R"(loadfile["/films/a.mkv","append-play"])",
-                                   R"(loadfile["/films/b.mkv","append-play"])", R"(keydown["A"])",
-                                   R"(keydown["Ctrl+LEFT"])", R"(keydown["SPACE"])", "mouse[30,40]",
-                                   "mouse[30,40]", R"(keydown["MBTN_RIGHT"])", "mouse[30,40]",
-                                   R"(keyup["MBTN_RIGHT"])", R"(keypress["WHEEL_DOWN"])", R"(keydown["q"])"));
+    EXPECT_THAT(
+        notes, ElementsAre(R"(loadfile["/films/a.mkv","replace"])", R"(loadfile["/films/b.mkv","replace"])",
+                           "pause=false", R"(keydown["A"])", R"(keydown["Ctrl+LEFT"])", R"(keydown["SPACE"])",
+                           "mouse[30,40]", "mouse[30,40]", R"(keydown["MBTN_RIGHT"])", "mouse[30,40]",
+                           R"(keyup["MBTN_RIGHT"])", R"(keypress["WHEEL_DOWN"])", R"(keydown["q"])"));
     EXPECT_EQ(window->place_of("video"), (Place{0, 0, 1280, 720}));
 }
 
@@ -102,7 +103,7 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
     EXPECT_THAT(testing::internal::GetCapturedStderr(),
                 HasSubstr("/films/${b}.txt is not played: it is in no known format\n"));
     EXPECT_THAT(notes,
-                ElementsAre(R"(loadfile["/films/a.mkv","append-play"])",
+                ElementsAre(R"(loadfile["/films/a.mkv","replace"])",
                             R"(show-text["/films/${b}.txt is not played: it is in no known format",5000])"));
 }
 

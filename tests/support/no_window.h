@@ -14,6 +14,7 @@ public:
     platform::Composition* composition() override { return nullptr; }
     std::optional<host::Place> place_of(std::string_view) const override { return std::nullopt; }
     void provide_layer(std::string, LayerProvider) override {}
+    void fill_client_area(const std::string&) override {}
 };
 
 }  // namespace qv::test

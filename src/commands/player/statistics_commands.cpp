@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <filesystem>
 #include <optional>
 #include <string>
 
@@ -101,19 +102,20 @@ JsonObject layer_stats(const PlayerState& player) {
             {"display", std::move(display)}};
 }
 
-// libmpv brings this library along.
-Result<std::string> decoder_version() {
-    QV_TRY(const auto library, platform::Library::load("libavcodec.so.59"));
+// Asked of libmpv, so it is the libavcodec that plays the films, whatever its file is called.
+Result<std::string> decoder_version(const std::filesystem::path& libmpv) {
+    QV_TRY(const auto library, platform::Library::load(libmpv));
     QV_TRY(const auto version, library.function<unsigned()>("avcodec_version"));
     const unsigned parts = version();
     return fmt::format("libavcodec {}.{}.{}", parts >> 16, parts >> 8 & 255, parts & 255);
 }
 
-Result<JsonObject> build() {
-    QV_TRY(std::string decoder, decoder_version());
-    return JsonObject{{"installed", home::installed_layout_present()},
-                      {"portable", home::portable_root().has_value()},
-                      {"ffmpeg", std::move(decoder)}};
+JsonObject build(const PlayerState& player) {
+    const auto decoder = decoder_version(player.libmpv);
+    if (!decoder) platform::log_line("[quorvane mpv] {}", decoder.error().message());
+    return {{"installed", home::installed_layout_present()},
+            {"portable", home::portable_root().has_value()},
+            {"ffmpeg", decoder.value_or("libavcodec unknown")}};
 }
 
 }  // namespace
@@ -121,7 +123,7 @@ Result<JsonObject> build() {
 void add_statistics_commands(Commands& commands, const std::shared_ptr<PlayerState>& player) {
     commands.implement("mpv", "producerStats", [player] { return producer_stats(*player); });
     commands.implement("mpv", "skLayerStats", [player] { return layer_stats(*player); });
-    commands.implement("mpv", "diagBuild", build);
+    commands.implement("mpv", "diagBuild", [player] { return build(*player); });
 
     commands.implement("mpv", "glassMs", platform::now_ms);
     commands.implement("mpv", "oscLog", home::osc_log_on);

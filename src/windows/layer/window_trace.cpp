@@ -9,6 +9,7 @@
 #include "platform/clock.h"
 #include "platform/environment.h"
 #include "platform/files.h"
+#include "platform/log.h"
 #include "platform/threads.h"
 
 namespace qv::windows {
@@ -47,7 +48,10 @@ void Trace::add(std::string_view text) {
 
 void Trace::write_out() {
     const Lines lines = lines_.with([](Lines& waiting) { return std::exchange(waiting, {}); });
-    if (lines.count > 0) static_cast<void>(platform::append_to_file(file_, lines.text));
+    if (lines.count == 0) return;
+    if (const auto written = platform::append_to_file(file_, lines.text); !written) {
+        platform::log_line("[quorvane mpv] trace not written: {}", written.error().message());
+    }
 }
 
 Trace& fullscreen_trace() {

@@ -59,6 +59,13 @@ Result<std::shared_ptr<const LibMpv>> load_libmpv(const std::filesystem::path& p
     find(lib->mpv_wait_event, "mpv_wait_event");
     find(lib->mpv_wakeup, "mpv_wakeup");
     find(lib->mpv_error_string, "mpv_error_string");
+    find(lib->mpv_create_client, "mpv_create_client");
+    find(lib->mpv_destroy, "mpv_destroy");
+    find(lib->mpv_request_event, "mpv_request_event");
+    find(lib->mpv_request_log_messages, "mpv_request_log_messages");
+    find(lib->mpv_hook_add, "mpv_hook_add");
+    find(lib->mpv_hook_continue, "mpv_hook_continue");
+    find(lib->mpv_get_time_us, "mpv_get_time_us");
     find(lib->mpv_render_context_create, "mpv_render_context_create");
     find(lib->mpv_render_context_set_update_callback, "mpv_render_context_set_update_callback");
     find(lib->mpv_render_context_update, "mpv_render_context_update");

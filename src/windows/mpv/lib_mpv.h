@@ -39,6 +39,13 @@ struct LibMpv {
     decltype(&::mpv_wait_event) mpv_wait_event = nullptr;
     decltype(&::mpv_wakeup) mpv_wakeup = nullptr;
     decltype(&::mpv_error_string) mpv_error_string = nullptr;
+    decltype(&::mpv_create_client) mpv_create_client = nullptr;
+    decltype(&::mpv_destroy) mpv_destroy = nullptr;
+    decltype(&::mpv_request_event) mpv_request_event = nullptr;
+    decltype(&::mpv_request_log_messages) mpv_request_log_messages = nullptr;
+    decltype(&::mpv_hook_add) mpv_hook_add = nullptr;
+    decltype(&::mpv_hook_continue) mpv_hook_continue = nullptr;
+    decltype(&::mpv_get_time_us) mpv_get_time_us = nullptr;
     decltype(&::mpv_render_context_create) mpv_render_context_create = nullptr;
     decltype(&::mpv_render_context_set_update_callback) mpv_render_context_set_update_callback = nullptr;
     decltype(&::mpv_render_context_update) mpv_render_context_update = nullptr;

@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
 #include <string_view>
 #include <utility>
 
@@ -27,10 +28,22 @@ bool is_newer_value(std::string_view option, std::string_view value) {
 Result<std::unique_ptr<Mpv>> Mpv::create(std::shared_ptr<const LibMpv> lib) {
     mpv_handle* handle = lib->mpv_create();
     if (!handle) return fail("mpv_create failed");
-    return std::unique_ptr<Mpv>(new Mpv(std::move(lib), handle));
+    const Destroy destroy = lib->mpv_terminate_destroy;
+    return std::unique_ptr<Mpv>(new Mpv(std::move(lib), handle, destroy));
 }
 
-Mpv::~Mpv() { lib_->mpv_terminate_destroy(handle_); }
+Mpv::~Mpv() { destroy_(handle_); }
+
+Result<std::unique_ptr<Mpv>> Mpv::create_client(const char* name,
+                                                std::initializer_list<mpv_event_id> events) const {
+    mpv_handle* handle = lib_->mpv_create_client(handle_, name);
+    if (!handle) return fail("mpv_create_client failed");
+    for (int number = MPV_EVENT_LOG_MESSAGE; number <= MPV_EVENT_HOOK; ++number) {
+        const auto event = static_cast<mpv_event_id>(number);
+        lib_->mpv_request_event(handle, event, std::ranges::find(events, event) != events.end() ? 1 : 0);
+    }
+    return std::unique_ptr<Mpv>(new Mpv(lib_, handle, lib_->mpv_destroy));
+}
 
 Result<> Mpv::start() {
     const int code = lib_->mpv_initialize(handle_);

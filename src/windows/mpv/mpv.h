@@ -10,6 +10,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <memory>
 #include <optional>
 #include <set>
@@ -28,6 +29,11 @@ public:
     ~Mpv();
     Mpv(const Mpv&) = delete;
     Mpv& operator=(const Mpv&) = delete;
+
+    // A further handle on this core with an event queue of its own, which receives only `events` and the
+    // shutdown. It must be destroyed before the core, which it leaves running.
+    Result<std::unique_ptr<Mpv>> create_client(const char* name,
+                                               std::initializer_list<mpv_event_id> events) const;
 
     const LibMpv& lib() const { return *lib_; }
     mpv_handle* handle() const { return handle_; }
@@ -53,7 +59,9 @@ public:
     std::optional<std::string> text(const char* property) const;
 
 private:
-    Mpv(std::shared_ptr<const LibMpv> lib, mpv_handle* handle) : lib_(std::move(lib)), handle_(handle) {}
+    using Destroy = void (*)(mpv_handle*);
+    Mpv(std::shared_ptr<const LibMpv> lib, mpv_handle* handle, Destroy destroy)
+        : lib_(std::move(lib)), handle_(handle), destroy_(destroy) {}
 
     bool read(const char* property, mpv_format format, void* value) const;
     bool is_missing(const std::string& what) const;
@@ -61,6 +69,7 @@ private:
 
     const std::shared_ptr<const LibMpv> lib_;
     mpv_handle* const handle_;
+    const Destroy destroy_;
     // What this libmpv does not have: "option NAME" and "property NAME".
     mutable platform::Locked<std::set<std::string>> missing_;
 };

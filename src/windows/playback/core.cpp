@@ -16,7 +16,6 @@
 #include "src/windows/mpv/mpv_values.h"
 #include "src/windows/playback/core_options.h"
 #include "src/windows/playback/events.h"
-#include "src/windows/playback/memory_filters.h"
 #include "src/windows/playback/output_choice.h"
 
 namespace qv::windows {
@@ -156,16 +155,18 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     const CoreOptions options = core_options(wanted, player);
     log_options(options);
     note_options(player, options);
+    // Older versions of mpv start with "no", which would count as the viewer's choice of SDR.
+    QV_TRY(core->mpv->set(output_choice_option, "auto"));
     QV_TRY(set_options(*core->mpv, options));
+
+    // The render context comes first: mpv turns `force-window` off for good when it starts without one.
+    const CoreTask task{player, *core->mpv, core->stop.get_token()};
+    if (player.threads.render) QV_TRY(start_render_thread(*core, task));
     QV_TRY(core->mpv->start());
     home::note_mpv_log(log_file_of(*core->mpv));
     home::log_start_mark("mpv initialized");
     QV_TRY(observe(*core->mpv, observed));
 
-    const CoreTask task{player, *core->mpv, core->stop.get_token()};
-    player.picture.memory_filters.set({});
-    if (player.threads.render) QV_TRY(start_render_thread(*core, task));
-    follow_film_in_memory(*core->mpv, player.picture);
     QV_TRY(start_side_thread(*core, task, "mpv-events", run_mpv_event_loop));
     QV_TRY(start_side_thread(*core, task, "mpv-control", player.threads.control));
     QV_TRY(start_side_thread(*core, task, "mpv-render-watch", player.threads.render_watch));

@@ -35,8 +35,9 @@ struct CoreTask {
 };
 
 struct CoreThreads {
-    // "mpv-render" draws mpv's frames. It must answer `started` once: with success when mpv may begin to
-    // play, or with the reason why the core cannot start. mpv's render context must be gone when it ends.
+    // "mpv-render" draws mpv's frames. It must answer `started` once: with success when the render context
+    // exists, after which mpv is initialised, or with the reason why the core cannot start. mpv's render
+    // context must be gone when it ends.
     std::function<void(const CoreTask& task, std::promise<Result<>> started)> render;
     // "mpv-control" follows the film's parameters and the display, and sets mpv's colours.
     std::function<void(const CoreTask& task)> control;

@@ -21,6 +21,7 @@ void DisplayRate::follow(const host::DisplayInfo& display) {
     const double rate = *display.refresh / static_cast<double>(read_pace_divisor());
     if (std::abs(rate - reported_) <= 0.0005) return;
     reported_ = rate;
+    // When mpv refuses the rate, it measures one itself.
     static_cast<void>(mpv_.set("display-fps-override", fmt::format("{:.3f}", rate)));
 }
 

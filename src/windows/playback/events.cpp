@@ -9,6 +9,7 @@
 #include "src/home/logs/mpv_log.h"
 #include "src/home/switches.h"
 #include "src/windows/mpv/mpv_values.h"
+#include "src/windows/mpv/software_filters.h"
 #include "src/windows/playback/picture_control.h"
 #include "src/windows/playback/player_state.h"
 
@@ -72,7 +73,8 @@ void add(JsonObject& payload, const mpv_event_client_message& message) {
 
 void add(JsonObject& payload, const mpv_event_property& property, std::uint64_t id) {
     payload.append("name", lossy_utf8(property.name));
-    payload.append("data", mpv_value_to_json(property.format, property.data));
+    payload.append(
+        "data", without_software_filters(property.name, mpv_value_to_json(property.format, property.data)));
     payload.append("id", id);
 }
 

@@ -17,11 +17,7 @@ void choose_output(PlayerState& player, std::string_view value) {
 }
 
 void follow_output_choice(const Mpv& mpv, PlayerState& player) {
-    const auto value = mpv.text(output_choice_option);
-    // Older versions of mpv start with "no", which is nobody's choice then.
-    if (!value || (value == "no" && mpv.text("option-info/target-colorspace-hint/default-value") == "no"))
-        return;
-    choose_output(player, *value);
+    choose_output(player, mpv.text(output_choice_option).value_or(""));
 }
 
 }  // namespace qv::windows

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "src/windows/playback/display_rate.h"
-#include "src/windows/playback/memory_filters.h"
 #include "src/windows/playback/output_choice.h"
 #include "src/windows/playback/picture_colours.h"
 #include "src/windows/playback/picture_layout.h"
@@ -16,7 +15,8 @@ namespace qv::windows {
 
 namespace {
 
-constexpr const char* output_properties[] = {output_choice_option, "interpolation", "video-sync"};
+constexpr const char* output_properties[] = {output_choice_option, "interpolation", "video-sync",
+                                             "vo-configured"};
 
 // What tone mapping depends on. Only films drawn as HDR need it.
 constexpr const char* tone_properties[] = {
@@ -55,14 +55,16 @@ void watch_video_params(const CoreTask& task) {
     const std::stop_callback wake_at_end(task.stop, [&] { player.control_signal.notify(); });
     watch(task.mpv, picture_layout_properties());
     watch(task.mpv, output_properties);
-    watch(task.mpv, memory_filter_properties());
 
     PictureColours colours(task);
     DisplayRate rate(task);
     bool watches_tones = false;
+    std::pair<platform::Size, bool> last_output;
     while (!task.stop.stop_requested()) {
-        follow_film_in_memory(task.mpv, player.picture);
         follow_picture_layout(task.mpv, player.picture);
+        // No frame announces that the picture has gone, and the size of the swap chain may depend on it.
+        const std::pair output(player.picture.size.load(), task.mpv.flag("vo-configured"));
+        if (std::exchange(last_output, output) != output) player.render_signal.notify(Redraw::yes);
         follow_output_choice(task.mpv, player);
         auto next = platform::Deadline::never();
         if (const auto display = player.display.get()) {

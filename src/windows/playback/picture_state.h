@@ -9,7 +9,6 @@
 #include "platform/clock.h"
 #include "platform/geometry.h"
 #include "platform/locked.h"
-#include "src/windows/playback/memory_filters.h"
 #include "src/windows/tonemap/cell_tone_map.h"
 #include "src/windows/tonemap/layer_target.h"
 
@@ -66,7 +65,6 @@ struct PictureState {
     platform::Locked<VideoLayout> layout;
     platform::Locked<ConfirmedTarget> confirmed_mpv_target;
     platform::Locked<CellToneMapState> cell_tone_map_state;
-    platform::Locked<MemoryFilters> memory_filters;
     // The viewer wants everything as SDR. Set at the core's start and by the interface as well.
     std::atomic<bool> sdr_output_chosen = false;
     // mpv blends neighbouring frames, so no two that it draws are the same.

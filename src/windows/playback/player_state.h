@@ -28,13 +28,14 @@ namespace qv::windows {
 
 struct MpvCore;
 
-// The way of a picture from mpv to the screen. All but the first are for measuring and for finding faults.
+// How the swap chain is placed and sized. All but the first are for measuring and for finding faults; the
+// last three keep no swap chain while there is no picture, unless QVUI_IDLE_RING is "1".
 enum class OutputRoute : std::uint8_t {
-    ux_layer,  // a swap chain of our own in the window's tree of visuals
-    layer,     // a swap chain of our own in a window behind the interface's
-    split,     // textures in the element "video"; subtitles and controller apart, in "overlay"
-    video,     // textures in the element "video", no larger than the film
-    element,   // textures in the element "video", as large as that
+    ux_layer,  // in the element "video", with as many pixels as that
+    layer,     // in the window's whole client area, whatever the interface places
+    split,     // as `video`: libmpv cannot draw subtitles and controller apart, for "overlay"
+    video,     // in the element "video", with no more pixels than the film; the compositor scales it up
+    element,   // in the element "video", with as many pixels as that
 };
 // The route that QVUI_ROUTE names: "layer", "split", "video" or "element"; any other text is the first one.
 OutputRoute output_route_of(std::string_view name);

@@ -25,7 +25,7 @@ void answer(double id, const Result<double>& shown) {
 
 Result<double> show(PlayerState& player, const PreviewRequest& request) {
     if (player.route != OutputRoute::ux_layer)
-        return fail("the preview core is shown on the layer route only");
+        return fail("the preview core is shown on the composition-layer route only");
     QV_TRY(const auto core, lock_mpv_core(player));
     const LayerTarget target = layer_target(player, player.display.get().value_or(host::DisplayInfo()));
     if (target.kind == LayerKind::undecided) return fail("the window's display is not known yet");

@@ -11,8 +11,8 @@
 
 #include "base/text.h"
 #include "src/windows/mpv/mpv_values.h"
+#include "src/windows/mpv/software_filters.h"
 #include "src/windows/playback/core.h"
-#include "src/windows/playback/memory_filters.h"
 #include "src/windows/playback/output_choice.h"
 
 namespace qv::windows {
@@ -79,14 +79,13 @@ Result<Json> get_mpv_property(PlayerState& player, const std::string& name, cons
     }
     Json json = mpv_value_to_json(wanted, &value);
     if (wanted == MPV_FORMAT_STRING) mpv->lib().mpv_free(value.text);
-    return json;
+    return without_software_filters(name, std::move(json));
 }
 
 Result<> set_mpv_property(PlayerState& player, const std::string& name, const Json& value) {
     QV_TRY(const auto mpv, lock_mpv_core(player));
     const char* muted = player.muted ? muted_value(name) : nullptr;
-    std::string text = muted ? muted : mpv_value_text(value).value_or("");
-    if (name == "vf") keep_memory_filters(player.picture, text);
+    const std::string text = muted ? muted : mpv_value_text(value).value_or("");
     QV_TRY(refuse_nul(name));
     QV_TRY(refuse_nul(text));
     const int code = mpv->set_property(name, text);
@@ -108,7 +107,6 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
     for (const Json& argument : arguments) {
         if (auto text = mpv_value_text(argument)) words.push_back(*std::move(text));
     }
-    keep_memory_filters(player.picture, words);
     std::vector<const char*> pointers;
     for (const std::string& word : words) {
         QV_TRY(refuse_nul(word));

@@ -26,6 +26,11 @@ constexpr auto size_settles = 120ms;
 constexpr auto colours_settle = 200ms;
 constexpr auto longest_wait_for_colours = 1s;
 
+bool releases_when_idle(OutputRoute route) {
+    return route != OutputRoute::ux_layer && route != OutputRoute::layer &&
+           !home::switch_is_on("QVUI_IDLE_RING");
+}
+
 }  // namespace
 
 Size swap_chain_size(OutputRoute route, Size place, Size film) {
@@ -39,13 +44,17 @@ Size swap_chain_size(OutputRoute route, Size place, Size film) {
 }
 
 LayerSwapChains::LayerSwapChains(PlayerState& player, platform::GraphicsDevice* device)
-    : player_(player), device_(device) {
+    : player_(player), device_(device), releases_when_idle_(releases_when_idle(player.route)) {
     player_.picture.in_memory = !device;
     player_.control_signal.notify();
 }
 
-LayerSwapChains::~LayerSwapChains() {
+LayerSwapChains::~LayerSwapChains() { release(); }
+
+void LayerSwapChains::release() {
     if (swap_chain_) swap_chain_->on_redraw(nullptr);
+    swap_chain_.reset();
+    new_colours_since_.reset();
     player_.layer.clear();
 }
 
@@ -60,6 +69,14 @@ Result<SwapChain*> LayerSwapChains::swap_chain() {
     const auto place = player_.layer.wanted();
     visible_ = place.has_value();
     settles_at_.reset();
+    if (releases_when_idle_ && player_.picture.size.load().empty()) {
+        if (swap_chain_) {
+            release();
+            player_.picture.render_stats.swap_chain_size = Size();
+            log_line("[quorvane mpv] ring dropped: no picture");
+        }
+        return nullptr;
+    }
     if (!place) return nullptr;
     const Size size = swap_chain_size(player_.route, place->size, player_.picture.size);
     const LayerKind kind = wanted_kind();

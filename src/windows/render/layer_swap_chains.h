@@ -31,7 +31,8 @@ public:
     LayerSwapChains(const LayerSwapChains&) = delete;
     LayerSwapChains& operator=(const LayerSwapChains&) = delete;
 
-    // Where the next frame belongs; nullptr while nobody could see it.
+    // Where the next frame belongs; nullptr while nobody could see it, or while the route keeps no swap
+    // chain.
     Result<platform::SwapChain*> swap_chain();
     // After each frame presented: shows the swap chain when its time has come.
     void hand_over();
@@ -43,11 +44,13 @@ private:
     using Time = platform::Clock::time_point;
 
     LayerKind wanted_kind() const;
+    void release();
     Result<> make(platform::Size size, platform::Size place, LayerKind kind);
     Time colours_ready_at() const;
 
     PlayerState& player_;
     platform::GraphicsDevice* const device_;
+    const bool releases_when_idle_;
     std::shared_ptr<platform::SwapChain> swap_chain_;
     platform::Size place_;  // for which the swap chain was made
     LayerKind kind_ = LayerKind::undecided;

@@ -3,7 +3,12 @@
 #include <fmt/core.h>
 #include <mpv/render_gl.h>
 
+#include <algorithm>
 #include <array>
+#include <chrono>
+#include <utility>
+
+#include "platform/log.h"
 
 namespace qv::windows {
 
@@ -14,31 +19,65 @@ mpv_render_param parameter(mpv_render_param_type type, const void* data) {
 }
 constexpr mpv_render_param last_parameter{MPV_RENDER_PARAM_INVALID, nullptr};
 
+constexpr int never_block = 0;
+
+// The limit of `video-timing-offset`.
+constexpr std::chrono::microseconds max_frame_lead = std::chrono::seconds(1);
+
+// How long it is until a frame's target time. Since version 0.37 mpv counts that in nanoseconds.
+std::chrono::microseconds time_until(std::int64_t target, std::int64_t now_us) {
+    if (target / 100 > now_us) target /= 1000;
+    return std::min(std::chrono::microseconds(target - now_us), max_frame_lead);
+}
+
 }  // namespace
 
 Result<std::unique_ptr<MpvRenderer>> MpvRenderer::create(Mpv& mpv, RenderSignal& signal,
                                                          platform::GraphicsDevice* device) {
+    std::unique_ptr<MpvRenderer> renderer(new MpvRenderer(mpv));
+    QV_TRY(device ? renderer->open_with(*device) : renderer->open_in_memory());
+    mpv.lib().mpv_render_context_set_update_callback(renderer->context_,
+                                                     &RenderSignal::render_update_callback, &signal);
+    return renderer;
+}
+
+Result<> MpvRenderer::open_in_memory() {
+    QV_TRY(rotation_, RotationWatch::start(mpv_));
+    QV_TRY(filters_, SoftwareFilters::start(mpv_));
+    return open(MPV_RENDER_API_TYPE_SW, last_parameter, last_parameter);
+}
+
+Result<> MpvRenderer::open_with(platform::GraphicsDevice& device) {
     mpv_opengl_init_params opengl{};
     opengl.get_proc_address = [](void* from, const char* name) {
         return static_cast<platform::GraphicsDevice*>(from)->function(name);
     };
-    opengl.get_proc_address_ctx = device;
-    const char* const kind = device ? MPV_RENDER_API_TYPE_OPENGL : MPV_RENDER_API_TYPE_SW;
-    std::array parameters{
-        parameter(MPV_RENDER_PARAM_API_TYPE, kind),
-        device ? parameter(MPV_RENDER_PARAM_OPENGL_INIT_PARAMS, &opengl) : last_parameter,
-        last_parameter,
-    };
-    mpv_render_context* context = nullptr;
-    const int code = mpv.lib().mpv_render_context_create(&context, mpv.handle(), parameters.data());
-    if (code < 0) {
-        return fail(fmt::format("mpv_render_context_create ({}): {}", kind, mpv.lib().error_text(code)));
+    opengl.get_proc_address_ctx = &device;
+
+    // VA-API decodes straight into textures only when mpv has the card's DRM render node.
+    if (auto node = device.open_render_node()) {
+        render_node_ = *std::move(node);
+    } else {
+        platform::log_line(
+            "[quorvane mpv] the adapter has no video support ({}): a device without it, decoding in software",
+            node.error().message());
     }
-    mpv.lib().mpv_render_context_set_update_callback(context, &RenderSignal::render_update_callback, &signal);
-    return std::unique_ptr<MpvRenderer>(new MpvRenderer(mpv.lib(), context, !device));
+    mpv_opengl_drm_params_v2 drm{};
+    drm.fd = -1;
+    drm.render_fd = render_node_.get();
+    return open(MPV_RENDER_API_TYPE_OPENGL, parameter(MPV_RENDER_PARAM_OPENGL_INIT_PARAMS, &opengl),
+                render_node_ ? parameter(MPV_RENDER_PARAM_DRM_DISPLAY_V2, &drm) : last_parameter);
+}
+
+Result<> MpvRenderer::open(const char* api, mpv_render_param first, mpv_render_param second) {
+    std::array parameters{parameter(MPV_RENDER_PARAM_API_TYPE, api), first, second, last_parameter};
+    const int code = lib_.mpv_render_context_create(&context_, mpv_.handle(), parameters.data());
+    if (code < 0) return fail(fmt::format("mpv_render_context_create ({}): {}", api, lib_.error_text(code)));
+    return {};
 }
 
 MpvRenderer::~MpvRenderer() {
+    if (!context_) return;
     // mpv waits up to 200 ms for a frame that it has handed out before it lets go.
     if (has_new_frame()) skip();
     shown();
@@ -55,50 +94,60 @@ NextFrame MpvRenderer::next() const {
     lib_.mpv_render_context_get_info(context_, {MPV_RENDER_PARAM_NEXT_FRAME_INFO, &info});
     const auto has = [&](std::uint64_t flag) { return (info.flags & flag) != 0; };
     const bool redrawn = has(MPV_RENDER_FRAME_INFO_REDRAW);
-    return {.repeated = has(MPV_RENDER_FRAME_INFO_REPEAT) && !redrawn,
-            .follows_display = has(MPV_RENDER_FRAME_INFO_BLOCK_VSYNC)};
+    return {
+        .repeated = has(MPV_RENDER_FRAME_INFO_REPEAT) && !redrawn,
+        .follows_display = has(MPV_RENDER_FRAME_INFO_BLOCK_VSYNC),
+        .due = platform::Clock::now() + time_until(info.target_time, lib_.mpv_get_time_us(mpv_.handle()))};
 }
 
-Result<> MpvRenderer::draw(const platform::Canvas& canvas, platform::PixelFormat format, Until until) {
-    const int wait = until == Until::due ? 1 : 0;
-    int code = 0;
-    if (in_memory_) {
-        const std::array size{canvas.size.width, canvas.size.height};
-        std::array parameters{
-            parameter(MPV_RENDER_PARAM_SW_SIZE, size.data()),
-            parameter(MPV_RENDER_PARAM_SW_FORMAT, "bgr0"),
-            parameter(MPV_RENDER_PARAM_SW_STRIDE, &canvas.stride),
-            parameter(MPV_RENDER_PARAM_SW_POINTER, canvas.pixels.data()),
-            parameter(MPV_RENDER_PARAM_BLOCK_FOR_TARGET_TIME, &wait),
-            last_parameter,
-        };
-        code = lib_.mpv_render_context_render(context_, parameters.data());
-    } else {
-        mpv_opengl_fbo target{};
-        target.fbo = static_cast<int>(canvas.framebuffer);
-        target.w = canvas.size.width;
-        target.h = canvas.size.height;
-        const int flipped = canvas.upside_down ? 1 : 0;
-        const int depth = format == platform::PixelFormat::rgb10a2 ? 10 : 8;
-        std::array parameters{
-            parameter(MPV_RENDER_PARAM_OPENGL_FBO, &target),
-            parameter(MPV_RENDER_PARAM_FLIP_Y, &flipped),
-            parameter(MPV_RENDER_PARAM_DEPTH, &depth),
-            parameter(MPV_RENDER_PARAM_BLOCK_FOR_TARGET_TIME, &wait),
-            last_parameter,
-        };
-        code = lib_.mpv_render_context_render(context_, parameters.data());
+Result<Drawn> MpvRenderer::draw(const platform::Canvas& canvas, platform::PixelFormat format) {
+    if (rotation_) rotation_->update();
+    if (rotation_ && rotation_->rotated()) {
+        skip();
+        std::ranges::fill(canvas.pixels, std::byte{0});
+        return Drawn::withheld;
     }
+    const int code = rotation_ ? draw_in_memory(canvas) : draw_with_device(canvas, format);
     if (code < 0) return fail("render: " + lib_.error_text(code));
-    return {};
+    return Drawn::frame;
+}
+
+int MpvRenderer::draw_in_memory(const platform::Canvas& canvas) {
+    const std::array size{canvas.size.width, canvas.size.height};
+    std::array parameters{
+        parameter(MPV_RENDER_PARAM_SW_SIZE, size.data()),
+        parameter(MPV_RENDER_PARAM_SW_FORMAT, "bgr0"),
+        parameter(MPV_RENDER_PARAM_SW_STRIDE, &canvas.stride),
+        parameter(MPV_RENDER_PARAM_SW_POINTER, canvas.pixels.data()),
+        parameter(MPV_RENDER_PARAM_BLOCK_FOR_TARGET_TIME, &never_block),
+        last_parameter,
+    };
+    return lib_.mpv_render_context_render(context_, parameters.data());
+}
+
+int MpvRenderer::draw_with_device(const platform::Canvas& canvas, platform::PixelFormat format) {
+    mpv_opengl_fbo target{};
+    target.fbo = static_cast<int>(canvas.framebuffer);
+    target.w = canvas.size.width;
+    target.h = canvas.size.height;
+    const int flipped = canvas.upside_down ? 1 : 0;
+    const int depth = format == platform::PixelFormat::rgb10a2 ? 10 : 8;
+    std::array parameters{
+        parameter(MPV_RENDER_PARAM_OPENGL_FBO, &target),
+        parameter(MPV_RENDER_PARAM_FLIP_Y, &flipped),
+        parameter(MPV_RENDER_PARAM_DEPTH, &depth),
+        parameter(MPV_RENDER_PARAM_BLOCK_FOR_TARGET_TIME, &never_block),
+        last_parameter,
+    };
+    return lib_.mpv_render_context_render(context_, parameters.data());
 }
 
 void MpvRenderer::skip() {
+    if (rotation_) rotation_->update();
     const int yes = 1;
-    const int never = 0;
     std::array parameters{
         parameter(MPV_RENDER_PARAM_SKIP_RENDERING, &yes),
-        parameter(MPV_RENDER_PARAM_BLOCK_FOR_TARGET_TIME, &never),
+        parameter(MPV_RENDER_PARAM_BLOCK_FOR_TARGET_TIME, &never_block),
         last_parameter,
     };
     lib_.mpv_render_context_render(context_, parameters.data());

@@ -4,7 +4,7 @@
 //     signal.wait(…);
 //     if (renderer->has_new_frame()) {
 //         QV_TRY(auto canvas, swap_chain->begin());
-//         QV_TRY(renderer->draw(canvas, swap_chain->format(), Until::drawn));
+//         QV_TRY(renderer->draw(canvas, swap_chain->format()));
 //         QV_TRY(swap_chain->present());
 //         renderer->shown();
 //     }
@@ -13,22 +13,29 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "base/result.h"
+#include "platform/clock.h"
+#include "platform/descriptor.h"
 #include "platform/graphics.h"
 #include "src/windows/mpv/mpv.h"
+#include "src/windows/mpv/software_filters.h"
 #include "src/windows/pace/render_signal.h"
+#include "src/windows/render/rotation_watch.h"
 
 namespace qv::windows {
 
 // What mpv says of the frame that it has ready.
 struct NextFrame {
-    bool repeated = false;         // the same as the one before
-    bool follows_display = false;  // it is due with the next vsync, not at a time of its own
+    bool repeated = false;            // the same as the one before
+    bool follows_display = false;     // it is due with the next vsync, not at a time of its own
+    platform::Clock::time_point due;  // that time; long ago for a frame that has none
 };
 
-// When drawing is over: at once, or when mpv wants the frame on the screen.
-enum class Until : bool { drawn, due };
+// In memory mpv cannot draw a frame that still has to be rotated. The canvas is black then, and the rotated
+// frame follows by itself (src/windows/mpv/software_filters.h).
+enum class Drawn : bool { frame, withheld };
 
 class MpvRenderer {
 public:
@@ -47,20 +54,29 @@ public:
     NextFrame next() const;
 
     // Draws the newest frame, once more when there is none newer, with black around it where its shape
-    // differs from the canvas.
-    Result<> draw(const platform::Canvas& canvas, platform::PixelFormat format, Until until);
+    // differs from the canvas. Does not wait until the frame is due.
+    Result<Drawn> draw(const platform::Canvas& canvas, platform::PixelFormat format);
     // Takes the newest frame without drawing it.
     void skip();
     // To be called after each frame drawn or skipped, once it is on its way to the display: mpv's vsync.
     void shown();
 
 private:
-    MpvRenderer(const LibMpv& lib, mpv_render_context* context, bool in_memory)
-        : lib_(lib), context_(context), in_memory_(in_memory) {}
+    explicit MpvRenderer(const Mpv& mpv) : mpv_(mpv), lib_(mpv.lib()) {}
 
+    Result<> open_in_memory();
+    Result<> open_with(platform::GraphicsDevice& device);
+    Result<> open(const char* api, mpv_render_param first, mpv_render_param second);
+    int draw_in_memory(const platform::Canvas& canvas);
+    int draw_with_device(const platform::Canvas& canvas, platform::PixelFormat format);
+
+    const Mpv& mpv_;
     const LibMpv& lib_;
-    mpv_render_context* const context_;
-    const bool in_memory_;
+    mpv_render_context* context_ = nullptr;
+    platform::Descriptor render_node_;  // with a device, for direct hardware decoding
+    // In memory alone.
+    std::optional<RotationWatch> rotation_;
+    std::unique_ptr<SoftwareFilters> filters_;
 };
 
 }  // namespace qv::windows

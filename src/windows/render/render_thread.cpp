@@ -5,9 +5,12 @@
 #include <chrono>
 #include <memory>
 #include <optional>
+#include <string>
 #include <thread>
 #include <utility>
+#include <vector>
 
+#include "host/module.h"
 #include "platform/environment.h"
 #include "platform/graphics.h"
 #include "platform/log.h"
@@ -29,6 +32,10 @@ using platform::log_line;
 using platform::SwapChain;
 
 constexpr auto pause_after_failure = 20ms;
+constexpr int max_retries = 3;  // in a row
+// Failures share one count of lines for a thread's life.
+constexpr int max_logged_failures = 20;
+constexpr int max_logged_render_errors = 5;
 constexpr auto rest = 150ms;  // longer than mpv ever leaves between two frames of a film
 
 // What draws, and what is drawn into. Made anew when the graphics card was lost.
@@ -113,7 +120,11 @@ public:
             player_.render_signal.wait(redraw_at ? platform::Deadline(*redraw_at)
                                                  : platform::Deadline::never());
             const auto done = turn(redraw_at && Clock::now() >= *redraw_at);
-            if (!done && !recover(done.error())) return;
+            if (done) {
+                retries_ = 0;
+            } else if (!recover(done.error())) {
+                return;
+            }
         }
     }
 
@@ -132,7 +143,8 @@ private:
             skip();
             return swap_chain ? Result<>() : fail(swap_chain.error());
         }
-        return draw(**swap_chain, new_frame && !next.follows_display ? Until::due : Until::drawn);
+        const bool timed = new_frame && !next.follows_display;
+        return draw(**swap_chain, timed ? std::optional(next.due) : std::nullopt, redraw);
     }
 
     void skip() {
@@ -141,7 +153,9 @@ private:
         ++counts_.skipped;
     }
 
-    Result<> draw(SwapChain& swap_chain, Until until) {
+    // Presents at `due`, or at once. An error of mpv's own is no failure of the turn: the same frame would
+    // fail again, so the next one is waited for.
+    Result<> draw(SwapChain& swap_chain, std::optional<Clock::time_point> due, bool redraw) {
         auto canvas = swap_chain.begin();
         if (!canvas) {
             ++counts_.slot_timeouts;
@@ -149,13 +163,21 @@ private:
         }
         const auto began = Clock::now();
         player_.render_watch.begin();
-        const auto drawn = resources_->renderer->draw(*canvas, swap_chain.format(), until);
+        const auto drawn = resources_->renderer->draw(*canvas, swap_chain.format());
         player_.render_watch.end();
+        if (!drawn) {
+            ++counts_.render_errors;
+            log_failure(drawn.error(), max_logged_render_errors);
+        } else if (*drawn == Drawn::withheld && !redraw) {  // the last frame stays meanwhile
+            resources_->renderer->shown();
+            ++counts_.skipped;
+            return {};
+        }
+        if (due) std::this_thread::sleep_until(*due);
         if (!swap_at_present_) resources_->renderer->shown();
-        if (!drawn) ++counts_.render_errors;
 
         const auto presented = with_context(swap_chain.present(), "layer present");
-        if (until == Until::drawn) average_ = (7 * average_ + (Clock::now() - began)) / 8;
+        if (!due) average_ = (7 * average_ + (Clock::now() - began)) / 8;
         if (swap_at_present_) resources_->renderer->shown();
         if (!presented) {
             ++counts_.present_errors;
@@ -163,7 +185,13 @@ private:
         }
         resources_->swap_chains->hand_over();
         count(swap_chain.size());
-        return drawn;
+        return {};
+    }
+
+    void log_failure(const Error& error, int max_lines) {
+        if (logged_failures_ >= max_lines) return;
+        ++logged_failures_;
+        log_line("[quorvane mpv] {}", error.message());
     }
 
     void count(platform::Size size) {
@@ -206,31 +234,39 @@ private:
 
     // False when there will be no more frames.
     bool recover(const Error& error) {
-        if (failures_++ < max_logged_failures) log_line("[quorvane mpv] {}", error.message());
+        log_failure(error, max_logged_failures);
         if (error.kind() == ErrorKind::closed) return replace_resources();
-        std::this_thread::sleep_for(pause_after_failure);
-        player_.render_signal.notify(Redraw::yes);  // a film that stands still brings no other frame
+        if (retries_ < max_retries) {
+            ++retries_;
+            std::this_thread::sleep_for(pause_after_failure);
+            player_.render_signal.notify(Redraw::yes);  // a film that stands still brings no other frame
+        }
         return true;
     }
 
+    // Without a render context mpv turns the video track and `force-window` off, or ends a film that has no
+    // sound.
     bool replace_resources() {
         const bool had_picture = !player_.picture.size.load().empty();
-        resources_.reset();  // which makes mpv go on without the picture, or end a film that has no sound
+        const std::string force_window = task_.mpv.text("force-window").value_or("no");
+        resources_.reset();
         auto resources = make_best_resources(task_);
         if (!resources) {
-            log_line("[quorvane mpv] the film goes on without its picture: {}", resources.error().message());
+            const std::string text = "the film goes on without its picture: " + resources.error().message();
+            log_line("[quorvane mpv] {}", text);
+            host::emit_module_event("mpv", "event", JsonObject{{"event", "render-failed"}, {"error", text}});
             return false;
         }
         resources_ = *std::move(resources);
-        const char* const turn_on[] = {"cycle", "vid", nullptr};
-        if (had_picture) {
-            task_.mpv.lib().mpv_command_async(task_.mpv.handle(), picture_control_observer,
-                                              const_cast<const char**>(turn_on));
-        }
+        if (had_picture) send_command({"cycle", "vid"});
+        send_command({"set", "force-window", force_window.c_str()});
         return true;
     }
 
-    static constexpr int max_logged_failures = 20;
+    void send_command(std::vector<const char*> words) const {
+        words.push_back(nullptr);
+        task_.mpv.lib().mpv_command_async(task_.mpv.handle(), picture_control_observer, words.data());
+    }
 
     const CoreTask& task_;
     PlayerState& player_;
@@ -244,7 +280,8 @@ private:
     Clock::duration average_{};              // that drawing a frame takes
     std::uint64_t last_swap_chain_ = 0;
     std::uint64_t presents_of_swap_chain_ = 0;
-    int failures_ = 0;
+    int logged_failures_ = 0;
+    int retries_ = 0;
 };
 
 }  // namespace

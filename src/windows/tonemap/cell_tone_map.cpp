@@ -76,8 +76,8 @@ void follow_tone_mapping(const Mpv& mpv, const LayerTarget& target,
     }
     const auto table = now.table;
     kept.set(std::move(now));
-    // Without a thread the first preview builds it.
     if (table) {
+        // Without a thread the first preview builds it.
         static_cast<void>(
             platform::start_detached_thread("cell-tonemap", [table] { run_cell_tonemap(*table); }));
     }

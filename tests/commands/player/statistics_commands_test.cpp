@@ -49,12 +49,17 @@ TEST(StatisticsCommands, ReportRenderStats) {
 }
 
 TEST(StatisticsCommands, ReportWhatIsBuilt) {
-    Commands commands;
-    add_statistics_commands(commands, windows::new_player_state({}, false, {}));
-    test::TestInterface interface(std::move(commands).modules().value());
-    EXPECT_EQ(interface.run("const b = native('mpv').diagBuild();"
-                            "return [Object.keys(b), /^libavcodec \\d+\\.\\d+\\.\\d+$/.test(b.ffmpeg)]"),
-              R"([["installed","portable","ffmpeg"],true])");
+    const auto build_with = [](const std::filesystem::path& libmpv) {
+        Commands commands;
+        add_statistics_commands(commands, windows::new_player_state(libmpv, false, {}));
+        test::TestInterface interface(std::move(commands).modules().value());
+        return interface.run(
+            "const b = native('mpv').diagBuild();"
+            "return [Object.keys(b), b.ffmpeg.replace(/\\d+/g, 'N')]");
+    };
+    EXPECT_EQ(build_with(windows::libmpv_path()),
+              R"([["installed","portable","ffmpeg"],"libavcodec N.N.N"])");
+    EXPECT_EQ(build_with("/no/libmpv.so"), R"([["installed","portable","ffmpeg"],"libavcodec unknown"])");
 }
 
 }  // namespace

@@ -6,15 +6,14 @@
 #include <chrono>
 #include <cstdint>
 #include <cstdlib>
-#include <functional>
-#include <span>
 #include <string>
-#include <thread>
 #include <utility>
 #include <vector>
 
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/properties.h"
+#include "src/windows/render/mpv_renderer.h"
+#include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/no_window.h"
 #include "tests/support/temporary_folder.h"
@@ -23,58 +22,43 @@ namespace qv::windows {
 namespace {
 
 using namespace std::chrono_literals;
+using test::eventually;
 
-// Takes mpv's frames until the core ends, to skip them or to draw them.
-void render(
-    const CoreTask& task, std::promise<Result<>> started, std::span<mpv_render_param> how,
-    const std::function<void()>& after_each = [] {}) {
+// The green of a pixel near the middle, as drawn last.
+std::atomic<int> drawn_green = 0;
+
+// Draws mpv's frames in memory until the core ends.
+void draw_in_memory(const CoreTask& task, std::promise<Result<>> started) {
+    const auto renderer = MpvRenderer::create(task.mpv, task.player.render_signal, nullptr).value();
+    started.set_value({});
+    constexpr std::size_t stride = 64 * 4;
+    std::vector<std::byte> pixels(64 * stride);
+    const platform::Canvas canvas{.size = {64, 64}, .pixels = pixels, .stride = stride};
+    while (!task.stop.stop_requested()) {
+        task.player.render_signal.wait(5ms);
+        if (!renderer->has_new_frame()) continue;
+        if (renderer->draw(canvas, platform::PixelFormat::bgra8) == Drawn::frame) {
+            drawn_green = std::to_integer<int>(pixels[32 * stride + 32 * 4 + 1]);
+        }
+        renderer->shown();
+    }
+}
+
+// Skips them, with a render context that adds no filters.
+void skip_frames(const CoreTask& task, std::promise<Result<>> started) {
     mpv_render_context* context = nullptr;
     std::string api = MPV_RENDER_API_TYPE_SW;
     mpv_render_param parameters[] = {{MPV_RENDER_PARAM_API_TYPE, api.data()}, {}};
     const LibMpv& lib = task.mpv.lib();
     ASSERT_GE(lib.mpv_render_context_create(&context, task.mpv.handle(), parameters), 0);
     started.set_value({});
-    lib.mpv_render_context_set_update_callback(context, RenderSignal::render_update_callback,
-                                               &task.player.render_signal);
-    while (!task.stop.stop_requested()) {
-        task.player.render_signal.wait(5ms);
-        if (lib.mpv_render_context_update(context) == 0) continue;
-        lib.mpv_render_context_render(context, how.data());
-        after_each();
-    }
-    lib.mpv_render_context_set_update_callback(context, nullptr, nullptr);
-    lib.mpv_render_context_free(context);
-}
-
-void skip_frames(const CoreTask& task, std::promise<Result<>> started) {
     int yes = 1;
     mpv_render_param skip[] = {{MPV_RENDER_PARAM_SKIP_RENDERING, &yes}, {}};
-    render(task, std::move(started), skip);
-}
-
-// The green of a pixel near the middle, as drawn last.
-std::atomic<int> drawn_green = 0;
-
-void draw_in_memory(const CoreTask& task, std::promise<Result<>> started) {
-    task.player.picture.in_memory = true;
-    int size[] = {64, 64};
-    std::string format = "rgb0";
-    std::size_t stride = 64 * 4;
-    std::vector<std::uint8_t> pixels(64 * stride);
-    mpv_render_param draw[] = {{MPV_RENDER_PARAM_SW_SIZE, size},
-                               {MPV_RENDER_PARAM_SW_FORMAT, format.data()},
-                               {MPV_RENDER_PARAM_SW_STRIDE, &stride},
-                               {MPV_RENDER_PARAM_SW_POINTER, pixels.data()},
-                               {}};
-    render(task, std::move(started), draw, [&] { drawn_green = pixels[32 * stride + 32 * 4 + 1]; });
-}
-
-bool soon(const std::function<bool()>& test) {
-    for (const auto end = platform::Clock::now() + 10s; platform::Clock::now() < end;) {
-        if (test()) return true;
-        std::this_thread::sleep_for(1ms);
+    while (!task.stop.stop_requested()) {
+        task.player.render_signal.wait(5ms);
+        if (lib.mpv_render_context_update(context) != 0) lib.mpv_render_context_render(context, skip);
     }
-    return false;
+    lib.mpv_render_context_free(context);
 }
 
 class PictureControl : public testing::Test {
@@ -89,10 +73,10 @@ protected:
         ASSERT_TRUE(run_mpv_command(player, "loadfile", {(folder.path() / film).native()}));
     }
     bool option_becomes(const char* name, const std::string& value) {
-        return soon([&] { return lock_mpv_core(player).value()->text(name) == value; });
+        return eventually([&] { return lock_mpv_core(player).value()->text(name) == value; });
     }
     bool size_becomes(platform::Size size) {
-        return soon([&] { return player.picture.size.load() == size; });
+        return eventually([&] { return player.picture.size.load() == size; });
     }
 
     test::TemporaryFolder folder;
@@ -110,8 +94,8 @@ TEST_F(PictureControl, FollowsSizeAndLayout) {
     EXPECT_EQ(player.picture.layout.get().panscan, 0.25);
 
     ASSERT_TRUE(set_mpv_property(player, "video-unscaled", "downscale-big"));
-    EXPECT_TRUE(
-        soon([&] { return player.picture.layout.get().unscaled == VideoLayout::Unscaled::downscale_big; }));
+    EXPECT_TRUE(eventually(
+        [&] { return player.picture.layout.get().unscaled == VideoLayout::Unscaled::downscale_big; }));
     ASSERT_TRUE(run_mpv_command(player, "set", {"keepaspect", "no"}));
     EXPECT_FALSE(player.picture.layout.get().keepaspect);
 
@@ -120,8 +104,7 @@ TEST_F(PictureControl, FollowsSizeAndLayout) {
     EXPECT_FALSE(player.picture.layout.get().keepaspect);
 }
 
-// mpv ends the process when it has to turn a frame in memory itself.
-TEST_F(PictureControl, RotatesFramesBeforeTheyAreDrawnInMemory) {
+TEST_F(PictureControl, RotatesFramesInMemoryBehindTheInterfacesFilters) {
     test::make_film(folder.path() / "film.mkv", "3");
     player.threads.render = draw_in_memory;
     ASSERT_TRUE(create_mpv_core(player, {{"loop", "inf"}}, {}));
@@ -130,15 +113,29 @@ TEST_F(PictureControl, RotatesFramesBeforeTheyAreDrawnInMemory) {
     ASSERT_TRUE(set_mpv_property(player, "video-rotate", 90));
     EXPECT_TRUE(size_becomes({48, 64}));
 
-    // The interface's own filters take nothing away.
-    ASSERT_TRUE(set_mpv_property(player, "vf", "crop=32:48"));
-    EXPECT_TRUE(size_becomes({32, 48}));
-    ASSERT_TRUE(run_mpv_command(player, "set", {"vf", "crop=16:48"}));
-    EXPECT_TRUE(size_becomes({16, 48}));
+    // The interface neither sees these filters nor takes them away.
+    ASSERT_TRUE(set_mpv_property(player, "vf", "lavfi=[crop=32:48,null],hflip"));
+    EXPECT_TRUE(size_becomes({48, 32}));
+    EXPECT_TRUE(eventually([&] { return lock_mpv_core(player).value()->text("vf")->contains("transpose"); }));
+    EXPECT_EQ(get_mpv_property(player, "vf", "string").value().text(),
+              "lavfi=graph=%15%crop=32:48,null,hflip");
+    const auto refused = set_mpv_property(player, "vf", "no-such-filter");
+    ASSERT_FALSE(refused);
+    EXPECT_TRUE(refused.error().message().contains("to 'no-such-filter'")) << refused.error().message();
+
     ASSERT_TRUE(run_mpv_command(player, "vf", {"clr", ""}));
-    EXPECT_TRUE(size_becomes({48, 64}));
+    ASSERT_TRUE(set_mpv_property(player, "video-rotate", 45));
+    EXPECT_TRUE(size_becomes({79, 79}));
     ASSERT_TRUE(set_mpv_property(player, "video-rotate", 0));
     EXPECT_TRUE(size_becomes({64, 48}));
+}
+
+TEST_F(PictureControl, FollowsTheChoiceOfSdrHoweverItIsMade) {
+    ASSERT_TRUE(create_mpv_core(player, {}, {}));
+    for (const bool sdr : {true, false, true}) {
+        ASSERT_TRUE(run_mpv_command(player, "set", {"target-colorspace-hint", sdr ? "no" : "yes"}));
+        EXPECT_TRUE(eventually([&] { return player.picture.sdr_output_chosen == sdr; }));
+    }
 }
 
 TEST_F(PictureControl, DrawsInMemoryWithTheBrightnessOfFilmAndViewer) {
@@ -150,12 +147,12 @@ TEST_F(PictureControl, DrawsInMemoryWithTheBrightnessOfFilmAndViewer) {
     player.threads.render = draw_in_memory;
     ASSERT_TRUE(create_mpv_core(player, {{"loop", "inf"}}, {}));
     play("hdr.mkv");
-    EXPECT_TRUE(soon([] { return std::abs(drawn_green - 143) <= 3; })) << drawn_green;
+    EXPECT_TRUE(eventually([] { return std::abs(drawn_green - 143) <= 3; })) << drawn_green;
     // As if somebody drew a slider to its end.
     for (int contrast = 0; contrast >= -100; contrast -= 5) {
         ASSERT_TRUE(set_mpv_property(player, "contrast", contrast));
     }
-    EXPECT_TRUE(soon([] { return drawn_green == 0; })) << drawn_green;
+    EXPECT_TRUE(eventually([] { return drawn_green == 0; })) << drawn_green;
 }
 
 const host::DisplayInfo sdr_display{.known = true, .refresh = 59.94F};
@@ -165,7 +162,7 @@ const host::DisplayInfo hdr_display{
 TEST_F(PictureControl, DrawsInTheColoursOfTheDisplay) {
     ASSERT_TRUE(create_mpv_core(player, {{"target-trc", "srgb"}}, {}));
     const auto drawn_as = [&](LayerKind kind) {
-        return soon([&] { return player.picture.confirmed_mpv_target.get().kind == kind; });
+        return eventually([&] { return player.picture.confirmed_mpv_target.get().kind == kind; });
     };
     display_change_hook(player, 1, sdr_display);
     EXPECT_TRUE(drawn_as(LayerKind::sdr));
@@ -198,7 +195,7 @@ TEST_F(PictureControl, KeepsHowHdrFilmsAreMapped) {
     display_change_hook(player, 1, hdr_display);
     play("hdr.mkv");
     const auto mapping = [&] { return player.picture.cell_tone_map_state.get(); };
-    EXPECT_TRUE(soon([&] { return mapping().request.has_value(); }));
+    EXPECT_TRUE(eventually([&] { return mapping().request.has_value(); }));
     EXPECT_EQ(mapping().source_path, folder / "hdr.mkv");
     EXPECT_EQ(mapping().request->target_max, 600);
     EXPECT_EQ(tone_map_mismatch(*mapping().request), std::nullopt);
@@ -206,17 +203,17 @@ TEST_F(PictureControl, KeepsHowHdrFilmsAreMapped) {
     EXPECT_FALSE(mapping().table->get().lut.empty());
 
     ASSERT_TRUE(set_mpv_property(player, "tone-mapping", "mobius"));
-    EXPECT_TRUE(soon([&] { return tone_map_mismatch(*mapping().request) == "tone-mapping=mobius"; }));
+    EXPECT_TRUE(eventually([&] { return tone_map_mismatch(*mapping().request) == "tone-mapping=mobius"; }));
     EXPECT_FALSE(mapping().table);
     ASSERT_TRUE(set_mpv_property(player, "target-colorspace-hint", "no"));
-    EXPECT_TRUE(soon([&] { return !mapping().request; }));
+    EXPECT_TRUE(eventually([&] { return !mapping().request; }));
 }
 
 TEST_F(PictureControl, KnowsWhenFramesAreBlended) {
     ASSERT_TRUE(create_mpv_core(player, {{"interpolation", true}}, {}));
     display_change_hook(player, 1, sdr_display);
     const auto mixed = [&](bool on) {
-        return soon([&] { return player.picture.frame_blending_active == on; });
+        return eventually([&] { return player.picture.frame_blending_active == on; });
     };
     EXPECT_TRUE(mixed(true));
     ASSERT_TRUE(set_mpv_property(player, "video-sync", "audio"));

@@ -2,35 +2,17 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
-#include <future>
 #include <limits>
 #include <memory>
 #include <string>
 
-#include "host/event_sink.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/properties.h"
+#include "tests/support/event_recorder.h"
 #include "tests/support/no_window.h"
 
 namespace qv::windows {
 namespace {
-
-using namespace std::chrono_literals;
-
-class Answer final : public host::EventSink {
-public:
-    void emit(std::string_view, std::string_view event, Json payload) override {
-        if (event == "preview") text_.set_value(write_json(payload));
-    }
-    std::string text() {
-        auto text = text_.get_future();
-        return text.wait_for(10s) == std::future_status::ready ? text.get() : "no answer";
-    }
-
-private:
-    std::promise<std::string> text_;
-};
 
 class Previews final : public PreviewHost {
 public:
@@ -50,17 +32,15 @@ TEST(PreviewRequest, IsAnsweredOnceWhateverHappens) {
     test::NoWindow window;
     const auto player = new_player_state(libmpv_path(), true, OutputRoute::ux_layer);
     player->window = &window;
+    test::EventRecorder events;
     const auto ask = [&](double id, const std::shared_ptr<PlayerState>& whom) {
-        const auto answer = std::make_shared<Answer>();
-        host::set_event_sink(answer);
         start_preview_thread(whom, {.id = id, .source = "film.mkv", .position = 61.4});
-        auto text = answer->text();
-        host::set_event_sink(nullptr);
-        return text;
+        return events.next("mpv", "preview");
     };
 
-    EXPECT_EQ(ask(1, std::make_shared<PlayerState>("", true, OutputRoute::split)),
-              R"({"id":1.0,"ok":false,"error":"the preview core is shown on the layer route only"})");
+    EXPECT_EQ(
+        ask(1, std::make_shared<PlayerState>("", true, OutputRoute::split)),
+        R"({"id":1.0,"ok":false,"error":"the preview core is shown on the composition-layer route only"})");
     EXPECT_EQ(ask(std::numeric_limits<double>::infinity(), player),
               R"({"id":null,"ok":false,"error":"mpv is not initialized"})");
     ASSERT_TRUE(create_mpv_core(*player, {}, {}));

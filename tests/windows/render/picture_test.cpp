@@ -13,8 +13,10 @@
 #include <vector>
 
 #include "base/json.h"
+#include "platform/files.h"
 #include "platform/processes.h"
 #include "platform/program.h"
+#include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/mpv_remote.h"
 #include "tests/support/screen.h"
@@ -48,11 +50,22 @@ protected:
                                 "ao=null;osd-color=#00000000;osd-border-size=0;"
                                 "input-ipc-server=" +
                                     socket}};
+        command.environment.insert(command.environment.end(), switches_.begin(), switches_.end());
         player_ = platform::start_program(command).value();
         window_ = screen_.wait_for_window();
         screen_.resize(window_, size);
         mpv_ = std::make_unique<test::MpvRemote>(socket);
-        while (!mpv_->property("vo-configured").boolean()) std::this_thread::sleep_for(5ms);
+        ASSERT_TRUE(becomes("vo-configured", true));
+        ASSERT_TRUE(becomes("playlist-count", opens_film_ ? 1 : 0));
+    }
+    // Runs this script in place of the player's own interface. It leaves opening films to the test.
+    void use_interface(const std::string& script) {
+        std::ofstream(folder_ / "interface.js") << script;
+        opens_film_ = false;
+        switches_.push_back({"QVUI_PAYLOAD", (folder_ / "interface.js").native()});
+    }
+    bool becomes(const char* property, const Json& value) {
+        return test::eventually([&] { return mpv_->property(property) == value; });
     }
     // Opens a film and stops at its first picture.
     void open(const std::string& name) {
@@ -75,7 +88,7 @@ protected:
     Picture wanted(const std::string& name, const std::string& at, Size window = size) const {
         auto done = platform::run_program(
             {.program = "/usr/bin/ffmpeg",
-             .arguments = {"-v", "error", "-ss", at, "-i", folder_ / name, "-frames:v", "1", "-vf",
+             .arguments = {"-v", "error", "-i", folder_ / name, "-ss", at, "-frames:v", "1", "-vf",
                            fmt::format("scale=iw*sar:ih,setsar=1,scale={0}:{1}:force_original_aspect_ratio="
                                        "decrease,pad={0}:{1}:-1:-1,format=bgra",
                                        window.width, window.height),
@@ -123,6 +136,8 @@ protected:
     const test::VirtualDisplay display_;
     const test::Screen screen_;
     const test::TemporaryFolder folder_;
+    std::vector<platform::EnvironmentChange> switches_;
+    bool opens_film_ = true;
     std::optional<platform::Started> player_;
     std::unique_ptr<test::MpvRemote> mpv_;
     xcb_window_t window_ = 0;
@@ -157,6 +172,106 @@ TEST_F(PictureTest, IsTheFilmsOwn) {
             expect_window_shows(wanted(name, at));
         }
     }
+}
+
+// mpv's software renderer aborts the process on a frame that it would have to rotate.
+TEST_F(PictureTest, StaysRotatedHoweverTheFiltersChange) {
+    switches_.push_back({"QVUI_RENDERER", "sw"});
+    make("tall.mkv", film("240x360"));
+    make("turned.mp4", {"-i", folder_ / "tall.mkv", "-c:v", "copy", "-metadata:s:v", "rotate=90"});
+    make("mirrored.mkv", {"-i", folder_ / "turned.mp4", "-vf", "vflip", "-c:v", "ffv1"});
+    const Picture plain = wanted("turned.mp4", "0");
+    const Picture mirrored = wanted("mirrored.mkv", "0");
+    start("turned.mp4");
+    open("turned.mp4");
+    expect_window_shows(plain);
+    const std::pair<JsonArray, const Picture*> changes[] = {
+        {{"change-list", "vf", "set", "hflip"}, &mirrored},
+        {{"no-osd", "vf", "clr", ""}, &plain},
+        {{"vf", "add", "hflip"}, &mirrored},
+        {{"set", "options/vf", ""}, &plain},
+        {{"loadfile", (folder_ / "turned.mp4").native(), "replace", "vf=hflip"}, &mirrored},
+        {{"loadfile", (folder_ / "turned.mp4").native()}, &plain},
+        {{"loadfile", (folder_ / "tall.mkv").native(), "replace", "vf=[hflip,format=rotate=270]"}, &mirrored},
+    };
+    for (const auto& [command, picture] : changes) {
+        SCOPED_TRACE(write_json(command));
+        mpv_->command(command);
+        expect_window_shows(*picture);
+    }
+
+    // While it plays, and faster than the filters can follow.
+    open("turned.mp4");
+    mpv_->set("loop-file", "inf");
+    mpv_->set("pause", false);
+    for (int i = 0; i < 40; ++i) {
+        mpv_->set("video-rotate", i % 4 * 90);
+        mpv_->command({"vf", "set", i % 2 == 0 ? "hflip" : ""});
+        std::this_thread::sleep_for(i * 1ms);
+    }
+    mpv_->set("video-rotate", 0);
+    open("tall.mkv");
+    expect_window_shows(wanted("tall.mkv", "0"));
+}
+
+TEST_F(PictureTest, OfAPhotoFollowsItsExifOrientation) {
+    make("plain.jpg",
+         {"-f", "lavfi", "-i", "testsrc2=s=360x640", "-frames:v", "1", "-q:v", "2", "-pix_fmt", "yuvj444p"});
+    make("upright.png", {"-i", folder_ / "plain.jpg", "-vf", "transpose=clock"});
+    using namespace std::string_literals;
+    const std::string orientation_6 =
+        "\xff\xe1\0\x22"
+        "Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0\x06\0\0\0\0\0\0"s;
+    std::ofstream(folder_ / "photo.jpg", std::ios::binary)
+        << platform::read_file(folder_ / "plain.jpg").value().insert(2, orientation_6);
+    start("photo.jpg");
+    expect_window_shows(wanted("upright.png", "0"));
+
+    // The same as the cover of a song.
+    make("song.mp3", {"-f", "lavfi", "-i", "sine=d=30", "-i", folder_ / "photo.jpg", "-map", "0", "-map", "1",
+                      "-c:v", "copy"});
+    make("tall.mkv", film("240x360"));
+    open("tall.mkv");
+    expect_window_shows(wanted("tall.mkv", "0"));
+    load("song.mp3");
+    mpv_->set("pause", false);
+    expect_window_shows(wanted("upright.png", "0"));
+}
+
+class PictureOnEachRoad : public PictureTest, public testing::WithParamInterface<const char*> {};
+INSTANTIATE_TEST_SUITE_P(, PictureOnEachRoad, testing::Values("sw", "opengl"));
+
+TEST_P(PictureOnEachRoad, GoesWithItsFilm) {
+    switches_.push_back({"QVUI_RENDERER", GetParam()});
+    make("film.mkv", film("640x360"));
+    const Picture first = wanted("film.mkv", "0");
+    const Picture black{size, first.format, std::vector<std::byte>(first.pixels.size())};
+    use_interface(R"(
+        native("mpv").init([["force-window", true]], []);
+        ui.place("video", { x: 0, y: 0, width: 640, height: 360 });)");
+    start("film.mkv");
+    EXPECT_EQ(mpv_->property("force-window"), Json(true));
+    for (const bool forced : {true, false}) {
+        mpv_->set("force-window", forced);
+        open("film.mkv");
+        expect_window_shows(first);
+        mpv_->command({"stop"});
+        expect_window_shows(black);
+        EXPECT_TRUE(becomes("vo-configured", forced));
+    }
+}
+
+TEST_F(PictureTest, FillsTheWindowByItselfInTheRouteLayer) {
+    switches_.push_back({"QVUI_ROUTE", "layer"});
+    use_interface(R"(
+        native("mpv").init([["force-window", true]], []);
+        ui.on("resize", ({ width }) => width === 500 && ui.place("video", { x: 9, y: 9, width: 99, height: 99 }));)");
+    make("film.mkv", film("640x360"));
+    start("film.mkv");
+    open("film.mkv");
+    expect_window_shows(wanted("film.mkv", "0"));
+    screen_.resize(window_, {500, 500});
+    expect_window_shows(wanted("film.mkv", "0", {500, 500}));
 }
 
 TEST_F(PictureTest, FollowsTheWindow) {

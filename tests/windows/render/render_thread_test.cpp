@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
-#include <functional>
 #include <memory>
 #include <string>
 #include <thread>
@@ -13,6 +12,8 @@
 #include "platform/window.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/properties.h"
+#include "tests/support/event_recorder.h"
+#include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/no_window.h"
 #include "tests/support/temporary_folder.h"
@@ -25,6 +26,7 @@ namespace {
 using namespace std::chrono_literals;
 using platform::Clock;
 using platform::Size;
+using test::eventually;
 
 // A window that shows a red film.
 class RenderThread : public testing::Test {
@@ -50,9 +52,9 @@ protected:
         composition_->commit();
     }
     void play() {
-        ASSERT_TRUE(create_mpv_core(*player_, {{"loop", "inf"}}, {}));
+        ASSERT_TRUE(create_mpv_core(*player_, {{"loop", "inf"}, {"force-window", true}}, {}));
         ASSERT_TRUE(run_mpv_command(*player_, "loadfile", {film_}));
-        ASSERT_TRUE(comes([&] { return red_at(160, 120); }));
+        ASSERT_TRUE(eventually([&] { return red_at(160, 120); }));
     }
     double position() const {
         const auto mpv = lock_mpv_core(*player_);
@@ -65,13 +67,8 @@ protected:
         const auto shade = [&](int channel) { return std::to_integer<int>(pixel[channel]); };
         return shade(2) > 230 && shade(1) < 25 && shade(0) < 25;
     }
-    static bool comes(const std::function<bool()>& what) {
-        for (const auto late = Clock::now() + 30s; Clock::now() < late; std::this_thread::sleep_for(2ms)) {
-            if (what()) return true;
-        }
-        return false;
-    }
-
+    // The table of the running core's functions, to let some of them fail.
+    LibMpv& libmpv() const { return const_cast<LibMpv&>(lock_mpv_core(*player_).value()->lib()); }
     const test::VirtualDisplay display_;
     const test::TemporaryFolder folder_;
     const std::string film_ = folder_ / "red.mkv";
@@ -90,18 +87,19 @@ TEST_F(RenderThread, FollowsThePictureToItsPlace) {
     composition_->commit();
     EXPECT_FALSE(red_at(160, 120));
     const double hidden_at = position();
-    EXPECT_TRUE(comes([&] { return position() > hidden_at + 0.2; }));
+    EXPECT_TRUE(eventually([&] { return position() > hidden_at + 0.2; }));
     EXPECT_GT(counts_.skipped, 0);
 
     // No new frame comes from a film that stands still.
     ASSERT_TRUE(set_mpv_property(*player_, "pause", true));
     place({100, 60, 120, 90});
-    EXPECT_TRUE(comes([&] { return red_at(102, 62) && counts_.swap_chain_size.load() == Size(120, 90); }));
+    EXPECT_TRUE(
+        eventually([&] { return red_at(102, 62) && counts_.swap_chain_size.load() == Size(120, 90); }));
     EXPECT_FALSE(red_at(98, 62));
 
     const auto swap_chains = counts_.swap_chains.load();
     for (int width = 121; width <= 160; ++width) place({0, 0, static_cast<double>(width), 120});
-    EXPECT_TRUE(comes([&] { return counts_.swap_chain_size.load() == Size(160, 120); }));
+    EXPECT_TRUE(eventually([&] { return counts_.swap_chain_size.load() == Size(160, 120); }));
     EXPECT_EQ(counts_.swap_chains, swap_chains + 1);
     EXPECT_TRUE(red_at(158, 118));
 }
@@ -121,12 +119,49 @@ TEST_F(RenderThread, ChangesTheColoursBehindTheViewersBack) {
 TEST_F(RenderThread, GoesOnAfterTheCardWasLost) {
     const test::TemporaryVariable renderer("QVUI_RENDERER", "opengl");
     play();
-    ASSERT_TRUE(comes([&] { return !player_->picture.size.load().empty(); }));
+    ASSERT_TRUE(eventually([&] { return !player_->picture.size.load().empty(); }));
     (*platform::gl::Group::get())->lose();
-    EXPECT_TRUE(comes([&] { return counts_.swap_chains == 2; }));
-    EXPECT_TRUE(comes([&] { return red_at(160, 120); }));
+    EXPECT_TRUE(eventually([&] { return counts_.swap_chains == 2; }));
+    EXPECT_TRUE(eventually([&] { return red_at(160, 120); }));
     const double back_at = position();
-    EXPECT_TRUE(comes([&] { return position() > back_at; }));
+    EXPECT_TRUE(eventually([&] { return position() > back_at; }));
+    EXPECT_TRUE(eventually([&] { return lock_mpv_core(*player_).value()->text("force-window") == "yes"; }));
+}
+
+TEST_F(RenderThread, ReportsALostCardThatNothingReplaces) {
+    const test::TemporaryVariable renderer("QVUI_RENDERER", "opengl");
+    test::EventRecorder events;
+    play();
+    libmpv().mpv_render_context_create = [](mpv_render_context**, mpv_handle*, mpv_render_param*) -> int {
+        return MPV_ERROR_UNSUPPORTED;
+    };
+    (*platform::gl::Group::get())->lose();
+    std::string event;
+    while (event != "no event" && !event.contains("render-failed")) event = events.next("mpv", "event");
+    EXPECT_EQ(event, R"({"event":"render-failed","error":"the film goes on without its picture: )"
+                     R"(mpv_render_context_create (sw): not supported"})");
+}
+
+TEST_F(RenderThread, WaitsForTheNextFrameAfterARenderError) {
+    play();
+    static decltype(LibMpv::mpv_render_context_render) render = nullptr;
+    render = libmpv().mpv_render_context_render;
+    testing::internal::CaptureStderr();
+    libmpv().mpv_render_context_render = [](mpv_render_context* context, mpv_render_param* how) -> int {
+        render(context, how);
+        return MPV_ERROR_GENERIC;
+    };
+    EXPECT_TRUE(eventually([&] { return counts_.render_errors > 8; }));
+    EXPECT_TRUE(set_mpv_property(*player_, "pause", true));
+    EXPECT_TRUE(eventually([&] {
+        const std::uint64_t errors = counts_.render_errors;
+        std::this_thread::sleep_for(300ms);
+        return counts_.render_errors == errors;
+    }));
+    const std::string log = testing::internal::GetCapturedStderr();
+    int lines = 0;
+    for (std::size_t at = 0; (at = log.find("] render: ", at)) != std::string::npos; ++at) ++lines;
+    EXPECT_EQ(lines, 5) << log;
 }
 
 TEST_F(RenderThread, ComesAndGoesWithItsCore) {

@@ -1,0 +1,223 @@
+#include "src/windows/mpv/software_filters.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <utility>
+
+#include "base/numbers.h"
+#include "platform/log.h"
+#include "platform/threads.h"
+
+namespace qv::windows {
+
+namespace {
+
+using Filters = std::vector<std::string>;
+
+constexpr std::string_view own_label = "@qv-";
+
+constexpr const char* watched[] = {"vf",         "video-params", "brightness", "contrast",
+                                   "saturation", "hue",          "gamma"};
+
+bool is_own(const std::string& filter) { return filter.starts_with(own_label); }
+
+Filters own_of(Filters filters) {
+    std::erase_if(filters, std::not_fn(is_own));
+    return filters;
+}
+
+Filters labels_of(Filters filters) {
+    for (std::string& filter : filters) filter = filter.substr(0, filter.find(':'));
+    return filters;
+}
+
+// mpv prints a list with commas between the filters, and a value with special characters as %LENGTH%VALUE.
+Filters split_filters(std::string_view list) {
+    Filters filters;
+    while (!list.empty()) {
+        std::size_t end = 0;
+        while (end < list.size() && list[end] != ',') {
+            const std::size_t quote_end = list[end] == '%' ? list.find('%', end + 1) : std::string_view::npos;
+            ++end;
+            if (quote_end == std::string_view::npos) continue;
+            if (const auto length = parse_number<std::uint32_t>(list.substr(end, quote_end - end))) {
+                end = quote_end + 1 + *length;
+            }
+        }
+        filters.emplace_back(list.substr(0, end));
+        list.remove_prefix(std::min(end + 1, list.size()));
+    }
+    return filters;
+}
+
+std::string join_filters(const Filters& filters) {
+    std::string list;
+    for (const std::string& filter : filters) list += (list.empty() ? "" : ",") + filter;
+    return list;
+}
+
+// The rotation that an enabled filter "format" marks its frames with.
+std::optional<std::int64_t> rotation_set_by(std::string_view filter) {
+    constexpr std::string_view key = "rotate=";
+    if (filter.starts_with('@')) filter.remove_prefix(filter.find(':') + 1);
+    const std::size_t at = filter.find(key);
+    if (!filter.starts_with("format=") || at == std::string_view::npos) return std::nullopt;
+    const std::string_view value = filter.substr(at + key.size());
+    return parse_number<std::uint16_t>(value.substr(0, value.find(':')));
+}
+
+// Other angles than these mpv rotates by itself.
+std::string rotating(std::int64_t degrees) {
+    switch (degrees) {
+        case 90: return "lavfi=[transpose=clock]";
+        case 180: return "lavfi=[hflip,vflip]";
+        case 270: return "lavfi=[transpose=cclock]";
+        default: return "";
+    }
+}
+
+std::string toning(const std::string& transfer) {
+    // Made to look right on a display that knows nothing of it.
+    if (transfer == "hlg") return "format=gamma=bt.1886";
+    if (transfer != "pq") return "";
+    // Light with 1 for the white of SDR at 203 nits; highlights above 0.6 are pressed together below 1. mpv
+    // takes 49.26 nits for white when it turns the result into SDR. In PQ, scaling light barely changes
+    // colour, so that brightness alone is worked on.
+    return "lavfi=[lutyuv=y='"
+           "st(0,pow(clip((val-minval)/(maxval-minval),0,1),1/78.84375));"
+           "st(0,pow(max(ld(0)-0.8359375,0)/(18.8515625-18.6875*ld(0)),1/0.1593017578125)*10000/203);"
+           "st(0,if(gt(ld(0),0.6),1-0.4*exp((0.6-ld(0))/0.4),ld(0)));"
+           "st(0,pow(ld(0)*49.26/10000,0.1593017578125));"
+           "minval+(maxval-minval)*pow((0.8359375+18.8515625*ld(0))/(1+18.6875*ld(0)),78.84375)']";
+}
+
+// The settings count from -100 to 100 and mean what they mean to mpv's other ways of drawing.
+std::string adjusting(const Mpv& mpv) {
+    const auto setting = [&](const char* name) { return mpv.number(name) / 100; };
+    const double brightness = setting("brightness");
+    const double contrast = setting("contrast") + 1;
+    const double saturation = setting("saturation") + 1;
+    const double hue = setting("hue") * -180;
+    const double gamma = std::pow(8, setting("gamma"));
+    std::string filters;
+    if (brightness != 0 || contrast != 1 || gamma != 1) {
+        filters = fmt::format(
+            "lutyuv=y='minval+(maxval-minval)*pow(clip((val-minval)/(maxval-minval)*{}+{},0,1),1/{})'",
+            contrast, brightness, gamma);
+    }
+    if (hue != 0 || saturation * contrast != 1) {
+        filters += fmt::format("{}hue=h={}:s={}", filters.empty() ? "" : ",", hue, saturation * contrast);
+    }
+    return filters.empty() ? filters : "lavfi=[" + filters + "]";
+}
+
+}  // namespace
+
+Result<std::unique_ptr<SoftwareFilters>> SoftwareFilters::start(const Mpv& core) {
+    QV_TRY(auto client, core.create_client("software_filters", {MPV_EVENT_PROPERTY_CHANGE, MPV_EVENT_HOOK,
+                                                                MPV_EVENT_PLAYBACK_RESTART}));
+    for (const char* property : watched) {
+        core.lib().mpv_observe_property(client->handle(), 0, property, MPV_FORMAT_NONE);
+    }
+    // A film must not begin with the filters of the one before.
+    core.lib().mpv_hook_add(client->handle(), 0, "on_preloaded", 0);
+    std::unique_ptr<SoftwareFilters> filters(new SoftwareFilters(std::move(client)));
+    QV_TRY(filters->thread_, platform::start_thread("mpv-filters", [self = filters.get()] { self->run(); }));
+    return filters;
+}
+
+SoftwareFilters::~SoftwareFilters() {
+    stop_.request_stop();
+    mpv_->lib().mpv_wakeup(mpv_->handle());
+}
+
+void SoftwareFilters::run() {
+    while (!stop_.stop_requested()) {
+        const mpv_event& event = *mpv_->lib().mpv_wait_event(mpv_->handle(), -1);
+        if (event.event_id == MPV_EVENT_SHUTDOWN) return;
+        if (event.event_id == MPV_EVENT_NONE) continue;
+        if (event.event_id == MPV_EVENT_HOOK) {
+            rotation_ = 0;
+            transfer_.clear();
+            update();
+            image_is_stale_ = false;
+            mpv_->lib().mpv_hook_continue(mpv_->handle(), static_cast<const mpv_event_hook*>(event.data)->id);
+        } else {
+            // Both are unknown for a moment while the decoder starts anew.
+            rotation_ = mpv_->integer("video-params/rotate", rotation_);
+            transfer_ = mpv_->text("video-params/gamma").value_or(transfer_);
+            update();
+            refresh_still_image();
+        }
+    }
+}
+
+void SoftwareFilters::update() {
+    const Filters all = current();
+    const Filters own = own_of(all);
+    const Filters needed = wanted(all);
+    const bool at_end = std::ranges::is_partitioned(all, std::not_fn(is_own));
+    if (needed == asked_ && own == installed_ && at_end) return;
+
+    // Adding a label that is there already replaces its filter in place.
+    if (!at_end || labels_of(own) != labels_of(needed)) change("remove", labels_of(own));
+    const bool added = change("add", needed);
+    asked_ = needed;
+    installed_ = own_of(current());
+    if (added && labels_of(*installed_) != labels_of(needed)) installed_.reset();
+    image_is_stale_ = true;
+}
+
+Filters SoftwareFilters::current() const { return split_filters(mpv_->text("vf").value_or("")); }
+
+Filters SoftwareFilters::wanted(const Filters& current) const {
+    std::int64_t degrees = rotation_;
+    for (const std::string& filter : current) {
+        if (!is_own(filter)) degrees = rotation_set_by(filter).value_or(degrees);
+    }
+    const std::string rotate = rotating(degrees);
+    const std::pair<const char*, std::string> candidates[] = {
+        {"rotate", rotate},
+        {"tone", toning(transfer_)},
+        {"adjust", adjusting(*mpv_)},
+        {"upright", rotate.empty() ? "" : "format=rotate=0"},
+    };
+    Filters filters;
+    for (const auto& [name, filter] : candidates) {
+        if (!filter.empty()) filters.push_back(fmt::format("{}{}:{}", own_label, name, filter));
+    }
+    return filters;
+}
+
+bool SoftwareFilters::change(const char* operation, const Filters& filters) const {
+    if (filters.empty()) return true;
+    const std::string list = join_filters(filters);
+    const char* command[] = {"vf", operation, list.c_str(), nullptr};
+    const int code = mpv_->lib().mpv_command(mpv_->handle(), command);
+    if (code < 0)
+        platform::log_line("[quorvane mpv] vf {} {}: {}", operation, list, mpv_->lib().error_text(code));
+    return code >= 0;
+}
+
+// The one frame of a photo has passed the filters by the time that they change: it is decoded once more.
+void SoftwareFilters::refresh_still_image() {
+    if (!image_is_stale_ || mpv_->flag("seeking", true)) return;
+    image_is_stale_ = false;
+    if (!mpv_->flag("current-tracks/video/image")) return;
+    const char* command[] = {"no-osd", "seek", "0", "relative+exact", nullptr};
+    const int code = mpv_->lib().mpv_command(mpv_->handle(), command);
+    if (code < 0)
+        platform::log_line("[quorvane mpv] decoding the image again: {}", mpv_->lib().error_text(code));
+}
+
+Json without_software_filters(std::string_view property, Json value) {
+    if ((property != "vf" && property != "options/vf") || !value.is_text()) return value;
+    Filters filters = split_filters(value.text());
+    std::erase_if(filters, is_own);
+    return join_filters(filters);
+}
+
+}  // namespace qv::windows

@@ -1,0 +1,60 @@
+// Video filters for what mpv's software renderer cannot do itself: it cannot rotate a frame, shows HDR films
+// far too bright, and ignores the viewer's brightness, contrast and so on.
+//
+// The filters stand at the end of mpv's list `vf`, and only while they are needed. A thread ("mpv-filters")
+// watches that list and puts them back, whoever has changed it and in whatever way. Until then a rotated
+// frame may reach the renderer, which withholds it (src/windows/render/rotation_watch.h).
+//
+// MpvRenderer keeps these filters for every core that it renders in memory.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+#include "base/json.h"
+#include "base/result.h"
+#include "src/windows/mpv/mpv.h"
+
+namespace qv::windows {
+
+class SoftwareFilters {
+public:
+    // `core` must outlive the result.
+    static Result<std::unique_ptr<SoftwareFilters>> start(const Mpv& core);
+    ~SoftwareFilters();
+
+private:
+    using Filters = std::vector<std::string>;  // each as it stands in `vf`
+
+    explicit SoftwareFilters(std::unique_ptr<Mpv> client) : mpv_(std::move(client)) {}
+
+    void run();
+    void update();
+    Filters current() const;
+    Filters wanted(const Filters& current) const;
+    bool change(const char* operation, const Filters& filters) const;
+    void refresh_still_image();
+
+    const std::unique_ptr<Mpv> mpv_;
+    std::stop_source stop_;
+
+    // The thread's own.
+    std::int64_t rotation_ = 0;  // of the decoded frames, in degrees clockwise
+    std::string transfer_;
+    Filters asked_;                                 // what was last added
+    std::optional<Filters> installed_ = Filters();  // the same as mpv prints it; nothing when it went missing
+    bool image_is_stale_ = false;
+
+    std::jthread thread_;
+};
+
+// The value of a property as the interface sees it: `vf` comes without these filters.
+Json without_software_filters(std::string_view property, Json value);
+
+}  // namespace qv::windows

@@ -1,0 +1,214 @@
+// Playback in the real program, as an interface and the viewer's hands meet it.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <optional>
+#include <sstream>
+#include <string>
+#include <utility>
+
+#include "net/http_server.h"
+#include "platform/files.h"
+#include "tests/app/player.h"
+#include "tests/support/eventually.h"
+#include "tests/support/film.h"
+#include "tests/support/mpv_remote.h"
+#include "tests/support/virtual_display.h"
+
+namespace qv::app {
+namespace {
+
+using test::eventually;
+using testing::HasSubstr;
+
+class Playback : public testing::Test {
+protected:
+    Playback() { test::make_film(player.folder / "film.mkv", "2"); }
+
+    void set(const char* name, const std::string& value) { player.environment.push_back({name, value}); }
+
+    // Runs this script as the interface, until it ends.
+    platform::Finished run(const std::string& script) {
+        player.write("script.js", R"(
+            const mpv = native("mpv");
+            const sleep = (ms) => new Promise((done) => setTimeout(done, ms));
+            const until = async (test) => { for (let i = 0; i < 3000 && !test(); ++i) await sleep(10); };
+            ui.place("video", { x: 0, y: 0, width: 320, height: 240 });
+            try {)" + script + "} finally { ui.close(); }");
+        set("QVUI_PAYLOAD", player.folder / "script.js");
+        set("QVUI_MUTE", "1");
+        return player.run();
+    }
+
+    // Starts the development interface; what it writes goes to the file "errors".
+    test::MpvRemote start(const std::string& source) {
+        set("QVUI_MPV_EXTRA", "ao=null;input-ipc-server=" + (player.folder / "socket").native());
+        auto command = player.command({"-c", R"(exec "$0" "$1" 2>errors)", player.program.native(), source});
+        command.program = "/bin/sh";
+        running = platform::start_program(command).value();
+        return test::MpvRemote(player.folder / "socket");
+    }
+
+    static std::string shell(const std::string& line) {
+        const auto done = platform::run_program({.program = "/bin/sh", .arguments = {"-c", line}}).value();
+        EXPECT_EQ(done.exit_code, 0) << line << ": " << done.errors;
+        return done.output;
+    }
+
+    const test::VirtualDisplay display;
+    test::Player player;
+    std::optional<platform::Started> running;
+};
+
+TEST_F(Playback, WaitingForAFramesTimeIsNotBusy) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:r=1:d=3", player.folder / "slides.mkv"});
+    set("QVUI_SYNC", "audio");
+    const auto done = run(R"(
+        mpv.on("render-busy", (event) => console.log(event));
+        mpv.init([["video-timing-offset", 0.9], ["idle", true]], []);
+        let ended = false;
+        mpv.on("event", ({ event }) => { ended ||= event === "end-file"; });
+        mpv.command("loadfile", ["slides.mkv"]);
+        await until(() => ended);
+        console.log(mpv.producerStats().presented >= 2);)");
+    EXPECT_EQ(done.output, "true\n") << done.errors;
+}
+
+TEST_F(Playback, KeepsNoSwapChainWithoutAPictureUnlessAskedTo) {
+    const std::string script = R"(
+        const width = () => mpv.producerStats().ringWidth;
+        mpv.init([["idle", true], ["loop", "inf"]], []);
+        mpv.command("loadfile", ["film.mkv"]);
+        await until(() => width() === 64);
+        console.log(width());
+        mpv.command("stop", []);
+        await until(() => width() !== 64);
+        console.log(width());)";
+    set("QVUI_ROUTE", "video");
+    const auto done = run(script);
+    EXPECT_EQ(done.output, "64\n0\n");
+    EXPECT_THAT(done.errors, HasSubstr("[quorvane mpv] ring dropped: no picture\n"));
+    set("QVUI_IDLE_RING", "1");
+    EXPECT_EQ(run(script).output, "64\n320\n");
+}
+
+TEST_F(Playback, SaysWhenTheCardCannotDecode) {
+    set("QVUI_RENDERER", "opengl");
+    set("LIBGL_ALWAYS_SOFTWARE", "1");
+    EXPECT_THAT(run("mpv.init([], []);").errors,
+                HasSubstr("[quorvane mpv] the adapter has no video support ("));
+}
+
+TEST_F(Playback, ExactFeedbackReportsTheComingVerticalBlank) {
+    set("QVUI_GLASS_LOG", "1");
+    const auto reports_the_future = [&] {
+        std::istringstream log(run(R"(
+            mpv.init([["loop", "inf"]], []);
+            mpv.command("loadfile", ["film.mkv"]);
+            await until(() => mpv.picturePresents() > 8);)")
+                                   .errors);
+        bool found = false;
+        for (std::string line; std::getline(log, line);) {
+            double now = 0;
+            double shown = 0;
+            if (std::sscanf(line.c_str(), "[qv-picture] t=%lf presented %*u shown_at %lf", &now, &shown) == 2)
+                found |= shown > now;
+        }
+        return found;
+    };
+    EXPECT_FALSE(reports_the_future());
+    set("QVUI_EXACT_FEEDBACK", "1");
+    EXPECT_TRUE(reports_the_future());
+}
+
+TEST_F(Playback, ReportsTheDefaultAudioOutput) {
+    const std::string socket = player.folder / "sound";
+    set("HOME", player.folder);
+    set("XDG_RUNTIME_DIR", player.folder);
+    set("PULSE_SERVER", "unix:" + socket);
+    const auto server = platform::start_program(
+        {.program = "/usr/bin/pulseaudio",
+         .arguments = {"-n", "--daemonize=no", "--use-pid-file=no", "--exit-idle-time=-1", "--disable-shm",
+                       "--load=module-null-sink sink_name=hall sink_properties=device.description=Hall",
+                       "--load=module-native-protocol-unix auth-anonymous=1 socket=" + socket},
+         .environment = player.environment});
+    ASSERT_TRUE(eventually([&] { return player.has("sound"); }));
+    const auto done = run(R"(
+        let heard = null;
+        mpv.on("audio-output", (device) => { heard = device; });
+        mpv.audioOutputDefault();
+        await until(() => heard);
+        console.log(JSON.stringify([heard, mpv.audioOutputDefault()]));)");
+    EXPECT_EQ(done.output, R"([{"id":"hall","name":"Hall"},{"id":"hall","name":"Hall"}])"
+                           "\n")
+        << done.errors;
+}
+
+TEST_F(Playback, ReleasesHeldKeysWhenTheFocusLeaves) {
+    player.write("keys.js", R"(
+        ui.on("key", ({ key, pressed, repeated }) => repeated || console.log(key, pressed));
+        setTimeout(ui.close, 30000);)");
+    set("QVUI_PAYLOAD", player.folder / "keys.js");
+    auto command = player.command();
+    command.output = platform::Stream::pipe;
+    running = platform::start_program(command).value();
+    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync keydown 9");
+    EXPECT_EQ(running->output.next_line(), "9 true");
+    shell("xdotool mousemove 1900 1000 windowfocus $(xdotool search --maxdepth 0 --name '')");
+    EXPECT_EQ(running->output.next_line(), "9 false");
+}
+
+TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreen) {
+    player.write("openbox.xml", R"(<openbox_config xmlns="http://openbox.org/3.4/rc"><keyboard>
+        <keybind key="F11"><action name="ToggleFullscreen"/></keybind></keyboard></openbox_config>)");
+    const auto desktop =
+        platform::start_program({.program = "/usr/bin/openbox",
+                                 .arguments = {"--config-file", player.folder / "openbox.xml", "--startup",
+                                               "touch " + (player.folder / "ready").native()},
+                                 .environment = {{"HOME", player.folder.native()}}});
+    ASSERT_TRUE(eventually([&] { return player.has("ready"); }));
+    auto mpv = start("film.mkv");
+    ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));
+    shell("xdotool search --sync --onlyvisible --name Quorvane windowactivate --sync key F11");
+    EXPECT_TRUE(eventually([&] { return mpv.property("fullscreen") == Json(true); }));
+    shell("xdotool key Escape");
+    EXPECT_TRUE(eventually(
+        [] { return shell("xdotool search --name Quorvane getwindowgeometry").contains("1280x720"); }));
+}
+
+TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
+    player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    player.write("data/config/mpv.conf", "volume=loud\nspeed=4\n");
+    test::make_film(player.folder / "later.mkv", "120");
+    auto mpv = start("film.mkv");
+    ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));  // at the film's end
+    EXPECT_EQ(mpv.number("speed"), 4);
+    EXPECT_THAT(player.text_of("errors"), HasSubstr("mpv.conf is left out: Error setting option 'volume'"));
+
+    EXPECT_EQ(player.run({"later.mkv"}).exit_code, 0);
+    EXPECT_TRUE(eventually([&] {
+        return mpv.property("pause") == Json(false) &&
+               mpv.property("playlist/0/filename").text().ends_with("later.mkv");
+    }));
+}
+
+TEST_F(Playback, DevelopmentInterfaceSaysWhyAnMp4FromAServerWithoutRangesIsNotPlayed) {
+    // Its index lies at the end, further from the start than mpv's buffer reaches.
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=640x360:d=6", "-c:v", "mjpeg", "-q:v", "1",
+                      player.folder / "film.mp4"});
+    auto listener = net::TcpListener::bind(Endpoint{IpAddress::loopback_v4()}).value();
+    const net::HttpServer server(
+        std::move(listener),
+        [film = player.text_of("film.mp4")](net::IncomingRequest) -> net::Task<Result<net::HttpAnswer>> {
+            net::HttpAnswer answer;
+            answer.body = film;
+            co_return answer;
+        });
+    const auto mpv = start("http://" + server.local().text() + "/film.mp4");
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("its server allows no seeking"); }))
+        << player.text_of("errors");
+}
+
+}  // namespace
+}  // namespace qv::app
