@@ -19,8 +19,10 @@ namespace {
 
 constexpr std::string_view nameless_file = "torrent-content";
 constexpr std::string_view default_encoding = "utf-8";
-// No system opens a longer path. The limit also bounds what taking a path apart costs.
-constexpr std::size_t max_path_bytes = 32768;
+// The label is looked up for every name, so it must be short. A longer one is no label that anybody knows.
+constexpr std::size_t max_encoding_label = 64;
+// In all paths together. A name of three bytes takes about a hundred in memory.
+constexpr std::size_t max_path_components = 2'000'000;
 
 // --- Decoding: the fields as they stand, pointing into the bytes ----------------------------------
 
@@ -52,7 +54,7 @@ Result<std::string_view> optional_string(const bencode::Dictionary& dictionary, 
     return text.value_or("");
 }
 
-Result<RawFile> decode_file(bencode::Value value) {
+Result<RawFile> decode_file(bencode::Value value, std::size_t& components) {
     QV_TRY(const auto entry, value.as<bencode::Dictionary>());
     RawFile file;
     QV_TRY(file.length, entry.required<std::uint64_t>("length"));
@@ -60,6 +62,8 @@ Result<RawFile> decode_file(bencode::Value value) {
     QV_TRY(const auto path, entry.required<bencode::List>("path"));
     for (const bencode::Value component : path) {
         QV_TRY(const auto name, component.as<std::string_view>());
+        if (++components > max_path_components)
+            return fail("the torrent has too many files", ErrorKind::too_large);
         file.path.push_back(name);
     }
     return file;
@@ -77,8 +81,9 @@ Result<RawInfo> decode_info(const bencode::Dictionary& dictionary) {
     QV_TRY(const auto files, dictionary.optional<bencode::List>("files"));
     if (!files) return info;
     info.files.emplace();
+    std::size_t components = 0;
     for (const bencode::Value value : *files) {
-        QV_TRY(RawFile file, decode_file(value));
+        QV_TRY(RawFile file, decode_file(value, components));
         info.files->push_back(std::move(file));
     }
     return info;
@@ -141,7 +146,6 @@ Result<std::filesystem::path> torrent_file_relative_path(const RawFile& file, st
         if (!platform::is_plain_name(name)) return refuse("path traversal in torrent name detected");
         if (!path.empty()) path += '/';
         path += name;
-        if (path.size() > max_path_bytes) return refuse("a path in the torrent is too long");
     }
     return std::filesystem::path(std::move(path));
 }
@@ -226,7 +230,8 @@ Result<std::shared_ptr<const InfoDictionary>> validate(const RawInfo& raw, Bytes
 }
 
 Result<Metainfo> validate(RawTorrent raw) {
-    const std::string_view encoding = raw.encoding.empty() ? default_encoding : raw.encoding;
+    const std::string_view encoding =
+        raw.encoding.size() > max_encoding_label ? default_encoding : raw.encoding;
     QV_TRY(auto info, validate(raw.info, Bytes(raw.info_bytes.begin(), raw.info_bytes.end()), encoding));
     return Metainfo{std::move(info), std::move(raw.trackers)};
 }

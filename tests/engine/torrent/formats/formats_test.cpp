@@ -67,7 +67,11 @@ TEST(Metainfo, RefusesNamesThatLeaveTheFolder) {
 
 TEST(Metainfo, RefusesWhatDoesNotAddUp) {
     const std::string huge = "18446744073709551615";
+    std::string endless_path;
+    for (int i = 0; i <= 2'000'000; ++i) endless_path += "1:a";
     const std::pair<std::string, std::string> cases[] = {
+        {file_list("d6:lengthi5e4:pathl" + endless_path + "ee"),
+         "error decoding torrent: the torrent has too many files"},
         {"6:lengthi16385e", "the torrent has 2 pieces, but 20 bytes of hashes"},
         {"6:lengthi0e", "the torrent has no content"},
         {"6:lengthi" + huge + "e", "the torrent is too large"},
