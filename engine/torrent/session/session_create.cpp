@@ -10,6 +10,7 @@
 #include "engine/torrent/session/session_log.h"
 #include "engine/torrent/session_persistence/stored_bitfields.h"
 #include "engine/torrent/storage/filesystem_storage.h"
+#include "engine/torrent/utp/utp_socket.h"
 #include "net/named_task.h"
 #include "platform/folders.h"
 
@@ -133,7 +134,7 @@ private:
         }
         platform::log_info(session_log_target, "Listening on UDP {} for incoming uTP peer connections",
                            socket->local().text());
-        return nullptr;
+        return make_utp_socket(*std::move(socket), token_.child());
     }
 
     Result<std::shared_ptr<StreamConnector>> make_connector() const {
