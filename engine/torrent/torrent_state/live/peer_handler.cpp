@@ -124,7 +124,7 @@ Result<> PeerHandler::on_message(const Message& message) {
         [&](const message::NotInterested&) { return done; },
         [&](const message::Cancel&) { return done; },
         [&](const auto&) {
-            warn_ignored("unsupported message " + describe(message));
+            warn_received("unsupported message " + describe(message) + ", ignoring");
             return done;
         },
     };
@@ -144,9 +144,7 @@ Result<> PeerHandler::on_peer_bitfield(ByteView bytes) {
 }
 
 void PeerHandler::on_peer_have(std::uint32_t piece) {
-    if (peer_->set_have(piece, lengths())) return;
-    platform::log_warn("torrent", "received have {} out of range {} addr={}", piece,
-                       torrent_->shared().log_fields(), peer_->address().text());
+    if (!peer_->set_have(piece, lengths())) warn_received(fmt::format("have {} out of range", piece));
 }
 
 Result<> PeerHandler::on_peer_chunk_request(const message::Request& request) {
@@ -167,7 +165,7 @@ Result<> PeerHandler::on_peer_chunk_request(const message::Request& request) {
 Result<> PeerHandler::serve_metadata_piece(std::uint32_t piece) {
     const std::shared_ptr<const InfoDictionary>& info = torrent_->shared().info;
     if (info->is_private) {
-        warn_ignored("noncompliant ut_metadata message from " + peer_->address().text());
+        warn_received("noncompliant ut_metadata message from " + peer_->address().text() + ", ignoring");
         return {};
     }
     const std::uint64_t offset = std::uint64_t{piece} * message::metadata_piece_size;
@@ -181,7 +179,7 @@ Result<> PeerHandler::serve_metadata_piece(std::uint32_t piece) {
 
 void PeerHandler::on_peer_pex(const message::Pex& pex) {
     if (torrent_->info().is_private) {
-        warn_ignored("noncompliant PEX message from " + peer_->address().text());
+        warn_received("noncompliant PEX message from " + peer_->address().text() + ", ignoring");
         return;
     }
     if (torrent_->peers().size() >= max_peers_for_pex) return;
@@ -190,8 +188,11 @@ void PeerHandler::on_peer_pex(const message::Pex& pex) {
     for (const Endpoint& address : pex.added) torrent_->peers().add_peer_if_not_seen(address);
 }
 
-void PeerHandler::warn_ignored(std::string_view what) const {
-    platform::log_warn("torrent", "received {}, ignoring {}", what, torrent_->shared().log_fields());
+// Warnings are always written, so a peer gets only one: it must not be able to fill the disk with them.
+void PeerHandler::warn_received(std::string_view what) {
+    const auto level = std::exchange(warned_, true) ? platform::LogLevel::debug : platform::LogLevel::warn;
+    platform::log_record(level, "torrent", "received {} {} addr={}", what, torrent_->shared().log_fields(),
+                         peer_->address().text());
 }
 
 Result<> PeerHandler::on_chunk_received(const ChunkInfo& chunk, ByteView block) {

@@ -39,11 +39,13 @@ private:
     Result<> on_peer_chunk_request(const message::Request& request);
     Result<> serve_metadata_piece(std::uint32_t piece);
     void on_peer_pex(const message::Pex& pex);
-    void warn_ignored(std::string_view what) const;
+    void warn_received(std::string_view what);
 
     const std::shared_ptr<LiveTorrent> torrent_;
     const std::shared_ptr<LivePeerState> peer_;
-    bool pex_sender_started_ = false;  // only the connection's task uses it
+    // Only the connection's task uses these.
+    bool pex_sender_started_ = false;
+    bool warned_ = false;
 };
 
 }  // namespace qv::engine

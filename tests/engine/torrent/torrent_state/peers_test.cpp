@@ -1,0 +1,291 @@
+// A live torrent among peers that are honest, slow, mute or lying.
+#include <numeric>
+
+#include "engine/torrent/torrent_state/live/peer_table.h"
+#include "engine/torrent/torrent_state/live/pex_sender.h"
+#include "tests/engine/torrent/torrent_state/torrent_fixture.h"
+
+namespace qv::engine {
+namespace {
+
+using namespace std::chrono_literals;
+using test::peer_address;
+using testing::ElementsAre;
+
+const test::TestTorrentSpec show{.files = {{"one", 3'000'000}, {"empty", 0}, {"two", 1'000'001}},
+                                 .piece_length = 4 * chunk_size};
+
+class Peers : public test::TorrentFixture {
+protected:
+    // Skips messages of other kinds.
+    template <class Kind>
+    static Kind next(test::ScriptedPeer& peer) {
+        for (;;) {
+            const Message received = peer.read();
+            if (const auto* found = std::get_if<Kind>(&received)) return *found;
+        }
+    }
+    test::ScriptedPeer connect_and_shake_hands() {
+        test::ScriptedPeer peer = connect();
+        peer.read_handshake();
+        return peer;
+    }
+};
+
+TEST_F(Peers, DownloadsFromSeveralAndThenLetsTheSeedersGo) {
+    create(show);
+    start();
+    const auto seeders = {connect_seeder(), connect_seeder()};
+    ASSERT_TRUE(completes_within(1s));
+    run_for(1s);
+    for (const auto& seeder : seeders) {
+        EXPECT_GT(seeder->requests.size(), 50U);
+        EXPECT_TRUE(seeder->disconnected);
+    }
+    const TorrentStatsSnapshot stats = torrent->torrent_stats_snapshot();
+    EXPECT_THAT(stats.file_progress, ElementsAre(3'000'000, 0, 1'000'001));
+    EXPECT_EQ(stats.live->verified_bytes, 4'000'001U);
+    EXPECT_EQ(stats.live->peer_counts.not_needed, 2U);
+    EXPECT_EQ(session->stats.fetched_bytes, stats.live->fetched_bytes);
+}
+
+TEST_F(Peers, DropsAPeerThatSendsBadData) {
+    create(show);
+    start();
+    const auto bad = connect_seeder({.corrupts = true});
+    connect_seeder();
+    ASSERT_TRUE(completes_within(1s));
+    EXPECT_TRUE(bad->disconnected);
+    EXPECT_EQ(peer_counts().dead, 1U);
+}
+
+TEST_F(Peers, AsksAgainForWhatAChokeDiscarded) {
+    create(show);
+    start();
+    connect_seeder({.chokes_after = 6});
+    EXPECT_TRUE(completes_within(2s));
+}
+
+TEST_F(Peers, TakesPiecesAwayFromAPeerThatStalls) {
+    create(show);
+    start();
+    const auto mute = connect_seeder({.stalls_after = 1});
+    run_for(1s);
+    EXPECT_EQ(mute->requests.size(), 128U);
+    connect_seeder();
+    ASSERT_TRUE(completes_within(11s));
+    EXPECT_GE(mute->cancels, 127U);
+    EXPECT_GT(peer_counts().steals, 0U);
+}
+
+TEST_F(Peers, GetsPastAStalledPeerThatHoldsEveryPiece) {
+    create({.length = 100'000});
+    start();
+    connect_seeder({.stalls_after = 0});
+    run_for(1s);
+    connect_seeder();
+    EXPECT_TRUE(completes_within(16s));
+}
+
+TEST_F(Peers, EndsTheConnectionOfALiar) {
+    create(show);
+    start();
+    const Bytes block(chunk_size);
+    const Bytes nine_bytes(9);
+    const std::pair<std::string, Message> lies[] = {
+        {"a bitfield of the wrong size", message::Bitfield{nine_bytes}},
+        {"a block that nobody asked for", message::Piece{0, 0, block}},
+        {"a block beyond the end", message::Piece{62, 0, block}},
+        {"a block between two chunks", message::Piece{0, 1, block}},
+        {"a request for a piece that we lack", message::Request{0, 0, chunk_size}},
+        {"a request beyond the end", message::Request{0xffffffff, 0, chunk_size}},
+        {"a request for too much", message::Request{0, 0, 0xffffffff}},
+        {"a request for metadata beyond its end", message::MetadataRequest{0x40000}},
+    };
+    for (const auto& [what, lie] : lies) {
+        const test::ScriptedPeer liar = connect_and_shake_hands();
+        liar.send(message::Have{0xffffffff});  // only ignored
+        run_for(1ms);
+        EXPECT_EQ(peer_counts().live, 1U) << what;
+        liar.send(lie);
+        run_for(1ms);
+        EXPECT_EQ(peer_counts().live, 0U) << what;
+    }
+}
+
+TEST_F(Peers, KeepsToTheWindowOfAPeerAndFollowsItsHaves) {
+    create(show);
+    start();
+    test::ScriptedPeer peer = connect_and_shake_hands();
+    peer.send(message::ExtendedHandshake{.reqq = 6});
+    peer.send(message::Unchoke{});
+    for (const std::uint32_t piece : {7, 3}) {
+        peer.send(message::Have{piece});
+        run_for(1ms);
+    }
+    peer.stream->close();
+    std::vector<std::string> requests = peer.read_all();
+    std::erase_if(requests, [](const std::string& text) { return !text.starts_with("Request"); });
+    ASSERT_EQ(requests.size(), 6U);
+    EXPECT_EQ(requests[0], "Request(piece=7, offset=0, length=16384)");
+    EXPECT_EQ(requests[5], "Request(piece=3, offset=16384, length=16384)");
+}
+
+TEST_F(Peers, ServesBlocksAndMetadataEvenUnderATinyLimit) {
+    options.upload_limit = 10'000;
+    create_with_data(show);
+    start();
+    test::ScriptedPeer peer = connect_and_shake_hands();
+    EXPECT_EQ(next<message::ExtendedHandshake>(peer).metadata_size, content->info->bytes.size());
+    EXPECT_EQ(Bitfield::from_bytes(next<message::Bitfield>(peer).bytes).count(0, 64), 62U);
+
+    peer.send(message::ExtendedHandshake{.ids = message::our_extension_ids});
+    peer.send(message::MetadataRequest{0});
+    EXPECT_TRUE(std::ranges::equal(next<message::MetadataData>(peer).data, content->info->bytes));
+
+    const auto began = net::now();
+    for (const std::uint32_t index : {2, 3, 0}) {  // the second file begins in the middle one
+        const ChunkInfo chunk = content->info->lengths.chunk(45, index);
+        peer.send(message::Request{chunk.piece_index, chunk.offset, chunk.size});
+        const auto piece = next<message::Piece>(peer);
+        Bytes block(piece.first.begin(), piece.first.end());
+        block.insert(block.end(), piece.second.begin(), piece.second.end());
+        EXPECT_TRUE(std::ranges::equal(block, content->block(chunk)));
+    }
+    EXPECT_GT(net::now() - began, 3s);
+    run_for(1ms);
+    EXPECT_EQ(torrent->torrent_stats_snapshot().uploaded_bytes, 3 * chunk_size);
+}
+
+TEST_F(Peers, GivesNothingAwayWithUploadsOff) {
+    options.upload_disabled = true;
+    create_with_data(show);
+    start({peer_address});
+    test::ScriptedPeer peer = connect_and_shake_hands();
+    run_for(1ms);
+    peer.send(message::Request{0, 0, chunk_size});
+    EXPECT_THAT(peer.read_all(), ElementsAre(testing::StartsWith("Extended"), "Unchoke"));
+    EXPECT_EQ(session->connector->stats(ConnectionKind::utp, false).attempts, 0U);
+}
+
+TEST_F(Peers, KeepsToTheDownloadLimit) {
+    options.download_limit = 1'000'000;
+    create(show);
+    start();
+    connect_seeder();
+    run_for(2s);
+    const LiveStatsSnapshot live = torrent->torrent_stats_snapshot().live.value();
+    EXPECT_NEAR(live.fetched_bytes, 3'000'000, 2 * chunk_size);
+    EXPECT_NEAR(live.download_speed_mib, 0.95, 0.1);
+    EXPECT_NEAR(live.time_remaining.value().count(), 1000, 200);
+}
+
+TEST_F(Peers, RedialsWithABackOffAndGivesUpAfterADay) {
+    net::Queue<Endpoint> queue;
+    PeerTable table(session, queue.sender);
+    table.add_peer_if_not_seen(peer_address);
+    std::vector<net::Clock::duration> delays;
+    while (queue.receiver.try_receive()) {
+        const auto peer =
+            table.mark_peer_connecting(peer_address, net::Queue<WriterRequest>().sender).value();
+        if (const auto delay = table.mark_dead(*peer)) delays.push_back(*delay);
+        table.requeue_if_dead(peer_address);
+    }
+    const net::Clock::duration bases[] = {10s, 60s, 360s, 2160s, 1h, 1h};
+    for (std::size_t i = 0; i < std::size(bases); ++i) EXPECT_EQ(delays.at(i) / bases[i], 1) << i;
+    EXPECT_NEAR(std::reduce(delays.begin(), delays.end()) / 1.0h, 23, 1);
+    EXPECT_EQ(table.counts(), PeerCounts{.seen = 1});
+}
+
+TEST_F(Peers, DialsADeadPeerAgain) {
+    create(show);
+    start({peer_address});
+    transport->next_far_end()->close();
+    const auto died = net::now();
+    answer_as_seeder();
+    EXPECT_EQ((net::now() - died) / 10s, 1);
+    EXPECT_TRUE(completes_within(1s));
+}
+
+TEST_F(Peers, DialsOnlyWhatTheSessionAllows) {
+    const IpAddress blocked(10, 6, 6, 6);
+    session->peer_filter.blocklist = IpRangeSet({{blocked, blocked}});
+    session->ipv4_only = true;
+    create(show);
+    start({{blocked.as_mapped(), 1},
+           {blocked, 1},
+           {peer_address.address, 0},
+           *Endpoint::parse("[fd00::1]:1"),
+           {peer_address.address.as_mapped(), peer_address.port},
+           peer_address});
+    run_for(1s);
+    EXPECT_EQ(peer_counts(), (PeerCounts{.queued = 3, .connecting = 1, .seen = 4}));
+    EXPECT_EQ(session->stats.blocked_outgoing_count, 1U);
+}
+
+TEST_F(Peers, AdmitsEachAddressOnceAndUpToTheLimit) {
+    options.live_peer_limit = 2;
+    create(show);
+    start();
+    const auto first = connect(peer_address);
+    const auto again = connect(Endpoint{peer_address.address.as_mapped(), peer_address.port});
+    EXPECT_EQ(admission, AdmissionOutcome::already_active);
+    const auto second = connect();
+    EXPECT_EQ(admission, AdmissionOutcome::admitted);
+    const auto third = connect();
+    EXPECT_EQ(admission, AdmissionOutcome::limit_reached);
+    EXPECT_EQ(peer_counts(), (PeerCounts{.live = 2, .live_by_kind = {2, 0, 0}, .seen = 2}));
+    EXPECT_EQ(session->stats.peers.get(), (PeerCounts{.live = 2, .live_by_kind = {2, 0, 0}}));
+}
+
+TEST_F(Peers, CallsAnIncomingSeederBackAtItsPortWhenAFileIsSelected) {
+    create(show, std::vector<std::size_t>());
+    start();
+    test::ScriptedPeer seeder = connect_and_shake_hands();
+    const Bytes all(8, 0xff);
+    seeder.send(message::ExtendedHandshake{.port = 7000});
+    seeder.send(message::Bitfield{all});
+    seeder.read_all();
+    EXPECT_EQ(peer_counts().not_needed, 1U);
+
+    ASSERT_OK(torrent->update_only_files({0, 1, 2}));
+    answer_as_seeder();
+    EXPECT_TRUE(completes_within(1s));
+}
+
+TEST_F(Peers, ExchangesPeersUnlessTheTorrentIsPrivate) {
+    for (const bool is_private : {false, true}) {
+        content.reset();
+        create({.is_private = is_private});
+        start();
+        test::ScriptedPeer peer = connect_and_shake_hands();
+        peer.send(message::ExtendedHandshake{.ids = message::our_extension_ids, .port = 7000});
+        peer.send(message::Pex{.added = {peer_address}, .dropped = {{peer_address.address, 1}}});
+        run_for(9s);
+        peer.send(message::KeepAlive{});
+        EXPECT_EQ(peer_counts().seen, is_private ? 1U : 3U);
+        const auto is_pex = [](const std::string& text) { return text.starts_with("Pex"); };
+        EXPECT_EQ(std::ranges::count_if(peer.read_all(), is_pex), is_private ? 0 : 1);
+    }
+}
+
+TEST(PexSender, SendsTheChangesOnceAMinuteInPortions) {
+    const net::TestRuntime runtime;
+    std::set<Endpoint> live;
+    for (std::uint16_t port = 1; port <= 70; ++port) live.insert({{8, 0, 0, 1}, port});
+    net::Queue<WriterRequest> writer;
+    net::spawn(run_pex_sender(peer_address, writer.sender, [&] { return live; }));
+    const auto began = net::now();
+    const auto next_message = [&] {
+        const auto pex = std::get<message::Pex>(std::get<Message>(*net::block_on(writer.receiver.receive())));
+        return std::tuple((net::now() - began) / 1s, pex.added.size(), pex.dropped.size());
+    };
+    EXPECT_THAT(next_message(), testing::FieldsAre(10, 50U, 0U));
+    EXPECT_THAT(next_message(), testing::FieldsAre(70, 20U, 0U));
+    net::block_on(net::sleep_for(100s));
+    live.erase(live.begin());
+    EXPECT_THAT(next_message(), testing::FieldsAre(190, 0U, 1U));
+}
+
+}  // namespace
+}  // namespace qv::engine
