@@ -1,8 +1,7 @@
 // The thread "mpv-control": keeps PictureState in step with mpv, and mpv's colours in step with the display.
 //
-// It sleeps until `PlayerState::control_signal` is notified, which happens when mpv changes one of the
-// properties it watches, when the window comes to another display, and when the picture's swap chain changes
-// its colours.
+// It sleeps until `PlayerState::control_signal` is notified: when mpv changes one of the properties that it
+// watches, when the window comes to another display, and when the swap chain changes its colours.
 #pragma once
 
 #include <cstdint>

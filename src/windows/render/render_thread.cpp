@@ -248,6 +248,7 @@ private:
     // sound.
     bool replace_resources() {
         const bool had_picture = !player_.picture.size.load().empty();
+        // The one question that this thread asks the core: it may wait 200 ms for a frame that is not taken.
         const std::string force_window = task_.mpv.text("force-window").value_or("no");
         resources_.reset();
         auto resources = make_best_resources(task_);
