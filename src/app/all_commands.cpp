@@ -12,17 +12,20 @@
 
 namespace qv::app {
 
-commands::Commands all_commands(commands::Launch launch,
-                                const std::shared_ptr<windows::PlayerState>& player) {
+commands::Commands all_commands(commands::Launch launch, const std::shared_ptr<windows::PlayerState>& player,
+                                const std::shared_ptr<media::MediaServices>& media) {
     commands::Commands commands;
     add_audio_output_commands(commands);
-    add_file_commands(commands, player);
+    add_file_commands(commands, player, media);
     add_log_commands(commands);
     add_player_commands(commands, std::move(launch));
     add_guest_commands(commands);
     add_playback_commands(commands, player);
     add_statistics_commands(commands, player);
     add_update_commands(commands, player);
+    add_thumb_commands(commands, media, [player] { return windows::mpv_core_hdr_active(*player); });
+    add_poster_commands(commands, media);
+    add_analysis_commands(commands, media);
     return commands;
 }
 

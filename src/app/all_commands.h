@@ -5,10 +5,12 @@
 
 #include "src/commands/player/player_commands.h"
 #include "src/commands/registry/commands.h"
+#include "src/media/commands/media_commands.h"
 #include "src/windows/playback/player_state.h"
 
 namespace qv::app {
 
-commands::Commands all_commands(commands::Launch launch, const std::shared_ptr<windows::PlayerState>& player);
+commands::Commands all_commands(commands::Launch launch, const std::shared_ptr<windows::PlayerState>& player,
+                                const std::shared_ptr<media::MediaServices>& media);
 
 }  // namespace qv::app

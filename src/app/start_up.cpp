@@ -31,6 +31,7 @@
 #include "src/home/logs/mpv_log.h"
 #include "src/home/logs/updater_log.h"
 #include "src/home/switches.h"
+#include "src/media/services/thumb_selftest.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/player_state.h"
 #include "src/windows/render/render_thread.h"
@@ -131,6 +132,13 @@ void close_on_request(host::Window& window) {
     if (!done) log_line("[quorvane] requests to end will cut it short: {}", done.error().message());
 }
 
+// Never freed: threads that are left behind may still use it.
+const std::shared_ptr<media::MediaServices>& media_services() {
+    static const auto& services =
+        *new auto(std::make_shared<media::MediaServices>(home::resolve_cache_dir()));
+    return services;
+}
+
 // What the program holds from before its window opens until after it has closed.
 struct Running {
     std::shared_ptr<windows::PlayerState> player;
@@ -179,7 +187,7 @@ Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
         host::emit_module_event("mpv", "open", JsonObject{{"sources", to_json(std::move(sources))}});
         return 0;
     };
-    QV_TRY(setup.modules, all_commands(std::move(launch), player).modules());
+    QV_TRY(setup.modules, all_commands(std::move(launch), player, media_services()).modules());
     auto end = host::run(std::move(setup));
     run_exit_cleanup(running, end);
     return end;
@@ -204,6 +212,9 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
         log_line("[guest] this window's folder could not be named as its own, and it does not start: {}",
                  claimed.error().message());
         return 1;
+    }
+    if (!arguments.empty() && arguments.front() == "--thumb-selftest") {
+        return media::run_thumb_selftest(*media_services(), arguments.subspan(1));
     }
     home::log_start_mark("main");
 

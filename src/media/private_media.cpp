@@ -142,4 +142,13 @@ bool source_is_private_in(std::string_view source, const PrivateMediaList& list)
     return !torrent_without_folder || path_is_under_any_folder(source, list.paths);
 }
 
+std::function<bool(std::string_view)> private_source_filter(PrivateMediaList list) {
+    return [resolved = with_resolved_folders(std::move(list))](std::string_view source) {
+        if (source_is_private_in(source, resolved)) return true;
+        const auto path = path_of_source(source);
+        const auto real = path ? real_path(*path) : std::nullopt;
+        return real && source_is_private_in(*real, resolved);
+    };
+}
+
 }  // namespace qv::media

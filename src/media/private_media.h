@@ -4,6 +4,7 @@
 // is_private_media first. The other functions judge by a list of the caller's own. Any thread.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -36,6 +37,9 @@ bool source_matches_private_list(std::string_view source, const PrivateMediaList
 // The rule for deleting what is already kept. While folders are allowed and nobody knows where torrents are,
 // nothing new is remembered of them, yet only those that `paths` names lose what they have.
 bool source_is_private_in(std::string_view source, const PrivateMediaList& list);
+
+// That rule for many sources, seeing through symbolic links as is_private_media does.
+std::function<bool(std::string_view)> private_source_filter(PrivateMediaList list);
 
 // Whether a path lies outside of the allowed folders, or inside of them in a private one. A path with "." or
 // "..", and every "file:" address, counts as outside.

@@ -3,12 +3,15 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include "src/media/services/media_services.h"
+
 namespace qv::app {
 namespace {
 
 // Also prints what is left to do:  ctest --test-dir build/release -R AllCommands -V
 TEST(AllCommands, FitTheirTables) {
-    commands::Commands commands = all_commands({}, windows::new_player_state({}, true, {}));
+    commands::Commands commands = all_commands({}, windows::new_player_state({}, true, {}),
+                                               std::make_shared<media::MediaServices>("/nonexistent"));
     const auto unbuilt = commands.unbuilt();
     fmt::print("{} commands are not built yet: {}\n", unbuilt.size(), fmt::join(unbuilt, " "));
     const auto modules = std::move(commands).modules();

@@ -21,6 +21,7 @@
 #include "src/media/private_media.h"
 #include "src/media/release_hash.h"
 #include "src/media/screenshot.h"
+#include "src/media/services/media_services.h"
 
 namespace qv::commands {
 namespace {
@@ -53,7 +54,10 @@ Result<Json> release_hash(std::string path) {
     return JsonObject{{"hash", fmt::format("{:016x}", found.hash)}, {"size", found.size}};
 }
 
-Result<> trash_file(std::string path) {
+Result<> trash_file(media::MediaServices& media, const std::string& path) {
+    // First, while the file is still there to be found in the caches.
+    media.storyboard.stop(path);
+    media.forget_cached_thumbs_and_fingerprints(path);
     if (!fs::path(path).is_absolute()) return fail("not an absolute path");
     QV_TRY(const auto info, platform::file_info(path, platform::Links::keep));
     if (info.kind != platform::FileKind::file) return fail("not a file");
@@ -78,13 +82,15 @@ void add_font_commands(Commands& commands) {
 
 }  // namespace
 
-void add_file_commands(Commands& commands, const std::shared_ptr<windows::PlayerState>& player) {
+void add_file_commands(Commands& commands, const std::shared_ptr<windows::PlayerState>& player,
+                       const std::shared_ptr<media::MediaServices>& media) {
     commands.implement("mpv", "folderEntries", folder_entries);
     commands.implement("mpv", "pathsExist", paths_exist);
     commands.implement("mpv", "externalTrackDirs",
                        [](std::string path) { return media::find_external_tracks(path); });
     commands.implement("mpv", "releaseHash", release_hash);
-    commands.implement("mpv", "trashFile", trash_file);
+    commands.implement("mpv", "trashFile",
+                       [media](const std::string& path) { return trash_file(*media, path); });
     commands.implement("mpv", "screenshotToClipboard",
                        [](std::string path) { return media::move_screenshot_to_clipboard(path); });
     commands.implement("mpv", "openDialog", [player](bool multiple, bool folders) {

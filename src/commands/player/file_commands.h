@@ -7,9 +7,14 @@
 #include "src/commands/registry/commands.h"
 #include "src/windows/playback/player_state.h"
 
+namespace qv::media {
+struct MediaServices;
+}
+
 namespace qv::commands {
 
-// The dialog belongs to the player's window.
-void add_file_commands(Commands& commands, const std::shared_ptr<windows::PlayerState>& player);
+// The dialog belongs to the player's window. What goes to the trash is forgotten by `media`.
+void add_file_commands(Commands& commands, const std::shared_ptr<windows::PlayerState>& player,
+                       const std::shared_ptr<media::MediaServices>& media);
 
 }  // namespace qv::commands

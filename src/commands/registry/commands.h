@@ -55,6 +55,21 @@ public:
         }
     }
 
+    // For a command that answers by promise and must take effect in the order of the calls, which workers do
+    // not keep. `first_step` takes the arguments on the script's thread and returns the work for the worker.
+    template <class FirstStep>
+    void implement_in_two_steps(std::string_view module, std::string_view command, FirstStep first_step) {
+        using Arguments = typename host::Signature<FirstStep>::Arguments;
+        host::Command work{.name = std::string(command), .argument_count = std::tuple_size_v<Arguments>};
+        work.prepare = [first_step](const host::Caller&, const auto& argument) -> Result<host::Command::Job> {
+            Arguments values;
+            QV_TRY(host::detail::read_arguments<0>(values, argument));
+            return
+                [rest = std::apply(first_step, std::move(values))]() mutable { return host::answer(rest()); };
+        };
+        add(module, std::move(work), false);
+    }
+
     // All modules in their order, ready for the host. Fails with every mistake that was made.
     Result<std::vector<host::Module>> modules() &&;
 

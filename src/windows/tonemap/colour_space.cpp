@@ -3,15 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/transfer_functions.h"
+
 namespace qv::windows {
 
 namespace {
 
-constexpr float m1 = 0.1593017578125F;
-constexpr float m2 = 78.84375F;
-constexpr float c1 = 0.8359375F;
-constexpr float c2 = 18.8515625F;
-constexpr float c3 = 18.6875F;
 constexpr float brightest = 10000;  // nits
 
 // The cones of Hunt, Pointer and Estevez, each of which sees 4 % of what the others do.
@@ -66,15 +63,9 @@ Matrix rgb_to_xyz_matrix(const Primaries& primaries) {
 
 Matrix rgb_to_lms_matrix(const Primaries& primaries) { return xyz_to_lms * rgb_to_xyz_matrix(primaries); }
 
-float pq_encode(float light) {
-    const float power = std::pow(std::max(light, 0.0F), m1);
-    return std::pow((c1 + c2 * power) / (1 + c3 * power), m2);
-}
+float pq_encode(float light) { return linear_to_pq(light); }
 
-float pq_decode(float code) {
-    const float root = std::pow(std::clamp(code, 0.0F, 1.0F), 1 / m2);
-    return std::pow(std::max(root - c1, 0.0F) / (c2 - c3 * root), 1 / m1);
-}
+float pq_decode(float code) { return pq_to_linear(std::min(code, 1.0F)); }
 
 Colour pq_encode(const Colour& light) {
     return {pq_encode(light[0]), pq_encode(light[1]), pq_encode(light[2])};

@@ -7,6 +7,7 @@
 
 #include "platform/files.h"
 #include "src/media/private_media.h"
+#include "src/media/services/media_services.h"
 #include "tests/support/interface.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/temporary_variable.h"
@@ -24,7 +25,8 @@ TEST(FileCommands, AnswerAsInterfacesExpect) {
     media::set_private_media({.paths = {home / "Secret"}});
 
     Commands commands;
-    add_file_commands(commands, windows::new_player_state({}, false, {}));
+    add_file_commands(commands, windows::new_player_state({}, false, {}),
+                      std::make_shared<media::MediaServices>("/nonexistent"));
     test::TestInterface interface(std::move(commands).modules().value());
     interface.run("globalThis.mpv = native('mpv'); globalThis.home = '" + home.path().native() + "/'");
     const std::pair<const char*, std::string> cases[] = {

@@ -1,0 +1,76 @@
+#include "src/media/cache/cache_store.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "base/assert.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/threads.h"
+#include "src/media/cache/cache_files.h"
+#include "src/media/media_source.h"
+#include "src/media/private_media.h"
+
+namespace qv::media {
+
+namespace fs = std::filesystem;
+
+fs::path CacheStore::folder(CacheKind kind) const {
+    constexpr std::array names{"thumbs", "posters", "intro"};
+    return root_ / names[std::to_underlying(kind)];
+}
+
+std::optional<fs::path> CacheStore::make_folder(CacheKind kind) {
+    std::call_once(swept_, [this] {
+        const std::array folders{folder(CacheKind::thumbs), folder(CacheKind::posters),
+                                 folder(CacheKind::intro)};
+        const auto started = platform::start_detached_thread(
+            "cache-sweep", [folders] { std::ranges::for_each(folders, remove_foreign_temporaries); });
+        if (!started) platform::log_warn("media", "the caches are not swept: {}", started.error().message());
+    });
+    fs::path path = folder(kind);
+    if (!platform::create_folders(path, platform::Access::owner_only)) return std::nullopt;
+    return path;
+}
+
+bool CacheStore::ForgetTable::refuses(const CacheWrite& write) const {
+    const auto source_is_refused = [&](std::string_view source) {
+        return is_private_media(source) || std::ranges::any_of(sources, [&](const auto& entry) {
+                   return entry.second > write.began && path_is_under_folder(source, entry.first);
+               });
+    };
+    const auto tag_is_refused = [&](const std::string& tag) {
+        const auto entry = tags.find(tag);
+        return entry != tags.end() && entry->second > write.began;
+    };
+    return write.began < cleared || std::ranges::any_of(write.sources, source_is_refused) ||
+           std::ranges::any_of(write.tags, tag_is_refused);
+}
+
+Result<bool> CacheStore::install(const CacheWrite& write, ByteView content) {
+    QV_ASSERT(!write.sources.empty());
+    const auto refused = [&] {
+        return forgotten_.refuses(write) || (write.keep_existing && write.keep_existing());
+    };
+    // Asked beforehand too: what is private must not reach the disk even for a moment.
+    if (const Lock lock(*this); refused()) return false;
+
+    const fs::path temporary = new_temporary_path(write.target.parent_path(), write.sources.front());
+    QV_TRY(platform::create_file(temporary, content, platform::Access::owner_only));
+    if (const Lock lock(*this); !refused() && platform::rename_path(temporary, write.target)) return true;
+    remove_cache_file(temporary);
+    return false;
+}
+
+void CacheStore::Lock::note_forgotten_source(std::string_view source) {
+    store_.forgotten_.sources[std::string(source)] = ++store_.generation_;
+}
+
+void CacheStore::Lock::note_forgotten_tag(std::string tag) {
+    store_.forgotten_.tags[std::move(tag)] = ++store_.generation_;
+}
+
+void CacheStore::Lock::note_cleared() { store_.forgotten_ = {.cleared = ++store_.generation_}; }
+
+}  // namespace qv::media

@@ -1,0 +1,90 @@
+// What the caches of storyboards, posters and fingerprints share, so that a forget always beats a late write.
+//
+// Their work takes seconds or minutes, and the viewer may forget its source meanwhile. So a job reads the
+// generation when it begins, and every forget starts a new one. A file is written under a temporary name and
+// renamed under the cache lock, unless its source has been forgotten since or is private. Forgets delete
+// under the same lock: they either refuse a file or find it.
+//
+// Any thread. All but `generation` may block on the disk. The privacy list is the only lock taken under this
+// one.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/result.h"
+
+namespace qv::media {
+
+enum class CacheKind : std::uint8_t { thumbs, posters, intro };
+
+using CacheGeneration = std::uint64_t;
+
+struct CacheWrite {
+    std::filesystem::path target;
+    CacheGeneration began = 0;
+    // What the file tells of; none of them may be private or forgotten. The first names the temporary file.
+    std::vector<std::string_view> sources;
+    // Whatever else the file can be forgotten by (CacheStore::Lock::note_forgotten_tag).
+    std::vector<std::string> tags;
+    // Optional, and asked under the lock: whether the file that is there already wins.
+    std::function<bool()> keep_existing;
+};
+
+class CacheStore {
+public:
+    // Touches no disk.
+    explicit CacheStore(std::filesystem::path cache_folder) : root_(std::move(cache_folder)) {}
+
+    const std::filesystem::path& root() const { return root_; }
+    // It need not exist.
+    std::filesystem::path folder(CacheKind kind) const;
+    // Nothing when it cannot be made. The first call also clears away, on a thread of its own, the temporary
+    // files of other and earlier processes.
+    std::optional<std::filesystem::path> make_folder(CacheKind kind);
+
+    CacheGeneration generation() const { return generation_; }
+
+    // Whether the file was installed. Fails when the temporary file cannot be written. Leaves none behind.
+    Result<bool> install(const CacheWrite& write, ByteView content);
+
+    // The cache lock, held while forgetting. Each note starts a new generation.
+    class Lock {
+    public:
+        explicit Lock(CacheStore& store) : store_(store), lock_(store.mutex_) {}
+        // A source, or a folder with everything under it.
+        void note_forgotten_source(std::string_view source);
+        void note_forgotten_tag(std::string tag);
+        void note_cleared();
+
+    private:
+        CacheStore& store_;
+        std::scoped_lock<std::mutex> lock_;
+    };
+
+private:
+    struct ForgetTable {
+        std::map<std::string, CacheGeneration> sources;
+        std::map<std::string, CacheGeneration> tags;
+        CacheGeneration cleared = 0;
+
+        bool refuses(const CacheWrite& write) const;
+    };
+
+    const std::filesystem::path root_;
+    std::once_flag swept_;
+    std::mutex mutex_;
+    ForgetTable forgotten_;                       // guarded by mutex_
+    std::atomic<CacheGeneration> generation_{0};  // written under mutex_
+};
+
+}  // namespace qv::media

@@ -1,0 +1,81 @@
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "platform/machine.h"
+#include "src/media/commands/media_commands.h"
+#include "src/media/credits/credits.h"
+#include "src/media/probes/cover_art.h"
+#include "src/media/probes/crop_detection.h"
+#include "src/media/probes/keyframe_groups.h"
+#include "src/media/probes/media_tags.h"
+#include "src/media/services/media_services.h"
+
+namespace qv::media {
+namespace {
+
+using Paths = std::vector<std::string>;
+
+// The command that answers a list of paths with a list of what `probe` finds for each.
+template <class Probe>
+auto for_each_path(Probe probe) {
+    return [probe](const Paths& paths) {
+        JsonArray answers;
+        for (const std::string& path : paths) answers.push_back(to_json(probe(path)));
+        return Json(std::move(answers));
+    };
+}
+
+Result<Json> crop_detect(const std::string& path, const std::optional<std::vector<double>>& positions) {
+    QV_TRY(const auto crop, detect_crop(path, positions.value_or(std::vector<double>())));
+    if (!crop) return Json();
+    return JsonObject{{"x", crop->x}, {"y", crop->y}, {"w", crop->width}, {"h", crop->height}};
+}
+
+Result<Json> frame_step_probe(const std::string& path, double position) {
+    QV_TRY(const auto spacing, probe_frame_step(path, position));
+    return JsonObject{{"start", spacing.start},
+                      {"next", to_json(spacing.next)},
+                      {"prev", to_json(spacing.previous)},
+                      {"longest", spacing.longest},
+                      {"ram", platform::memory_size()}};
+}
+
+Json picture_shape(const std::string& path) {
+    const auto shape = read_picture_shape(path);
+    return shape ? JsonArray{shape->width, shape->height} : Json();
+}
+
+Json track_number(const std::string& path) {
+    const auto number = read_track_number(path);
+    return number ? JsonArray{number->disc, number->track} : Json();
+}
+
+}  // namespace
+
+void add_analysis_commands(commands::Commands& commands, const std::shared_ptr<MediaServices>& media) {
+    commands.implement("mpv", "cropDetect", crop_detect);
+    commands.implement("mpv", "frameStepProbe", frame_step_probe);
+    commands.implement("mpv", "pictureShape", picture_shape);
+    commands.implement("mpv", "coverArt", read_cover_art);
+    commands.implement("mpv", "containerTitles", for_each_path(read_container_title));
+    commands.implement("mpv", "audioTrackNumbers", for_each_path(track_number));
+    commands.implement("mpv", "audioDurations", for_each_path(read_duration));
+
+    commands.implement(
+        "mpv", "introFind", [media](const std::string& path, const std::string& neighbour) -> Result<Json> {
+            QV_TRY(const auto shared, find_shared_intro(media->fingerprints, local_file_source(path),
+                                                        local_file_source(neighbour), SoundWindow::opening,
+                                                        media->store.generation()));
+            return serialize_time_range(shared ? std::optional(shared->range) : std::nullopt);
+        });
+    commands.implement(
+        "mpv", "creditsFind", [media](std::string path, Paths subtitles, Paths neighbours) -> Result<Json> {
+            const CreditsRequest request{std::move(path), std::move(subtitles), std::move(neighbours)};
+            QV_TRY(const auto credits,
+                   find_credits_start(media->fingerprints, request, media->store.generation()));
+            return serialize_time_range(credits);
+        });
+}
+
+}  // namespace qv::media

@@ -1,0 +1,46 @@
+#include <string>
+#include <utility>
+
+#include "src/home/switches.h"
+#include "src/media/commands/media_commands.h"
+#include "src/media/services/media_services.h"
+
+namespace qv::media {
+
+void add_thumb_commands(commands::Commands& commands, const std::shared_ptr<MediaServices>& media,
+                        std::function<bool()> hdr_output_active) {
+    commands.implement_in_two_steps("mpv", "thumbStart", [media](std::string path, double duration) {
+        return [media, request = media->storyboard.request(std::move(path)), duration]() mutable -> Result<> {
+            auto own = std::move(request);  // ends with this call, whoever keeps the job
+            if (home::switch_is_on("QVUI_NO_THUMBS")) return {};
+            return media->storyboard.start(std::move(own), duration);
+        };
+    });
+    commands.implement_in_two_steps(
+        "mpv", "thumbGet", [media](std::string path, double position, bool exact) {
+            return [media, request = media->storyboard.request(std::move(path)), position,
+                    exact]() mutable -> Result<Bytes> {
+                const Precision precision = exact ? Precision::exact : Precision::grid;
+                QV_TRY(const auto picture,
+                       media->storyboard.get_thumb_image(std::move(request), position, precision));
+                return picture_answer(picture);
+            };
+        });
+    commands.implement("mpv", "thumbStop", [media] { media->storyboard.stop_thread(); });
+    commands.implement("mpv", "thumbLayered",
+                       [media, hdr = std::move(hdr_output_active)](const std::string& path) {
+                           return hdr() && media->storyboard.has_pq_layers(path);
+                       });
+
+    commands.implement("mpv", "forgetThumbs", [media](const std::string& path) {
+        media->forget_cached_thumbs_and_fingerprints(path);
+    });
+    commands.implement("mpv", "forgetThumbsUnder",
+                       [media](const std::string& folder) { return media->forget_under(folder); });
+    commands.implement("mpv", "forgetPrivateThumbs",
+                       [media] { return media->forget_private(private_media()); });
+    commands.implement("mpv", "clearThumbCache", [media] { media->clear(); });
+    commands.implement("mpv", "cacheEpoch", [media] { return media->store.generation(); });
+}
+
+}  // namespace qv::media

@@ -1,0 +1,176 @@
+#include "src/media/decode/frame_source.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "src/media/color/jpeg.h"
+
+namespace qv::media {
+namespace {
+
+constexpr int decoder_threads = 3;
+constexpr double time_tolerance = 0.0001;
+constexpr int max_forward_frames = 900;
+// How far ahead decoding on is preferred to seeking.
+constexpr double exact_read_ahead = 1;
+constexpr double sparse_read_ahead = 6;
+
+bool is_dolby_vision_ipt(const AVStream& stream) {
+    constexpr std::size_t record_size = 9;
+    constexpr std::size_t profile_offset = 2;
+    std::size_t size = 0;
+    const std::uint8_t* record = libav().av_stream_get_side_data(&stream, AV_PKT_DATA_DOVI_CONF, &size);
+    return record && size >= record_size && (record[profile_offset] == 4 || record[profile_offset] == 5);
+}
+
+TransferKind transfer_of(const AVStream& stream, const AVCodecContext& decoder) {
+    if (is_dolby_vision_ipt(stream)) return TransferKind::dolby_vision;
+    if (decoder.color_trc == AVCOL_TRC_SMPTE2084) return TransferKind::pq;
+    return decoder.color_trc == AVCOL_TRC_ARIB_STD_B67 ? TransferKind::hlg : TransferKind::sdr;
+}
+
+// Some containers, Matroska among them, keep the aspect ratio to themselves.
+double display_width(const AVStream& stream, const AVCodecContext& decoder) {
+    const double width = std::max(decoder.width, 1);
+    for (const AVRational aspect : {stream.sample_aspect_ratio, decoder.sample_aspect_ratio}) {
+        if (aspect.num > 0 && aspect.den > 0) return width * aspect.num / aspect.den;
+    }
+    return width;
+}
+
+RgbImage packed_rgb(const AVFrame& scaled, ImageSize size) {
+    RgbImage image(size);
+    for (std::size_t y = 0; y < size.height; ++y) {
+        std::copy_n(scaled.data[0] + y * static_cast<std::size_t>(scaled.linesize[0]), image.stride(),
+                    &image.pixels[y * image.stride()]);
+    }
+    return image;
+}
+
+}  // namespace
+
+Result<FrameSource> FrameSource::open(MediaInput input, ImageSize box) {
+    const AVStream* stream = input.best_stream(AVMEDIA_TYPE_VIDEO);
+    if (!stream) return fail("no video stream");
+    QV_TRY(auto decoder, open_decoder(*stream, decoder_threads, "codec ctx"));
+    return FrameSource(std::move(input), *stream, std::move(decoder), box);
+}
+
+FrameSource::FrameSource(MediaInput input, const AVStream& stream, AvPtr<AVCodecContext> decoder,
+                         ImageSize box)
+    : input_(std::move(input)),
+      stream_(&stream),
+      start_time_(stream_start_time(stream)),
+      decoder_(std::move(decoder)),
+      picture_size_(fit_into(display_width(stream, *decoder_), decoder_->height, box)),
+      transfer_(transfer_of(stream, *decoder_)) {}
+
+// Sends the stream's next packet, or the end of the input.
+Result<> FrameSource::feed_decoder() {
+    while (true) {
+        const auto packet = input_.read_packet();
+        if (!packet) last_read_error_ = packet.error();
+        if (!packet || !*packet) break;
+        if ((*packet)->stream_index == stream_->index) {
+            return check_av(libav().avcodec_send_packet(decoder_.get(), *packet), "send_packet");
+        }
+    }
+    libav().avcodec_send_packet(decoder_.get(), nullptr);
+    input_ended_ = true;
+    return {};
+}
+
+// False when there are no more frames. A frame that fails to decode is passed over.
+Result<bool> FrameSource::decode_next_frame() {
+    while (libav().avcodec_receive_frame(decoder_.get(), scratch_.get()) < 0) {
+        if (input_ended_) return false;
+        QV_TRY(feed_decoder());
+    }
+    std::swap(current_, scratch_);
+    const std::int64_t best_effort = current_->best_effort_timestamp;
+    frame_time_ = stream_time(*stream_, best_effort != AV_NOPTS_VALUE ? best_effort : current_->pts);
+    if (frame_time_) *frame_time_ -= start_time_;
+    return true;
+}
+
+// Whatever stops it early leaves the frame at hand as the current one.
+void FrameSource::decode_forward_to(double time) {
+    for (int count = 0; count < max_forward_frames; ++count) {
+        if (!frame_time_ || *frame_time_ >= time - time_tolerance) return;
+        if (!decode_next_frame().value_or(false)) return;
+    }
+}
+
+Result<> FrameSource::go_to_keyframe(double time) {
+    if (auto moved = input_.seek(std::fmax(time + start_time_, 0)); !moved) {
+        last_read_error_ = moved.error();
+        return moved;
+    }
+    libav().avcodec_flush_buffers(decoder_.get());
+    input_ended_ = false;
+    frame_time_.reset();
+    QV_TRY(const bool decoded, decode_next_frame());
+    if (!decoded) return fail("no frame decoded");
+    return {};
+}
+
+Result<> FrameSource::go_to_exact(double time) {
+    time = std::fmax(time, 0);
+    const bool just_ahead =
+        frame_time_ && time >= *frame_time_ - time_tolerance && time <= *frame_time_ + exact_read_ahead;
+    if (!just_ahead) QV_TRY(go_to_keyframe(time));
+    decode_forward_to(time);
+    return {};
+}
+
+Result<> FrameSource::go_to_near(double time, double window) {
+    const bool just_ahead = keyframes_are_sparse_ && frame_time_ && time >= *frame_time_ - time_tolerance &&
+                            time - *frame_time_ <= std::min(window, sparse_read_ahead) + time_tolerance;
+    if (!just_ahead) {
+        QV_TRY(go_to_keyframe(time));
+        keyframes_are_sparse_ = time - frame_time_.value_or(0) >= window - time_tolerance;
+    }
+    if (keyframes_are_sparse_) decode_forward_to(time);
+    return {};
+}
+
+// To RGB for SDR; HDR keeps its signal, which the scaler knows nothing of.
+Result<const AVFrame*> FrameSource::scale_frame() {
+    if (!current_->data[0]) return fail("no frame decoded");
+    if (!scaler_ || !scaler_->accepts(*current_)) {
+        const bool sdr = transfer_ == TransferKind::sdr;
+        QV_TRY(scaler_, Scaler::make(*current_, picture_size_, sdr ? AV_PIX_FMT_RGB24 : AV_PIX_FMT_YUV444P16,
+                                     SWS_FAST_BILINEAR));
+        if (sdr) scaler_->use_colors_of(*current_);
+    }
+    return scaler_->scale(*current_);
+}
+
+Result<FramePictures> FrameSource::convert_frame(WithPq with_pq) {
+    QV_TRY(const AVFrame* scaled, scale_frame());
+    FramePictures pictures{.time = frame_time_.value_or(0)};
+    if (transfer_ == TransferKind::sdr) {
+        QV_TRY(pictures.jpeg, encode_rgb_jpeg(packed_rgb(*scaled, picture_size_)));
+        return pictures;
+    }
+    const auto plane = [&](int index) { return reinterpret_cast<const std::uint16_t*>(scaled->data[index]); };
+    const HdrFrame hdr{.size = picture_size_,
+                       .planes = {plane(0), plane(1), plane(2)},
+                       .stride = static_cast<std::size_t>(scaled->linesize[0]) / sizeof(std::uint16_t),
+                       .transfer = transfer_,
+                       .bt709_primaries = current_->color_primaries == AVCOL_PRI_BT709,
+                       .full_range = current_->color_range == AVCOL_RANGE_JPEG};
+    QV_TRY(pictures.jpeg, encode_rgb_jpeg(tone_map_to_sdr(hdr)));
+    if (with_pq == WithPq::yes) {
+        QV_TRY(pictures.pq_jpeg, encode_rgb_jpeg(to_pq_image(hdr)));
+    }
+    return pictures;
+}
+
+Result<FrameSource> open_video_for_frames(const std::string& source, ReadLimits limits) {
+    QV_TRY(auto input, open_media_input(source, std::make_shared<ReadGuard>(std::move(limits))));
+    return FrameSource::open(std::move(input), thumbnail_box);
+}
+
+}  // namespace qv::media

@@ -1,0 +1,77 @@
+// An open media container, read by FFmpeg.
+//
+//     QV_TRY(auto input, open_media_input(path, std::make_shared<ReadGuard>(ReadLimits{.deadline = 15s})));
+//     const AVStream* video = input.best_stream(AVMEDIA_TYPE_VIDEO);
+//     QV_TRY(const AVPacket* packet, input.read_packet());
+//
+// Everything blocks. One thread at a time uses an input. Times are in seconds.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "base/result.h"
+#include "src/media/decode/input_stream.h"
+#include "src/media/decode/libav.h"
+#include "src/media/decode/read_guard.h"
+
+namespace qv::media {
+
+class MediaInput {
+public:
+    struct State;
+    explicit MediaInput(std::unique_ptr<State> state);  // see open_media_input
+    MediaInput(MediaInput&&) noexcept;
+    MediaInput& operator=(MediaInput&&) noexcept;
+    ~MediaInput();
+
+    AVFormatContext& context() const;
+    std::span<AVStream* const> streams() const;
+    // Null when there is none of the type.
+    AVStream* best_stream(AVMediaType type) const;
+    double duration() const;    // 0 when unknown
+    double start_time() const;  // 0 when unknown
+    ReadGuard& guard() const;
+
+    // Reads ahead to learn what the header does not say of the streams. Fails with FFmpeg's bare words.
+    Result<> probe_streams();
+
+    // Goes to the last seek point at or before a time; start times are not added. Fails with "seek: …".
+    Result<> seek(double time);
+
+    // The next packet of any stream, valid until the next call; null at the end. Fails with FFmpeg's bare
+    // words.
+    Result<const AVPacket*> read_packet();
+
+private:
+    std::unique_ptr<State> state_;
+};
+
+// Opens a file or a network address and reads the container's header alone. A file, whatever its name or
+// content, makes FFmpeg open nothing else, and an address opens no file. Fails with "open: …" (see av_error
+// for the kind).
+Result<MediaInput> open_media_header(const std::string& source,
+                                     std::shared_ptr<ReadGuard> guard = std::make_shared<ReadGuard>());
+
+// The same, and probes the streams.
+Result<MediaInput> open_media_input(const std::string& source,
+                                    std::shared_ptr<ReadGuard> guard = std::make_shared<ReadGuard>());
+
+// Opens and probes bytes of the caller's own. `name` helps to guess the format, and nested addresses are
+// relative to it. Fails with "open: …" or "probe: …".
+Result<MediaInput> open_media_input(std::unique_ptr<InputStream> stream, const std::string& name,
+                                    std::shared_ptr<ReadGuard> guard);
+
+// A timestamp of a stream in seconds; nothing for AV_NOPTS_VALUE.
+std::optional<double> stream_time(const AVStream& stream, std::int64_t timestamp);
+double stream_start_time(const AVStream& stream);  // 0 when unknown
+// When a packet is shown, or failing that decoded.
+std::optional<double> packet_time(const AVStream& stream, const AVPacket& packet);
+
+// Opens the decoder of a stream with so many frame threads. Fails with "decoder: …", or with
+// `parameters_step` in front when the stream's parameters are refused.
+Result<AvPtr<AVCodecContext>> open_decoder(const AVStream& stream, int threads, std::string parameters_step);
+
+}  // namespace qv::media

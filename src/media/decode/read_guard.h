@@ -1,0 +1,55 @@
+// Ends the reading of a media input that takes too long, or reads too much without finding a packet.
+//
+// The input and whoever opened it share the guard, so the verdict can be read after a failed opening too.
+// Used by the thread that reads the input.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <limits>
+#include <string_view>
+#include <utility>
+
+#include "platform/clock.h"
+
+namespace qv::media {
+
+enum class ReadVerdict : std::uint8_t {
+    no,         // not stopped
+    stalled,    // over the byte budget
+    late,       // past the deadline
+    cancelled,  // by `ReadLimits::cancelled`
+};
+// "No", "Stalled" …, as log lines have it.
+std::string_view verdict_text(ReadVerdict verdict);
+
+inline constexpr std::uint64_t default_read_budget = std::uint64_t{256} << 20;
+
+struct ReadLimits {
+    platform::Deadline deadline = platform::Deadline::never();
+    // For the bytes between two packets, not for all of them together.
+    std::uint64_t budget = std::numeric_limits<std::uint64_t>::max();
+    std::function<bool()> cancelled;  // optional; asked often
+};
+
+class ReadGuard {
+public:
+    explicit ReadGuard(ReadLimits limits = {}) : limits_(std::move(limits)) {}
+
+    // Checks the limits. Once true, it stays true.
+    bool should_stop();
+    ReadVerdict verdict() const { return verdict_; }
+    std::uint64_t bytes_since_packet() const { return bytes_read_ - baseline_; }
+
+    // For the input: its running count of bytes, and that it has found a packet.
+    void note_bytes_read(std::uint64_t total) { bytes_read_ = total; }
+    void note_packet() { baseline_ = bytes_read_; }
+
+private:
+    ReadLimits limits_;
+    std::uint64_t bytes_read_ = 0;
+    std::uint64_t baseline_ = 0;
+    ReadVerdict verdict_ = ReadVerdict::no;
+};
+
+}  // namespace qv::media

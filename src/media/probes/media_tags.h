@@ -1,0 +1,34 @@
+// What a container's header says of its film or song. Nothing is decoded.
+//
+// Whatever cannot be opened or does not say it answers nothing. All but the title are read from local files
+// alone. Each call blocks; any thread.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "src/media/color/rgb_image.h"
+
+namespace qv::media {
+
+std::optional<std::string> read_container_title(const std::string& source);
+
+// The size at which the first video stream is shown: stretched by its aspect ratio, and turned.
+std::optional<ImageSize> read_picture_shape(const std::string& path);
+
+struct TrackNumber {
+    std::uint32_t disc = 1;
+    std::uint32_t track = 0;
+    bool operator==(const TrackNumber&) const = default;
+};
+std::optional<TrackNumber> read_track_number(const std::string& path);
+
+// In seconds. Probes the streams only where the header does not say it.
+std::optional<double> read_duration(const std::string& path);
+
+// False when the text begins with a URL scheme of two or more characters; a drive letter is none.
+bool lacks_url_scheme(std::string_view text);
+
+}  // namespace qv::media

@@ -1,0 +1,57 @@
+#include "src/media/services/media_services.h"
+
+#include "base/text.h"
+#include "src/media/media_source.h"
+
+namespace qv::media {
+namespace {
+
+SourceFilter lying_under(const std::string& folder) {
+    return [folder](std::string_view source) { return path_is_under_folder(source, folder); };
+}
+
+}  // namespace
+
+std::size_t MediaServices::remove_where(const CacheStore::Lock& lock, const SourceFilter& filter) {
+    posters.remove_where(lock, filter);
+    fingerprints.remove_where(lock, filter);
+    return thumbs.remove_where(lock, filter);
+}
+
+void MediaServices::forget_cached_thumbs_and_fingerprints(const std::string& source) {
+    CacheStore::Lock lock(store);
+    lock.note_forgotten_source(source);
+    thumbs.remove(lock, source);
+    fingerprints.remove(lock, source);
+}
+
+void MediaServices::forget_thumbs_for_source(const std::filesystem::path& path) {
+    const std::string source = path_text(path);
+    CacheStore::Lock lock(store);
+    lock.note_forgotten_source(source);
+    fingerprints.remove_where(lock, lying_under(source));
+}
+
+std::size_t MediaServices::forget_under(const std::string& folder) {
+    CacheStore::Lock lock(store);
+    lock.note_forgotten_source(folder);
+    return remove_where(lock, lying_under(folder));
+}
+
+std::size_t MediaServices::forget_private(PrivateMediaList list) {
+    list.all = false;
+    const SourceFilter is_private = private_source_filter(std::move(list));
+    return remove_where(CacheStore::Lock(store), is_private);
+}
+
+void MediaServices::clear() {
+    screen_frame.sweep_poster_frame_files();
+    CacheStore::Lock lock(store);
+    lock.note_cleared();
+    for (const CacheKind kind : {CacheKind::intro, CacheKind::posters}) {
+        remove_cache_files(store.folder(kind), [](const std::filesystem::path&) { return true; });
+    }
+    thumbs.clear(lock);
+}
+
+}  // namespace qv::media

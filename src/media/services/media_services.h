@@ -1,0 +1,48 @@
+// The storyboard, the posters and the fingerprints of one cache folder, and forgetting across all of them.
+//
+// The program has one, which src/app/ hands to whoever needs it. Making it costs nothing: no disk, no thread,
+// no library. Any thread.
+#pragma once
+
+#include <cstddef>
+#include <filesystem>
+#include <string>
+
+#include "src/media/cache/cache_store.h"
+#include "src/media/intro/fingerprint_cache.h"
+#include "src/media/posters/poster_maker.h"
+#include "src/media/posters/screen_frame.h"
+#include "src/media/private_media.h"
+#include "src/media/thumbs/storyboard.h"
+
+namespace qv::media {
+
+struct MediaServices {
+    explicit MediaServices(const std::filesystem::path& cache_folder) : store(cache_folder) {}
+
+    // Forgetting deletes files, and refuses those that work which is under way would write later. It blocks
+    // on the disk but never waits for a decode; what the storyboard has in memory stays.
+
+    // One film's storyboard and fingerprints. Posters go by their ids (PosterCache::forget).
+    void forget_cached_thumbs_and_fingerprints(const std::string& source);
+    // For a torrent's file or folder that is removed or moved: of what is on the disk, only fingerprints go.
+    void forget_thumbs_for_source(const std::filesystem::path& path);
+    // These two return how many storyboards were deleted.
+    std::size_t forget_under(const std::string& folder);
+    // That everything is private for the time being (`all`) deletes nothing.
+    std::size_t forget_private(PrivateMediaList list);
+    void clear();
+
+    CacheStore store;
+    ThumbCache thumbs{store};
+    PosterCache posters{store};
+    FingerprintCache fingerprints{store};
+    PosterMaker poster_maker{posters, thumbs};
+    ScreenFrame screen_frame{store.root(), posters};
+    Storyboard storyboard{thumbs};
+
+private:
+    std::size_t remove_where(const CacheStore::Lock& lock, const SourceFilter& filter);
+};
+
+}  // namespace qv::media

@@ -1,0 +1,211 @@
+#include "src/media/thumbs/storyboard.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "platform/log.h"
+#include "platform/machine.h"
+#include "platform/paths.h"
+#include "platform/threads.h"
+#include "src/media/decode/frame_source.h"
+#include "src/media/media_source.h"
+#include "src/media/thumbs/cell_pacer.h"
+
+namespace qv::media {
+namespace {
+
+using platform::Clock;
+
+constexpr double spacing_tolerance = 1e-9;
+// How long the thread lets a stream of requests go first before it makes its next cell anyway.
+constexpr std::chrono::seconds max_yield{1};
+
+}  // namespace
+
+Storyboard::Storyboard(ThumbCache& cache) : cache_(cache) {}
+
+Storyboard::~Storyboard() {
+    stop_thread();
+    drop_source_if([](const std::string&) { return true; });
+}
+
+Storyboard::Request Storyboard::request(std::string source) {
+    status_.with([&](Status& status) { status.wanted = source; });
+    return {std::move(source), queue_.enqueue()};
+}
+
+void Storyboard::stop_thread() { queue_.cancel_all_jobs(); }
+
+bool Storyboard::has_pq_layers(const std::string& source) const {
+    const Status status = status_.get();
+    return status.layered && status.current == source;
+}
+
+Result<> Storyboard::start(Request request, double duration) {
+    const RequestQueue::Number job = request.ticket.number();
+    request.ticket.wait_for_turn();
+    queue_.cancel_jobs_before(job);
+    thread_ = {};  // joins the earlier one
+
+    const std::scoped_lock lock(mutex_);
+    switch_source(request.source);
+    load_cells(duration);
+    job_ = job;
+    const std::uint32_t count = storyboard_cell_count(duration, board_.spacing);
+    auto work = [this, job, source = request.source, count] { run_thread(job, source, count); };
+    QV_TRY(thread_, platform::start_thread("storyboard", std::move(work)));
+    return {};
+}
+
+Result<FramePictures> Storyboard::pictures_for(Request request, double position, Precision precision) {
+    request.ticket.wait_for_turn();
+    const std::scoped_lock lock(mutex_);
+    switch_source(request.source);
+    if (precision == Precision::exact) {
+        QV_TRY(FrameSource* const decoder, open_decoder());
+        QV_TRY(decoder->go_to_exact(position));
+        return decoder->convert_frame(WithPq::yes);
+    }
+    std::uint32_t index = board_.index_at(position);
+    if (duration_ > 0) index = std::min(index, storyboard_cell_count(duration_, board_.spacing) - 1);
+    QV_TRY(const FramePictures* pictures, cell(index));
+    return FramePictures{static_cast<double>(index), pictures->jpeg, pictures->pq_jpeg};
+}
+
+Result<Picture> Storyboard::get_thumb_image(Request request, double position, Precision precision) {
+    QV_TRY(auto pictures, pictures_for(std::move(request), position, precision));
+    return Picture{pictures.time, std::move(pictures.jpeg)};
+}
+
+Result<Picture> Storyboard::decode_thumb_cell(Request request, double position, Precision precision) {
+    QV_TRY(auto pictures, pictures_for(std::move(request), position, precision));
+    if (pictures.pq_jpeg.empty()) return fail("not an HDR file");
+    return Picture{pictures.time, std::move(pictures.pq_jpeg)};
+}
+
+void Storyboard::stop(const std::string& source) {
+    stop_thread();
+    drop_source_if([&](const std::string& current) { return current == source; });
+}
+
+void Storyboard::cancel_thumb_work_for(const std::filesystem::path& path) {
+    drop_source_if(
+        [&](const std::string& current) { return !current.empty() && platform::lies_within(current, path); });
+}
+
+void Storyboard::drop_source_if(const std::function<bool(const std::string&)>& matches) {
+    const bool is_current = status_.with([&](Status& status) {
+        if (matches(status.wanted)) status.wanted.clear();
+        return matches(status.current);
+    });
+    if (!is_current) return;
+    const std::scoped_lock lock(mutex_);
+    if (matches(board_.source)) switch_source("");
+}
+
+std::size_t Storyboard::cells_made() const {
+    const std::scoped_lock lock(mutex_);
+    return board_.cells.size();
+}
+
+ThumbFile Storyboard::snapshot() const {
+    const std::scoped_lock lock(mutex_);
+    return board_;
+}
+
+void Storyboard::run_thread(RequestQueue::Number job, const std::string& source, std::uint32_t cell_count) {
+    const platform::BackgroundMode background;
+    CellPacer pacer(Clock::now(), platform::on_battery);
+    for (std::uint32_t index = 0; index < cell_count; ++index) {
+        if (!queue_.wait_until_empty(job, max_yield)) return;
+        const auto began = Clock::now();
+        if (!make_missing_cell(source, index, index + 1 == cell_count, pacer)) return;
+        if (!queue_.sleep(job, pacer.pause_after(began, Clock::now()))) return;
+    }
+}
+
+// False when the source is no longer the one that was started.
+bool Storyboard::make_missing_cell(const std::string& source, std::uint32_t index, bool last,
+                                   CellPacer& pacer) {
+    const std::scoped_lock lock(mutex_);
+    if (board_.source != source) return false;
+    static_cast<void>(cell(index));  // stays missing; a request for it tries again and learns the reason
+    if (last || (dirty_ && pacer.take_due_save(Clock::now()))) save_cells();
+    return true;
+}
+
+// Switching to no source at all drops the unsaved cells.
+void Storyboard::switch_source(const std::string& source) {
+    if (source == board_.source) return;
+    if (!source.empty()) save_cells();
+    if (job_) queue_.cancel_jobs_before(*job_ + 1);
+    job_.reset();
+    board_.source = source;
+    board_.cells.clear();
+    decoder_.reset();
+    duration_ = 0;
+    file_.reset();
+    dirty_ = false;
+    status_.with([&](Status& status) {
+        status.current = source;
+        status.layered = false;
+    });
+}
+
+void Storyboard::load_cells(double duration) {
+    began_ = cache_.generation();
+    auto file = cache_.thumb_file_path(board_.source);
+    const bool film_changed = file_ && file && *file_ != *file;
+    const double spacing = storyboard_spacing(duration);
+    if (film_changed) decoder_.reset();
+    if (film_changed || std::abs(spacing - board_.spacing) > spacing_tolerance) board_.cells.clear();
+    board_.spacing = spacing;
+    duration_ = duration;
+    file_ = std::move(file);
+
+    auto saved = file_ ? ThumbCache::read(*file_) : std::nullopt;
+    if (!saved) return;
+    board_.spacing = saved->spacing;
+    board_.cells = std::move(saved->cells);
+    dirty_ = false;
+    if (board_.has_pq_layers()) note_layered(true);
+}
+
+void Storyboard::save_cells() {
+    if (!dirty_ || !file_) return;
+    const auto written = cache_.write(*file_, board_, began_);
+    if (!written) platform::log_warn("media", "a storyboard was not saved: {}", written.error().message());
+    dirty_ = !written.value_or(false);
+}
+
+Result<FrameSource*> Storyboard::open_decoder() {
+    if (decoder_ && decoder_->input().guard().verdict() == ReadVerdict::no) return decoder_.get();
+    decoder_.reset();
+    ReadLimits limits{.budget = default_read_budget};
+    if (!path_of_source(board_.source)) {
+        // A server may stay silent for ever, and everybody else waits for the lock meanwhile.
+        limits.cancelled = [this] {
+            return status_.with([](const Status& now) { return now.wanted != now.current; });
+        };
+    }
+    QV_TRY(auto decoder, open_video_for_frames(board_.source, std::move(limits)));
+    decoder_ = std::make_unique<FrameSource>(std::move(decoder));
+    note_layered(decoder_->transfer() != TransferKind::sdr);
+    return decoder_.get();
+}
+
+Result<const FramePictures*> Storyboard::cell(std::uint32_t index) {
+    if (const auto made = board_.cells.find(index); made != board_.cells.end()) return &made->second;
+    QV_TRY(FrameSource* const decoder, open_decoder());
+    QV_TRY(decoder->go_to_near(index * board_.spacing, board_.spacing));
+    QV_TRY(auto pictures, decoder->convert_frame(WithPq::yes));
+    dirty_ = true;
+    return &(board_.cells[index] = std::move(pictures));
+}
+
+void Storyboard::note_layered(bool layered) {
+    status_.with([layered](Status& status) { status.layered = layered; });
+}
+
+}  // namespace qv::media

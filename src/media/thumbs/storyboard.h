@@ -1,0 +1,110 @@
+// The pictures that the seek bar shows under the pointer.
+//
+// The storyboard of the current source is a grid of small pictures ("cells") at a fixed spacing. A background
+// thread makes them one by one; a request gets the nearest cell at once, or has it made ahead of the others.
+// Naming another source makes that the current one, and saves the cells of the former.
+//
+//     QV_TRY(storyboard.start(storyboard.request(path), duration));
+//     QV_TRY(auto cell, storyboard.get_thumb_image(storyboard.request(path), 12.4, Precision::grid));
+//
+// Any thread. Calls take effect in the order of their `request`, so a command takes that when it is called
+// and hands it to its worker. Locks: this one, then the cache lock.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <thread>
+
+#include "base/result.h"
+#include "platform/locked.h"
+#include "src/media/decode/picture.h"
+#include "src/media/thumbs/request_queue.h"
+#include "src/media/thumbs/thumb_cache.h"
+
+namespace qv::media {
+
+class CellPacer;
+class FrameSource;
+
+enum class Precision : bool {
+    grid,   // the nearest cell; the picture's time is the cell's index
+    exact,  // the first frame at or after the position, decoded now
+};
+
+class Storyboard {
+public:
+    // While one exists, later ones wait.
+    struct Request {
+        std::string source;
+        RequestQueue::Ticket ticket;
+    };
+
+    explicit Storyboard(ThumbCache& cache);
+    // Ends the thread and drops unsaved cells. No request may be left.
+    ~Storyboard();
+
+    // These never wait for a decode.
+    Request request(std::string source);
+    // Ends the thread, also that of a start which still waits for its turn. The cells stay.
+    void stop_thread();
+    // Whether the source is the current one and is known to be HDR.
+    bool has_pq_layers(const std::string& source) const;
+
+    // These block for the earlier requests, the cell in the making and their own work.
+    // Loads the source's file, and makes the missing cells in the background.
+    Result<> start(Request request, double duration);
+    Result<Picture> get_thumb_image(Request request, double position, Precision precision);
+    // The PQ picture instead (see pack_pq_cell_words). Fails with "not an HDR file".
+    Result<Picture> decode_thumb_cell(Request request, double position, Precision precision);
+
+    // Ends the thread. If the source is the current one, closes it and drops its unsaved cells.
+    void stop(const std::string& source);
+    // The same, but only if the current source is the path or lies in it.
+    void cancel_thumb_work_for(const std::filesystem::path& path);
+
+    std::size_t cells_made() const;
+    // A copy of all cells, for reports.
+    ThumbFile snapshot() const;
+
+private:
+    // What may be asked without waiting for a decode.
+    struct Status {
+        std::string current;
+        std::string wanted;  // by the latest request; reading another source from the network is given up
+        bool layered = false;
+    };
+
+    Result<FramePictures> pictures_for(Request request, double position, Precision precision);
+    void drop_source_if(const std::function<bool(const std::string&)>& matches);
+    void run_thread(RequestQueue::Number job, const std::string& source, std::uint32_t cell_count);
+    bool make_missing_cell(const std::string& source, std::uint32_t index, bool last, CellPacer& pacer);
+
+    // With mutex_ held.
+    void switch_source(const std::string& source);
+    void load_cells(double duration);
+    void save_cells();
+    Result<FrameSource*> open_decoder();
+    Result<const FramePictures*> cell(std::uint32_t index);
+    void note_layered(bool layered);
+
+    ThumbCache& cache_;
+    RequestQueue queue_;
+    platform::Locked<Status> status_;
+
+    mutable std::mutex mutex_;  // held while a picture is decoded; guards the following
+    ThumbFile board_;
+    double duration_ = 0;                        // 0 until the source is started
+    std::optional<std::filesystem::path> file_;  // nothing until then, and for what is not to be kept
+    std::optional<RequestQueue::Number> job_;    // of the start of this source
+    CacheGeneration began_ = 0;
+    bool dirty_ = false;
+    std::unique_ptr<FrameSource> decoder_;
+
+    std::jthread thread_;  // touched only by the request whose turn it is
+};
+
+}  // namespace qv::media

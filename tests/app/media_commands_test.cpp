@@ -1,0 +1,147 @@
+// Thumbnails, posters and probes as an interface gets them from the real program.
+#include <gmock/gmock.h>
+
+#include "base/json.h"
+#include "tests/app/player.h"
+#include "tests/support/episode.h"
+#include "tests/support/virtual_display.h"
+
+namespace qv::test {
+namespace {
+
+using testing::HasSubstr;
+
+class MediaCommands : public testing::Test {
+protected:
+    MediaCommands() {
+        make_film(player.folder / "film.mkv", "4");
+        player.environment.push_back({"XDG_DATA_HOME", (player.folder / "share").native()});
+    }
+
+    // Runs the body of an interface, and returns what it has told, one JSON text a line.
+    std::string run(const std::string& body) {
+        const VirtualDisplay display;
+        player.write("interface.js", "const folder = " + write_json(player.folder.native()) + R"(;
+            const mpv = native("mpv"), film = folder + "/film.mkv";
+            const tell = (...values) => console.log(JSON.stringify(values));
+            const message = (error) => error.message;
+            const time = (picture) =>
+                picture[8] === 0xff && new DataView(picture.buffer, picture.byteOffset).getFloat64(0, true);
+            const files = async (name) => (await mpv.folderEntries(`${folder}/data/cache/${name}/x`).catch(() => []))
+                .filter((file) => !file.endsWith(".tmp")).length;
+            const until = async (condition) => {
+                for (const end = Date.now() + 30000; !await condition();) {
+                    if (Date.now() > end) throw new Error("never came true: " + condition);
+                    await new Promise((done) => setTimeout(done, 10));
+                }
+            };
+            try {)" + body + "} catch (error) { tell(error.message); } ui.close();");
+        auto command = player.command();
+        command.environment.push_back({"QVUI_PAYLOAD", (player.folder / "interface.js").native()});
+        const auto done = platform::run_program(command).value();
+        EXPECT_EQ(done.exit_code, 0) << done.errors;
+        return done.output;
+    }
+
+    Player player;
+};
+
+TEST_F(MediaCommands, ThumbnailsKeepTheOrderOfTheirCallsAndGoWithTheFilm) {
+    EXPECT_EQ(run(R"(
+        const calls = [];
+        for (let round = 0; round < 10; ++round) {
+            calls.push(mpv.thumbStart(film, 240), mpv.thumbGet(film, 2, false).then(time),
+                       mpv.thumbStart(film, 4), mpv.thumbGet(film, 2, false).then(time));
+            mpv.thumbStop();
+        }
+        tell((await Promise.all(calls)).join("") === "28".repeat(10), await files("thumbs"));
+        tell(time(await mpv.thumbGet(film, 1.01, true)), mpv.thumbLayered(film));
+
+        await mpv.thumbStart(film, 4);
+        await until(() => files("thumbs"));
+        mpv.setPrivatePaths([film], false, [], false, "");
+        tell(await mpv.forgetPrivateThumbs(), await files("thumbs"));
+        mpv.setPrivatePaths([], false, [], false, "");
+
+        await mpv.thumbStart(folder + "/none.mkv", 4);
+        await mpv.thumbStart(film, 4);
+        await until(() => files("thumbs"));
+        await mpv.trashFile(film);
+        tell(await files("thumbs"), await mpv.thumbGet(film, 0, false).catch(message));
+    )"),
+              "[true,0]\n[1.04,false]\n[1,0]\n[0,\"open: No such file or directory\"]\n");
+}
+
+TEST_F(MediaCommands, PostersComeFromTheFileOrTheScreen) {
+    EXPECT_EQ(run(R"(
+        const stale = mpv.cacheEpoch();
+        mpv.forgetPoster("a");
+        tell(time(await mpv.posterFrame(film, 0, "a", stale)),
+             await mpv.posterSaved("a", 0).catch(message));
+        await mpv.posterFrameWide(film, 0, 960, "a", -1);
+        tell(time(await mpv.posterSaved("a", 320)));
+
+        mpv.init([["pause", true], ["ao", "null"]], []);
+        mpv.command("loadfile", [film]);
+        const shot = mpv.posterFramePath();
+        await until(() => {
+            try {
+                mpv.command("screenshot-to-file", [shot, "video"]);
+                return true;
+            } catch {}  // no frame yet
+        });
+        tell(await mpv.posterFrameReady(), await mpv.posterFromFrame("b", film),
+             await mpv.pathsExist([shot]));
+        tell(await mpv.purgeLinkPosters(), await mpv.prunePosters(["b"]), await files("posters"));
+        tell(await mpv.clearThumbCache(), await files("posters"));
+    )"),
+              "[0,\"no saved poster\"]\n[0]\n[true,true,[false]]\n[0,1,1]\n[null,0]\n");
+}
+
+TEST_F(MediaCommands, ProbesAnswerInTheirShapes) {
+    run_ffmpeg({"-f", "lavfi", "-i", "color=gray:s=64x32:r=1:d=4,pad=64:48:0:8", "-c:v", "ffv1", "-g", "1",
+                "-metadata", "title=Bars", "-metadata", "track=2", player.folder / "bars.mkv"});
+    player.write("cover.png", "png");
+    Episode(1, 900).play(7, 50, 60).write(player.folder / "1.wav");
+    Episode(2, 900).play(7, 90, 60).write(player.folder / "2.wav");
+    EXPECT_EQ(run(R"(
+        const bars = folder + "/bars.mkv", both = [bars, "/none"];
+        tell(await mpv.cropDetect(bars), await mpv.cropDetect(film, null), await mpv.pictureShape(bars));
+        tell(await mpv.containerTitles(both), await mpv.audioTrackNumbers(both), await mpv.audioDurations(both));
+        const step = await mpv.frameStepProbe(bars, 0.5);
+        tell({ ...step, ram: step.ram > 0 }, (await mpv.coverArt(bars)).length);
+        const intro = await mpv.introFind(folder + "/1.wav", folder + "/2.wav");
+        tell(Math.round(intro.start / 10), Math.round(intro.end / 10), await files("intro"));
+        tell(await mpv.introFind(film, bars), await mpv.creditsFind(film, [], []));
+        await mpv.forgetThumbs(folder + "/1.wav");
+        tell(await files("intro"), await mpv.forgetThumbsUnder(folder), await files("intro"));
+    )"),
+              R"([{"x":0,"y":8,"w":64,"h":32},null,[64,48]]
+[["Bars",null],[[1,2],null],[4,null]]
+[{"start":0,"next":1,"prev":null,"longest":1,"ram":true},3]
+[5,11,2]
+[null,null]
+[1,0,0]
+)");
+}
+
+TEST_F(MediaCommands, TheSelfTestReportsOnEachFilm) {
+    EXPECT_EQ(player.run({"--thumb-selftest"}).exit_code, 2);
+    run_ffmpeg({"-i", player.folder / "film.mkv", "-an", "-c:v", "ffv1", "-color_trc", "smpte2084",
+                player.folder / "hdr.mkv"});
+    const auto sdr = player.run({"--thumb-selftest", "out", "film.mkv"});
+    EXPECT_EQ(sdr.exit_code, 0) << sdr.errors;
+    EXPECT_THAT(sdr.output,
+                HasSubstr("   duration 4.00 s, grid 0.250 s x 16 cells, thumb 64x48, hdr none\n"));
+    EXPECT_THAT(sdr.output, HasSubstr("   reopen: 16 cells from disk"));
+    EXPECT_TRUE(player.has("out/f0-grid-2.00.jpg"));
+
+    const auto hdr = player.run({"--thumb-selftest", "out", "none.mkv", "hdr.mkv"});
+    EXPECT_EQ(hdr.exit_code, 1);
+    EXPECT_THAT(hdr.errors, HasSubstr("none.mkv: cannot open\n"));
+    EXPECT_THAT(hdr.output, HasSubstr("   PQ cells: 16 of 16"));
+    EXPECT_TRUE(player.has("out/f1-pq-exact-2.00.jpg"));
+}
+
+}  // namespace
+}  // namespace qv::test

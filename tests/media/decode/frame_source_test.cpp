@@ -1,0 +1,103 @@
+#include "src/media/decode/frame_source.h"
+
+#include <fmt/core.h>
+
+#include "src/media/color/jpeg.h"
+#include "tests/media/media_fixture.h"
+
+namespace qv::media {
+namespace {
+
+class Frames : public MediaFixture {
+protected:
+    static double time_after(FrameSource& source, const Result<>& moved) {
+        EXPECT_OK(moved);
+        return source.convert_frame(WithPq::no).value().time;
+    }
+
+    static FramePictures first_pictures(const std::string& path) {
+        auto source = open_video_for_frames(path).value();
+        EXPECT_OK(source.go_to_exact(0));
+        return source.convert_frame(WithPq::yes).value();
+    }
+};
+
+TEST_F(Frames, AreFoundByTheirTimeFromTheStreamsStart) {
+    const std::string path =
+        render("late.mkv", "testsrc2=s=64x48:r=10:d=30",
+               {"-c:v", "mpeg4", "-g", "100", "-sc_threshold", "1000000000", "-output_ts_offset", "10"});
+    auto source = open_video_for_frames(path).value();
+    for (const auto& [asked, found] :
+         {std::pair{12.0, 12.0}, {12.55, 12.6}, {3, 3}, {-4, 0}, {99, 29.9}, {15, 15}}) {
+        EXPECT_NEAR(time_after(source, source.go_to_exact(asked)), found, 1e-6);
+    }
+    EXPECT_NEAR(time_after(source, source.go_to_near(14, 5)), 10, 1e-6);
+    EXPECT_NEAR(time_after(source, source.go_to_near(15, 5)), 15, 1e-6);
+    EXPECT_NEAR(time_after(source, source.go_to_near(16, 5)), 16, 1e-6);
+}
+
+TEST_F(Frames, LookLikeFfmpegsOwn) {
+    struct Case {
+        std::string input, format, matrix, range;
+        ImageSize size;
+    };
+    int number = 0;
+    for (const Case& film : {Case{"s=640x360", "yuv420p", "bt709", "tv", {320, 180}},
+                             {"s=640x360", "yuv420p", "smpte170m", "pc", {320, 180}},
+                             {"s=640x360", "yuv420p10le", "bt709", "tv", {320, 180}},
+                             {"s=720x576,setsar=64/45", "yuv420p", "smpte170m", "tv", {320, 180}}}) {
+        const std::string path =
+            render(fmt::format("{}.mkv", number++),
+                   fmt::format("smptebars=d=0.1:{},gblur=sigma=4,format={}", film.input, film.format),
+                   {"-c:v", "ffv1", "-colorspace", film.matrix, "-color_range", film.range});
+        test::run_ffmpeg({"-i", path, "-frames:v", "1", "-s",
+                          fmt::format("{}x{}", film.size.width, film.size.height), "-pix_fmt", "rgb24",
+                          path + ".rgb"});
+        const std::string expected = platform::read_file(path + ".rgb").value();
+        const FramePictures pictures = first_pictures(path);
+        const RgbImage image = decode_jpeg(pictures.jpeg).value();
+        ASSERT_EQ(image.size, film.size);
+        double difference = 0;
+        for (std::size_t i = 0; i < expected.size(); ++i)
+            difference += std::abs(image.pixels[i] - ByteView(expected)[i]);
+        EXPECT_LT(difference / static_cast<double>(expected.size()), 3) << path;
+        EXPECT_TRUE(pictures.pq_jpeg.empty());
+    }
+}
+
+TEST_F(Frames, TakeTheAspectRatioOfTheContainer) {
+    test::run_ffmpeg({"-i", film(), "-c", "copy", "-aspect", "8:3", folder / "wide.mkv"});
+    EXPECT_EQ(open_video_for_frames(folder / "wide.mkv").value().picture_size(), (ImageSize{128, 48}));
+}
+
+TEST_F(Frames, OfHdrAreToneMappedAndKeptAsPq) {
+    // 203 cd/m², which is 58 % in PQ and, by a gamma of 1.2 on each channel, 75 % in HLG.
+    for (const auto& [transfer, luma] : {std::pair{"smpte2084", 573}, {"arib-std-b67", 721}}) {
+        const FramePictures pictures = first_pictures(
+            render("hdr.mkv", fmt::format("color=s=64x48:d=0.1,format=yuv420p10le,geq={}:512:512", luma),
+                   {"-c:v", "ffv1", "-color_trc", transfer, "-color_primaries", "bt2020"}));
+        EXPECT_NEAR(decode_jpeg(pictures.jpeg).value().pixels[100], 193, 2) << transfer;
+        EXPECT_NEAR(decode_jpeg(pictures.pq_jpeg).value().pixels[100], 148, 2) << transfer;
+    }
+}
+
+TEST_F(Frames, KeepTheirSizeWhenTheVideoChangesIts) {
+    const std::string second = render("b.ts", "testsrc2=s=128x96:r=10:d=4",
+                                      {"-c:v", "libx264", "-g", "10", "-output_ts_offset", "4"});
+    const std::string first = render("a.ts", "testsrc2=s=64x48:r=10:d=4", {"-c:v", "libx264", "-g", "10"});
+    auto source =
+        open_video_for_frames(write("both.ts", *platform::read_file(first) + *platform::read_file(second)))
+            .value();
+    for (const double time : {0, 6}) {
+        ASSERT_OK(source.go_to_exact(time));
+        EXPECT_EQ(source.frame().width, time == 0 ? 64 : 128);
+        EXPECT_EQ(jpeg_size(source.convert_frame(WithPq::no).value().jpeg), source.picture_size());
+    }
+}
+
+TEST_F(Frames, NeedVideo) {
+    EXPECT_EQ(test::failure_of(open_video_for_frames(render("a.wav", "sine=d=1"))), "no video stream");
+}
+
+}  // namespace
+}  // namespace qv::media

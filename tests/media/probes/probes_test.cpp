@@ -1,0 +1,95 @@
+#include "src/media/probes/cover_art.h"
+#include "src/media/probes/crop_detection.h"
+#include "src/media/probes/keyframe_groups.h"
+#include "src/media/probes/media_tags.h"
+#include "tests/media/media_fixture.h"
+
+namespace qv::media {
+namespace {
+
+using test::failure_of;
+using Probes = MediaFixture;
+
+TEST_F(Probes, FindBlackBars) {
+    const auto crop_of = [&](const std::string& filters, std::vector<double> positions = {}) {
+        const auto crop = detect_crop(
+            render("bars.mkv", "color=gray:r=2:d=5:" + filters, {"-c:v", "ffv1", "-g", "1"}), positions);
+        return crop ? crop_text(*crop) : crop.error().message();
+    };
+    const std::string letterbox = "Some(Rect { x: 0, y: 40, w: 320, h: 160 })";
+    EXPECT_EQ(crop_of("s=320x160,pad=320:240:0:40"), letterbox);
+    EXPECT_EQ(crop_of("s=320x160,pad=320:240:0:40,format=yuv420p10le"), letterbox);
+    EXPECT_EQ(crop_of("s=320x160,pad=320:240:0:40,drawbox=t=fill:c=white:enable='eq(n,1)'"), letterbox);
+    EXPECT_EQ(crop_of("s=320x160,pad=320:240:0:40", {1, 2}), "None");
+    EXPECT_EQ(crop_of("s=258x236,format=yuv444p,pad=320:240:31:2"),
+              "Some(Rect { x: 32, y: 0, w: 256, h: 240 })");
+    EXPECT_EQ(crop_of("s=320x60,pad=320:240:0:90"), "None");
+    EXPECT_EQ(crop_of("s=320x240"), "None");
+    EXPECT_EQ(crop_of("s=320x240,format=bgr0"), "unsupported pixel format bgr0");
+}
+
+TEST_F(Probes, FindTheKeyframesAroundAPosition) {
+    for (const std::string& path : {film("a.mkv"), film("a.ts")}) {
+        const auto around = [&](double position) {
+            const KeyframeSpacing found = probe_frame_step(path, position).value();
+            return std::vector{found.previous.value_or(-1), found.start, found.next.value_or(-1),
+                               found.longest};
+        };
+        const auto near = [](std::vector<double> times) {
+            return testing::Pointwise(testing::DoubleNear(1e-6), times);
+        };
+        EXPECT_THAT(around(0.5), near({-1, 0, 1, 1})) << path;
+        EXPECT_THAT(around(1.9996), near({1, 2, 3, 1})) << path;
+        EXPECT_THAT(around(2.5), near({1, 2, 3, 1})) << path;
+    }
+    EXPECT_EQ(probe_frame_step(folder / "a.mkv", 3.5).value().next, std::nullopt);
+    const std::string one_group = render("b.mkv", "color=s=16x16:r=1:d=130", {"-c:v", "mpeg4", "-g", "500"});
+    EXPECT_EQ(failure_of(probe_frame_step(one_group, 1)), "the group runs past the scan's limit");
+    EXPECT_EQ(failure_of(probe_frame_step(render("a.wav", "sine=d=1"), 0)), "no video stream");
+}
+
+TEST_F(Probes, ReadTheShapeAsItIsShown) {
+    const std::string wide = render("wide.mp4", "color=s=144x108:d=0.1,setsar=4/3");
+    test::run_ffmpeg({"-i", wide, "-c", "copy", "-metadata:s:v", "rotate=90", folder / "turned.mp4"});
+    EXPECT_EQ(read_picture_shape(wide), (ImageSize{192, 108}));
+    EXPECT_EQ(read_picture_shape(folder / "turned.mp4"), (ImageSize{108, 192}));
+    EXPECT_EQ(read_picture_shape(render("tall.mkv", "color=s=64x48:d=0.1,setsar=1/2")), (ImageSize{64, 96}));
+    EXPECT_EQ(read_picture_shape("file://" + wide), std::nullopt);
+}
+
+TEST_F(Probes, ReadTagsAndDurations) {
+    const auto song = [&](const std::string& name, const std::string& tag, const std::string& other = "x=y") {
+        return render(name, "sine=d=2", {"-metadata", tag, "-metadata", other});
+    };
+    EXPECT_EQ(read_container_title(song("a.flac", "title= Film ")), "Film");
+    EXPECT_EQ(read_container_title(song("a.flac", "title=  ")), std::nullopt);
+    EXPECT_EQ(read_track_number(song("a.flac", "track=7/12")), (TrackNumber{1, 7}));
+    EXPECT_EQ(read_track_number(song("a.ogg", "track=03", "disc=2/2")), (TrackNumber{2, 3}));
+    EXPECT_EQ(read_track_number(song("a.flac", "track=A1")), std::nullopt);
+    EXPECT_EQ(read_duration(folder / "a.flac"), 2);
+    EXPECT_NEAR(read_duration(render("headerless.ac3", "sine=d=2")).value(), 2, 0.1);
+    EXPECT_EQ(read_duration("file:" + (folder / "a.flac").native()), std::nullopt);
+}
+
+TEST_F(Probes, ChooseTheCover) {
+    const std::vector<std::pair<std::vector<std::string>, std::string>> cases{
+        {{"cover.jpg", "SONG.jpg"}, "SONG.jpg"},
+        {{"back.png", "Folder.JPG"}, "Folder.JPG"},
+        {{"front.png", "cover_large.webp"}, "cover_large.webp"},
+        {{"back.png", ".cover.jpg", "cover.gif", "cover.jpg/inside"}, "back.png"},
+        {{"back.png", "disc.png"}, ""}};
+    for (const auto& [pictures, chosen] : cases) {
+        std::filesystem::remove_all(folder / "album");
+        for (const std::string& name : pictures) write("album/" + name, name);
+        EXPECT_EQ(ByteView(read_cover_art(folder / "album/song.flac")).text(), chosen);
+    }
+    const std::string picture = render("album/cover.png", "color=s=8x8", {"-frames:v", "1"});
+    const std::string song =
+        render("song.mp3", "sine=d=1", {"-i", picture, "-map", "0", "-map", "1", "-c:v", "copy"});
+    write("song.jpg", "beside it");
+    EXPECT_EQ(ByteView(read_cover_art(song)).text(), platform::read_file(picture).value());
+    EXPECT_EQ(read_picture_shape(song), std::nullopt);
+}
+
+}  // namespace
+}  // namespace qv::media

@@ -1,0 +1,85 @@
+#include "tests/media/media_fixture.h"
+
+namespace qv::media {
+namespace {
+
+class Forgetting : public MediaFixture {
+protected:
+    // Writes five files: a storyboard, a poster, and fingerprints of the whole file and of a torrent's part.
+    std::string remember(const std::string& name) {
+        const std::string source = write(name, "film");
+        const CacheGeneration now = media.store.generation();
+        EXPECT_EQ(media.thumbs.write(*media.thumbs.thumb_file_path(source), {.source = source}, now), true);
+        EXPECT_EQ(media.posters.store(name, source, "jpeg", PosterOrigin::chosen, now), true);
+        media.fingerprints.write_file({source}, SoundWindow::opening, {{1}}, now);
+        media.fingerprints.write_file({source}, SoundWindow::ending, {{1}}, now);
+        media.fingerprints.write_file({source + "#pieces"}, SoundWindow::opening, {{1}}, now);
+        return source;
+    }
+
+    int files_naming(const std::string& source) const {
+        int count = 0;
+        for (const auto& entry : std::filesystem::recursive_directory_iterator(media.store.root())) {
+            count += platform::read_file(entry).value_or("").contains(source) ? 1 : 0;
+        }
+        return count;
+    }
+
+    const std::string gone = remember("films/a.mkv");
+    const std::string kept = remember("filmsx/b.mkv");
+};
+
+TEST_F(Forgetting, AFilmLeavesOnlyItsPosterEvenAfterItChanged) {
+    write("films/a.mkv", "another film");
+    media.forget_cached_thumbs_and_fingerprints(gone);
+    media.fingerprints.write_file({gone + "#pieces"}, SoundWindow::ending, {{1}}, 0);
+    EXPECT_EQ(files_naming(gone), 1);
+    EXPECT_EQ(files_naming(kept), 5);
+    EXPECT_EQ(media.store.generation(), 1U);
+}
+
+TEST_F(Forgetting, ATorrentsFileLosesItsFingerprints) {
+    media.forget_thumbs_for_source(gone);
+    EXPECT_EQ(files_naming(gone), 2);
+    EXPECT_EQ(files_naming(kept), 5);
+}
+
+TEST_F(Forgetting, AFolderTakesDamagedFilesAlong) {
+    write("cache/thumbs/damaged.ktb", "7BTK");
+    EXPECT_EQ(media.forget_under(folder / "FILMS"), 2U);
+    EXPECT_EQ(files_naming(gone), 0);
+    EXPECT_EQ(files_naming(kept), 5);
+    media.clear();
+    EXPECT_EQ(files_naming(kept), 0);
+}
+
+TEST_F(Forgetting, WhatIsPrivateIsNeitherReadNorKept) {
+    EXPECT_EQ(media.forget_private({.all = true}), 0U);
+    set_private_media({.paths = {gone}});
+    EXPECT_FALSE(media.fingerprints.find({gone + "#pieces"}, SoundWindow::opening));
+    EXPECT_FALSE(media.thumbs.thumb_file_path(gone));
+    EXPECT_EQ(media.forget_private(private_media()), 1U);
+    media.fingerprints.write_file({gone + "#pieces"}, SoundWindow::ending, {{1}}, 0);
+    EXPECT_EQ(files_naming(gone), 0);
+    EXPECT_EQ(files_naming(kept), 5);
+}
+
+TEST_F(Forgetting, APrivateFolderIsFoundBehindALink) {
+    std::filesystem::create_directory_symlink(folder / "films", folder / "link");
+    const std::string linked = remember("link/c.mkv");
+    EXPECT_EQ(media.forget_private({.paths = {folder / "films"}}), 2U);
+    EXPECT_EQ(files_naming(linked), 0);
+}
+
+TEST_F(Forgetting, APluginLosesItsFingerprintsInMemoryToo) {
+    for (const char* text : {"plugin://a/1", "plugin://ab/1"}) {
+        media.fingerprints.write_file({text}, SoundWindow::opening, {{1}}, 0);
+        ASSERT_TRUE(media.fingerprints.find({text}, SoundWindow::opening));
+    }
+    media.fingerprints.forget_keys_with_prefix("plugin://a/");
+    EXPECT_FALSE(media.fingerprints.find({"plugin://a/1"}, SoundWindow::opening));
+    EXPECT_EQ(files_naming("plugin://ab/"), 1);
+}
+
+}  // namespace
+}  // namespace qv::media

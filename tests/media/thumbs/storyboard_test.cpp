@@ -1,0 +1,141 @@
+#include <future>
+
+#include "src/media/thumbs/cell_pacer.h"
+#include "tests/media/media_fixture.h"
+#include "tests/support/eventually.h"
+#include "tests/support/silent_server.h"
+
+namespace qv::media {
+namespace {
+
+using namespace std::chrono_literals;
+using test::eventually;
+using test::failure_of;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+class Storyboards : public MediaFixture {
+protected:
+    Result<Picture> hover(const std::string& source, double position, Precision precision = Precision::grid) {
+        return board.get_thumb_image(board.request(source), position, precision);
+    }
+
+    // Its thread makes no cell.
+    void start_stopped(const std::string& source) {
+        auto request = board.request(source);
+        board.stop_thread();
+        ASSERT_OK(board.start(std::move(request), 4));
+    }
+
+    Storyboard& board = media.storyboard;
+    const std::string path = film();
+};
+
+TEST(StoryboardGrid, FollowsTheDuration) {
+    for (const auto& [duration, spacing, cells] : {std::tuple{30.0, 0.25, 120U},
+                                                   {2400, 10, 240},
+                                                   {7200, 10, 720},
+                                                   {20'000, 20, 1000},
+                                                   {0, 0.25, 1},
+                                                   {-5, 0.25, 1},
+                                                   {NAN, 0.25, 1}}) {
+        EXPECT_EQ(storyboard_spacing(duration), spacing);
+        EXPECT_EQ(storyboard_cell_count(duration, spacing), cells);
+    }
+}
+
+TEST(CellPacers, RestByThePowerSourceAndSaveEverMoreRarely) {
+    const CellPacer::Clock::time_point zero;
+    bool on_battery = false;
+    CellPacer pacer(zero, [&] { return on_battery; });
+    EXPECT_EQ(pacer.pause_after(zero, zero + 90ms), 30ms);
+    on_battery = true;
+    EXPECT_EQ(pacer.pause_after(zero, zero + 9s), 120ms);
+    EXPECT_EQ(pacer.pause_after(zero + 11s, zero + 11'090ms), 180ms);
+    EXPECT_EQ(pacer.pause_after(zero + 12s, zero + 12s), 5ms);
+    std::vector<int> saves;
+    for (int second = 0; second < 200; ++second) {
+        if (pacer.take_due_save(zero + second * 1s)) saves.push_back(second);
+    }
+    EXPECT_EQ(saves, (std::vector{15, 45, 105, 165}));
+}
+
+TEST_F(Storyboards, AreMadeSavedAndLoadedAgain) {
+    ASSERT_OK(board.start(board.request(path), 4));
+    const auto file = *media.thumbs.thumb_file_path(path);
+    ASSERT_TRUE(eventually([&] { return platform::path_exists(file); }));
+    const ThumbFile made = board.snapshot();
+    EXPECT_THAT(made.cells, SizeIs(16));
+    for (const auto& [position, index] : {std::pair{0.62, 2U}, {0.63, 3}, {-1, 0}, {1e300, 15}}) {
+        const Picture cell = hover(path, position).value();
+        EXPECT_EQ(cell.time, index);
+        EXPECT_EQ(cell.jpeg, made.cells.at(index).jpeg);
+    }
+    EXPECT_NEAR(hover(path, 1.25, Precision::exact).value().time, 1.3, 1e-6);
+
+    board.stop(path);
+    EXPECT_EQ(board.cells_made(), 0U);
+    start_stopped(path);
+    EXPECT_EQ(board.snapshot(), made);
+    EXPECT_EQ(media.poster_maker.capture_poster_frame({"id", path, 2}).value().jpeg, made.cells.at(8).jpeg);
+    EXPECT_THAT(cached(CacheKind::posters), IsEmpty());
+}
+
+TEST_F(Storyboards, UnsavedCellsAreSavedOnlyWhenAnotherFilmFollows) {
+    const std::vector<std::function<void()>> losses{
+        [&] { board.stop(path); }, [&] { board.cancel_thumb_work_for(folder.path()); },
+        [&] { media.forget_under(folder.path()); }, [&] { set_private_media({.all = true}); }};
+    const auto hover_and_move_on = [&](const std::function<void()>& meanwhile) {
+        set_private_media({});
+        start_stopped(path);
+        ASSERT_OK(hover(path, 1));
+        meanwhile();
+        EXPECT_EQ(failure_of(hover("/gone.mkv", 1)), "open: No such file or directory");
+    };
+    for (const auto& loss : losses) hover_and_move_on(loss);
+    EXPECT_THAT(cached(CacheKind::thumbs), IsEmpty());
+
+    hover_and_move_on([&] { board.cancel_thumb_work_for(folder / "film"); });
+    EXPECT_THAT(ThumbCache::read(*media.thumbs.thumb_file_path(path)).value().cells, SizeIs(1));
+}
+
+TEST_F(Storyboards, AReplacedFilmGetsNewCells) {
+    start_stopped(path);
+    const Bytes before = hover(path, 1).value().jpeg;
+    std::filesystem::rename(film("other.mkv", "96x48"), path);
+    start_stopped(path);
+    EXPECT_NE(hover(path, 1).value().jpeg, before);
+}
+
+TEST_F(Storyboards, RequestsTakeEffectInTheirOrder) {
+    auto start = board.request(path);
+    auto cell = std::async(std::launch::async, [&, request = board.request(path)]() mutable {
+        return board.get_thumb_image(std::move(request), 1, Precision::grid);
+    });
+    EXPECT_EQ(cell.wait_for(50ms), std::future_status::timeout);
+    ASSERT_OK(board.start(std::move(start), 4));
+    EXPECT_EQ(cell.get().value().time, 4);  // 0 by the spacing before any start
+}
+
+TEST_F(Storyboards, OnlyHdrHasPqLayers) {
+    const std::string hdr =
+        render("hdr.mkv", "testsrc2=s=64x48:d=1", {"-c:v", "ffv1", "-color_trc", "smpte2084"});
+    for (const Precision precision : {Precision::grid, Precision::exact}) {
+        EXPECT_EQ(failure_of(board.decode_thumb_cell(board.request(path), 0, precision)), "not an HDR file");
+        EXPECT_FALSE(board.has_pq_layers(path));
+        EXPECT_OK(board.decode_thumb_cell(board.request(hdr), 0, precision));
+        EXPECT_TRUE(board.has_pq_layers(hdr));
+    }
+}
+
+TEST_F(Storyboards, ASilentServerHoldsUpNoOtherFilm) {
+    const test::SilentServer server;
+    ASSERT_OK(board.start(board.request(server.url("/film.mkv")), 100));
+    ASSERT_TRUE(eventually([&] { return server.has_client(); }));
+    EXPECT_EQ(media.forget_under("/"), 0U);
+    board.cancel_thumb_work_for(folder.path());
+    EXPECT_OK(hover(path, 1));
+}
+
+}  // namespace
+}  // namespace qv::media
