@@ -8,13 +8,13 @@ Its one argument is a JSON object:
     seed_mode        trust the files without a check
     high_performance begin with libtorrent's settings for a busy seeder
     want_nothing     stay in the swarm without downloading
-    exit_when_complete
+    report_completion  print "complete" when the download has ended
 
 It prints "ready" once it has checked its files, and runs until it is killed.
 """
 
 import json
-import os
+import signal
 import sys
 
 import libtorrent as lt
@@ -78,5 +78,7 @@ if source := config.get("source"):
         torrent.connect_peer(endpoint(peer))
 
 print("ready", flush=True)
-wait_for(lt.torrent_finished_alert if config.get("exit_when_complete") else ())
-os._exit(0)
+if config.get("report_completion"):
+    wait_for(lt.torrent_finished_alert)
+    print("complete", flush=True)
+signal.pause()

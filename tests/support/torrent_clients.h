@@ -1,5 +1,6 @@
 // Packaged BitTorrent clients and a SOCKS5 proxy as far ends, each a process that ends with its object. They
-// multicast and dial, so they start only in a test's own network (network_namespace.h).
+// multicast and dial, so they start only in a test's own network (network_namespace.h). The program that
+// includes this defines QV_SOURCE_FOLDER.
 //
 //     RUN_IN_OWN_NETWORK();
 //     const NetworkHost far;
@@ -22,9 +23,8 @@ namespace qv::test {
 
 // `config` is described in libtorrent_peer.py.
 inline platform::Command libtorrent_command(const Json& config) {
-    const auto script = std::filesystem::path(__FILE__).replace_filename("libtorrent_peer.py");
     return {.program = "/usr/bin/python3",
-            .arguments = {script, write_json(config)},
+            .arguments = {QV_SOURCE_FOLDER "/tests/support/libtorrent_peer.py", write_json(config)},
             .output = platform::Stream::pipe,
             .errors = platform::Stream::same};
 }
@@ -42,7 +42,7 @@ enum class Client { libtorrent, transmission };
 struct ClientSettings {
     std::uint16_t port = 6881;
     bool has_content = false;
-    bool from_magnet_link = false;  // with the torrent's trackers
+    bool from_magnet_link = false;  // libtorrent only; with the torrent's trackers
     bool encrypted = false;         // only encrypted connections; otherwise it dials in plaintext
     bool utp = false;               // libtorrent then refuses TCP; transmission prefers uTP
     bool local_discovery = false;
