@@ -92,7 +92,7 @@ bool Connection::poll(TimePoint now, Bytes& datagram) {
     if (!ack_due_ && !is_window_update_due()) return false;
     const Bytes selective_ack = receiving_.selective_ack();
     write_datagram(
-        {.type = PacketType::state, .seq_nr = sending_.next_seq_nr(), .selective_ack = selective_ack}, now,
+        {.type = PacketType::state, .seq_nr = sending_.seq_nr_for_ack(), .selective_ack = selective_ack}, now,
         datagram);
     return true;
 }

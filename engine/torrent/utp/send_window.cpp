@@ -66,6 +66,7 @@ bool SendWindow::may_send(std::size_t size) {
 void SendWindow::cut_segment(std::size_t size) {
     const auto end = unsent_.begin() + static_cast<std::ptrdiff_t>(size);
     const PacketType type = size > 0 ? PacketType::data : std::exchange(control_, std::nullopt).value();
+    fin_sent_ = type == PacketType::fin;
     sent_.push_back({.type = type, .payload = Bytes(unsent_.begin(), end)});
     unsent_.erase(unsent_.begin(), end);
 }

@@ -29,6 +29,10 @@ public:
     bool is_drained() const { return sent_.empty() && unsent_.empty() && !control_; }
     SequenceNumber next_seq_nr() const { return static_cast<SequenceNumber>(oldest_ + sent_.size()); }
 
+    // What an ack says in its place. No number may lie beyond the FIN's: peers would ignore the ack, and keep
+    // their end open.
+    SequenceNumber seq_nr_for_ack() const { return fin_sent_ ? next_seq_nr() - 1 : next_seq_nr(); }
+
     // Whether a peer that really receives our packets could have sent this ack_nr.
     bool is_plausible_ack(SequenceNumber ack_nr) const;
     // Takes the acks, the window and the delay of a packet whose ack_nr is plausible.
@@ -67,6 +71,7 @@ private:
     std::optional<PacketType> control_;  // a SYN or FIN not sent yet
     std::deque<Segment> sent_;           // from oldest_, the first that is not acknowledged
     SequenceNumber oldest_;
+    bool fin_sent_ = false;
     std::size_t bytes_in_flight_ = 0;
     std::size_t lost_count_ = 0;
 

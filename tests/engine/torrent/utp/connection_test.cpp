@@ -201,6 +201,20 @@ TEST(UtpConnection, IgnoresPacketsFromSomebodyWhoDoesNotSeeOurs) {
     EXPECT_FALSE(connection.failure());
 }
 
+TEST(UtpConnection, AcknowledgesThePeersFinWithoutANumberBeyondItsOwn) {
+    Connection connection = Connection::answer({.type = PacketType::syn, .seq_nr = 10}, 5000, {});
+    connection.receive({.type = PacketType::state, .seq_nr = 11, .ack_nr = 4999}, {});
+    connection.close({});
+    Bytes datagram;
+    ASSERT_TRUE(connection.poll({}, datagram));
+    EXPECT_EQ(parse_packet(datagram).value().type, PacketType::fin);
+    connection.receive({.type = PacketType::fin, .seq_nr = 11, .ack_nr = 5000}, {});
+    ASSERT_TRUE(connection.poll({}, datagram));
+    EXPECT_EQ(parse_packet(datagram).value().ack_nr, 11);
+    EXPECT_EQ(parse_packet(datagram).value().seq_nr, 5000);
+    EXPECT_TRUE(connection.has_ended());
+}
+
 TEST(UtpPacket, HasTheLayoutOfTheStandard) {
     const Bytes mask{5, 0, 0, 0};
     Bytes datagram;
