@@ -3,14 +3,14 @@
 #include <atomic>
 #include <vector>
 
-#include "engine/torrent/storage/disk_files.h"
+#include "engine/torrent/storage/disk_storage.h"
 
 namespace qv::engine {
 namespace {
 
 namespace fs = std::filesystem;
 
-class CappedFileStorage final : public TorrentStorage {
+class CappedFileStorage final : public DiskStorage {
 public:
     CappedFileStorage(fs::path output_folder, std::shared_ptr<OpenFileLimiter> limiter)
         : output_folder_(std::move(output_folder)), limiter_(std::move(limiter)) {}
@@ -26,16 +26,6 @@ public:
         }
         files_ = std::move(created);
         return {};
-    }
-
-    Result<> pread_exact(std::size_t file, std::uint64_t offset, std::span<std::uint8_t> buffer) override {
-        return access(file, [&](const platform::File& open) { return read_exact_at(open, offset, buffer); });
-    }
-    Result<> pwrite_all(std::size_t file, std::uint64_t offset, ByteView bytes) override {
-        return access(file, [&](const platform::File& open) { return open.write_at(offset, bytes); });
-    }
-    Result<> ensure_file_length(std::size_t file, std::uint64_t length) override {
-        return access(file, [&](const platform::File& open) { return open.resize(length); });
     }
 
     Result<> remove_file(std::size_t file, const fs::path& relative_path) override {
@@ -56,7 +46,7 @@ public:
     }
 
 private:
-    Result<> access(std::size_t file, const OpenedFile::Operation& operation) {
+    Result<> access(std::size_t file, const FileOperation& operation) override {
         const std::shared_lock lock(mutex_);
         if (taken_) return fail("this storage has been taken over");
         if (file >= files_.size()) return fail("no such file");

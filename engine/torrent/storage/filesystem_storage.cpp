@@ -8,7 +8,7 @@
 
 #include "base/text.h"
 #include "engine/torrent/formats/engine_error.h"
-#include "engine/torrent/storage/disk_files.h"
+#include "engine/torrent/storage/disk_storage.h"
 #include "platform/log.h"
 
 namespace qv::engine {
@@ -16,7 +16,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-class FilesystemStorage final : public TorrentStorage {
+class FilesystemStorage final : public DiskStorage {
 public:
     explicit FilesystemStorage(fs::path output_folder) : output_folder_(std::move(output_folder)) {}
 
@@ -30,16 +30,6 @@ public:
         }
         files_ = std::move(opened);
         return {};
-    }
-
-    Result<> pread_exact(std::size_t file, std::uint64_t offset, std::span<std::uint8_t> buffer) override {
-        return access(file, [&](const platform::File& open) { return read_exact_at(open, offset, buffer); });
-    }
-    Result<> pwrite_all(std::size_t file, std::uint64_t offset, ByteView bytes) override {
-        return access(file, [&](const platform::File& open) { return open.write_at(offset, bytes); });
-    }
-    Result<> ensure_file_length(std::size_t file, std::uint64_t length) override {
-        return access(file, [&](const platform::File& open) { return open.resize(length); });
     }
 
     Result<> remove_file(std::size_t /*file*/, const fs::path& relative_path) override {
@@ -63,8 +53,7 @@ public:
     }
 
 private:
-    template <class Operation>
-    Result<> access(std::size_t file, Operation operation) {
+    Result<> access(std::size_t file, const FileOperation& operation) override {
         const std::shared_lock lock(mutex_);
         if (taken_) return fail(EngineError::fs_file_is_none);
         if (file >= files_.size()) return fail("no such file");

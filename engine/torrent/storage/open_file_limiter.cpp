@@ -4,7 +4,7 @@
 
 namespace qv::engine {
 
-Result<> OpenedFile::access(OpenFileLimiter& limiter, const Operation& operation) {
+Result<> OpenedFile::access(OpenFileLimiter& limiter, const FileOperation& operation) {
     if (const std::shared_lock lock(mutex_); file_) return run(operation);
     bool opened = false;
     auto result = open_and_run(operation, opened);
@@ -12,7 +12,7 @@ Result<> OpenedFile::access(OpenFileLimiter& limiter, const Operation& operation
     return result;
 }
 
-Result<> OpenedFile::open_and_run(const Operation& operation, bool& opened) {
+Result<> OpenedFile::open_and_run(const FileOperation& operation, bool& opened) {
     const std::unique_lock lock(mutex_);
     if (!file_) {
         QV_TRY(file_, with_context(platform::File::open(path_, platform::OpenFor::writing),
@@ -22,7 +22,7 @@ Result<> OpenedFile::open_and_run(const Operation& operation, bool& opened) {
     return run(operation);
 }
 
-Result<> OpenedFile::run(const Operation& operation) const {
+Result<> OpenedFile::run(const FileOperation& operation) const {
     const auto result = operation(*file_);
     if (!result) return fail(result.error().with_context("error accessing " + qv::quoted(path_.native())));
     return {};

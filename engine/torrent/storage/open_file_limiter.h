@@ -4,13 +4,13 @@
 #include <cstddef>
 #include <deque>
 #include <filesystem>
-#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <shared_mutex>
 
 #include "base/result.h"
+#include "engine/torrent/storage/disk_storage.h"
 #include "platform/open_file.h"
 
 namespace qv::engine {
@@ -20,12 +20,10 @@ class OpenFileLimiter;
 // An existing file whose descriptor comes and goes. Any number of threads may use it at once.
 class OpenedFile : public std::enable_shared_from_this<OpenedFile> {
 public:
-    using Operation = std::function<Result<>(const platform::File&)>;
-
     explicit OpenedFile(std::filesystem::path path) : path_(std::move(path)) {}
 
     // Runs the operation on the file, which is opened first if need be and then counts against the limiter.
-    Result<> access(OpenFileLimiter& limiter, const Operation& operation);
+    Result<> access(OpenFileLimiter& limiter, const FileOperation& operation);
 
     // Waits for running operations.
     void close();
@@ -33,8 +31,8 @@ public:
     bool try_close();
 
 private:
-    Result<> open_and_run(const Operation& operation, bool& opened);
-    Result<> run(const Operation& operation) const;
+    Result<> open_and_run(const FileOperation& operation, bool& opened);
+    Result<> run(const FileOperation& operation) const;
 
     const std::filesystem::path path_;
     std::shared_mutex mutex_;  // shared for the duration of an operation

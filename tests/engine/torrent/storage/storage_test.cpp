@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <set>
+#include <thread>
+
 #include "base/text.h"
 #include "engine/torrent/storage/capped_file_storage.h"
 #include "engine/torrent/storage/delete_torrent_files.h"
@@ -38,7 +41,7 @@ struct StorageKind {
     std::string padding_text;
     std::string taken_text;
 
-    friend void PrintTo(const StorageKind& kind, std::ostream* out) { *out << kind.name; }
+    friend std::ostream& operator<<(std::ostream& out, const StorageKind& kind) { return out << kind.name; }
 };
 
 class Storage : public testing::TestWithParam<StorageKind> {

@@ -1,4 +1,4 @@
-#include "engine/torrent/storage/disk_files.h"
+#include "engine/torrent/storage/disk_storage.h"
 
 #include <fmt/core.h>
 
@@ -6,6 +6,22 @@
 #include "platform/files.h"
 
 namespace qv::engine {
+
+Result<> DiskStorage::pread_exact(std::size_t file, std::uint64_t offset, std::span<std::uint8_t> buffer) {
+    return access(file, [&](const platform::File& open) -> Result<> {
+        QV_TRY(const std::size_t count, open.read_at(offset, buffer));
+        if (count < buffer.size()) return fail("eof", ErrorKind::unexpected_end);
+        return {};
+    });
+}
+
+Result<> DiskStorage::pwrite_all(std::size_t file, std::uint64_t offset, ByteView bytes) {
+    return access(file, [&](const platform::File& open) { return open.write_at(offset, bytes); });
+}
+
+Result<> DiskStorage::ensure_file_length(std::size_t file, std::uint64_t length) {
+    return access(file, [&](const platform::File& open) { return open.resize(length); });
+}
 
 Result<platform::File> create_torrent_file(const std::filesystem::path& path, bool allow_overwrite,
                                            std::string_view create_failure) {
@@ -17,12 +33,6 @@ Result<platform::File> create_torrent_file(const std::filesystem::path& path, bo
     }
     return with_context(platform::File::open(path, platform::OpenFor::creating_new),
                         fmt::format("{} {}", create_failure, name));
-}
-
-Result<> read_exact_at(const platform::File& file, std::uint64_t offset, std::span<std::uint8_t> buffer) {
-    QV_TRY(const std::size_t count, file.read_at(offset, buffer));
-    if (count < buffer.size()) return fail("eof", ErrorKind::unexpected_end);
-    return {};
 }
 
 Result<bool> remove_folder_if_empty(const std::filesystem::path& path) {
