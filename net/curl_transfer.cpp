@@ -7,6 +7,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "net/http_head.h"
 #include "net/socket.h"
 
 namespace qv::net {
@@ -33,11 +34,9 @@ X509_STORE* trusted_certificates() {
 }
 
 // libcurl would unpack any other coding, into memory and past every limit.
-bool has_unknown_transfer_coding(const HttpHeaders& headers) {
-    return std::ranges::any_of(headers, [](const HttpHeader& header) {
-        return equals_ignoring_ascii_case(header.name, "transfer-encoding") &&
-               !equals_ignoring_ascii_case(header.value, "chunked");
-    });
+bool is_unknown_transfer_coding(std::string_view name, std::string_view value) {
+    return equals_ignoring_ascii_case(name, "transfer-encoding") &&
+           !equals_ignoring_ascii_case(value, "chunked");
 }
 
 template <class Value>
@@ -182,31 +181,32 @@ bool CurlTransfer::read_header(std::string_view line) {
     if (head_done_) return true;  // trailers are of no use
     while (line.ends_with('\n') || line.ends_with('\r')) line.remove_suffix(1);
 
-    if (line.starts_with("HTTP/")) {  // an interim response may have come before
-        head_ = {};
-        std::size_t blank = line.find(' ');
-        if (blank != line.npos) head_.status = parse_number<int>(line.substr(blank + 1, 3)).value_or(0);
-        return true;
-    }
-    if (!line.empty()) {
-        std::size_t colon = line.find(':');
-        if (colon == line.npos) return true;
-        std::string_view value = line.substr(colon + 1);
-        value.remove_prefix(std::min(value.find_first_not_of(" \t"), value.size()));
-        value = value.substr(0, value.find_last_not_of(" \t") + 1);
-        head_.headers.add(std::string(line.substr(0, colon)), std::string(value));
-        return true;
-    }
-    if (head_.status < 200 && head_.status != 101) return true;
-    return accept_head();
-}
+    if (line.empty()) return end_head();
 
-// Hands the complete head to the task. False ends the transfer.
-bool CurlTransfer::accept_head() {
-    if (has_unknown_transfer_coding(head_.headers)) {
+    const std::size_t colon = line.find(':');
+    const std::string_view name = line.substr(0, colon);
+    if (colon == line.npos || !is_http_token(name)) return true;  // the status line, or junk
+    std::string_view value = line.substr(colon + 1);
+    value.remove_prefix(std::min(value.find_first_not_of(" \t"), value.size()));
+    value = value.substr(0, value.find_last_not_of(" \t") + 1);
+    if (is_unknown_transfer_coding(name, value)) {
         cause_ = Error("unsupported transfer coding", ErrorKind::unsupported);
         return false;
     }
+    head_.headers.add(std::string(name), std::string(value));
+    return true;
+}
+
+// Hands the complete head to the task, unless it is an interim one. False ends the transfer.
+bool CurlTransfer::end_head() {
+    // libcurl's reading of the status line decides whether a body follows, so there must be no second one.
+    long status = 0;
+    curl_easy_getinfo(easy_, CURLINFO_RESPONSE_CODE, &status);
+    if (status < 200 && status != 101) {
+        head_ = {};
+        return true;
+    }
+    head_.status = static_cast<int>(status);
     head_done_ = true;
     header_bytes_ = 0;
     if (!head_.headers.find("transfer-encoding"))
@@ -223,6 +223,10 @@ bool CurlTransfer::accept_head() {
 
 std::size_t CurlTransfer::read_body(std::string_view bytes) {
     last_byte_ = Clock::now();
+    if (!head_done_) {  // libcurl also takes a line that only begins with a carriage return for an empty one
+        cause_ = Error("malformed response head");
+        return 0;
+    }
     if (bytes.size() > request_.body_limit.value_or(-1) - received_) {
         cause_ = Error("the body is too large", ErrorKind::too_large);
         return 0;

@@ -54,7 +54,7 @@ public:
 
 private:
     bool read_header(std::string_view line);
-    bool accept_head();
+    bool end_head();
     std::size_t read_body(std::string_view bytes);
     int open_socket(const curl_sockaddr& address);
     void configure_tls(SSL_CTX* context);

@@ -117,6 +117,10 @@ TEST(HttpClient, ReadsBodiesUpToTheirLimit) {
         {head + "Transfer-Encoding: gzip, chunked\r\n\r\n0\r\n\r\n", "error sending request"},
         {head + "Transfer-Encoding: chunked\r\nTransfer-Encoding: gzip\r\n\r\n0\r\n\r\n",
          "error sending request"},
+        // libcurl and we must agree on where a head begins and ends.
+        {head + "Transfer-Encoding: gzip, chunked\r\nHTTP/1.1 200 a: b\r\n\r\n0\r\n\r\n",
+         "error sending request"},
+        {head + "HTTP/1.1 100 a: b\r\n\r\nhello", "200 hello"},
         {"SSH-2.0 hello\r\n", "error sending request"},
     };
     RawServer server([&](RawPeer& peer, int number) {
@@ -250,6 +254,19 @@ TEST(HttpClient, TimesOut) {
     request.total_timeout = 10s;  // longer than the client's
     EXPECT_EQ(fetch(make_client({.total_timeout = 100ms}), std::move(request)), "200 ........");
     over.set_value();
+}
+
+// Bytes that nobody can read would pause the transfer, and with it the idle timeout.
+TEST(HttpClient, NeverHangsOnABodyBehindAMalformedHead) {
+    const std::string heads[] = {"http/1.1 200 OK\r\n\r\n", "HTTP/1.1  200 OK\r\n\r\n",
+                                 "HTTP/1.1 200 OK\r\n\rx\r\n"};
+    RawServer server([&](RawPeer& peer, int number) {
+        peer.read_head();
+        peer.send(heads[number] + std::string(1'000'000, 'x'));
+    });
+    for (const std::string& head : heads)
+        EXPECT_OK(block_on(with_timeout(10s, fetch_task(make_client(), request_to(server.url("/"))))))
+            << head;
 }
 
 TEST(HttpClient, ReportsWhetherAConnectionWasMade) {
