@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "net/host_quota.h"
 #include "net/http_head.h"
 #include "net/race.h"
 #include "net/runtime.h"
@@ -23,6 +24,7 @@ using namespace std::chrono_literals;
 constexpr std::size_t head_limit = 417'792;
 constexpr std::size_t body_limit = 1024 * 1024;
 constexpr std::size_t piece_size = 64 * 1024;
+constexpr std::size_t max_connections_per_host = 32;
 constexpr auto request_timeout = 1min;  // from a request's first byte to its last
 
 // RFC 9110, 6.4.1.
@@ -84,8 +86,12 @@ struct Service {
 
 class Connection {
 public:
-    Connection(std::shared_ptr<const Service> service, Semaphore::Permit slot, TcpStream stream)
-        : service_(std::move(service)), slot_(std::move(slot)), stream_(std::move(stream)) {}
+    Connection(std::shared_ptr<const Service> service, Semaphore::Permit slot,
+               std::shared_ptr<HostQuota::Ticket> ticket, TcpStream stream)
+        : service_(std::move(service)),
+          slot_(std::move(slot)),
+          ticket_(std::move(ticket)),
+          stream_(std::move(stream)) {}
 
     Task<> serve();
 
@@ -107,6 +113,7 @@ private:
 
     const std::shared_ptr<const Service> service_;  // first, so that it is released last
     const Semaphore::Permit slot_;
+    const std::shared_ptr<HostQuota::Ticket> ticket_;
     TcpStream stream_;
     std::string received_;  // and not used yet
     bool http_1_0_ = false;
@@ -163,7 +170,11 @@ Task<bool> Connection::receive() {
 // A connection may be idle between requests for as long as it likes, but nobody can keep one busy by sending
 // a request that never ends.
 Task<Connection::OrRefusal<IncomingRequest>> Connection::next_request() {
-    if (received_.empty() && !co_await receive()) co_return std::unexpected(0);
+    if (received_.empty()) {
+        ticket_->idle = true;
+        if (!co_await receive()) co_return std::unexpected(0);
+        ticket_->idle = false;
+    }
     auto request = co_await with_timeout(request_timeout, read_request());
     if (!request) co_return std::unexpected(408);
     if (received_.capacity() > piece_size) received_.shrink_to_fit();
@@ -314,15 +325,18 @@ Task<> serve(std::unique_ptr<Connection> connection) { co_await connection->serv
 Task<> accept_all(std::shared_ptr<const Service> service, TcpListener listener, CancelToken connections,
                   std::size_t max_connections) {
     Semaphore slots(max_connections);
+    HostQuota quota(max_connections_per_host);
     for (;;) {
         auto slot = co_await slots.acquire();
         auto stream = co_await listener.accept();
-        if (stream) {
-            spawn(run_under(connections, serve(std::make_unique<Connection>(service, std::move(slot),
-                                                                            *std::move(stream)))));
-        } else {
+        if (!stream) {
             co_await sleep_for(50ms);
+            continue;
         }
+        const auto ticket = quota.admit(stream->peer().address, connections.child());
+        if (!ticket) continue;
+        spawn(run_under(ticket->token, serve(std::make_unique<Connection>(service, std::move(slot), ticket,
+                                                                          *std::move(stream)))));
     }
 }
 

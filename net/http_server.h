@@ -84,7 +84,8 @@ public:
     using Handler = std::function<Task<Result<HttpAnswer>>(IncomingRequest request)>;
 
     // Serves from now on. Any thread may make, use and destroy a server. Connections beyond the bound, idle
-    // ones counted, wait in the listen backlog until another ends.
+    // ones counted, wait in the listen backlog until another ends. Another machine gets 32 at most: a
+    // further one replaces its oldest idle one, or else is closed at once.
     HttpServer(TcpListener listener, Handler handler, std::size_t max_connections = 512);
 
     // Ends the listener and all connections, whatever they are doing, a moment later.

@@ -11,6 +11,7 @@
 #include "net/test_runtime.h"
 #include "tests/net/raw_peer.h"
 #include "tests/support/eventually.h"
+#include "tests/support/network_namespace.h"
 #include "tests/support/results.h"
 
 using namespace qv;
@@ -228,6 +229,38 @@ TEST(HttpServer, ConnectionsBeyondItsBoundWaitForTheirTurn) {
     EXPECT_FALSE(block_on(with_timeout(1h, third.read(answer))));
     first.reset();
     EXPECT_OK(block_on(read_exactly(third, answer)));
+}
+
+TEST(HttpServer, OneHostCannotKeepOthersOut) {
+    RUN_IN_OWN_NETWORK();
+    test::configure_network("for i in 1 2 3; do ip addr add 10.1.0.$i/32 dev lo; done");
+    TestRuntime runtime;
+    HttpServer server(TcpListener::bind(Endpoint{IpAddress(0, 0, 0, 0)}).value(), answer_by_path, 200);
+    // A connection to an address of our own also comes from that address.
+    const auto connect_from = [&](std::uint8_t host) {
+        TcpStream stream =
+            block_on(TcpStream::connect(Endpoint(IpAddress(10, 1, 0, host), server.local().port))).value();
+        block_on(sleep_for(1ms));
+        return stream;
+    };
+    const auto is_served = [](TcpStream& stream, std::string_view request = "GET /none HTTP/1.1\r\n\r\n") {
+        std::array<std::uint8_t, 12> answer;
+        return block_on(stream.write(request)) && block_on(with_timeout(1s, read_exactly(stream, answer)));
+    };
+    TcpStream under_way = connect_from(1);
+    ASSERT_OK(block_on(under_way.write("GET /none")));
+    std::vector<TcpStream> idle, busy;
+    for (int i = 0; i < 200; ++i) {
+        idle.push_back(connect_from(1));
+        busy.push_back(connect_from(2));
+        static_cast<void>(block_on(busy.back().write("GET")));  // the later ones are closed already
+    }
+    TcpStream other = connect_from(3);
+    EXPECT_TRUE(is_served(other));
+    // A host that leaves idle connections behind loses the oldest, and is still served.
+    EXPECT_FALSE(is_served(idle.front()));
+    EXPECT_TRUE(is_served(idle.back()));
+    EXPECT_TRUE(is_served(under_way, " HTTP/1.1\r\n\r\n"));
 }
 
 Task<> send_header_lines(std::shared_ptr<TcpStream> stream) {
