@@ -78,7 +78,10 @@ private:
 // result is ErrorKind::cancelled. An operation that cancels its own token still goes on to its next wait.
 template <class Awaitable>
 auto run_under(CancelToken token, Awaitable operation) -> Task<AsResult<detail::ResultOf<Awaitable>>> {
-    if (token.is_cancelled()) co_return fail("cancelled", ErrorKind::cancelled);
+    if (token.is_cancelled()) {
+        if (!detail::spend_budget()) co_await yield_now();
+        co_return fail("cancelled", ErrorKind::cancelled);
+    }
     auto ended = co_await race(token.cancelled(), std::move(operation));
     if (ended.index() == 0) co_return fail("cancelled", ErrorKind::cancelled);
     if constexpr (std::is_void_v<detail::ResultOf<Awaitable>>) {

@@ -104,6 +104,7 @@ TEST(Scheduling, ALoopOverWhatIsAlwaysReadyYieldsAndCanBeAborted) {
         {"one-shot", [&] { return await_once(unanswered.receive()); }},
         {"broadcast", [&] { return await_once(listener.receive()); }},
         {"cancelled", [&] { return await_once(token.cancelled()); }},
+        {"run_under", [&] { return await_once(run_under(token, nothing())); }},
         {"ended", [&] { return await_once(finished.ended()); }},
         {"sleep", [&] { return await_once(sleep_for(0s)); }},
     };
