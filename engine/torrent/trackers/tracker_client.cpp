@@ -17,6 +17,10 @@ constexpr std::chrono::seconds min_interval = 10s;
 constexpr std::chrono::seconds max_interval = 2h;
 constexpr net::BackoffPolicy retry_delays{.first_delay = 10s, .factor = 2, .max_delay = 10min};
 
+// At a time. A torrent chooses how many trackers it names, and each request takes descriptors, and a thread
+// while libcurl looks its host up.
+constexpr std::size_t max_http_announces = 128;
+
 // A torrent that is listed and then added, or paused and resumed, is tracked again within this time. Its
 // "stopped" could overtake the new "started", so none is sent.
 constexpr auto stop_delay = 5s;
@@ -58,6 +62,7 @@ TrackerClient::TrackerClient(const Id160& peer_id, std::uint16_t port, net::Http
       port_(port),
       key_(platform::random_number<std::uint32_t>()),
       http_(std::move(http)),
+      http_slots_(max_http_announces),
       udp_(std::move(udp)),
       session_(std::move(session)) {}
 
@@ -115,9 +120,10 @@ net::Task<> TrackerClient::announce_stop(std::shared_ptr<TrackerClient> self, Ur
     if (!response) log_failure(tracker, response.error());
 }
 
-net::Task<Result<AnnounceResponse>> TrackerClient::announce(Url tracker, AnnounceRequest request) const {
-    if (tracker.scheme() == "udp") return udp_->announce(std::move(tracker), request);
-    return announce_over_http(http_, std::move(tracker), request);
+net::Task<Result<AnnounceResponse>> TrackerClient::announce(Url tracker, AnnounceRequest request) {
+    if (tracker.scheme() == "udp") co_return co_await udp_->announce(std::move(tracker), request);
+    const auto slot = co_await http_slots_.acquire();
+    co_return co_await announce_over_http(http_, std::move(tracker), request);
 }
 
 }  // namespace qv::engine

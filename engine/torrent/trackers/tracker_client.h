@@ -17,6 +17,7 @@
 #include "net/cancel.h"
 #include "net/http_client.h"
 #include "net/queue.h"
+#include "net/sync.h"
 #include "platform/locked.h"
 
 namespace qv::engine {
@@ -53,12 +54,13 @@ private:
                                            TrackedTorrent torrent, net::Sender<Endpoint> peers);
     static net::Task<> announce_stop(std::shared_ptr<TrackerClient> self, Url tracker,
                                      AnnounceRequest request);
-    net::Task<Result<AnnounceResponse>> announce(Url tracker, AnnounceRequest request) const;
+    net::Task<Result<AnnounceResponse>> announce(Url tracker, AnnounceRequest request);
 
     const Id160 peer_id_;
     const std::uint16_t port_;
     const std::uint32_t key_;
     const net::HttpClient http_;
+    net::Semaphore http_slots_;
     const std::shared_ptr<UdpTrackerClient> udp_;
     const net::CancelToken session_;
     platform::Locked<std::map<std::pair<Id160, Url>, int>> running_;  // how many tasks track each pair

@@ -127,6 +127,19 @@ TEST(TrackerClient, DoesNotTakeLeaveOfATorrentThatIsTrackedAgainAtOnce) {
     EXPECT_THAT(story(tracker), ElementsAre("started/1", "started/1"));
 }
 
+TEST(TrackerClient, AsksOnlySoManyHttpTrackersAtATime) {
+    auto silent = net::TcpListener::bind({IpAddress::loopback_v4()}).value();
+    Announcer announcer;
+    std::vector<net::AbortOnDrop> tracking;
+    for (int i = 0; i < 200; ++i)
+        tracking.push_back(announcer.track(fmt::format("http://{}/{}", silent.local().text(), i)));
+    std::vector<net::TcpStream> asked;
+    while (asked.size() < 128) asked.push_back(net::block_on(silent.accept()).value());
+    EXPECT_FALSE(net::block_on(net::with_timeout(100ms, silent.accept())));
+    asked.clear();
+    EXPECT_OK(net::block_on(net::with_timeout(20s, silent.accept())));
+}
+
 TEST(TrackerClient, FindsPeersOverHttp) {
     const test::Tracker tracker;
     tracker.add_peer(info_hash.hex(), other_peer);
