@@ -144,6 +144,7 @@ Task<Result<>> TcpStream::finish() {
 }
 
 Task<> TcpStream::hung_up() {
+    if (!detail::spend_budget()) co_await yield_now();
     for (;;) {
         const Readiness readiness = reading(socket_.get());
         pollfd state{socket_.get(), POLLRDHUP, 0};

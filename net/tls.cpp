@@ -11,6 +11,7 @@
 
 #include "base/address.h"
 #include "net/sync.h"
+#include "net/timer.h"
 
 namespace qv::net {
 
@@ -116,6 +117,7 @@ Task<Result<std::unique_ptr<TlsStream>>> TlsStream::handshake(std::unique_ptr<St
 }
 
 Task<Result<std::size_t>> TlsStream::read(std::span<std::uint8_t> first, std::span<std::uint8_t> second) {
+    if (!detail::spend_budget()) co_await yield_now();
     SSL* const tls = state_->tls.get();
     for (;;) {
         int reason = SSL_ERROR_NONE;

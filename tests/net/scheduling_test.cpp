@@ -10,6 +10,7 @@
 #include "net/queue.h"
 #include "net/runtime.h"
 #include "net/sync.h"
+#include "net/tcp.h"
 #include "net/test_runtime.h"
 #include "tests/support/eventually.h"
 #include "tests/support/fresh_process.h"
@@ -86,6 +87,10 @@ TEST(Scheduling, ALoopOverWhatIsAlwaysReadyYieldsAndCanBeAborted) {
     const CancelToken token;
     token.cancel();
     const auto finished = spawn(nothing());
+    auto server = TcpListener::bind(Endpoint{IpAddress::loopback_v4()}).value();
+    TcpStream deserted = block_on(TcpStream::connect(server.local())).value();
+    EXPECT_TRUE(block_on(server.accept()));
+    block_on(deserted.hung_up());
 
     const std::pair<std::string_view, Step> cases[] = {
         {"lock", [&] { return await_once(mutex.lock()); }},
@@ -106,6 +111,7 @@ TEST(Scheduling, ALoopOverWhatIsAlwaysReadyYieldsAndCanBeAborted) {
         {"cancelled", [&] { return await_once(token.cancelled()); }},
         {"run_under", [&] { return await_once(run_under(token, nothing())); }},
         {"ended", [&] { return await_once(finished.ended()); }},
+        {"hung up", [&] { return deserted.hung_up(); }},
         {"sleep", [&] { return await_once(sleep_for(0s)); }},
     };
     for (const auto& [name, step] : cases) {
