@@ -10,10 +10,12 @@
 #include <functional>
 #include <thread>
 
+#include "base/json.h"
 #include "platform/program.h"
 #include "src/media/intro/audio_fingerprint.h"
 #include "src/media/services/media_services.h"
 #include "tests/support/episode.h"
+#include "tests/support/virtual_display.h"
 
 namespace {
 
@@ -148,6 +150,36 @@ void measure_fingerprints(const std::string& film) {
                text.compare(0, common, theirs, 0, common) == 0 ? "equal" : "DIFFERENT");
 }
 
+// The real program plays for fifteen seconds, on a display in memory.
+void measure_playback(const fs::path& folder, const std::string& film, double duration) {
+    const test::VirtualDisplay display;
+    const std::string script =
+        fmt::format("const film = {}, duration = {};", write_json(film), duration) + R"(
+        const mpv = native("mpv");
+        const sleep = (ms) => new Promise((done) => setTimeout(done, ms));
+        const dropped = () => mpv.getProperty("frame-drop-count") + mpv.getProperty("decoder-frame-drop-count");
+        mpv.init([["ao", "null"]], []);
+        mpv.command("loadfile", [film]);
+        await sleep(2000);
+        const before = dropped();
+        await mpv.thumbStart(film, duration);
+        await sleep(15000);
+        console.log(dropped() - before);
+        ui.close();
+    )";
+    platform::replace_file(folder / "interface.js", script).value();
+    for (const bool storyboard : {false, true}) {
+        const auto done =
+            platform::run_program({.program = platform::program_path()->parent_path() / "quorvane2",
+                                   .environment = {{"QVUI_DATA_DIR", (folder / "data").native()},
+                                                   {"QVUI_PAYLOAD", (folder / "interface.js").native()},
+                                                   {"QVUI_NO_THUMBS", storyboard ? "0" : "1"}}})
+                .value();
+        fmt::print("frames dropped {} a storyboard: {}", storyboard ? "beside" : "without",
+                   done.exit_code == 0 ? done.output : done.errors);
+    }
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -164,5 +196,6 @@ int main(int count, char** arguments) {
         measure_storyboard(media, film, duration);
         measure_fingerprints(film);
     }
+    measure_playback(folder, film, duration);
     fs::remove_all(folder);
 }

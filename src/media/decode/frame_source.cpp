@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "src/media/color/jpeg.h"
@@ -11,10 +12,18 @@ namespace {
 
 constexpr int decoder_threads = 3;
 constexpr double time_tolerance = 0.0001;
+constexpr double never = std::numeric_limits<double>::infinity();
 constexpr int max_forward_frames = 900;
 // How far ahead decoding on is preferred to seeking.
 constexpr double exact_read_ahead = 1;
 constexpr double sparse_read_ahead = 6;
+
+// Interlaced video may keep the second field in the next packet.
+bool is_whole_keyframe(const AVStream& stream, const AVPacket& packet) {
+    const AVFieldOrder fields = stream.codecpar->field_order;
+    return (packet.flags & AV_PKT_FLAG_KEY) != 0 &&
+           (fields == AV_FIELD_PROGRESSIVE || fields == AV_FIELD_UNKNOWN);
+}
 
 bool is_dolby_vision_ipt(const AVStream& stream) {
     constexpr std::size_t record_size = 9;
@@ -66,19 +75,23 @@ FrameSource::FrameSource(MediaInput input, const AVStream& stream, AvPtr<AVCodec
       picture_size_(fit_into(display_width(stream, *decoder_), decoder_->height, box)),
       transfer_(transfer_of(stream, *decoder_)) {}
 
-// Sends the stream's next packet, or the end of the input.
-Result<> FrameSource::feed_decoder() {
+// Sends the stream's next packet and returns it, or sends the end of the input and returns null.
+Result<const AVPacket*> FrameSource::feed_decoder() {
     while (true) {
         const auto packet = input_.read_packet();
         if (!packet) last_read_error_ = packet.error();
         if (!packet || !*packet) break;
-        if ((*packet)->stream_index == stream_->index) {
-            return check_av(libav().avcodec_send_packet(decoder_.get(), *packet), "send_packet");
-        }
+        if ((*packet)->stream_index != stream_->index) continue;
+        QV_TRY(check_av(libav().avcodec_send_packet(decoder_.get(), *packet), "send_packet"));
+        return packet;
     }
+    drain_decoder();
+    return nullptr;
+}
+
+void FrameSource::drain_decoder() {
     libav().avcodec_send_packet(decoder_.get(), nullptr);
     input_ended_ = true;
-    return {};
 }
 
 // False when there are no more frames. A frame that fails to decode is passed over.
@@ -102,7 +115,7 @@ void FrameSource::decode_forward_to(double time) {
     }
 }
 
-Result<> FrameSource::go_to_keyframe(double time) {
+Result<> FrameSource::seek_and_flush_decoder(double time) {
     if (auto moved = input_.seek(std::fmax(time + start_time_, 0)); !moved) {
         last_read_error_ = moved.error();
         return moved;
@@ -110,26 +123,46 @@ Result<> FrameSource::go_to_keyframe(double time) {
     libav().avcodec_flush_buffers(decoder_.get());
     input_ended_ = false;
     frame_time_.reset();
-    QV_TRY(const bool decoded, decode_next_frame());
-    if (!decoded) return fail("no frame decoded");
     return {};
+}
+
+// A decoder returns its first frame only after several more, for its threads and for reordering. So a
+// keyframe after `enough_after`, which is all that is wanted, is sent alone and drained out: a third of the
+// work.
+Result<> FrameSource::decode_first_frame(double time, double enough_after) {
+    QV_TRY(seek_and_flush_decoder(time));
+    QV_TRY(const AVPacket* first, feed_decoder());
+    const auto shown =
+        first && is_whole_keyframe(*stream_, *first) ? stream_time(*stream_, first->pts) : std::nullopt;
+    const bool alone = shown && *shown - start_time_ > enough_after;
+    if (alone) drain_decoder();
+    QV_TRY(const bool decoded, decode_next_frame());
+    if (decoded) return {};
+    if (alone)
+        return decode_first_frame(time, never);  // only a recovery point, which needs the frames after it
+    return fail("no frame decoded");
+}
+
+Result<> FrameSource::go_to_keyframe(double time) { return decode_first_frame(time, -never); }
+
+bool FrameSource::is_just_ahead(double time, double max_distance) const {
+    return !input_ended_ && frame_time_ && time >= *frame_time_ - time_tolerance &&
+           time <= *frame_time_ + max_distance;
 }
 
 Result<> FrameSource::go_to_exact(double time) {
     time = std::fmax(time, 0);
-    const bool just_ahead =
-        frame_time_ && time >= *frame_time_ - time_tolerance && time <= *frame_time_ + exact_read_ahead;
-    if (!just_ahead) QV_TRY(go_to_keyframe(time));
+    if (!is_just_ahead(time, exact_read_ahead)) QV_TRY(decode_first_frame(time, never));
     decode_forward_to(time);
     return {};
 }
 
 Result<> FrameSource::go_to_near(double time, double window) {
-    const bool just_ahead = keyframes_are_sparse_ && frame_time_ && time >= *frame_time_ - time_tolerance &&
-                            time - *frame_time_ <= std::min(window, sparse_read_ahead) + time_tolerance;
-    if (!just_ahead) {
-        QV_TRY(go_to_keyframe(time));
-        keyframes_are_sparse_ = time - frame_time_.value_or(0) >= window - time_tolerance;
+    if (!keyframes_are_sparse_ ||
+        !is_just_ahead(time, std::min(window, sparse_read_ahead) + time_tolerance)) {
+        const double window_start = time - window + time_tolerance;
+        QV_TRY(decode_first_frame(time, window_start));
+        keyframes_are_sparse_ = frame_time_.value_or(0) <= window_start;
     }
     if (keyframes_are_sparse_) decode_forward_to(time);
     return {};

@@ -50,7 +50,11 @@ public:
 private:
     FrameSource(MediaInput input, const AVStream& stream, AvPtr<AVCodecContext> decoder, ImageSize box);
     Result<bool> decode_next_frame();
-    Result<> feed_decoder();
+    Result<const AVPacket*> feed_decoder();
+    void drain_decoder();
+    Result<> seek_and_flush_decoder(double time);
+    Result<> decode_first_frame(double time, double enough_after);
+    bool is_just_ahead(double time, double max_distance) const;
     void decode_forward_to(double time);
     Result<const AVFrame*> scale_frame();
 
@@ -65,12 +69,11 @@ private:
     std::optional<Scaler> scaler_;
     std::optional<double> frame_time_;  // nothing after a seek, and for a frame without a timestamp
     std::optional<Error> last_read_error_;
-    bool input_ended_ = false;
+    bool input_ended_ = false;           // for the decoder, until the next seek
     bool keyframes_are_sparse_ = false;  // the last seek of go_to_near landed outside of its window
 };
 
 // For thumbnails, which have no deadline.
-Result<FrameSource> open_video_for_frames(const std::string& source,
-                                          ReadLimits limits = {.budget = default_read_budget});
+Result<FrameSource> open_video_for_frames(const std::string& source, ReadLimits limits = {});
 
 }  // namespace qv::media

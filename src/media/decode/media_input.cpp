@@ -1,6 +1,7 @@
 #include "src/media/decode/media_input.h"
 
 #include <cerrno>
+#include <limits>
 #include <new>
 #include <utility>
 #include <vector>
@@ -178,6 +179,9 @@ Result<> MediaInput::probe_streams() {
 Result<> MediaInput::seek(double time) {
     constexpr auto earliest = std::numeric_limits<std::int64_t>::min();
     const auto target = to_integer<std::int64_t>(time * AV_TIME_BASE);
+    // The demuxer of still pictures expects to open its file anew.
+    if (state_->io && std::string_view(context().iformat->name) == "image2")
+        libav().avio_seek(state_->io, 0, SEEK_SET);
     return check_av(libav().avformat_seek_file(&context(), -1, earliest, target, target, 0), "seek");
 }
 

@@ -6,7 +6,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <limits>
 #include <string_view>
 #include <utility>
 
@@ -23,12 +22,10 @@ enum class ReadVerdict : std::uint8_t {
 // "No", "Stalled" …, as log lines have it.
 std::string_view verdict_text(ReadVerdict verdict);
 
-inline constexpr std::uint64_t default_read_budget = std::uint64_t{256} << 20;
-
 struct ReadLimits {
     platform::Deadline deadline = platform::Deadline::never();
     // For the bytes between two packets, not for all of them together.
-    std::uint64_t budget = std::numeric_limits<std::uint64_t>::max();
+    std::uint64_t budget = std::uint64_t{256} << 20;
     std::function<bool()> cancelled;  // optional; asked often
 };
 

@@ -182,7 +182,7 @@ void Storyboard::save_cells() {
 Result<FrameSource*> Storyboard::open_decoder() {
     if (decoder_ && decoder_->input().guard().verdict() == ReadVerdict::no) return decoder_.get();
     decoder_.reset();
-    ReadLimits limits{.budget = default_read_budget};
+    ReadLimits limits;
     if (!path_of_source(board_.source)) {
         // A server may stay silent for ever, and everybody else waits for the lock meanwhile.
         limits.cancelled = [this] {

@@ -95,7 +95,21 @@ TEST_F(Frames, KeepTheirSizeWhenTheVideoChangesIts) {
     }
 }
 
-TEST_F(Frames, NeedVideo) {
+TEST_F(Frames, AKeyframeDecodedAloneIsTheSamePicture) {
+    for (const char* structure : {"keyint=10:scenecut=0", "keyint=10:scenecut=0:open-gop=1"}) {
+        auto source =
+            open_video_for_frames(render("a.mkv", "testsrc2=s=64x48:r=10:d=4", {"-x264-params", structure}))
+                .value();
+        ASSERT_OK(source.go_to_near(2.5, 5));
+        const FramePictures alone = source.convert_frame(WithPq::no).value();
+        EXPECT_NEAR(time_after(source, source.go_to_exact(2.3)), 2.3, 1e-6);
+        ASSERT_OK(source.go_to_exact(2));
+        EXPECT_EQ(source.convert_frame(WithPq::no), alone);
+    }
+}
+
+TEST_F(Frames, NeedVideoOrAStillPicture) {
+    EXPECT_FALSE(first_pictures(render("still.jpg", "testsrc2=s=64x48", {"-frames:v", "1"})).jpeg.empty());
     EXPECT_EQ(test::failure_of(open_video_for_frames(render("a.wav", "sine=d=1"))), "no video stream");
 }
 
