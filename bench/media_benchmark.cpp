@@ -157,7 +157,8 @@ void measure_playback(const fs::path& folder, const std::string& film, double du
         fmt::format("const film = {}, duration = {};", write_json(film), duration) + R"(
         const mpv = native("mpv");
         const sleep = (ms) => new Promise((done) => setTimeout(done, ms));
-        const dropped = () => mpv.getProperty("frame-drop-count") + mpv.getProperty("decoder-frame-drop-count");
+        const dropped = () => mpv.getProperty("frame-drop-count", "int64");
+        ui.place("video", { x: 0, y: 0, width: 1280, height: 720 });
         mpv.init([["ao", "null"]], []);
         mpv.command("loadfile", [film]);
         await sleep(2000);
