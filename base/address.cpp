@@ -3,6 +3,8 @@
 #include <arpa/inet.h>
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "base/numbers.h"
 
 namespace qv {
@@ -72,6 +74,29 @@ IpAddress IpAddress::as_mapped() const {
 IpAddress IpAddress::unmapped() const {
     if (!is_in(IpAddress().as_mapped(), 96)) return *this;
     return {bytes_[12], bytes_[13], bytes_[14], bytes_[15]};
+}
+
+bool is_public_address(const IpAddress& address) {
+    if (address.is_v4()) {
+        constexpr std::pair<IpAddress, unsigned> not_public[] = {
+            {{0, 0, 0, 0}, 8},      {{10, 0, 0, 0}, 8},     {{100, 64, 0, 0}, 10},
+            {{127, 0, 0, 0}, 8},    {{169, 254, 0, 0}, 16}, {{172, 16, 0, 0}, 12},
+            {{192, 168, 0, 0}, 16}, {{198, 18, 0, 0}, 15},  {{224, 0, 0, 0}, 3},
+        };
+        return std::ranges::none_of(not_public,
+                                    [&](const auto& net) { return address.is_in(net.first, net.second); });
+    }
+    const auto is_in = [&](const std::array<std::uint8_t, 16>& prefix, unsigned bits) {
+        return address.is_in(IpAddress(prefix), bits);
+    };
+    const auto carried_is_public = [&](std::size_t offset) {
+        const auto v4 = address.bytes().subspan(offset);
+        return is_public_address({v4[0], v4[1], v4[2], v4[3]});
+    };
+    const bool nat64 = is_in({0x00, 0x64, 0xff, 0x9b}, 96);  // RFC 6052
+    if (nat64 || is_in({}, 96) || address.unmapped().is_v4()) return carried_is_public(12);
+    if (is_in({0x20, 0x02}, 16)) return carried_is_public(2);  // 6to4, RFC 3056
+    return is_in({0x20}, 3) && !is_in({0x20, 0x01}, 32);       // global unicast, without Teredo
 }
 
 std::optional<Endpoint> Endpoint::parse(std::string_view text) {

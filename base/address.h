@@ -58,6 +58,10 @@ private:
     std::array<std::uint8_t, 16> bytes_{};
 };
 
+// Whether the address leads into the internet, and not to this machine or a network that it stands in. An
+// IPv6 address that carries an IPv4 address (mapped, compatible, NAT64, 6to4) is judged by that.
+bool is_public_address(const IpAddress& address);
+
 struct Endpoint {
     IpAddress address;
     std::uint16_t port = 0;

@@ -14,4 +14,8 @@ std::string installed_version_text() {
     return version ? *std::move(version) : "(not installed: " + version.error().message() + ")";
 }
 
+std::string_view program_version() { return QV_VERSION; }
+
+std::string user_agent() { return "Quorvane/" QV_VERSION "-dev"; }
+
 }  // namespace qv::home

@@ -58,6 +58,33 @@ TEST(IpAddress, MapsVersion4IntoVersion6AndBack) {
     EXPECT_NE(v4.as_mapped(), v4);
 }
 
+TEST(IpAddress, IsPublicUnlessItLeadsIntoOurOwnNetworks) {
+    for (auto text : {"1.1.1.1", "100.128.0.1", "172.32.0.1", "198.20.0.1", "223.255.255.255",
+                      "::ffff:8.8.8.8", "64:ff9b::808:808", "2002:808:808::1", "2001:4860::1", "3fff::1"})
+        EXPECT_TRUE(is_public_address(IpAddress::parse(text).value())) << text;
+    for (auto text : {"0.1.2.3",
+                      "10.0.0.1",
+                      "100.127.0.1",
+                      "127.9.9.9",
+                      "169.254.169.254",
+                      "172.31.0.1",
+                      "192.168.0.1",
+                      "198.19.0.1",
+                      "224.0.0.1",
+                      "255.255.255.255",
+                      "::",
+                      "::1",
+                      "::10.0.0.1",
+                      "::ffff:127.0.0.1",
+                      "64:ff9b::a00:1",
+                      "2002:c0a8:1::808:808",
+                      "2001::1",
+                      "fd00::1",
+                      "fe80::1",
+                      "ff02::1"})
+        EXPECT_FALSE(is_public_address(IpAddress::parse(text).value())) << text;
+}
+
 TEST(Endpoint, ReadsAndWrites) {
     for (auto text : {"10.0.0.1:80", "[::1]:65535", "[fe80::1%2]:0"}) {
         const auto endpoint = Endpoint::parse(text);
