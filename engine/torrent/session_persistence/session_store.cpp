@@ -48,14 +48,19 @@ std::size_t JsonSessionPersistenceStore::next_torrent_id() const {
 
 Result<> JsonSessionPersistenceStore::store_torrent(std::size_t id, SerializedTorrent record,
                                                     ByteView torrent_bytes) {
-    if (!torrent_bytes.empty()) write_torrent_bytes(record.info_hash, torrent_bytes);
+    const Id160 info_hash = record.info_hash;
+    if (!torrent_bytes.empty()) write_torrent_bytes(info_hash, torrent_bytes);
 
     // A record with this info hash under another id is one that could not be restored. Were it kept, it would
     // bring the torrent back after its deletion.
     SessionDatabase before = records_;
-    std::erase_if(records_, [&](const auto& entry) { return entry.second.info_hash == record.info_hash; });
+    const bool was_known =
+        std::erase_if(records_, [&](const auto& entry) { return entry.second.info_hash == info_hash; }) > 0;
     auto stored = update_torrent(id, std::move(record));
-    if (!stored) records_ = std::move(before);
+    if (!stored) {
+        records_ = std::move(before);
+        if (!was_known && !torrent_bytes.empty()) remove_store_file(torrent_file_path(folder_, info_hash));
+    }
     return stored;
 }
 

@@ -98,6 +98,8 @@ TEST(HardTimes, AfterAKillEveryPieceThatCountsAsGoodIsGood) {
             ASSERT_EQ(good_pieces, 0U) << "the torrent has left the store";
         }
     }
+    const Seeder fast(torrent);
+    tracker.add_peer(torrent.info->info_hash.hex(), fast.address());
     const auto session = start_session(folder.path(), stored_options(folder.path()));
     const auto download = session->get_torrent(torrent.info->info_hash);
     if (download->is_paused()) await_or_throw(session->unpause_torrent(download));

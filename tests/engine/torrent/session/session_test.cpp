@@ -128,6 +128,23 @@ TEST_F(SessionTest, ATorrentWithNothingSelectedIsNoSeederToItsTracker) {
     EXPECT_EQ(tracker.announces().back().left, film.content.size());
 }
 
+TEST_F(SessionTest, APrivateTorrentFromAUrlIsAnnouncedToItsFirstTrackerOnly) {
+    const test::Tracker first;
+    const test::Tracker others;
+    const TestTorrent secret({.trackers = {first.udp_url(), others.udp_url()}, .is_private = true});
+    const net::HttpServer server(net::TcpListener::bind({IpAddress::loopback_v4()}).value(),
+                                 [file = std::string(ByteView(secret.torrent_bytes).text())](
+                                     net::IncomingRequest) -> net::Task<Result<net::HttpAnswer>> {
+                                     co_return net::HttpAnswer{.body = file};
+                                 });
+    auto options = loopback_options();
+    options.trackers = {Url::parse(others.http_url()).value()};
+    const auto session = start_session(folder.path(), options);
+    add_torrent(*session, "http://" + server.local().text() + "/a.torrent", {.announce_interval = 10ms});
+    ASSERT_TRUE(eventually([&] { return first.announces().size() > 5; }));
+    EXPECT_TRUE(others.announces().empty());
+}
+
 TEST_F(SessionTest, AddsAtTheSameTimeGetDistinctIdsAndOneTorrentEach) {
     const auto session = start_session(folder.path(), stored_options());
     const auto [first, second, again] = net::block_on(net::join(session->add_torrent(film.torrent_bytes),
@@ -190,6 +207,7 @@ TEST_F(SessionTest, AnAddThatCannotBeStoredLeavesNoTrace) {
     EXPECT_THAT(failure_of(net::block_on(session->add_torrent(film.torrent_bytes, {.sub_folder = "\xff"}))),
                 StartsWith("error serializing"));
     EXPECT_TRUE(session->torrents().empty());
+    EXPECT_TRUE(std::filesystem::is_empty(folder / ".session"));
     EXPECT_EQ(add_torrent(*session, show.torrent_bytes)->id(), 0U);
 }
 
