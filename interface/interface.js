@@ -40,8 +40,25 @@ function start(viewers = viewerOptions()) {
     }
 }
 
-function open(sources) {
-    sources.forEach((source, index) => mpv.command("loadfile", [source, index === 0 ? "replace" : "append"]));
+let openings = 0;
+
+// Makes the sources the playlist. A torrent takes a while, and what is opened meanwhile wins.
+async function open(sources) {
+    if (sources.length === 0) return;
+    const own = ++openings;
+    const isWanted = () => own === openings;
+    let place = "replace";
+    for (const source of sources) {
+        const address = isTorrent(source) ? await openTorrent(source, isWanted) : source;
+        if (!isWanted()) return;
+        if (address === null) continue;
+        if (place === "replace") playlistTorrents.clear();
+        if (isTorrent(source)) playlistTorrents.add(address);
+        if (place === "replace" || isTorrent(source)) keepTorrents(place === "replace" ? address : property("path"));
+        // However long a piece takes, the film has not ended.
+        mpv.command("loadfile", isTorrent(source) ? [address, place, "network-timeout=0"] : [address, place]);
+        place = "append";
+    }
 }
 
 // What a later launch brings is played at once. A film that has ended has left mpv paused.
@@ -84,6 +101,89 @@ function reportEndWithoutFrames() {
         ? "it cannot be read from front to back, and its server allows no seeking"
         : faults["-16"];
     report(`${property("path")} is not played: ${reason}`);
+}
+
+// --- Torrents ---------------------------------------------------------------------------------------
+
+const torrents = native("torrents");
+const torrentPrefs = { seeding: false, portForward: false, encryption: "on", proxy: "" };
+const progressPeriod = 500;  // in milliseconds
+
+const isTorrent = (source) => /^magnet:|\.torrent$|^https?:[^?#]*\.torrent[?#]/i.test(source);
+const isVideo = ({ path }) => /\.(mkv|webm|mp4|m4v|mov|avi|ts|m2ts|mts|mpe?g|vob|wmv|flv|ogv)$/i.test(path);
+
+const requests = new Map();  // by their ids, until the event "done"
+let lastRequest = 0;
+
+function askTorrents(command, ...values) {
+    return new Promise((resolve, reject) => {
+        requests.set(++lastRequest, { resolve, reject });
+        torrents[command](lastRequest, ...values);
+    });
+}
+
+function settleRequest({ id, ok, value, error }) {
+    const { resolve, reject } = requests.get(id);
+    requests.delete(id);
+    if (ok) resolve(value);
+    else reject(new Error(error));
+}
+
+const showWhileWaiting = (text) => mpv.command("show-text", [text, 2 * progressPeriod]);
+
+// The stream address of its largest video file. Null after a failure, which is reported.
+async function openTorrent(source, isWanted) {
+    let waiting = true;
+    (function showSearch() {
+        if (!waiting || !isWanted()) return;
+        showWhileWaiting("Opening the torrent …");
+        setTimeout(showSearch, progressPeriod);
+    })();
+    try {
+        const { files } = await askTorrents("torrentAdd", source, torrentPrefs);
+        const [largest] = files.filter(isVideo).sort((a, b) => b.size - a.size);
+        if (!largest) throw new Error("there is no video file in it");
+        return largest.url;
+    } catch (error) {
+        const reason = error.message === "resolve_timeout" ? "nobody has answered for it" : error.message;
+        if (isWanted()) report(`The torrent is not played: ${reason}`);
+        return null;
+    } finally {
+        waiting = false;
+    }
+}
+
+const playlistTorrents = new Set();  // their stream addresses
+let playingTorrent = null;
+
+function torrentFileAt(address) {
+    const [, , , , hash, index] = address.split("/");
+    return { hash, index: Number(index) };
+}
+
+// The playlist's torrents keep the session awake; others stop downloading.
+function keepTorrents(playing) {
+    const file = playlistTorrents.has(playing) ? torrentFileAt(playing) : null;
+    if (lastRequest === 0) return;  // no torrent was ever opened
+    playingTorrent = file;
+    const kept = [...playlistTorrents].map((address) => torrentFileAt(address).hash);
+    torrents.torrentKeep(kept, file?.hash ?? "", file?.index ?? 0);
+    if (file) followDownload(file);
+}
+
+const viewerWaits = () => property("seeking", "flag") !== false || property("paused-for-cache", "flag");
+
+// Until the file is complete, has failed or no longer plays.
+async function followDownload(file) {
+    const status = await askTorrents("torrentStatus", file.hash, file.index);
+    if (file !== playingTorrent || status.file_done >= status.file_size) return;
+    if (status.error) return report(`The download has stopped: ${status.error}`);
+    if (viewerWaits()) {
+        const peers = `${status.peers} ${status.peers === 1 ? "peer" : "peers"}`;
+        const percent = Math.floor((100 * status.file_done) / status.file_size);
+        showWhileWaiting(`${peers} · ${(status.down_bps / 1e6).toFixed(1)} MB/s · ${percent} %`);
+    }
+    setTimeout(() => followDownload(file), progressPeriod);
 }
 
 // --- The window -------------------------------------------------------------------------------------
@@ -171,11 +271,13 @@ if (start()) {
     mpv.on("event", (payload) => {
         const { event, name, data } = payload;
         if (event === "end-file" && payload.reason === "error") reportFault(payload);
+        if (event === "start-file") keepTorrents(property("path"));
         if (event === "render-failed") console.error(payload.error);
         if (event === "property-change" && name === "eof-reached" && data) reportEndWithoutFrames();
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);
         if (event === "shutdown") ui.close();  // the viewer quit with a key
     });
+    torrents.on("done", settleRequest);
     mpv.on("open", openLater);
     mpv.on("window", answerOthers);
     answerOthers();  // what they asked before

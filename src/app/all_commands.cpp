@@ -9,11 +9,14 @@
 #include "src/commands/player/playback_commands.h"
 #include "src/commands/player/statistics_commands.h"
 #include "src/commands/player/update_commands.h"
+#include "src/guests/guest_folder.h"
+#include "src/home/folders.h"
 
 namespace qv::app {
 
 commands::Commands all_commands(commands::Launch launch, const std::shared_ptr<windows::PlayerState>& player,
-                                const std::shared_ptr<media::MediaServices>& media) {
+                                const std::shared_ptr<media::MediaServices>& media,
+                                const std::shared_ptr<torrent::TorrentModuleState>& torrents) {
     commands::Commands commands;
     add_audio_output_commands(commands);
     add_file_commands(commands, player, media);
@@ -26,6 +29,10 @@ commands::Commands all_commands(commands::Launch launch, const std::shared_ptr<w
     add_thumb_commands(commands, media, [player] { return windows::mpv_core_hdr_active(*player); });
     add_poster_commands(commands, media);
     add_analysis_commands(commands, media);
+    torrent::add_torrent_commands(commands, torrents);
+    torrent::add_folder_commands(commands, torrents, guests::guest_root_dir(), home::guest_dir_env_is_set());
+    torrent::add_analysis_commands(commands, torrents, media);
+    torrent::add_network_commands(commands, torrents, torrent::PortMappingQuery());
     return commands;
 }
 

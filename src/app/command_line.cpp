@@ -28,7 +28,7 @@ std::vector<std::string> start_sources(std::span<const std::string> arguments) {
         if (starts_with_ignoring_ascii_case(argument, "quorvane2:")) continue;
         if (auto file = find_file(argument)) {
             sources.push_back(media::source_of_file(*file));
-        } else if (argument.find("://") != std::string::npos) {
+        } else if (argument.contains("://") || starts_with_ignoring_ascii_case(argument, "magnet:")) {
             sources.push_back(argument);
         }
     }

@@ -32,6 +32,7 @@
 #include "src/home/logs/updater_log.h"
 #include "src/home/switches.h"
 #include "src/media/services/thumb_selftest.h"
+#include "src/torrent/dirs/roots.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/player_state.h"
 #include "src/windows/render/render_thread.h"
@@ -139,6 +140,17 @@ const std::shared_ptr<media::MediaServices>& media_services() {
     return services;
 }
 
+// Never freed, like the above.
+const std::shared_ptr<torrent::TorrentModuleState>& torrent_module() {
+    static const auto& module = *new auto(std::make_shared<torrent::TorrentModuleState>(
+        torrent::TorrentSettings{.default_dir = torrent::default_torrents_dir(home::resolve_cache_dir()),
+                                 .forget_media_under = [](const std::filesystem::path& folder) {
+                                     media_services()->storyboard.cancel_thumb_work_for(folder);
+                                     media_services()->forget_thumbs_for_source(folder);
+                                 }}));
+    return module;
+}
+
 // What the program holds from before its window opens until after it has closed.
 struct Running {
     std::shared_ptr<windows::PlayerState> player;
@@ -161,6 +173,7 @@ void window_setup_hook(Running& running, host::Window& window) {
 void run_exit_cleanup(Running& running, const Result<host::End>& end) {
     if (running.guest_server) running.guest_server->stop();
     running.storage.reset();
+    torrent_module()->pause_for_exit();
     // A call that hangs in mpv, which is what an unclean end may mean, would keep the core's end waiting for
     // ever.
     const auto* closed = end ? std::get_if<host::Closed>(&*end) : nullptr;
@@ -187,7 +200,8 @@ Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
         host::emit_module_event("mpv", "open", JsonObject{{"sources", to_json(std::move(sources))}});
         return 0;
     };
-    QV_TRY(setup.modules, all_commands(std::move(launch), player, media_services()).modules());
+    QV_TRY(setup.modules,
+           all_commands(std::move(launch), player, media_services(), torrent_module()).modules());
     auto end = host::run(std::move(setup));
     run_exit_cleanup(running, end);
     return end;

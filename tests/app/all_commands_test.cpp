@@ -10,8 +10,9 @@ namespace {
 
 // Also prints what is left to do:  ctest --test-dir build/release -R AllCommands -V
 TEST(AllCommands, FitTheirTables) {
-    commands::Commands commands = all_commands({}, windows::new_player_state({}, true, {}),
-                                               std::make_shared<media::MediaServices>("/nonexistent"));
+    commands::Commands commands = all_commands(
+        {}, windows::new_player_state({}, true, {}), std::make_shared<media::MediaServices>("/nonexistent"),
+        std::make_shared<torrent::TorrentModuleState>(torrent::TorrentSettings()));
     const auto unbuilt = commands.unbuilt();
     fmt::print("{} commands are not built yet: {}\n", unbuilt.size(), fmt::join(unbuilt, " "));
     const auto modules = std::move(commands).modules();

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "engine/bencode/writer.h"
+#include "engine/torrent/formats/magnet.h"
 #include "engine/torrent/formats/metainfo.h"
 
 namespace qv::test {
@@ -34,6 +35,7 @@ struct TestTorrentSpec {
     std::vector<std::string> trackers;
     bool is_private = false;
     std::uint64_t seed = 1;  // another seed, other content
+    std::string content;     // of all files end to end, in place of random bytes
 };
 
 class TestTorrent {
@@ -52,6 +54,9 @@ public:
         return ByteView(content).subspan(info->lengths.chunk_offset(chunk), chunk.size);
     }
     std::string magnet_link() const { return "magnet:?xt=urn:btih:" + info->info_hash.hex(); }
+    std::string magnet_link_with_trackers() const {
+        return engine::Magnet{.info_hash = info->info_hash, .trackers = metainfo.trackers}.text();
+    }
 
     // Writes each file but padding to folder / relative_path.
     void write_files(const std::filesystem::path& folder) const {
@@ -74,6 +79,7 @@ private:
     }
 
     static Bytes make_content(const TestTorrentSpec& spec) {
+        if (!spec.content.empty()) return {spec.content.begin(), spec.content.end()};
         std::mt19937_64 random(spec.seed);
         Bytes bytes;
         const auto append = [&](std::uint64_t length, bool zeros) {

@@ -13,7 +13,6 @@
 #include <stdexcept>
 
 #include "base/json.h"
-#include "base/url.h"
 #include "platform/files.h"
 #include "tests/support/network_namespace.h"
 #include "tests/support/temporary_folder.h"
@@ -68,12 +67,6 @@ public:
     const std::filesystem::path& content_folder() const { return content_folder_; }
 
 private:
-    static std::string magnet_link(const TestTorrent& torrent) {
-        std::string link = torrent.magnet_link();
-        for (const std::string& tracker : torrent.metainfo.trackers) link += "&tr=" + percent_encode(tracker);
-        return link;
-    }
-
     platform::Process start(Client client, const NetworkHost& host, const TestTorrent& torrent,
                             const ClientSettings& settings) const {
         if (settings.has_content) torrent.write_files(content_folder_);
@@ -84,7 +77,7 @@ private:
             return platform::start_program(host.command(transmission(settings))).value().process;
 
         JsonObject config = libtorrent_config(settings);
-        config.append("source", settings.from_magnet_link ? magnet_link(torrent) : file.native());
+        config.append("source", settings.from_magnet_link ? torrent.magnet_link_with_trackers() : file.native());
         return start_libtorrent(host.command(libtorrent_command(config)));
     }
 

@@ -48,7 +48,7 @@ struct MediaInput::State {
     State& operator=(const State&) = delete;
 
     Result<> open_stream(std::unique_ptr<InputStream> stream, const std::string& name);
-    Result<> open_address(const std::string& address);
+    Result<> open_address(const std::string& address, const AddressRules& rules);
     Result<> open_container(const std::string& name, Options& options);
     void count_bytes() const {
         if (io) guard->note_bytes_read(static_cast<std::uint64_t>(io->bytes_read));
@@ -133,13 +133,15 @@ Result<> MediaInput::State::open_stream(std::unique_ptr<InputStream> stream, con
     return open_container(name, options);
 }
 
-Result<> MediaInput::State::open_address(const std::string& address) {
+Result<> MediaInput::State::open_address(const std::string& address, const AddressRules& rules) {
+    const char* protocols = rules.protocols ? rules.protocols : network_protocols;
     const AVIOInterruptCB interrupt{interrupt_read, this};
     const int code = libav().avio_open2(&network_io, address.c_str(), AVIO_FLAG_READ, &interrupt,
-                                        Options(network_protocols).get());
+                                        Options(protocols).get());
     if (code != AVERROR_PROTOCOL_NOT_FOUND) QV_TRY(check_av(code, "open"));
     io = network_io;
-    Options options(network_protocols);
+    Options options(protocols);
+    if (rules.formats) options.set("format_whitelist", rules.formats);
     return open_container(address, options);
 }
 
@@ -195,13 +197,14 @@ Result<const AVPacket*> MediaInput::read_packet() {
     return packet;
 }
 
-Result<MediaInput> open_media_header(const std::string& source, std::shared_ptr<ReadGuard> guard) {
+Result<MediaInput> open_media_header(const std::string& source, std::shared_ptr<ReadGuard> guard,
+                                     const AddressRules& rules) {
     QV_TRY(with_context(init_media_libraries(), "open"));
     if (source.contains('\0')) QV_TRY(check_av(AVERROR_INVALIDDATA, "open"));
     auto state = std::make_unique<MediaInput::State>(std::move(guard));
     const auto path = path_of_source(source);
     if (!path) {
-        QV_TRY(state->open_address(source));
+        QV_TRY(state->open_address(source, rules));
         return MediaInput(std::move(state));
     }
     auto file = open_file_stream(*path);
@@ -214,8 +217,9 @@ Result<MediaInput> open_media_header(const std::string& source, std::shared_ptr<
     return MediaInput(std::move(state));
 }
 
-Result<MediaInput> open_media_input(const std::string& source, std::shared_ptr<ReadGuard> guard) {
-    QV_TRY(auto input, open_media_header(source, std::move(guard)));
+Result<MediaInput> open_media_input(const std::string& source, std::shared_ptr<ReadGuard> guard,
+                                    const AddressRules& rules) {
+    QV_TRY(auto input, open_media_header(source, std::move(guard), rules));
     QV_TRY(with_context(input.probe_streams(), "open"));
     return input;
 }

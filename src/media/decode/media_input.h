@@ -49,15 +49,24 @@ private:
     std::unique_ptr<State> state_;
 };
 
+// What a network address may lead to, as lists of FFmpeg's names. Null is the usual: all network protocols,
+// and every format.
+struct AddressRules {
+    const char* protocols = nullptr;
+    const char* formats = nullptr;
+};
+
 // Opens a file or a network address and reads the container's header alone. A file, whatever its name or
 // content, makes FFmpeg open nothing else, and an address opens no file. Fails with "open: …" (see av_error
 // for the kind).
 Result<MediaInput> open_media_header(const std::string& source,
-                                     std::shared_ptr<ReadGuard> guard = std::make_shared<ReadGuard>());
+                                     std::shared_ptr<ReadGuard> guard = std::make_shared<ReadGuard>(),
+                                     const AddressRules& rules = {});
 
 // The same, and probes the streams.
 Result<MediaInput> open_media_input(const std::string& source,
-                                    std::shared_ptr<ReadGuard> guard = std::make_shared<ReadGuard>());
+                                    std::shared_ptr<ReadGuard> guard = std::make_shared<ReadGuard>(),
+                                    const AddressRules& rules = {});
 
 // Opens and probes bytes of the caller's own. `name` helps to guess the format, and nested addresses are
 // relative to it. Fails with "open: …" or "probe: …".

@@ -1,0 +1,97 @@
+#include "src/torrent/analysis/skip_search.h"
+
+#include "platform/threads.h"
+#include "src/media/services/media_services.h"
+#include "src/torrent/analysis/window_source.h"
+#include "src/torrent/on_pool.h"
+
+bool qv::JsonForm<qv::torrent::FileIndex>::read(JsonReader& reader, const Json& from,
+                                                torrent::FileIndex& to) {
+    if (!from.is_integer()) return reader.wrong_type(from, "usize");
+    const auto value = from.as_u64();
+    if (!value) return reader.wrong_value(from, "usize");
+    to.value = *value;
+    return true;
+}
+
+namespace qv::torrent {
+namespace {
+
+using namespace std::chrono_literals;
+using media::SoundWindow;
+
+constexpr auto prefetch_timeout = 600s;
+// Credits that end no more than so many seconds before the episode does run on to its end.
+constexpr double max_gap_after_credits = 45;
+
+WindowRequest window_request(const SkipRequest& request, const FileRef& file) {
+    return {file.info_hash, file.index.value, request.duration, request.sound};
+}
+
+// The first other episode with which this one shares a segment decides. For credits, a comparison that fails
+// only counts as no match.
+SkipSearch::Found run_skip_analysis(const std::shared_ptr<media::MediaServices>& media,
+                                    const WindowFile& episode, const std::vector<WindowFile>& others,
+                                    SoundWindow sound) {
+    const platform::BackgroundMode background;
+    const auto began = media->store.generation();
+    for (const WindowFile& other : others) {
+        const auto shared = media::find_shared_intro(media->fingerprints, torrent_part_source(episode),
+                                                     torrent_part_source(other), sound, began);
+        if (!shared && sound == SoundWindow::opening) return fail(shared.error());
+        if (!shared || !*shared) continue;
+        auto [range, window_end] = **shared;
+        if (sound == SoundWindow::ending && window_end - range.end <= max_gap_after_credits)
+            range.end = window_end;
+        return range;
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+SkipSearch::StopTest SkipSearch::begin_search() {
+    return [latest = generation_, own = ++*generation_, deadline = net::time_after(prefetch_timeout)] {
+        return *latest != own || net::now() >= deadline;
+    };
+}
+
+net::Task<SkipSearch::Found> SkipSearch::find(SkipRequest request) {
+    const StopTest should_stop = begin_search();
+    if (request.others.empty()) co_return std::nullopt;
+    const WindowRequest own = window_request(request, request.file);
+    QV_CO_TRY(const auto episode, co_await prefetch_file_window(torrents_, own, should_stop));
+    if (!episode) co_return std::nullopt;
+
+    if (request.sound == SoundWindow::ending) {
+        std::vector<WindowFile> downloaded;
+        bool has_first = false;
+        for (const FileRef& other : request.others) {
+            const auto file = downloaded_window_file(*torrents_, window_request(request, other));
+            if (file) downloaded.push_back(*file);
+            if (file && &other == &request.others.front()) has_first = true;
+        }
+        QV_CO_TRY(const auto found,
+                  co_await on_pool(run_skip_analysis, media_, *episode, downloaded, request.sound));
+        if (found || has_first) co_return found;
+    }
+    co_return co_await compare_with_first(request, *episode, should_stop);
+}
+
+net::Task<SkipSearch::Found> SkipSearch::compare_with_first(SkipRequest request, WindowFile episode,
+                                                            StopTest should_stop) {
+    WindowRequest wanted = window_request(request, request.others.front());
+    QV_CO_TRY(const auto first, co_await prefetch_file_window(torrents_, wanted, should_stop));
+    if (!first) co_return std::nullopt;
+    const std::vector<WindowFile> others(1, *first);
+    QV_CO_TRY(const auto found, co_await on_pool(run_skip_analysis, media_, episode, others, request.sound));
+    if (request.ahead && request.sound == SoundWindow::opening) {
+        wanted = window_request(request, request.file);
+        wanted.sound = SoundWindow::ending;
+        net::spawn(
+            prefetch_file_window(torrents_, wanted, should_stop));  // the search for them meets any failure
+    }
+    co_return found;
+}
+
+}  // namespace qv::torrent

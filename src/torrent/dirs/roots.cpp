@@ -1,0 +1,118 @@
+#include "src/torrent/dirs/roots.h"
+
+#include <algorithm>
+
+#include "base/json_record.h"
+#include "base/text.h"
+#include "platform/files.h"
+#include "platform/paths.h"
+#include "src/torrent/dirs/folder_names.h"
+
+namespace qv::torrent {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::string_view roots_file_name = ".roots.json";
+
+struct RootsRecord {
+    std::optional<std::string> root;
+    std::vector<std::string> seen;
+
+    static constexpr bool json_or_array = true;
+    static constexpr JsonField json[] = {
+        json_field<&RootsRecord::root>("root"),
+        json_field<&RootsRecord::seen>("seen", json_may_miss),
+    };
+};
+
+Result<RootsRecord> read_roots_record(const fs::path& default_dir) {
+    QV_TRY(with_context(platform::create_folders(default_dir), "cannot create " + path_text(default_dir)));
+    const std::string text = platform::read_file(default_dir / roots_file_name).value_or("");
+    auto record = read_json<RootsRecord>(text).value_or(RootsRecord());
+    if (record.root == "") record.root.reset();
+    return record;
+}
+
+}  // namespace
+
+fs::path default_torrents_dir(const fs::path& cache_folder) { return cache_folder / "torrents"; }
+
+Result<TorrentRoots> load_torrent_roots(const fs::path& default_dir) {
+    QV_TRY(const RootsRecord record, read_roots_record(default_dir));
+    TorrentRoots found{.default_dir = default_dir, .root = record.root.value_or(default_dir.native())};
+    const auto add = [&](const fs::path& root) {
+        const auto is_it = [&](const fs::path& known) { return platform::same_path(known, root); };
+        if (std::ranges::any_of(found.roots, is_it)) return;
+        if (platform::is_folder(root)) {
+            found.roots.push_back(root);
+        } else {
+            found.missing = true;
+        }
+    };
+    add(found.root);
+    for (const std::string& earlier : record.seen) add(earlier);
+    add(default_dir);
+    return found;
+}
+
+Result<> set_download_root(const fs::path& default_dir, const std::optional<std::string>& path) {
+    QV_TRY(RootsRecord record, read_roots_record(default_dir));
+    if (record.root) record.seen.push_back(*record.root);
+    record.root.reset();
+    if (path && !path->empty()) {
+        QV_TRY(with_context(platform::create_folders(*path), "cannot use " + *path));
+        if (!platform::same_path(*path, default_dir)) record.root = path;
+    }
+    std::ranges::sort(record.seen);
+    record.seen.erase(std::ranges::unique(record.seen).begin(), record.seen.end());
+    std::erase(record.seen, record.root);
+    return platform::replace_file(default_dir / roots_file_name, write_json(to_json(record)));
+}
+
+bool is_same_folder(const fs::path& a, const fs::path& b) {
+    const auto first = platform::canonical_path(a);
+    const auto second = platform::canonical_path(b);
+    return first && second && *first == *second;
+}
+
+bool path_within_roots(const TorrentRoots& roots, const fs::path& path) {
+    const auto parent = platform::parent_folder(path);
+    const auto name = platform::last_name(path);
+    if (!parent || !name || !is_valid_utf8(name->native())) return false;
+    const auto is_parent = [&](const fs::path& root) { return is_same_folder(*parent, root); };
+    if (info_hash_folder_name(name->native())) return std::ranges::any_of(roots.roots, is_parent);
+    return !name->native().starts_with('.') && is_parent(roots.default_dir);
+}
+
+std::optional<fs::path> find_folder_in_roots(const TorrentRoots& roots, const Id160& info_hash) {
+    for (const fs::path& root : roots.roots) {
+        const auto entries = platform::list_folder(root);
+        if (!entries) continue;
+        for (const platform::FolderEntry& entry : *entries) {
+            const std::string name = entry.name();
+            if (info_hash_folder_name(name) == info_hash && is_valid_utf8(name) &&
+                platform::is_folder(entry.path)) {
+                return entry.path;
+            }
+        }
+    }
+    return std::nullopt;
+}
+
+fs::path torrent_folder_for_name(const TorrentRoots& roots, const Id160& info_hash,
+                                 const std::optional<std::string>& title) {
+    return find_folder_in_roots(roots, info_hash)
+        .value_or(roots.root / derive_torrent_folder_name(info_hash, title));
+}
+
+Result<std::optional<std::string>> torrent_folder_for_source(const fs::path& default_dir,
+                                                             std::string_view info_hash) {
+    QV_TRY(const TorrentRoots roots, load_torrent_roots(default_dir));
+    const auto hash = Id160::from_hex(info_hash);
+    const auto folder = hash ? find_folder_in_roots(roots, *hash) : std::nullopt;
+    if (!folder) return std::nullopt;
+    return path_text(*folder);
+}
+
+}  // namespace qv::torrent

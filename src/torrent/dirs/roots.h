@@ -1,0 +1,57 @@
+// Where torrents are kept. Each has a folder directly inside a download root: the one that the viewer chose,
+// one chosen earlier, or the default folder, which also holds
+//
+//     .roots.json   the chosen root and the earlier ones
+//     .meta/        a copy of each torrent's metainfo (kept_metainfo.h)
+//     .session/     the engine's store
+//
+// Nothing is remembered between calls. Everything that returns a Result or takes roots blocks on the disk;
+// any thread may call it.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/result.h"
+#include "engine/primitives/id160.h"
+
+namespace qv::torrent {
+
+std::filesystem::path default_torrents_dir(const std::filesystem::path& cache_folder);
+
+struct TorrentRoots {
+    std::filesystem::path default_dir;
+    std::filesystem::path root;                // where new torrents go; it may not exist
+    std::vector<std::filesystem::path> roots;  // those that exist: `root`, the earlier ones, `default_dir`
+    bool missing = false;                      // one of them does not exist, as on a disk that is unplugged
+};
+
+// Creates the default folder, and fails only when it cannot. A damaged roots file counts as none.
+Result<TorrentRoots> load_torrent_roots(const std::filesystem::path& default_dir);
+
+// Creates the folder and makes it the root; nothing, or "", goes back to the default folder. The previous
+// root is still searched. A failure changes nothing. Callers take turns.
+Result<> set_download_root(const std::filesystem::path& default_dir, const std::optional<std::string>& path);
+
+// Whether both exist and are the same once links are resolved.
+bool is_same_folder(const std::filesystem::path& a, const std::filesystem::path& b);
+
+// Whether the player may delete this folder: it lies directly in a root and its name carries an info hash, or
+// directly in the default folder and its name does not begin with a dot.
+bool path_within_roots(const TorrentRoots& roots, const std::filesystem::path& path);
+
+// The torrent's existing folder, under whatever title.
+std::optional<std::filesystem::path> find_folder_in_roots(const TorrentRoots& roots, const Id160& info_hash);
+
+// The same, else the path of a new one in the current root, which is not created.
+std::filesystem::path torrent_folder_for_name(const TorrentRoots& roots, const Id160& info_hash,
+                                              const std::optional<std::string>& title);
+
+// The existing folder as text. Nothing, too, for a text that is not 40 hexadecimal digits.
+Result<std::optional<std::string>> torrent_folder_for_source(const std::filesystem::path& default_dir,
+                                                             std::string_view info_hash);
+
+}  // namespace qv::torrent

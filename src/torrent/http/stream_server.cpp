@@ -1,0 +1,88 @@
+#include "src/torrent/http/stream_server.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "base/url.h"
+#include "src/torrent/http/file_request.h"
+
+namespace qv::torrent {
+namespace {
+
+std::string address_prefix(std::uint16_t port) { return fmt::format("http://127.0.0.1:{}/t/", port); }
+
+std::string_view take_segment(std::string_view& path) {
+    const std::string_view segment = path.substr(0, path.find('/'));
+    path.remove_prefix(std::min(segment.size() + 1, path.size()));
+    return segment;
+}
+
+std::optional<TorrentFileRequest> parse_file_request(const net::IncomingRequest& request) {
+    constexpr std::string_view scheme = "http://";
+    std::string_view path = std::string_view(request.target).substr(0, request.target.find('?'));
+    if (path.starts_with(scheme)) {  // the absolute form
+        path.remove_prefix(scheme.size());
+        take_segment(path);
+    }
+    while (path.starts_with('/')) path.remove_prefix(1);
+    if (take_segment(path) != "t") return std::nullopt;
+    const std::string_view torrent = take_segment(path);
+    const auto index = parse_number<std::uint64_t>(take_segment(path));
+    if (!index) return std::nullopt;
+    return TorrentFileRequest{.torrent = std::string(torrent),
+                              .index = *index,
+                              .name = std::string(take_segment(path)),
+                              .range = std::optional<std::string>(request.headers.text("range")),
+                              .head = request.method == "HEAD"};
+}
+
+net::HttpAnswer retired_answer() { return {.status = 503, .headers = {{"connection", "close"}}}; }
+
+net::Task<Result<net::HttpAnswer>> handle_stream_request(std::shared_ptr<OpenTorrents> torrents,
+                                                         std::shared_ptr<const std::atomic<bool>> retired,
+                                                         net::IncomingRequest request) {
+    if (*retired) co_return retired_answer();
+    if (!is_one_of(request.method, "GET", "HEAD")) co_return net::HttpAnswer{.status = 405};
+    auto file = parse_file_request(request);
+    if (!file) co_return net::HttpAnswer{.status = 404};
+    net::HttpAnswer answer = co_await serve_torrent_file_request(torrents, *std::move(file));
+    if (*retired) co_return retired_answer();
+    co_return answer;
+}
+
+}  // namespace
+
+Result<std::unique_ptr<StreamServer>> StreamServer::start(std::shared_ptr<OpenTorrents> torrents) {
+    QV_TRY(auto listener,
+           with_context(net::TcpListener::bind({IpAddress::loopback_v4()}), "cannot open local stream port"));
+    return std::make_unique<StreamServer>(std::move(listener), std::move(torrents));
+}
+
+StreamServer::StreamServer(net::TcpListener listener, std::shared_ptr<OpenTorrents> torrents)
+    : http_(std::move(listener),
+            [open = std::move(torrents), retired = retired_](net::IncomingRequest request) {
+                return handle_stream_request(open, retired, std::move(request));
+            }) {}
+
+void StreamServer::retire(std::unique_ptr<StreamServer> server) {
+    *server->retired_ = true;
+    server->http_.stop_listening();
+    net::spawn(drain(std::move(server)));
+}
+
+net::Task<> StreamServer::drain(std::unique_ptr<StreamServer> server) { co_await server->http_.closed(); }
+
+std::string stream_address(std::uint16_t port, std::string_view key, std::uint64_t index,
+                           std::string_view path) {
+    const std::string_view name = path.empty() ? "video" : path.substr(path.rfind('/') + 1);
+    return fmt::format("{}{}/{}/{}", address_prefix(port), key, index, percent_encode(name));
+}
+
+bool is_stream_address(std::string_view address, std::uint16_t port) {
+    return address.starts_with(address_prefix(port));
+}
+
+}  // namespace qv::torrent

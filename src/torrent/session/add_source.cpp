@@ -1,0 +1,150 @@
+#include "src/torrent/session/add_source.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "engine/torrent/session/session.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "src/torrent/dirs/folder_names.h"
+#include "src/torrent/dirs/roots.h"
+#include "src/torrent/http/stream_server.h"
+#include "src/torrent/on_pool.h"
+#include "src/torrent/session/source_resolving.h"
+
+namespace qv::torrent {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using ModulePtr = std::shared_ptr<TorrentModuleState>;
+using SourcePtr = std::shared_ptr<const ResolvedSource>;
+
+constexpr auto add_timeout = 90s;
+constexpr std::size_t max_reported_trackers = 6;
+
+struct Renaming {
+    fs::path from;
+    fs::path to;
+};
+
+// A folder that is named by the hash alone gets the title, now that it is known.
+std::optional<Renaming> find_untitled_folder(const TorrentRoots& roots, const SourcePtr& source) {
+    const Id160& info_hash = source->document.info_hash();
+    for (const fs::path& root : roots.roots) {
+        Renaming renaming{root / info_hash.hex(),
+                          root / derive_torrent_folder_name(info_hash, source->document.title())};
+        if (!platform::is_folder(renaming.from)) continue;
+        if (platform::path_exists(renaming.to, platform::Links::keep)) break;
+        return renaming;
+    }
+    return std::nullopt;
+}
+
+net::Task<Result<>> rename_untitled_folder(ModulePtr module, TorrentRoots roots, SourcePtr source) {
+    QV_CO_TRY(const auto renaming, co_await on_pool(find_untitled_folder, roots, source));
+    if (!renaming) co_return Result<>();
+    const Id160& info_hash = source->document.info_hash();
+    co_await module->remove_torrent_from_session(info_hash);
+    const Result<> renamed = co_await on_pool(platform::rename_path, renaming->from, renaming->to);
+    if (renamed) {
+        platform::log_line("[torrent] {} renamed to {}", info_hash.hex(), path_text(renaming->to.filename()));
+    } else {
+        platform::log_line("[torrent] could not rename {}: {}", info_hash.hex(), renamed.error().message());
+    }
+    co_return Result<>();
+}
+
+// A root that is missing or cannot be listed may hold the torrent's real folder.
+bool is_certainly_new(const TorrentRoots& roots, const fs::path& folder) {
+    const auto info = platform::file_info(folder, platform::Links::keep);
+    const auto can_list = [](const fs::path& root) { return platform::list_folder(root, 1).has_value(); };
+    return !info && info.error().kind() == ErrorKind::not_found && !roots.missing &&
+           std::ranges::all_of(roots.roots, can_list);
+}
+
+struct Placement {
+    fs::path folder;
+    bool is_new = false;
+};
+
+Placement place_torrent(TorrentRoots roots, const SourcePtr& source) {
+    const TorrentDocument& document = source->document;
+    if (const auto kept = source->is_kept ? Result<>() : keep_metainfo(roots.default_dir, document); !kept) {
+        platform::log_warn("torrent", "the metainfo is not kept: {}", kept.error().message());
+    }
+    const bool from_address = source->kind == SourceKind::address;
+    if (from_address) roots.root = roots.default_dir;
+    const fs::path folder = torrent_folder_for_name(roots, document.info_hash(), document.title());
+    return {folder, !from_address && is_certainly_new(roots, folder)};
+}
+
+Result<> restart_if_failed(const TorrentPtr& torrent) {
+    if (torrent->state() != engine::TorrentStateKind::error) return {};
+    return torrent->start_torrent(std::nullopt, true);
+}
+
+net::Task<Result<TorrentPtr>> add_paused(SessionPtr session, SourcePtr source, fs::path folder) {
+    const engine::TorrentAddOptions options{.start_paused = true,
+                                            .only_files = std::vector<std::size_t>(),
+                                            .output_folder = std::move(folder),
+                                            .allow_overwrite = true,
+                                            .initial_peers = source->peers};
+    QV_CO_TRY(const auto added,
+              co_await net::with_timeout(add_timeout, session->add_torrent(source->document.bytes, options)));
+    QV_CO_TRY(co_await on_pool(restart_if_failed, added.torrent));
+    co_return added.torrent;
+}
+
+std::vector<std::string> reported_trackers(const engine::Metainfo& metainfo) {
+    std::vector<std::string> trackers;
+    for (const std::string& given : metainfo.trackers) {
+        const std::string url(trim(lossy_utf8(given)));
+        const bool is_usable =
+            url.starts_with("http://") || url.starts_with("https://") || url.starts_with("udp://");
+        if (is_usable && std::ranges::count(trackers, url) == 0) trackers.push_back(url);
+        if (trackers.size() == max_reported_trackers) break;
+    }
+    return trackers;
+}
+
+AddedTorrent describe(const engine::TorrentHandle& torrent, const ResolvedSource& source,
+                      const Placement& place, std::uint16_t stream_port) {
+    AddedTorrent added{.info_hash = torrent.info_hash().hex(),
+                       .name = torrent.torrent_name(),
+                       .trackers = reported_trackers(source.document.metainfo)};
+    // The session may have had the torrent already, in another folder.
+    if (place.is_new && torrent.shared().options.output_folder == place.folder)
+        added.created = path_text(place.folder);
+    for (const engine::TorrentFile& file : torrent.info().files) {
+        const std::uint64_t index = added.files.size();
+        const std::string path = path_text(file.relative_path);
+        added.files.push_back(
+            {index, path, file.length, stream_address(stream_port, added.info_hash, index, path)});
+    }
+    return added;
+}
+
+}  // namespace
+
+net::Task<Result<AddedTorrent>> add_torrent_from_source(ModulePtr module, std::string source,
+                                                        SessionPrefs prefs) {
+    const fs::path& default_dir = module->settings().default_dir;
+    QV_CO_TRY(co_await on_pool(load_torrent_roots, default_dir));  // no session without its folder
+    const TorrentModuleState::AddInFlight in_flight(module);
+    QV_CO_TRY(const RunningSession running, co_await module->ensure_torrent_session(prefs));
+    QV_CO_TRY(auto found, co_await resolve_source(source, running, prefs.proxy, default_dir));
+    const SourcePtr resolved = std::make_shared<const ResolvedSource>(std::move(found));
+
+    // Resolving may have taken minutes, in which the session and the roots were free to change.
+    const auto turn = co_await module->lock_session();
+    if (module->torrents()->session() != running.session) co_return fail("the torrent session was stopped");
+    QV_CO_TRY(const TorrentRoots roots, co_await on_pool(load_torrent_roots, default_dir));
+    QV_CO_TRY(co_await rename_untitled_folder(module, roots, resolved));
+    QV_CO_TRY(const Placement place, co_await on_pool(place_torrent, roots, resolved));
+    QV_CO_TRY(const TorrentPtr torrent, co_await add_paused(running.session, resolved, place.folder));
+    module->torrents()->open(torrent);
+    co_return describe(*torrent, *resolved, place, running.stream_port);
+}
+
+}  // namespace qv::torrent

@@ -1,0 +1,32 @@
+// Deletes and moves torrents' folders. Each torrent leaves the session first, and no add runs meanwhile. A
+// link is never entered. Sizes are the bytes freed on the disk.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "src/torrent/session/torrent_module.h"
+
+namespace qv::torrent {
+
+// The folder and the torrent's kept metainfo. Fails with "bad folder" for a path with "..", and with "not a
+// torrent folder" unless path_within_roots holds.
+net::Task<Result<std::uint64_t>> forget_torrent_folder(std::shared_ptr<TorrentModuleState> module,
+                                                       std::string path);
+
+// The files of these names, at any depth of such a folder.
+net::Task<Result<std::uint64_t>> forget_torrent_files(std::shared_ptr<TorrentModuleState> module,
+                                                      std::string path, std::vector<std::string> names);
+
+// Hands a torrent's folder to another torrent, such as a later edition of the same season. Fails with "bad
+// hash", "nothing to move" or "target exists".
+net::Task<Result<>> relocate_torrent(std::shared_ptr<TorrentModuleState> module, std::string old_hash,
+                                     std::string new_hash);
+
+// All folders but those of open torrents, and the files that lie in the default folder itself; the roots file
+// is among them. What cannot be deleted is left and not counted.
+net::Task<Result<std::uint64_t>> clear_torrent_cache(std::shared_ptr<TorrentModuleState> module);
+
+}  // namespace qv::torrent

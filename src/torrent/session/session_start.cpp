@@ -1,0 +1,67 @@
+#include "src/torrent/session/session_start.h"
+
+#include "engine/torrent/session/session.h"
+#include "engine/torrent/storage/capped_file_storage.h"
+#include "net/tcp.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "src/torrent/on_pool.h"
+#include "src/torrent/session/store_pruning.h"
+
+namespace qv::torrent {
+namespace {
+
+constexpr std::uint16_t first_listen_port = 42800;
+constexpr std::uint16_t last_listen_port = 42899;
+
+Result<> prepare_store(const std::filesystem::path& folder) {
+    QV_TRY(with_context(platform::create_folders(folder), "cannot create the session store"));
+    prune_session_store(folder);
+    return {};
+}
+
+// 0, for the system's choice, when all are taken.
+std::uint16_t free_listen_port() {
+    for (std::uint16_t port = first_listen_port; port <= last_listen_port; ++port) {
+        if (net::TcpListener::bind({IpAddress::any_v4(), port})) return port;
+    }
+    return 0;
+}
+
+engine::MseMode mse_mode(EncryptionMode mode) {
+    if (mode == EncryptionMode::off) return engine::MseMode::disabled;
+    return mode == EncryptionMode::on ? engine::MseMode::preferred : engine::MseMode::forced;
+}
+
+engine::EngineSessionOptions engine_options(const SessionSetup& setup) {
+    const SessionPrefs& prefs = setup.prefs;
+    return {.listen = engine::ListenSettings{.listen_address = {IpAddress::any_v6(), free_listen_port()},
+                                             .enable_port_forwarding = prefs.port_forward},
+            .connect = {.proxy_url = prefs.proxy.empty() ? std::nullopt : std::optional(prefs.proxy)},
+            .bind_device_name = setup.bind_interface,
+            .encryption_policy = mse_mode(prefs.encryption),
+            .dht = engine::DhtSettings{.bootstrap_addresses = setup.dht_bootstrap_hosts,
+                                       .persistence = std::nullopt},
+            .persistence = engine::PersistenceSettings{session_store_folder(setup.default_dir)},
+            .fastresume = true,
+            .default_storage_factory = std::make_shared<engine::CappedFileStorageFactory>(setup.open_files),
+            .disable_upload = !prefs.seeding};
+}
+
+}  // namespace
+
+net::Task<Result<SessionPtr>> start_engine_session(SessionSetup setup) {
+    QV_CO_TRY(co_await on_pool(prepare_store, session_store_folder(setup.default_dir)));
+    auto created = co_await engine::session_create(setup.default_dir, engine_options(setup));
+    QV_CO_TRY(const SessionPtr session, with_context(std::move(created), "torrent session failed"));
+    for (const TorrentPtr& torrent : session->torrents()) {
+        if (torrent->is_paused()) continue;
+        const Result<> paused = co_await pause_after_check(session, torrent);
+        if (!paused) {
+            platform::log_line("[torrent] pausing a restored torrent failed: {}", paused.error().message());
+        }
+    }
+    co_return session;
+}
+
+}  // namespace qv::torrent

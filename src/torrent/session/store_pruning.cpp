@@ -1,0 +1,85 @@
+#include "src/torrent/session/store_pruning.h"
+
+#include <vector>
+
+#include "base/json.h"
+#include "engine/torrent/session_persistence/store_files.h"
+#include "platform/files.h"
+#include "platform/log.h"
+
+namespace qv::torrent {
+namespace {
+
+namespace fs = std::filesystem;
+
+void remove_if_present(const fs::path& file) {
+    const auto removed = platform::remove_file(file);
+    if (removed || removed.error().kind() == ErrorKind::not_found) return;
+    platform::log_warn("torrent", "cannot delete {}: {}", file.filename().native(),
+                       removed.error().message());
+}
+
+bool stored_torrent_data_present(const Json& record) {
+    const Json* folder = record.find("output_folder");
+    return !folder || !folder->is_text() || platform::is_folder(folder->text());
+}
+
+// Takes them out of the store's document.
+std::vector<Json> take_records_without_data(Json& document) {
+    Json* torrents = document.is_object() ? document.object().find("torrents") : nullptr;
+    if (!torrents || !torrents->is_object()) return {};
+    JsonObject kept;
+    std::vector<Json> dropped;
+    for (auto& [key, record] : torrents->object()) {
+        if (stored_torrent_data_present(record)) {
+            kept.append(key, std::move(record));
+        } else {
+            dropped.push_back(std::move(record));
+        }
+    }
+    *torrents = std::move(kept);
+    return dropped;
+}
+
+bool rewrite_store(const fs::path& file, const Json& document) {
+    const fs::path sibling = file.native() + ".pruning";
+    if (platform::replace_file(sibling, write_json(document), {.access = platform::Access::owner_only}) &&
+        platform::rename_path(sibling, file)) {
+        return true;
+    }
+    platform::log_line("[torrent] could not rewrite the session store");
+    remove_if_present(sibling);
+    return false;
+}
+
+}  // namespace
+
+fs::path session_store_folder(const fs::path& default_dir) { return default_dir / ".session"; }
+
+void prune_session_store(const fs::path& store_folder) {
+    const fs::path file = engine::session_file_path(store_folder);
+    const auto text = platform::read_file(file);
+    if (!text) return;
+    auto document = parse_json(*text);
+    if (!document) {
+        platform::log_line("[torrent] the session store did not parse; leaving it alone");
+        return;
+    }
+    const std::vector<Json> dropped = take_records_without_data(*document);
+    if (dropped.empty() || !rewrite_store(file, *document)) return;
+    for (const Json& record : dropped) {
+        const Json* stored = record.find("info_hash");
+        const auto info_hash = stored && stored->is_text() ? Id160::from_hex(stored->text()) : std::nullopt;
+        if (!info_hash) continue;
+        remove_if_present(engine::torrent_file_path(store_folder, *info_hash));
+        forget_stored_pieces(store_folder, *info_hash);
+    }
+    platform::log_line("[torrent] dropped {} torrent(s) from the session store: the data is gone",
+                       dropped.size());
+}
+
+void forget_stored_pieces(const fs::path& store_folder, const Id160& info_hash) {
+    remove_if_present(engine::bitfield_file_path(store_folder, info_hash));
+}
+
+}  // namespace qv::torrent

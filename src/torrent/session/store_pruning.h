@@ -1,0 +1,19 @@
+// Keeps the engine's store true to the disk while no session runs. All of it blocks.
+#pragma once
+
+#include <filesystem>
+
+#include "engine/primitives/id160.h"
+
+namespace qv::torrent {
+
+std::filesystem::path session_store_folder(const std::filesystem::path& default_dir);
+
+// Drops the torrents whose folder has gone, which the engine would otherwise create again. A store that
+// cannot be read or rewritten stays as it is.
+void prune_session_store(const std::filesystem::path& store_folder);
+
+// Makes the next session check the torrent's files, instead of trusting its record of their pieces.
+void forget_stored_pieces(const std::filesystem::path& store_folder, const Id160& info_hash);
+
+}  // namespace qv::torrent

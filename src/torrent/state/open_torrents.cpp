@@ -1,0 +1,170 @@
+#include "src/torrent/state/open_torrents.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "engine/torrent/session/session.h"
+#include "platform/log.h"
+#include "src/torrent/on_pool.h"
+#include "src/torrent/state/file_progress.h"
+
+namespace qv::torrent {
+namespace {
+
+using namespace std::chrono_literals;
+using engine::TorrentStateKind;
+
+constexpr auto initialization_timeout = 60s;
+constexpr auto slow_initialization = 250ms;
+
+net::Task<Result<>> await_torrent_initialized(TorrentPtr torrent) {
+    const auto start = net::now();
+    const Result<> ended =
+        co_await net::with_timeout(initialization_timeout, torrent->wait_until_initialized());
+    const auto took = std::chrono::floor<std::chrono::milliseconds>(net::now() - start);
+    if (took > slow_initialization) platform::log_line("[torrent] initialize took {} ms", took.count());
+    if (!ended && took >= initialization_timeout) {
+        co_return fail("torrent did not initialize in time", ErrorKind::timed_out);
+    }
+    co_return with_context(ended, "initializing");
+}
+
+net::Task<> keep_torrents_task(std::shared_ptr<OpenTorrents> torrents) {
+    co_await torrents->update_kept_torrents();
+}
+
+// False when the check has ended meanwhile and the torrent is live.
+bool continue_check_paused(const TorrentPtr& torrent) {
+    return torrent->state() == TorrentStateKind::initializing && torrent->start_torrent(std::nullopt, true);
+}
+
+}  // namespace
+
+struct OpenTorrents::Entry {
+    explicit Entry(TorrentPtr handle) : torrent(std::move(handle)) {}
+
+    // Whether the file was not selected before. An index that the engine refuses changes nothing.
+    Result<bool> select(std::size_t index) {
+        const std::scoped_lock lock(mutex);
+        std::set<std::size_t> wanted = selected;
+        if (!wanted.insert(index).second) return false;
+        QV_TRY(with_context(torrent->update_only_files(wanted), "only_files"));
+        selected = std::move(wanted);
+        return true;
+    }
+
+    const TorrentPtr torrent;
+    std::mutex mutex;  // makes selections take turns, so that an older one never replaces a newer one
+    std::set<std::size_t> selected;
+};
+
+// --- The table --------------------------------------------------------------------------------------
+
+SessionPtr OpenTorrents::session() const {
+    return slot_.with([](const Slot& slot) { return slot.session; });
+}
+
+std::shared_ptr<OpenTorrents::Entry> OpenTorrents::find_entry(const std::string& key) const {
+    return slot_.with([&](const Slot& slot) {
+        const auto found = slot.entries.find(key);
+        return found == slot.entries.end() ? nullptr : found->second;
+    });
+}
+
+TorrentPtr OpenTorrents::find(const std::string& key) const {
+    const auto entry = find_entry(key);
+    return entry ? entry->torrent : nullptr;
+}
+
+SessionPtr OpenTorrents::replace_session(SessionPtr session) {
+    return slot_.with([&](Slot& slot) { return std::exchange(slot, Slot{std::move(session)}); }).session;
+}
+
+void OpenTorrents::open(const TorrentPtr& torrent) {
+    slot_.with([&](Slot& slot) {
+        slot.entries.try_emplace(torrent->info_hash().hex(), std::make_shared<Entry>(torrent));
+    });
+}
+
+void OpenTorrents::close(const std::string& key) {
+    slot_.with([&](Slot& slot) { return slot.entries.extract(key); });
+}
+
+// --- What downloads ---------------------------------------------------------------------------------
+
+net::Task<Result<TorrentPtr>> OpenTorrents::select_file_and_resume(std::string key, std::uint64_t index) {
+    const auto entry = find_entry(key);
+    const SessionPtr running = session();
+    if (!running) co_return fail("no torrent session", ErrorKind::not_found);
+    if (!entry) co_return fail("unknown torrent", ErrorKind::not_found);
+    const TorrentPtr torrent = entry->torrent;
+    QV_CO_TRY(co_await await_torrent_initialized(torrent));
+    if (is_torrent_file_complete(*torrent, index)) co_return torrent;
+
+    const auto current = find_entry(key);
+    if (!current) co_return fail("unknown torrent", ErrorKind::not_found);
+    if (current != entry) co_return fail("torrent replaced");
+    QV_CO_TRY(const bool is_new, entry->select(index));
+    if (is_new) co_await running->persist_torrent_change(torrent);
+
+    // A task of its own: a reader that leaves must not cut it off between the resume and the keep update.
+    auto resuming = net::spawn(resume(shared_from_this(), running, torrent));
+    QV_CO_TRY(const Result<> resumed, co_await resuming);
+    QV_CO_TRY(resumed);
+    QV_CO_TRY(co_await await_torrent_initialized(torrent));
+    co_return torrent;
+}
+
+net::Task<Result<>> OpenTorrents::resume(std::shared_ptr<OpenTorrents> self, SessionPtr session,
+                                         TorrentPtr torrent) {
+    const auto turn = co_await self->keep_lock_.lock();
+    if (!torrent->is_paused()) co_return Result<>();
+    const Result<> resumed = co_await session->unpause_torrent(torrent);
+    QV_CO_TRY(with_context(resumed, "unpause"));
+    const std::string key = torrent->info_hash().hex();
+    self->paused_by_keep_.erase(key);
+    if (!self->keep_request_.get().kept.contains(key)) self->update_in_background();
+    co_return Result<>();
+}
+
+void OpenTorrents::keep(KeepRequest request) {
+    keep_request_.set(std::move(request));
+    update_in_background();
+}
+
+void OpenTorrents::update_in_background() { net::spawn(keep_torrents_task(shared_from_this())); }
+
+net::Task<> OpenTorrents::update_kept_torrents() {
+    const auto turn = co_await keep_lock_.lock();
+    const KeepRequest request = keep_request_.get();
+    const Slot slot = slot_.get();
+    std::erase_if(paused_by_keep_, [&](const std::string& key) { return !slot.entries.contains(key); });
+    for (const auto& [key, entry] : slot.entries) {
+        const TorrentPtr& torrent = entry->torrent;
+        Result<> changed;
+        if (!request.kept.contains(key)) {
+            if (torrent->is_paused()) continue;
+            changed = co_await pause_after_check(slot.session, torrent);
+            if (changed) paused_by_keep_.insert(key);
+        } else if (request.playing == key && !is_torrent_file_complete(*torrent, request.file)) {
+            if (paused_by_keep_.erase(key) == 0 || !torrent->is_paused()) continue;
+            changed = co_await slot.session->unpause_torrent(torrent);
+        }
+        if (!changed) platform::log_debug("torrent", "keeping {}: {}", key, changed.error().message());
+    }
+}
+
+bool OpenTorrents::is_any_kept() const {
+    const KeepRequest request = keep_request_.get();
+    return std::ranges::any_of(request.kept,
+                               [&](const std::string& key) { return find_entry(key) != nullptr; });
+}
+
+net::Task<Result<>> pause_after_check(SessionPtr session, TorrentPtr torrent) {
+    QV_CO_TRY(const bool is_checking, co_await on_pool(continue_check_paused, torrent));
+    if (!is_checking) co_return co_await session->pause_torrent(torrent);
+    co_await session->persist_torrent_change(torrent);
+    co_return Result<>();
+}
+
+}  // namespace qv::torrent
