@@ -6,9 +6,9 @@
 
 #include "base/text.h"
 #include "platform/clock.h"
-#include "platform/files.h"
 #include "platform/locked.h"
 #include "src/media/media_source.h"
+#include "src/media/real_paths.h"
 
 namespace qv::media {
 namespace {
@@ -18,11 +18,13 @@ using SharedList = std::shared_ptr<const PrivateMediaList>;
 
 // Links come and go, with a disk that is plugged in for instance; but a log asks thousands of times in a row.
 constexpr std::chrono::seconds resolved_list_lifetime{2};
+constexpr std::chrono::seconds disk_timeout{1};
 
 struct CurrentList {
     SharedList as_set = std::make_shared<PrivateMediaList>();
-    SharedList resolved;  // with_resolved_folders(*as_set), or null
+    SharedList resolved;  // `as_set` with the real paths of its folders, or null
     platform::Clock::time_point resolved_at;
+    bool complete = false;  // every disk answered
 };
 
 platform::Locked<CurrentList>& the_list() {
@@ -30,36 +32,47 @@ platform::Locked<CurrentList>& the_list() {
     return list;
 }
 
-// Where a path leads, with all symbolic links resolved. A file that has gone still has its folder.
-std::optional<std::string> real_path(const fs::path& path) {
-    if (const auto real = platform::canonical_path(path)) return real->native();
-    if (!path.is_absolute()) return std::nullopt;
-    const auto folder = platform::canonical_path(path.parent_path());
-    return folder ? std::optional((*folder / path.filename()).native()) : std::nullopt;
+Result<std::string> real_path(const fs::path& path) {
+    static auto& paths = *new RealPaths(disk_timeout);
+    return paths.find(path);
 }
 
-void add_real_paths(std::vector<std::string>& folders) {
-    for (std::size_t i = 0, count = folders.size(); i < count; ++i) {
-        if (!folders[i].starts_with('/')) continue;
-        if (auto real = real_path(folders[i]); real && *real != folders[i])
-            folders.push_back(*std::move(real));
+Result<std::string> real_path_of_source(std::string_view source) {
+    const auto path = path_of_source(source);
+    if (!path) return fail("not a file", ErrorKind::not_found);
+    return real_path(*path);
+}
+
+bool timed_out(const Result<std::string>& real) {
+    return !real && real.error().kind() == ErrorKind::timed_out;
+}
+
+// False when a disk did not answer.
+bool add_real_folders(PrivateMediaList& list) {
+    bool complete = true;
+    for (std::vector<std::string>* folders : {&list.paths, &list.allowed}) {
+        for (const std::string& folder : std::vector(*folders)) {
+            if (!folder.starts_with('/')) continue;
+            const auto real = real_path(folder);
+            if (real && *real != folder) folders->push_back(*real);
+            if (timed_out(real)) complete = false;
+        }
     }
-}
-
-PrivateMediaList with_resolved_folders(PrivateMediaList list) {
-    add_real_paths(list.paths);
-    add_real_paths(list.allowed);
-    return list;
+    return complete;
 }
 
 // The disk is asked without the lock.
-SharedList resolved_list() {
+SharedList resolved_list(platform::Links links) {
     const CurrentList current = the_list().get();
-    const auto now = platform::Clock::now();
-    if (current.resolved && now - current.resolved_at < resolved_list_lifetime) return current.resolved;
-    const SharedList resolved = std::make_shared<PrivateMediaList>(with_resolved_folders(*current.as_set));
+    // A silent disk may answer at any moment, and then the source's real path must find the folder's.
+    const bool will_do = current.complete || links == platform::Links::keep;
+    if (current.resolved && will_do && platform::Clock::now() - current.resolved_at < resolved_list_lifetime)
+        return current.resolved;
+    const auto resolved = std::make_shared<PrivateMediaList>(*current.as_set);
+    const bool complete = add_real_folders(*resolved);
     the_list().with([&](CurrentList& latest) {
-        if (latest.as_set == current.as_set) latest = {current.as_set, resolved, now};
+        if (latest.as_set == current.as_set)
+            latest = {current.as_set, resolved, platform::Clock::now(), complete};
     });
     return resolved;
 }
@@ -105,13 +118,12 @@ void set_private_media(PrivateMediaList list) {
 
 PrivateMediaList private_media() { return *the_list().get().as_set; }
 
-bool is_private_media(std::string_view source) {
-    const SharedList list = resolved_list();
+bool is_private_media(std::string_view source, platform::Links links) {
+    const SharedList list = resolved_list(links);
     if (source_matches_private_list(source, *list)) return true;
-    if (list->paths.empty() && !list->has_allowed_folders()) return false;
-    const auto path = path_of_source(source);
-    const auto real = path ? real_path(*path) : std::nullopt;
-    return real && source_matches_private_list(*real, *list);
+    if (links == platform::Links::keep || (list->paths.empty() && !list->has_allowed_folders())) return false;
+    const auto real = real_path_of_source(source);
+    return real ? source_matches_private_list(*real, *list) : timed_out(real);
 }
 
 bool lies_outside_allowed_folders(std::string_view path, const PrivateMediaList& list) {
@@ -143,10 +155,10 @@ bool source_is_private_in(std::string_view source, const PrivateMediaList& list)
 }
 
 std::function<bool(std::string_view)> private_source_filter(PrivateMediaList list) {
-    return [resolved = with_resolved_folders(std::move(list))](std::string_view source) {
+    add_real_folders(list);  // what a silent disk hides is not deleted
+    return [resolved = std::move(list)](std::string_view source) {
         if (source_is_private_in(source, resolved)) return true;
-        const auto path = path_of_source(source);
-        const auto real = path ? real_path(*path) : std::nullopt;
+        const auto real = real_path_of_source(source);
         return real && source_is_private_in(*real, resolved);
     };
 }

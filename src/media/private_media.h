@@ -9,6 +9,8 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/files.h"
+
 namespace qv::media {
 
 struct PrivateMediaList {
@@ -27,8 +29,9 @@ PrivateMediaList private_media();
 
 // Whether the source is private as it is written, or the file that it leads to is: through symbolic links, in
 // the source or in the list's folders, or as a relative path. Asks the disk for that while the list names any
-// folder, and holds no lock meanwhile.
-bool is_private_media(std::string_view source);
+// folder, and waits a second at most for an answer (src/media/real_paths.h); a file whose disk is silent
+// counts as private. With `Links::keep` only the list's folders are resolved.
+bool is_private_media(std::string_view source, platform::Links links = platform::Links::follow);
 
 // The rule behind is_private_media, on texts alone: it sees through "..", "//" and "file:", not through
 // links.

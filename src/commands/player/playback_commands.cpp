@@ -35,7 +35,8 @@ auto timed(Describe describe, Work work) {
 
 std::string describe_command(const std::string& name, JsonArray arguments) {
     for (Json& argument : arguments) {
-        if (argument.is_text() && home::privacy_rule()(argument.text())) argument = "****";
+        if (argument.is_text() && home::privacy_rule()(argument.text(), platform::Links::follow))
+            argument = "****";
     }
     const std::string list = arguments.empty() ? "" : write_json(arguments);
     return fmt::format("command {} {}", name, first_characters(list, 40));

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 #include <optional>
+#include <utility>
 
 #include "base/text.h"
 
@@ -57,6 +58,8 @@ struct LogLine {
                message.starts_with("finished playback");
     }
 
+    bool is_mpvs_own() const { return prefix.ends_with("[cplayer] ") && !prefix.contains("][i]["); }
+
     // What mpv says of a film, and of everything that it opens for one, before the name.
     std::string_view opening_words() const {
         if (prefix.contains("][i][") && !prefix.ends_with("[cplayer] ")) return {};
@@ -88,7 +91,7 @@ std::vector<std::size_t> source_offsets(std::string_view line, std::size_t name)
 }
 
 // Where a line begins to name a private film; its length when it does not.
-std::size_t find_private_source(std::string_view line, std::size_t name, PrivacyRule is_private) {
+std::size_t find_private_source(std::string_view line, std::size_t name, const auto& is_private) {
     // Nobody knows where a path ends, and it may contain what looks like the beginning of another. Each is
     // read across a few of those and no further, so that the work stays linear in the length of the line.
     constexpr std::size_t max_spanned = 4;
@@ -201,10 +204,20 @@ void PrivateFilmFinder::find(std::string_view lines, std::vector<ByteRange>& fou
         const std::string_view line = lines.substr(begin, end - begin);
         const std::size_t message = message_begin(line);
         const LogLine parts{line.substr(0, message), line.substr(message)};
-        if (parts.ends_playback()) plays_ = false;
+        if (parts.ends_playback()) {
+            plays_ = false;
+            followed_ = 0;
+        }
         const std::string_view words = parts.opening_words();
         const std::size_t name = words.empty() ? 0 : message + words.size();
-        std::size_t from = plays_ ? message : find_private_source(line, name, is_private_);
+        bool opened_comes = !words.empty();  // the first path of such a line is what mpv opens
+        const auto is_private = [&](std::string_view source) {
+            const bool follow =
+                std::exchange(opened_comes, false) || parts.is_mpvs_own() || followed_ < max_followed;
+            if (follow) ++followed_;
+            return is_private_(source, follow ? platform::Links::follow : platform::Links::keep);
+        };
+        std::size_t from = plays_ ? message : find_private_source(line, name, is_private);
         if (!words.empty()) {
             // The blank behind the words goes as well, a sign for whoever reads the masked log again.
             plays_ = plays_ || from < line.size() || line.substr(name).starts_with('*');

@@ -19,6 +19,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "platform/files.h"
 #include "platform/open_file.h"
 
 namespace qv::home {
@@ -53,8 +54,8 @@ private:
     bool lists_headers_ = false;
 };
 
-// Whether the viewer keeps a film to himself, by its path or link.
-using PrivacyRule = bool (*)(std::string_view source);
+// Whether the viewer keeps a film to himself, by its path or link. Following symbolic links asks the disk.
+using PrivacyRule = bool (*)(std::string_view source, platform::Links links);
 
 // Everything that mpv logs from opening a private film to the end of playback, and outside of that the rest
 // of each line that names one.
@@ -64,7 +65,12 @@ public:
     void find(std::string_view lines, std::vector<ByteRange>& found);
 
 private:
+    // A film's tags may hold any number of things that look like paths. Behind so many, until the film ends,
+    // links are followed only where mpv itself speaks.
+    static constexpr int max_followed = 500;
+
     PrivacyRule is_private_;
+    int followed_ = 0;
     bool plays_ = false;
 };
 

@@ -77,7 +77,7 @@ EarlierRun& earlier_run() {
 bool settle_earlier_private_mark() { return earlier_run().settle(); }
 
 std::atomic<PrivacyRule>& the_privacy_rule() {
-    static std::atomic<PrivacyRule> rule(+[](std::string_view) { return false; });
+    static std::atomic<PrivacyRule> rule(+[](std::string_view, platform::Links) { return false; });
     return rule;
 }
 
@@ -123,7 +123,7 @@ void set_privacy_rule(PrivacyRule is_private) { the_privacy_rule() = is_private;
 PrivacyRule privacy_rule() { return the_privacy_rule(); }
 
 void note_film(const std::string& source) {
-    if (!privacy_rule()(source)) return;
+    if (!privacy_rule()(source, platform::Links::follow)) return;
     write_marker(film_marker_in(mpv_log_folder()), "");
 }
 

@@ -58,6 +58,7 @@ Result<std::shared_ptr<const LibMpv>> load_libmpv(const std::filesystem::path& p
     find(lib->mpv_free_node_contents, "mpv_free_node_contents");
     find(lib->mpv_wait_event, "mpv_wait_event");
     find(lib->mpv_wakeup, "mpv_wakeup");
+    find(lib->mpv_set_wakeup_callback, "mpv_set_wakeup_callback");
     find(lib->mpv_error_string, "mpv_error_string");
     find(lib->mpv_create_client, "mpv_create_client");
     find(lib->mpv_destroy, "mpv_destroy");

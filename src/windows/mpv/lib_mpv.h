@@ -38,6 +38,7 @@ struct LibMpv {
     decltype(&::mpv_free_node_contents) mpv_free_node_contents = nullptr;
     decltype(&::mpv_wait_event) mpv_wait_event = nullptr;
     decltype(&::mpv_wakeup) mpv_wakeup = nullptr;
+    decltype(&::mpv_set_wakeup_callback) mpv_set_wakeup_callback = nullptr;
     decltype(&::mpv_error_string) mpv_error_string = nullptr;
     decltype(&::mpv_create_client) mpv_create_client = nullptr;
     decltype(&::mpv_destroy) mpv_destroy = nullptr;

@@ -69,6 +69,19 @@ std::optional<std::int64_t> rotation_set_by(std::string_view filter) {
     return parse_number<std::uint16_t>(value.substr(0, value.find(':')));
 }
 
+// What the container says of the first video track. With the filter in place beforehand no frame is withheld;
+// the decoder has the last word.
+std::int64_t expected_rotation(const Mpv& mpv) {
+    const auto added = parse_number<std::uint16_t>(mpv.text("video-rotate").value_or(""));
+    if (!added) return 0;  // "no"
+    for (std::int64_t i = 0, count = mpv.integer("track-list/count"); i < count; ++i) {
+        const std::string track = fmt::format("track-list/{}/", i);
+        if (mpv.text((track + "type").c_str()) != "video") continue;
+        return (mpv.integer((track + "demux-rotation").c_str()) + *added) % 360;
+    }
+    return 0;
+}
+
 // Other angles than these mpv rotates by itself.
 std::string rotating(std::int64_t degrees) {
     switch (degrees) {
@@ -140,7 +153,7 @@ void SoftwareFilters::run() {
         if (event.event_id == MPV_EVENT_SHUTDOWN) return;
         if (event.event_id == MPV_EVENT_NONE) continue;
         if (event.event_id == MPV_EVENT_HOOK) {
-            rotation_ = 0;
+            rotation_ = expected_rotation(*mpv_);
             transfer_.clear();
             update();
             image_is_stale_ = false;

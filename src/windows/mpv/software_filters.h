@@ -3,7 +3,7 @@
 //
 // The filters stand at the end of mpv's list `vf`, and only while they are needed. A thread ("mpv-filters")
 // watches that list and puts them back, whoever has changed it and in whatever way. Until then a rotated
-// frame may reach the renderer, which withholds it (src/windows/render/rotation_watch.h).
+// frame may reach the renderer, which withholds it (src/windows/render/software_renderer.h).
 //
 // MpvRenderer keeps these filters for every core that it renders in memory.
 #pragma once

@@ -9,17 +9,11 @@
 #include <utility>
 
 #include "platform/log.h"
+#include "src/windows/render/render_parameter.h"
 
 namespace qv::windows {
 
 namespace {
-
-mpv_render_param parameter(mpv_render_param_type type, const void* data) {
-    return {type, const_cast<void*>(data)};
-}
-constexpr mpv_render_param last_parameter{MPV_RENDER_PARAM_INVALID, nullptr};
-
-constexpr int never_block = 0;
 
 // The limit of `video-timing-offset`.
 constexpr std::chrono::microseconds max_frame_lead = std::chrono::seconds(1);
@@ -42,7 +36,7 @@ Result<std::unique_ptr<MpvRenderer>> MpvRenderer::create(Mpv& mpv, RenderSignal&
 }
 
 Result<> MpvRenderer::open_in_memory() {
-    QV_TRY(rotation_, RotationWatch::start(mpv_));
+    QV_TRY(software_, SoftwareRenderer::start(mpv_));
     QV_TRY(filters_, SoftwareFilters::start(mpv_));
     return open(MPV_RENDER_API_TYPE_SW, last_parameter, last_parameter);
 }
@@ -101,28 +95,10 @@ NextFrame MpvRenderer::next() const {
 }
 
 Result<Drawn> MpvRenderer::draw(const platform::Canvas& canvas, platform::PixelFormat format) {
-    if (rotation_) rotation_->update();
-    if (rotation_ && rotation_->rotated()) {
-        skip();
-        std::ranges::fill(canvas.pixels, std::byte{0});
-        return Drawn::withheld;
-    }
-    const int code = rotation_ ? draw_in_memory(canvas) : draw_with_device(canvas, format);
+    if (software_) return software_->draw(context_, canvas);
+    const int code = draw_with_device(canvas, format);
     if (code < 0) return fail("render: " + lib_.error_text(code));
     return Drawn::frame;
-}
-
-int MpvRenderer::draw_in_memory(const platform::Canvas& canvas) {
-    const std::array size{canvas.size.width, canvas.size.height};
-    std::array parameters{
-        parameter(MPV_RENDER_PARAM_SW_SIZE, size.data()),
-        parameter(MPV_RENDER_PARAM_SW_FORMAT, "bgr0"),
-        parameter(MPV_RENDER_PARAM_SW_STRIDE, &canvas.stride),
-        parameter(MPV_RENDER_PARAM_SW_POINTER, canvas.pixels.data()),
-        parameter(MPV_RENDER_PARAM_BLOCK_FOR_TARGET_TIME, &never_block),
-        last_parameter,
-    };
-    return lib_.mpv_render_context_render(context_, parameters.data());
 }
 
 int MpvRenderer::draw_with_device(const platform::Canvas& canvas, platform::PixelFormat format) {
@@ -143,7 +119,7 @@ int MpvRenderer::draw_with_device(const platform::Canvas& canvas, platform::Pixe
 }
 
 void MpvRenderer::skip() {
-    if (rotation_) rotation_->update();
+    if (software_) software_->read_log();
     const int yes = 1;
     std::array parameters{
         parameter(MPV_RENDER_PARAM_SKIP_RENDERING, &yes),

@@ -13,7 +13,6 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 
 #include "base/result.h"
 #include "platform/clock.h"
@@ -22,7 +21,7 @@
 #include "src/windows/mpv/mpv.h"
 #include "src/windows/mpv/software_filters.h"
 #include "src/windows/pace/render_signal.h"
-#include "src/windows/render/rotation_watch.h"
+#include "src/windows/render/software_renderer.h"
 
 namespace qv::windows {
 
@@ -32,10 +31,6 @@ struct NextFrame {
     bool follows_display = false;     // it is due with the next vsync, not at a time of its own
     platform::Clock::time_point due;  // that time; long ago for a frame that has none
 };
-
-// In memory mpv cannot draw a frame that still has to be rotated. The canvas is black then, and the rotated
-// frame follows by itself (src/windows/mpv/software_filters.h).
-enum class Drawn : bool { frame, withheld };
 
 class MpvRenderer {
 public:
@@ -67,7 +62,6 @@ private:
     Result<> open_in_memory();
     Result<> open_with(platform::GraphicsDevice& device);
     Result<> open(const char* api, mpv_render_param first, mpv_render_param second);
-    int draw_in_memory(const platform::Canvas& canvas);
     int draw_with_device(const platform::Canvas& canvas, platform::PixelFormat format);
 
     const Mpv& mpv_;
@@ -75,7 +69,7 @@ private:
     mpv_render_context* context_ = nullptr;
     platform::Descriptor render_node_;  // with a device, for direct hardware decoding
     // In memory alone.
-    std::optional<RotationWatch> rotation_;
+    std::unique_ptr<SoftwareRenderer> software_;
     std::unique_ptr<SoftwareFilters> filters_;
 };
 

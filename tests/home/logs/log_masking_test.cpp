@@ -7,7 +7,7 @@
 namespace qv::home {
 namespace {
 
-bool is_private(std::string_view source) {
+bool is_private(std::string_view source, platform::Links) {
     return source.starts_with("/secret/") || source.starts_with("https://secret.example/");
 }
 
@@ -65,13 +65,16 @@ TEST(LogMasking, JudgesALongLineInLinearTime) {
     const std::size_t film = line.size() + 1;
     line += " /secret/Night.mkv";
     static std::size_t judged;
-    judged = 0;
+    static std::size_t followed;
+    judged = followed = 0;
     std::vector<ByteRange> found;
-    PrivateFilmFinder([](std::string_view source) {
+    PrivateFilmFinder([](std::string_view source, platform::Links links) {
         judged += source.size();
-        return is_private(source);
+        followed += links == platform::Links::follow ? 1 : 0;
+        return is_private(source, links);
     }).find(line, found);
     EXPECT_LT(judged, 10 * line.size());
+    EXPECT_LT(followed, 1000U);  // each asks the disk
     ASSERT_EQ(found.size(), 1U);
     EXPECT_EQ(found[0].begin, film);
 }

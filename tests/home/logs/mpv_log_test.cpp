@@ -115,7 +115,7 @@ TEST_F(MpvLog, IsNotKeptOfAnUnfinishedPrivateFilm) {
         rotate_mpv_log();
         return test::say("rotated");
     }
-    set_privacy_rule([](std::string_view film) { return film.starts_with("/secret/"); });
+    set_privacy_rule([](std::string_view film, platform::Links) { return film.starts_with("/secret/"); });
     note_film("/open/a.mkv");
     EXPECT_EQ(content("mpv.private-film"), "none");
     note_film("/secret/a.mkv");
@@ -134,7 +134,7 @@ TEST_F(MpvLog, IsNotKeptOfAnUnfinishedPrivateFilm) {
     EXPECT_TRUE(mark_mpv_log_private(folder()));
     EXPECT_EQ(content("mpv.log"), "[1][v][file] Opening**************\n");
     EXPECT_EQ(content("mpv.private-film"), "none");
-    set_privacy_rule([](std::string_view) { return false; });
+    set_privacy_rule([](std::string_view, platform::Links) { return false; });
 }
 
 TEST_F(MpvLog, StaysPrivateWhileItCannotBeMasked) {

@@ -16,6 +16,7 @@
 #include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/no_window.h"
+#include "tests/support/results.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/temporary_variable.h"
 #include "tests/support/virtual_display.h"
@@ -162,6 +163,49 @@ TEST_F(RenderThread, WaitsForTheNextFrameAfterARenderError) {
     int lines = 0;
     for (std::size_t at = 0; (at = log.find("] render: ", at)) != std::string::npos; ++at) ++lines;
     EXPECT_EQ(lines, 5) << log;
+}
+
+// mpv's software renderer aborts the process on a rotated frame, whichever thread was late.
+class RotatedFrames : public RenderThread {
+protected:
+    void rotate_back_and_forth() {
+        for (int i = 0; i < 24; ++i) {
+            ASSERT_OK(set_mpv_property(*player_, "video-rotate", i % 2 == 0 ? 90 : 0));
+            ASSERT_OK(run_mpv_command(*player_, "vf", {"set", i % 3 == 0 ? "hflip" : ""}));
+            for (int redraws = 0; redraws < 20 + i; ++redraws) {
+                player_->render_signal.notify(Redraw::yes);
+                std::this_thread::sleep_for(2ms);
+            }
+        }
+        EXPECT_TRUE(eventually([&] { return red_at(20, 120); }));
+        EXPECT_EQ(counts_.render_errors, 0);
+    }
+
+    const test::TemporaryVariable renderer_{"QVUI_RENDERER", "sw"};
+};
+
+TEST_F(RotatedFrames, MayArriveWhileTheRenderThreadStalls) {
+    play();
+    static decltype(LibMpv::mpv_render_context_render) render = nullptr;
+    render = libmpv().mpv_render_context_render;
+    libmpv().mpv_render_context_render = [](mpv_render_context* context, mpv_render_param* how) {
+        std::this_thread::sleep_for(20ms);
+        return render(context, how);
+    };
+    rotate_back_and_forth();
+}
+
+TEST_F(RotatedFrames, MayStayWhileMpvStallsBehindEachLineOfItsLog) {
+    play();
+    const auto slow = lock_mpv_core(*player_).value()->create_client("slow", {MPV_EVENT_LOG_MESSAGE}).value();
+    const LibMpv& lib = slow->lib();
+    lib.mpv_set_wakeup_callback(
+        slow->handle(), [](void*) { std::this_thread::sleep_for(4ms); }, nullptr);
+    lib.mpv_request_log_messages(slow->handle(), "v");
+    const std::jthread reader([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) lib.mpv_wait_event(slow->handle(), 0.05);
+    });
+    rotate_back_and_forth();
 }
 
 TEST_F(RenderThread, ComesAndGoesWithItsCore) {

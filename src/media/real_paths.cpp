@@ -1,0 +1,54 @@
+#include "src/media/real_paths.h"
+
+#include <future>
+#include <utility>
+
+namespace qv::media {
+namespace {
+
+namespace fs = std::filesystem;
+using Paths = std::set<std::string>;
+
+// Each holds a thread, and has cost a caller the timeout.
+constexpr std::size_t max_overdue = 3;
+
+Result<std::string> resolve_file_or_folder(const RealPaths::Resolve& resolve, const fs::path& path) {
+    const auto real = resolve(path);
+    if (real) return real->native();
+    if (!path.is_absolute()) return fail("no such file", ErrorKind::not_found);
+    const auto folder = resolve(path.parent_path());
+    if (!folder) return fail("no such folder", ErrorKind::not_found);
+    return (*folder / path.filename()).native();
+}
+
+}  // namespace
+
+RealPaths::RealPaths(std::chrono::milliseconds timeout, Resolve resolve)
+    : timeout_(timeout), shared_(new Shared{std::move(resolve)}) {}
+
+Result<std::string> RealPaths::find(const fs::path& path) {
+    const auto silence = [] { return fail("the disk does not answer", ErrorKind::timed_out); };
+    const bool hopeless = shared_->overdue.with([&](const Paths& overdue) {
+        return overdue.size() >= max_overdue || overdue.contains(path.native());
+    });
+    if (hopeless) return silence();
+
+    std::promise<Result<std::string>> promise;
+    auto answer = promise.get_future();
+    const auto started = pool_.run([shared = shared_, path, promise = std::move(promise)]() mutable {
+        promise.set_value(resolve_file_or_folder(shared->resolve, path));
+        shared->overdue.with([&](Paths& overdue) { overdue.erase(path.native()); });
+    });
+    if (!started) return silence();
+    const auto answered = [&](std::chrono::milliseconds within) {
+        return answer.wait_for(within) == std::future_status::ready;
+    };
+    if (answered(timeout_)) return answer.get();
+    // Under the lock, so that the job's erasing comes behind it.
+    shared_->overdue.with([&](Paths& overdue) {
+        if (!answered({})) overdue.insert(path.native());
+    });
+    return silence();
+}
+
+}  // namespace qv::media

@@ -1,0 +1,42 @@
+// Where paths lead, for callers that must not hang on a network share that has gone silent.
+#pragma once
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <set>
+#include <string>
+
+#include "base/result.h"
+#include "platform/files.h"
+#include "platform/locked.h"
+#include "platform/thread_pool.h"
+
+namespace qv::media {
+
+// Any thread.
+class RealPaths {
+public:
+    using Resolve = std::function<Result<std::filesystem::path>(const std::filesystem::path&)>;
+
+    // `resolve` runs on threads of this object, and may outlive it.
+    explicit RealPaths(std::chrono::milliseconds timeout, Resolve resolve = platform::canonical_path);
+
+    // The path with all symbolic links resolved; a file that has gone still has its folder. Fails with
+    // `timed_out` when the disk does not answer in time. Until it does, asking for that path again fails at
+    // once, and so does asking for any path while several are overdue.
+    Result<std::string> find(const std::filesystem::path& path);
+
+private:
+    struct Shared {
+        const Resolve resolve;
+        platform::Locked<std::set<std::string>> overdue;
+    };
+
+    const std::chrono::milliseconds timeout_;
+    const std::shared_ptr<Shared> shared_;
+    platform::ThreadPool pool_{"real-paths"};
+};
+
+}  // namespace qv::media

@@ -1,0 +1,43 @@
+#include "src/media/real_paths.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <future>
+#include <memory>
+#include <string>
+
+#include "tests/support/eventually.h"
+
+namespace qv::media {
+namespace {
+
+using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+
+TEST(RealPaths, ASilentShareHoldsNoCallerAndOnlyAFewThreads) {
+    std::promise<void> share_is_back;
+    const auto asked = std::make_shared<std::atomic<int>>(0);
+    RealPaths paths(50ms, [asked, back = share_is_back.get_future().share()](const fs::path& path) {
+        if (path.native().starts_with("/share/")) {
+            ++*asked;
+            back.wait();
+        }
+        return Result<fs::path>(path);
+    });
+    const auto times_out = [&](const std::string& path) {
+        const auto found = paths.find(path);
+        return !found && found.error().kind() == ErrorKind::timed_out;
+    };
+
+    for (int i = 0; i < 100; ++i) EXPECT_TRUE(times_out("/share/film"));
+    EXPECT_TRUE(test::eventually([&] { return paths.find("/disk/film") == "/disk/film"; }));
+    for (int i = 0; i < 100; ++i) EXPECT_TRUE(times_out("/share/" + std::to_string(i)));
+    EXPECT_LE(*asked, 3);
+
+    share_is_back.set_value();
+    EXPECT_TRUE(test::eventually([&] { return paths.find("/share/film") == "/share/film"; }));
+}
+
+}  // namespace
+}  // namespace qv::media
