@@ -64,7 +64,7 @@ int connect_to(std::uint16_t port) {
     give_up("the server does not answer");
 }
 
-// Reads one answer and gives the number of its bytes, the head included.
+// Reads one answer and returns the number of its bytes, the head included.
 std::uint64_t fetch(int socket, std::string_view path, std::uint64_t body) {
     const std::string request = fmt::format("GET {} HTTP/1.1\r\nHost: localhost\r\n\r\n", path);
     if (::send(socket, request.data(), request.size(), MSG_NOSIGNAL) < 0) give_up("the server hung up");

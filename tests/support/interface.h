@@ -49,7 +49,7 @@ public:
         thread_->wait(std::chrono::seconds(10));
     }
 
-    // Runs a text as the body of an async function. Gives what it returns as JSON text; an error that it does
+    // Runs a text as the body of an async function. Returns its value as JSON text; an error that it does
     // not catch is the text "Error: …".
     std::string run(const std::string& body) {
         answer_ = {};

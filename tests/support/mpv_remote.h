@@ -42,7 +42,7 @@ public:
         }
     }
 
-    // Sends one of mpv's commands and gives its answer.
+    // Sends one of mpv's commands and returns its answer.
     Json command(JsonArray words) {
         const std::string line =
             write_json(JsonObject{{"command", std::move(words)}, {"request_id", ++last_request_}}) + "\n";
@@ -89,9 +89,9 @@ private:
                 return parse_json(line).value();
             }
             pollfd ready{.fd = connection_.get(), .events = POLLIN};
-            const auto patience = std::chrono::ceil<std::chrono::milliseconds>(deadline.remaining()).count();
+            const auto timeout_ms = std::chrono::ceil<std::chrono::milliseconds>(deadline.remaining()).count();
             std::array<char, 4096> buffer{};
-            if (::poll(&ready, 1, static_cast<int>(patience)) <= 0)
+            if (::poll(&ready, 1, static_cast<int>(timeout_ms)) <= 0)
                 throw std::runtime_error("mpv does not answer");
             const auto count = ::recv(connection_.get(), buffer.data(), buffer.size(), 0);
             if (count <= 0) throw std::runtime_error("mpv is gone");

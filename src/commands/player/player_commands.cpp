@@ -53,7 +53,7 @@ void add_conf_commands(Commands& commands) {
     });
 }
 
-// Gives the path of a folder that is there from now on.
+// Returns the path of a folder that is there from now on.
 Result<std::string> make_folder(const fs::path& folder) {
     QV_TRY(platform::create_folders(folder));
     return path_text(folder);

@@ -132,7 +132,7 @@ TEST_F(LogCommandsInAFolder, ShowThePlayersOwnLog) {
               R"({"lines":[],"dropped":0,"capture":"file quorvane.log could not be read"})");
 }
 
-// The real libmpv plays films; what it tells of the private one is in no answer and no file.
+// The real libmpv plays films; what it logs of the private one is in no answer and no file.
 TEST_F(LogCommandsInAFolder, KeepSilentAboutPrivateFilms) {
     const fs::path open = home / "Open/Daylight.mkv";
     const fs::path secret = home / "Secret/Midnight.mkv";
@@ -151,9 +151,9 @@ TEST_F(LogCommandsInAFolder, KeepSilentAboutPrivateFilms) {
     add_player_commands(commands, {});
     add_playback_commands(commands, player);
     test::TestInterface interface(std::move(commands).modules().value());
-    const auto tells = [](const std::string& text, const char* word) { return text.find(word) != text.npos; };
+    const auto mentions = [](const std::string& text, const char* word) { return text.find(word) != text.npos; };
     const auto expect_silence = [&](const std::string& text) {
-        for (const char* word : {"Secret", "Midnight", "Moonshine"}) EXPECT_FALSE(tells(text, word)) << text;
+        for (const char* word : {"Secret", "Midnight", "Moonshine"}) EXPECT_FALSE(mentions(text, word)) << text;
     };
 
     EXPECT_EQ(interface.run(R"(
@@ -170,7 +170,7 @@ TEST_F(LogCommandsInAFolder, KeepSilentAboutPrivateFilms) {
               R"("eof")");
     EXPECT_TRUE(fs::exists(folder / "mpv.private-film"));
     std::string shown = interface.run("return mpv.diagMpvTail()");
-    EXPECT_TRUE(tells(shown, "Opening****"));
+    EXPECT_TRUE(mentions(shown, "Opening****"));
     expect_silence(shown);
     EXPECT_EQ(interface.run("return mpv.diagLogFile()"), in_quotes(folder / "mpv.log"));
     expect_silence(platform::read_file(folder / "mpv.log").value());
@@ -182,7 +182,7 @@ TEST_F(LogCommandsInAFolder, KeepSilentAboutPrivateFilms) {
         EXPECT_EQ(interface.run("return play(" + in_quotes(name) + ")"), R"("eof")");
     }
     shown = interface.run("return mpv.diagMpvTail()");
-    EXPECT_TRUE(tells(shown, "Daylight.mkv"));
+    EXPECT_TRUE(mentions(shown, "Daylight.mkv"));
     expect_silence(shown);
     interface.run("mpv.destroy()");
     expect_silence(platform::read_file(folder / "mpv.log").value());
