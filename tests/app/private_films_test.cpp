@@ -70,10 +70,26 @@ TEST_F(PrivateFilms, CannotEndTheMaskingWithTagsOfTheirOwn) {
     expect_masked(log());
 }
 
+TEST_F(PrivateFilms, AreMaskedWithAnyNameAndBehindAnyProtocol) {
+    make_tagged_film("secret/Night.mkv", "title=A Night");
+    make_tagged_film("secret/x\nfinished playback\n.mkv", "title=A Night");
+    for (const std::string source : {"${here}/secret/x\\nfinished playback\\n.mkv",
+                                     "lavf://${here}/secret/Night.mkv", "edl://${here}/secret/Night.mkv"}) {
+        SCOPED_TRACE(source);
+        const auto done =
+            run(start_core + "keepPrivate('secret'); console.log(await play(`" + source + "`)); ui.close();");
+        EXPECT_EQ(done.output, "true\n");
+        expect_masked(log());
+    }
+}
+
 TEST_F(PrivateFilms, AreMaskedAtAnUncleanEndToo) {
     make_tagged_film("secret/Night.mkv", "title=A Night");
-    auto started = start(command(start_core + R"(
-        keepPrivate("secret");
+    // The log is turned on while the core runs.
+    auto started = start(command(R"(
+        mpv.init([["ao", "null"], ["pause", true], ["idle", true]], []);
+        mpv.setProperty("log-file", await mpv.mpvLogPath());
+        mpv.setPrivatePaths([`${here}/secret`], false, [], false, "");
         console.log(await play(`${here}/secret/Night.mkv`));
         mpv.command("loadfile", [`${here}/secret/Night.mkv`]);
         while (!(await mpv.pathsExist([`${here}/data/localStorage.json`]))[0]) await sleep(5);

@@ -81,6 +81,7 @@ std::vector<std::size_t> source_offsets(std::string_view line, std::size_t name)
     each("/", [&](std::size_t at) {
         if (const auto begin = source_begin(line, at)) offsets.push_back(*begin);
     });
+    each(":///", [&](std::size_t at) { offsets.push_back(at + 3); });  // a path inside "lavf://" or "edl://"
     each("=\"", [&](std::size_t at) { offsets.push_back(at + 2); });
     if (const std::size_t magnet = line.find("magnet:"); magnet != std::string_view::npos)
         offsets.push_back(magnet);
@@ -204,7 +205,9 @@ void PrivateFilmFinder::find(std::string_view lines, std::vector<ByteRange>& fou
         const std::string_view line = lines.substr(begin, end - begin);
         const std::size_t message = message_begin(line);
         const LogLine parts{line.substr(0, message), line.substr(message)};
-        if (parts.ends_playback()) {
+        // A file's name may contain line breaks, and with them any words.
+        in_name_ = parts.is_mpvs_own() && (in_name_ || parts.message.starts_with("Opening done"));
+        if (parts.ends_playback() && !in_name_) {
             plays_ = false;
             followed_ = 0;
         }

@@ -72,6 +72,7 @@ private:
     PrivacyRule is_private_;
     int followed_ = 0;
     bool plays_ = false;
+    bool in_name_ = false;  // the line may continue the name behind "Opening done"
 };
 
 }  // namespace qv::home

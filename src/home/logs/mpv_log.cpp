@@ -53,6 +53,11 @@ std::atomic<bool>& plugin_films_opened() {
     return opened;
 }
 
+std::atomic<bool>& private_film_opened() {
+    static std::atomic<bool> opened = false;
+    return opened;
+}
+
 // Settles what an earlier run left private, once; until that works, every call tries again.
 struct EarlierRun {
     std::mutex mutex;  // held while settling, so that nobody does it twice
@@ -124,6 +129,7 @@ PrivacyRule privacy_rule() { return the_privacy_rule(); }
 
 void note_film(const std::string& source) {
     if (!privacy_rule()(source, platform::Links::follow)) return;
+    private_film_opened() = true;
     write_marker(film_marker_in(mpv_log_folder()), "");
 }
 
@@ -157,7 +163,8 @@ bool mark_mpv_log_private(const fs::path& folder) {
 
 void seal_mpv_log() {
     const fs::path folder = mpv_log_folder();
-    if (current_mpv_log_file().get() != log_in(folder)) return;
+    // A core may have been given its log, or another one, after it started.
+    if (current_mpv_log_file().get() != log_in(folder) && !private_film_opened()) return;
     if (cut_off_writer(log_in(folder)) && mark_mpv_log_private(folder)) return;
     log_failure("mpv's log stays unmasked", platform::remove_file(log_in(folder)));
 }
