@@ -31,7 +31,6 @@ constexpr int upnp_device_is_no_gateway = 3;
 constexpr std::array protocols{"TCP", "UDP"};
 
 struct Miniupnpc {
-    platform::Library library;
     decltype(&upnpDiscover) discover = nullptr;
     decltype(&freeUPNPDevlist) free_devices = nullptr;
     decltype(&UPNP_GetValidIGD) choose_gateway = nullptr;
@@ -41,10 +40,11 @@ struct Miniupnpc {
 };
 
 Result<Miniupnpc> load_miniupnpc() {
-    QV_TRY(auto library, platform::Library::load(fmt::format("libminiupnpc.so.{}", MINIUPNPC_API_VERSION)));
-    Miniupnpc upnp{std::move(library)};
+    QV_TRY(const auto library,
+           platform::Library::load(fmt::format("libminiupnpc.so.{}", MINIUPNPC_API_VERSION)));
+    Miniupnpc upnp;
     const auto find = [&]<class Signature>(Signature*& function, const char* name) -> Result<> {
-        QV_TRY(function, upnp.library.function<Signature>(name));
+        QV_TRY(function, library.function<Signature>(name));
         return {};
     };
     QV_TRY(find(upnp.discover, "upnpDiscover"));
@@ -65,8 +65,8 @@ struct Gateway {
 // Every call blocks on the network, the destructor included.
 class PortMapper {
 public:
-    PortMapper(Miniupnpc upnp, std::uint16_t port, std::string device)
-        : upnp_(std::move(upnp)), port_(std::to_string(port)), device_(std::move(device)) {}
+    PortMapper(const Miniupnpc& upnp, std::uint16_t port, std::string device)
+        : upnp_(upnp), port_(std::to_string(port)), device_(std::move(device)) {}
     PortMapper(PortMapper&&) = delete;
 
     // Only what this object has mapped: the other protocol's port may belong to another machine.
@@ -125,8 +125,8 @@ private:
 
 // Whoever lets go of the mapper last, it is destroyed on the blocking pool.
 Result<std::shared_ptr<PortMapper>> make_mapper(std::uint16_t port, const std::string& device) {
-    QV_TRY(auto upnp, load_miniupnpc());
-    return std::shared_ptr<PortMapper>(new PortMapper(std::move(upnp), port, device), [](PortMapper* mapper) {
+    QV_TRY(const auto upnp, load_miniupnpc());
+    return std::shared_ptr<PortMapper>(new PortMapper(upnp, port, device), [](PortMapper* mapper) {
         net::spawn_blocking([mapper] { delete mapper; });
     });
 }

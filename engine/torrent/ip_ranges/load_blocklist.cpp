@@ -30,7 +30,7 @@ Result<IpRangeSet> read_list_file(const std::filesystem::path& path) {
 net::Task<Result<IpRangeSet>> read_list_body(net::HttpBody body) {
     const auto reader = std::make_shared<IpListReader>();
     for (;;) {
-        QV_CO_TRY(Bytes part, co_await body.read());
+        QV_CO_TRY(Bytes part, Result<Bytes>(co_await body.read()));
         if (part.empty()) break;
         auto feeding = net::spawn_blocking([reader, bytes = std::move(part)] { return reader->feed(bytes); });
         QV_CO_TRY(const Result<> fed, co_await feeding);

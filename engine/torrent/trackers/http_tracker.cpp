@@ -90,12 +90,12 @@ net::Task<Result<AnnounceResponse>> announce_over_http(net::HttpClient client, U
     net::HttpRequest get(std::move(url));
     get.total_timeout = announce_timeout;
     get.body_limit = max_response_size;
-    QV_CO_TRY(auto response, co_await client.send(std::move(get)));
+    QV_CO_TRY(auto response, Result<net::HttpResponse>(co_await client.send(std::move(get))));
     if (response.status / 100 != 2) {
         co_return fail(
             fmt::format("tracker answered {} {}", response.status, net::http_reason(response.status)));
     }
-    QV_CO_TRY(const Bytes body, co_await response.body.read_all());
+    QV_CO_TRY(const Bytes body, Result<Bytes>(co_await response.body.read_all()));
     co_return parse_http_announce_response(body);
 }
 

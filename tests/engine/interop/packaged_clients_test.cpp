@@ -12,7 +12,6 @@ namespace {
 
 using test::add_torrent;
 using test::Client;
-using test::ClientSettings;
 using test::eventually;
 using test::start_session;
 using test::TestTorrent;
@@ -71,7 +70,7 @@ struct Pairing {
         options.connect.peer_connection.read_write_timeout = test::transfer_timeout;
         return options;
     }
-    friend void PrintTo(const Pairing& pairing, std::ostream* out) { *out << pairing.name; }
+    friend std::ostream& operator<<(std::ostream& out, const Pairing& pairing) { return out << pairing.name; }
 };
 
 class Transfer : public testing::TestWithParam<Pairing> {};
