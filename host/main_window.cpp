@@ -1,7 +1,7 @@
 #include "host/main_window.h"
 
+#include <algorithm>
 #include <chrono>
-#include <cmath>
 #include <utility>
 
 #include <fmt/core.h>
@@ -13,8 +13,12 @@ namespace {
 
 using std::chrono::seconds;
 
-// The desktop answers a wish for fullscreen within a second, or refuses it.
-constexpr seconds fullscreen_timeout{2};
+// The desktop answers a wish within a second, or refuses it.
+constexpr seconds desktop_timeout{2};
+constexpr double max_aspect = 100;
+
+constexpr const char* glass_element = "qvui-video-picture";
+constexpr const char* preview_element = "preview";
 
 void add_modifiers(JsonObject& event, const platform::Modifiers& modifiers) {
     event.append("shift", modifiers.shift);
@@ -38,12 +42,13 @@ Json size_record(platform::Size size, double scale) {
     return JsonObject{{"width", size.width}, {"height", size.height}, {"scale", scale}};
 }
 
-// No window is larger, and what shows the element may make a picture of its whole size.
-constexpr double max_pixels = 32767;
-
-bool is_possible(const Place& place) {
-    return std::abs(place.x) <= max_pixels && std::abs(place.y) <= max_pixels && place.width >= 0 &&
-           place.width <= max_pixels && place.height >= 0 && place.height <= max_pixels;
+// In device-independent pixels.
+Json bounds_record(const platform::WindowState& state) {
+    const double scale = std::max(state.scale, 1.0);
+    return JsonObject{{"x", state.frame.x / scale},
+                      {"y", state.frame.y / scale},
+                      {"width", state.frame.width / scale},
+                      {"height", state.frame.height / scale}};
 }
 
 // What the script hears of an event of the window.
@@ -95,14 +100,18 @@ MainWindow& MainWindow::make() {
 
 Module MainWindow::module() {
     Module module("ui");
-    module.at_once("place", {"element", "place"}, [this](std::string element, std::optional<Place> place) {
-        return this->place(element, place);
-    });
+    module.at_once("place", {"element", "place"},
+                   [this](std::string element, std::optional<Placement> placement) {
+                       return place(element, placement);
+                   });
     module.at_once("size", {}, [this] {
         const platform::WindowState state = window_->state();
         return size_record(state.client.size(), state.scale);
     });
     module.body("fullscreen", {"on"}, [this](bool on) { return set_fullscreen(on); });
+    module.at_once("bounds", {}, [this] { return bounds_record(window_->state()); });
+    module.body("frame", {"on"}, [this](bool on) { return set_frame(on); });
+    module.at_once("aspect", {"ratio"}, [this](std::optional<double> ratio) { return set_aspect(ratio); });
     module.at_once("minimise", {}, [this] { window_->minimise(); });
     module.at_once("close", {}, [this] { window_->request_close(); });
     for (const char* event : {"resize", "key", "pointer", "wheel", "fullscreen", "close"})
@@ -116,10 +125,12 @@ Result<> MainWindow::open(const Setup& setup) {
     if (auto composition =
             platform::Composition::create(*system_, *window_, {.exact_feedback = setup.exact_feedback})) {
         composition_ = *std::move(composition);
-        composition_->on_frame([this](const platform::ShownFrame& frame) { notify_layers(frame); });
     } else {
         platform::log_error("host", "the window can show no pictures: {}", composition.error().message());
     }
+    add_elements();
+    if (composition_)
+        composition_->on_frame([this](const platform::ShownFrame& frame) { notify_layers(frame); });
     on_display_change_ = setup.on_display_change;
     window_->on_event([this](const platform::WindowEvent& event) { handle(event); });
     system_->displays().on_change([this] { report_display(); });
@@ -138,6 +149,7 @@ void MainWindow::end() { system_->quit(); }
 
 void MainWindow::handle(const platform::WindowEvent& event) {
     if (std::holds_alternative<platform::CloseRequested>(event)) return end();
+    const bool passes = !filter_ || filter_->pass(event);  // this thread alone changes the filter
     if (std::holds_alternative<platform::StateChanged>(event)) {
         report_fullscreen();
         const std::scoped_lock lock(mutex_);
@@ -147,7 +159,7 @@ void MainWindow::handle(const platform::WindowEvent& event) {
     if (std::holds_alternative<platform::Moved>(event) || std::holds_alternative<platform::Resized>(event)) {
         report_display();
     }
-    std::visit(ScriptEvents{}, event);
+    if (passes) std::visit(ScriptEvents{}, event);
 }
 
 void MainWindow::report_fullscreen() {
@@ -177,12 +189,28 @@ void MainWindow::report_display() {
 }
 
 // Waits for the desktop's answer, on the thread of a body.
+bool MainWindow::wait_for_state(const std::function<bool(const platform::WindowState&)>& reached) {
+    std::unique_lock lock(mutex_);
+    return state_changed_.wait_for(lock, desktop_timeout, [&] { return reached(window_->state()); });
+}
+
 Result<> MainWindow::set_fullscreen(bool on) {
     window_->set_fullscreen(on);
-    std::unique_lock lock(mutex_);
-    const auto done = [&] { return window_->state().fullscreen == on; };
-    if (state_changed_.wait_for(lock, fullscreen_timeout, done)) return {};
+    if (wait_for_state([on](const auto& state) { return state.fullscreen == on; })) return {};
     return fail(on ? "the desktop refuses fullscreen" : "the desktop keeps the window fullscreen");
+}
+
+Result<> MainWindow::set_frame(bool on) {
+    window_->set_frame(on);
+    if (wait_for_state([on](const auto& state) { return state.framed == on; })) return {};
+    return fail("the desktop does not change the window's frame");
+}
+
+Result<> MainWindow::set_aspect(std::optional<double> aspect) {
+    if (aspect && !(*aspect >= 1 / max_aspect && *aspect <= max_aspect))
+        return fail("no window can have this aspect ratio");
+    window_->set_aspect(aspect);
+    return {};
 }
 
 std::optional<Place> MainWindow::place_of(std::string_view element) const {
@@ -191,15 +219,38 @@ std::optional<Place> MainWindow::place_of(std::string_view element) const {
     return found == places_.end() ? std::nullopt : found->second;
 }
 
-void MainWindow::provide_layer(std::string name, LayerProvider make) {
+void MainWindow::add_elements() {
     const std::scoped_lock lock(mutex_);
+    if (composition_) {
+        cover_ = composition_->create_visual();
+        composition_->root().add(cover_);
+    }
+    for (const char* name : {"video", "overlay", glass_element, preview_element}) element(name);
+    if (const auto& glass = element(glass_element).parent) {
+        apply_placement(*glass, std::nullopt);
+        picture_surface_ = std::make_unique<PictureSurface>(*composition_, *glass);
+    }
+}
+
+// With the lock held. A new one lies above the earlier ones.
+MainWindow::Provided& MainWindow::element(const std::string& name) {
     places_.try_emplace(name);
-    Provided& provided = provided_[std::move(name)];
-    provided.make.swap(make);
+    Provided& provided = provided_[name];
     if (composition_ && !provided.parent) {
         provided.parent = composition_->create_visual();
-        composition_->root().add(provided.parent);
+        composition_->root().add(provided.parent, platform::Order::below, cover_.get());
     }
+    return provided;
+}
+
+void MainWindow::provide_layer(std::string name, LayerProvider make) {
+    const std::scoped_lock lock(mutex_);
+    element(name).make.swap(make);
+}
+
+void MainWindow::set_filter(std::shared_ptr<WindowFilter> filter) {
+    const std::scoped_lock lock(mutex_);
+    filter_.swap(filter);
 }
 
 void MainWindow::fill_client_area(const std::string& name) {
@@ -211,48 +262,57 @@ void MainWindow::place_filling_layer() {
     if (!filling_) return;
     const platform::Rect client = window_->state().client;
     place_layer(*filling_,
-                Place{0, 0, static_cast<double>(client.width), static_cast<double>(client.height)});
+                Placement{0, 0, static_cast<double>(client.width), static_cast<double>(client.height)});
 }
 
-Result<> MainWindow::place(const std::string& name, std::optional<Place> place) {
-    if (place && !is_possible(*place)) return fail("the place is out of all bounds");
+Result<> MainWindow::place(const std::string& name, const std::optional<Placement>& placement) {
+    if (placement) QV_TRY(placement->check());
     {
         const std::scoped_lock lock(mutex_);
         const auto element = places_.find(name);
         if (element == places_.end()) return fail(fmt::format("there is no element \"{}\"", name));
-        element->second = place;
+        element->second = placement ? std::optional(placement->place()) : std::nullopt;
     }
-    if (name != filling_) place_layer(name, place);
+    if (name != filling_) place_layer(name, placement);
     return {};
 }
 
-void MainWindow::place_layer(const std::string& name, const std::optional<Place>& place) {
+void MainWindow::place_layer(const std::string& name, const std::optional<Placement>& placement) {
     Provided provided;
     {
         const std::scoped_lock lock(mutex_);
-        if (const auto found = provided_.find(name); found != provided_.end()) provided = found->second;
+        provided = element(name);
     }
-    if (!provided.layer && provided.make && place) {
+    if (!provided.layer && provided.make && placement) {
         provided.layer = provided.make();
-        provided.layer->attach({window_.get(), composition_.get(), provided.parent.get()});
+        provided.layer->attach(
+            {window_.get(), composition_.get(), provided.parent.get(), cover_.get(), system_.get()});
         const std::scoped_lock lock(mutex_);
         provided_[name].layer = provided.layer;
     }
+    const bool styled = provided.parent && (name == glass_element || name == preview_element);
+    if (styled) apply_placement(*provided.parent, placement);
     if (provided.layer) {
-        provided.layer->place(place, window_->state().scale);
-        if (composition_) composition_->commit();
+        provided.layer->place(placement ? std::optional(placement->place()) : std::nullopt,
+                              window_->state().scale);
     }
+    if (composition_ && (styled || provided.layer)) composition_->commit();
+    if (picture_surface_ && name == glass_element) picture_surface_->set_read(placement.has_value());
 }
 
-void MainWindow::notify_layers(const platform::ShownFrame& frame) {
+void MainWindow::notify_layers(platform::ShownFrame frame) {
+    frame.backdrop = picture_surface_->copy_shown_in(frame);
     std::vector<std::shared_ptr<Layer>> layers;
+    std::shared_ptr<WindowFilter> filter;
     {
         const std::scoped_lock lock(mutex_);
+        filter = filter_;
         for (const auto& [name, provided] : provided_) {
             if (provided.layer) layers.push_back(provided.layer);
         }
     }
     for (const auto& layer : layers) layer->frame(frame);
+    if (filter) filter->frame(frame);
 }
 
 }  // namespace qv::host

@@ -9,8 +9,10 @@
 #include <string>
 #include <vector>
 
+#include "host/element.h"
 #include "host/host.h"
 #include "host/module.h"
+#include "host/picture_surface.h"
 #include "host/window.h"
 #include "platform/composition.h"
 
@@ -35,32 +37,41 @@ public:
     platform::Window& window() override { return *window_; }
     platform::WindowSystem& system() override { return *system_; }
     platform::Composition* composition() override { return composition_.get(); }
+    PictureSurface* picture_surface() override { return picture_surface_.get(); }
     std::optional<Place> place_of(std::string_view element) const override;
     void provide_layer(std::string name, LayerProvider make) override;
     void fill_client_area(const std::string& name) override;
+    void set_filter(std::shared_ptr<WindowFilter> filter) override;
 
 private:
     // An element that the program shows.
     struct Provided {
         LayerProvider make;
-        std::shared_ptr<platform::Visual> parent;  // those provided later lie above
+        std::shared_ptr<platform::Visual> parent;  // none when the window cannot show pictures
         std::shared_ptr<Layer> layer;              // once the script has placed the element
     };
 
     MainWindow() = default;
+    void add_elements();
+    Provided& element(const std::string& name);
     void handle(const platform::WindowEvent& event);
     void report_display();
-    void notify_layers(const platform::ShownFrame& frame);
-    Result<> place(const std::string& name, std::optional<Place> place);
-    void place_layer(const std::string& name, const std::optional<Place>& place);
+    void notify_layers(platform::ShownFrame frame);
+    Result<> place(const std::string& name, const std::optional<Placement>& placement);
+    void place_layer(const std::string& name, const std::optional<Placement>& placement);
     void place_filling_layer();
     void report_fullscreen();
     Result<> set_fullscreen(bool on);
+    Result<> set_frame(bool on);
+    Result<> set_aspect(std::optional<double> aspect);
+    bool wait_for_state(const std::function<bool(const platform::WindowState&)>& reached);
 
     // Set by `open` and never changed again.
     std::unique_ptr<platform::WindowSystem> system_;
     std::unique_ptr<platform::Window> window_;
     std::unique_ptr<platform::Composition> composition_;  // none when the window cannot show pictures
+    std::shared_ptr<platform::Visual> cover_;
+    std::unique_ptr<PictureSurface> picture_surface_;
     std::function<void(std::uint64_t, const DisplayInfo&)> on_display_change_;
 
     // The window's thread alone changes these.
@@ -71,7 +82,8 @@ private:
 
     mutable std::mutex mutex_;  // guards what follows
     std::condition_variable state_changed_;
-    std::map<std::string, std::optional<Place>, std::less<>> places_{{"video", {}}, {"overlay", {}}};
+    std::map<std::string, std::optional<Place>, std::less<>> places_;
+    std::shared_ptr<WindowFilter> filter_;
     std::map<std::string, Provided, std::less<>> provided_;
 };
 

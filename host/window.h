@@ -12,6 +12,9 @@
 // or it provides the layer that shows an element, and is called at every step:
 //
 //     window.provide_layer("video", [player] { return std::make_unique<PictureLayer>(player); });
+//
+// From below the window shows "video", the glass "qvui-video-picture", "preview", and the layers' covers. The
+// host itself cuts, rounds, fades and hides the glass and the preview as the script places them.
 #pragma once
 
 #include <functional>
@@ -30,6 +33,8 @@ struct ShownFrame;
 }  // namespace qv::platform
 
 namespace qv::host {
+
+class PictureSurface;  // host/picture_surface.h
 
 // Where an element lies, in pixels of the window.
 struct Place {
@@ -53,6 +58,8 @@ struct LayerSite {
     // Both are nullptr when the window cannot show pictures; the reason is in the log.
     platform::Composition* composition = nullptr;
     platform::Visual* parent = nullptr;  // in pixels of the window; the layer moves its own visuals inside
+    platform::Visual* cover = nullptr;   // the same, but above every element; all layers share it
+    platform::WindowSystem* system = nullptr;
 };
 
 // What the program shows in the place of an element. The host commits the composition after `attach` and
@@ -73,6 +80,19 @@ public:
     virtual void frame(const platform::ShownFrame& frame) = 0;
 };
 
+// Follows the window ahead of the script.
+class WindowFilter {
+public:
+    virtual ~WindowFilter() = default;
+
+    // Sees each event before the script does and before the window is painted anew. The script hears of it
+    // only when this returns true. On the window's thread.
+    virtual bool pass(const platform::WindowEvent& event) = 0;
+
+    // As Layer::frame.
+    virtual void frame(const platform::ShownFrame& frame) = 0;
+};
+
 // Any thread may call any of this.
 class Window {
 public:
@@ -84,6 +104,8 @@ public:
     virtual platform::WindowSystem& system() = 0;
     // nullptr when the window cannot show pictures.
     virtual platform::Composition* composition() = 0;
+    // What the element "qvui-video-picture" shows; nullptr as well when the window cannot show pictures.
+    virtual PictureSurface* picture_surface() = 0;
 
     // Where the script has put an element; nothing while it is hidden.
     virtual std::optional<Place> place_of(std::string_view element) const = 0;
@@ -96,6 +118,9 @@ public:
     // From now on the element's layer fills the client area, wherever the script places the element, and is
     // called on the window's thread. To be called there, after `provide_layer` and before the script runs.
     virtual void fill_client_area(const std::string& name) = 0;
+
+    // There is one filter, which the window keeps. To be called on the window's thread.
+    virtual void set_filter(std::shared_ptr<WindowFilter> filter) = 0;
 };
 
 }  // namespace qv::host

@@ -24,6 +24,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <variant>
 #include <vector>
@@ -128,6 +129,10 @@ private:
 struct ShownFrame {
     std::uint64_t number = 0;  // counts up from 1
     Clock::time_point at;
+    Clock::time_point began;  // it shows what was committed and presented before this
+    Size size;                // of the window, as it was painted
+    // The copy of the film that its glass showed. The host fills this in (host/picture_surface.h).
+    std::optional<std::uint64_t> backdrop;
 };
 
 // The display's vsync: it scans out a new frame at the vertical blanks `blank`, `blank + period`, and so on.
@@ -154,6 +159,9 @@ public:
     virtual Visual& root() = 0;
     virtual std::shared_ptr<Visual> create_visual() = 0;
     virtual void commit() = 0;
+    // Waits for the frame that is being painted. No other begins while the lock is held, so what is presented
+    // and committed meanwhile shows in one frame. Hold it for moments only.
+    [[nodiscard]] virtual std::unique_lock<std::mutex> hold() = 0;
 
     // Sleeps until the window shows its next frame, or for one period of the display when none comes.
     virtual void wait_for_frame() = 0;

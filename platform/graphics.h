@@ -85,6 +85,7 @@ public:
 };
 
 class SwapChain;
+struct Canvas;
 
 class GraphicsDevice {
 public:
@@ -128,6 +129,8 @@ public:
                             std::optional<Rect> area = {}) = 0;
     // Copies a region pixel for pixel, converting between formats.
     virtual Result<> copy(const Texture& from, Rect area, Texture& to, Point at) = 0;
+    // The same from the canvas of one of this device's swap chains, before it is presented.
+    virtual Result<> copy(const Canvas& from, Rect area, Texture& to, Point at) = 0;
     virtual Result<> clear(Texture& texture, Colour colour) = 0;
     // Waits until everything drawn so far is done, then reads the texture.
     virtual Result<Picture> read(const Texture& texture, PixelFormat format) = 0;

@@ -27,6 +27,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "platform/clock.h"
 #include "platform/displays.h"
 #include "platform/geometry.h"
 
@@ -44,6 +45,7 @@ struct Modifiers {
 struct Resized {
     Size size;
     double scale = 1;
+    bool ours = false;  // `set_client` asked for this size
 };
 // The client area lies elsewhere on the desktop.
 struct Moved {
@@ -66,6 +68,7 @@ struct Key {
 struct PointerMoved {
     Point position;  // in pixels of the client area
     Modifiers modifiers;
+    Point on_desktop;  // the same point; it stays true when the window moves meanwhile
 };
 struct PointerLeft {};
 enum class PointerButton { left, middle, right, back, forward };
@@ -74,6 +77,7 @@ struct PointerPressed {
     bool pressed = true;
     Point position;
     Modifiers modifiers;
+    Point on_desktop;
 };
 struct Wheel {
     // Notches, positive to the right and towards the viewer (down).
@@ -94,6 +98,9 @@ using WindowEvent = std::variant<Resized, Moved, StateChanged, CloseRequested, K
 // The parts of a window's border that a viewer pulls at.
 enum class Edge { none, left, top_left, top, top_right, right, bottom_right, bottom, bottom_left };
 
+// The last four are double arrows, named by the compass points that they join.
+enum class Cursor { arrow, size_we, size_ns, size_nwse, size_nesw };
+
 struct WindowOptions {
     std::string title;
     Size size{1280, 720};           // of the client area
@@ -111,6 +118,9 @@ struct WindowState {
     bool maximised = false;
     bool fullscreen = false;
     bool focused = false;
+    bool framed = true;            // as `set_frame` asked, once the desktop has followed
+    std::optional<double> aspect;  // of `set_aspect`
+    Size least;                    // of WindowOptions
     bool operator==(const WindowState&) const = default;
 };
 
@@ -142,6 +152,17 @@ public:
     virtual void start_drag(Edge edge) = 0;
     // What the window's title bar offers besides closing. Some desktops decide that for themselves.
     virtual void set_controls(bool menu, bool maximise) = 0;
+    // Whether the desktop puts its title bar and borders around the window. StateChanged reports it.
+    virtual void set_frame(bool on) = 0;
+    // The width over height that the client area keeps while the viewer pulls at the desktop's frame. Whoever
+    // sizes a window without a frame reads it from `state`.
+    virtual void set_aspect(std::optional<double> aspect) = 0;
+    // While suspended the desktop does not know the aspect, and so alters no size of `set_client`.
+    virtual void suspend_aspect(bool suspended) = 0;
+    virtual void set_cursor(Cursor cursor) = 0;
+    // Says that the last size is on the screen. While the viewer pulls at the frame, the desktop waits for
+    // this before its next step (_NET_WM_SYNC_REQUEST); after 100 ms it is said unasked.
+    virtual void size_shown() = 0;
 
     // Gives the window an event as if the desktop had sent it.
     virtual void post_event(WindowEvent event) = 0;
@@ -155,7 +176,7 @@ public:
     virtual std::uint32_t id() const = 0;
 
     // Calls `needed` on the loop's thread when the window must be painted anew: it was shown, resized or
-    // uncovered. The compositor's.
+    // uncovered. It comes after the events that report the change. The compositor's.
     virtual void on_repaint(std::function<void()> needed) = 0;
 };
 
@@ -175,6 +196,8 @@ public:
     // Runs `work` on the loop's thread, after what was posted before it. Any thread; never waits. Work that
     // the loop no longer reaches is dropped unrun when the window system goes or is retired.
     virtual void post(std::move_only_function<void()> work) = 0;
+    // The same, but not before `time`.
+    virtual void post_at(Clock::time_point time, std::move_only_function<void()> work) = 0;
     // Says that `run` will not be called again: for a window system that outlives its loop, so that nobody
     // waits in vain. Any thread.
     virtual void retire() = 0;

@@ -81,7 +81,8 @@ public:
         wake_.notify_one();
     }
     void swap_chain_presented() override { repaint(); }
-    void swap_chain_shown() override { count_frame(); }
+    void swap_chain_shown() override { count_frame(Clock::now(), window_.state().client.size()); }
+    std::unique_lock<std::mutex> hold() { return std::unique_lock(painting_); }
 
     void stop() {
         std::lock_guard lock(mutex_);
@@ -139,6 +140,10 @@ public:
                 // rate.
                 wake_.wait_until(lock, last + period_ - 1ms, [&] { return stop_ || !readers_.empty(); });
                 if (stop_) break;
+            }
+            std::unique_lock painting = hold();
+            {
+                std::lock_guard lock(mutex_);
                 scene = scene_;
                 readers.swap(readers_);
                 changed_ = false;
@@ -148,13 +153,15 @@ public:
             read_refresh(state.client);
             moving = false;
             const auto quads = scene->quads(state.client.size(), last, moving);
-            for (auto& reader : readers) reader.set_value(read(quads, state.client.size()));
+            for (auto& reader : readers) reader.set_value(read(quads, state.client.size(), painting));
             // Nobody sees a hidden window, but its animations go on and its frames count.
-            if (state.visible && !state.minimised && !paint(quads, state.client.size())) {
+            const bool done = !state.visible || state.minimised || paint(quads, state.client.size());
+            painting.unlock();
+            if (!done) {
                 wait_for_owed_frame();
                 continue;
             }
-            count_frame();
+            count_frame(last, state.client.size());
             if (const auto blank = tracker.blank()) {
                 std::lock_guard lock(mutex_);
                 blank_ = *blank;
@@ -204,13 +211,15 @@ private:
         return true;
     }
 
-    Result<Picture> read(const std::vector<Quad>& quads, Size size) {
+    Result<Picture> read(const std::vector<Quad>& quads, Size size, std::unique_lock<std::mutex>& painting) {
         if (size.empty()) return fail("the window has no size");
         for (;;) {
             if (!painter_) return fail("nothing can be shown", ErrorKind::closed);
             QV_TRY(auto picture, painter_->picture(quads, size));
             if (picture) return *std::move(picture);
+            painting.unlock();
             wait_for_owed_frame();
+            painting.lock();
         }
     }
 
@@ -237,10 +246,10 @@ private:
         return blank_ + (now - blank_) / period_ * period_;
     }
 
-    void count_frame() {
+    void count_frame(Clock::time_point began, Size size) {
         std::unique_lock lock(mutex_);
         const auto now = Clock::now();
-        last_ = {last_.number + 1, options_.exact_feedback ? last_blank(now) + period_ : now};
+        last_ = {last_.number + 1, options_.exact_feedback ? last_blank(now) + period_ : now, began, size};
         const ShownFrame frame = last_;
         const auto listener = frame_listener_;
         shown_.notify_all();
@@ -260,6 +269,7 @@ private:
     Window& window_;
     const CompositionOptions options_;
     std::unique_ptr<Painter> painter_;  // the compositor's thread's own
+    std::mutex painting_;  // makes a frame and the callers of `hold` take turns; taken before `mutex_`
 
     mutable std::mutex mutex_;
     std::condition_variable wake_;
@@ -299,6 +309,7 @@ public:
         std::lock_guard lock(commit_mutex_);
         core_->show(std::make_shared<Scene>(tree_->scene(*root_)));
     }
+    std::unique_lock<std::mutex> hold() override { return core_->hold(); }
     void wait_for_frame() override { core_->wait_for_frame(); }
     ShownFrame last_frame() const override { return core_->last_frame(); }
     VsyncTiming vsync() const override { return core_->vsync(); }

@@ -38,6 +38,7 @@
     X(Disable, DISABLE)                               \
     X(DrawArrays, DRAWARRAYS)                         \
     X(DrawBuffer, DRAWBUFFER)                         \
+    X(ReadBuffer, READBUFFER)                         \
     X(Enable, ENABLE)                                 \
     X(Finish, FINISH)                                 \
     X(Flush, FLUSH)                                   \

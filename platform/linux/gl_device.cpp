@@ -258,12 +258,35 @@ unsigned GlDevice::framebuffer(const Texture& texture) {
     return framebuffer;
 }
 
+namespace {
+
+Result<> check_region(Size from, Rect area, Size to, Point at) {
+    if (area.empty() || area.x < 0 || area.y < 0 || area.right() > from.width ||
+        area.bottom() > from.height || at.x < 0 || at.y < 0 || at.x + area.width > to.width ||
+        at.y + area.height > to.height)
+        return fail("the region does not fit the textures", ErrorKind::invalid_input);
+    return {};
+}
+
+}  // namespace
+
+Result<> GlDevice::copy(const Canvas& from, Rect area, Texture& to, Point at) {
+    QV_TRY(check());
+    QV_TRY(check_region(from.size, area, to.size(), at));
+    const auto row = [&](int y) { return from.upside_down ? from.size.height - y : y; };
+    const Functions& gl = functions();
+    gl.BindFramebuffer(GL_READ_FRAMEBUFFER, from.framebuffer);
+    if (from.framebuffer == 0) gl.ReadBuffer(GL_BACK);
+    bind(GL_DRAW_FRAMEBUFFER, to);
+    gl.BlitFramebuffer(area.x, row(area.y), area.right(), row(area.bottom()), at.x, at.y, at.x + area.width,
+                       at.y + area.height, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+    unbind();
+    return {};
+}
+
 Result<> GlDevice::copy(const Texture& from, Rect area, Texture& to, Point at) {
     QV_TRY(check());
-    if (area.empty() || area.x < 0 || area.y < 0 || area.right() > from.size().width ||
-        area.bottom() > from.size().height || at.x < 0 || at.y < 0 || at.x + area.width > to.size().width ||
-        at.y + area.height > to.size().height)
-        return fail("the region does not fit the textures", ErrorKind::invalid_input);
+    QV_TRY(check_region(from.size(), area, to.size(), at));
     const Functions& gl = functions();
     bind(GL_READ_FRAMEBUFFER, from);
     bind(GL_DRAW_FRAMEBUFFER, to);

@@ -91,6 +91,7 @@ public:
     Result<> upload(Texture& texture, std::span<const std::byte> pixels, std::size_t stride,
                     std::optional<Rect> area) override;
     Result<> copy(const Texture& from, Rect area, Texture& to, Point at) override;
+    Result<> copy(const Canvas& from, Rect area, Texture& to, Point at) override;
     Result<> clear(Texture& texture, Colour colour) override;
     Result<Picture> read(const Texture& texture, PixelFormat format) override;
     Result<std::shared_ptr<Shader>> compile(std::string_view fragment) override;

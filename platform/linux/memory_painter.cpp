@@ -28,6 +28,10 @@ vec3 to_srgb(vec3 colour) {
 
 namespace {
 
+constexpr int max_spare_rows = 2160;
+
+std::size_t row_bytes(Size size) { return static_cast<std::size_t>(size.width) * sizeof(std::uint32_t); }
+
 PixelView view(const SharedPixels& pixels) {
     return {pixels.row(0), static_cast<std::size_t>(pixels.size().width), pixels.size()};
 }
@@ -50,16 +54,14 @@ public:
             if (const auto reading =
                     LinuxSwapChain::read(std::static_pointer_cast<LinuxSwapChain>(swap_chain))) {
                 if (const auto pixels = pixels_of(swap_chain, *reading)) {
-                    QV_TRY(put(*pixels));
+                    QV_TRY(put(*pixels, size));
                     return true;
                 }
             }
         }
-        if (!canvas_ || canvas_->size() != size) {
-            QV_TRY(canvas_, SharedPixels::create(size));
-        }
-        paint_all(quads, view(*canvas_));
-        QV_TRY(put(canvas_));
+        QV_TRY(reserve_canvas(size));
+        paint_all(quads, {canvas_->row(0), static_cast<std::size_t>(size.width), size});
+        QV_TRY(put(canvas_, size));
         return true;
     }
 
@@ -93,6 +95,14 @@ private:
             connection_.get(), xcb_shm_query_version(connection_.get()), nullptr));
         // Passing the memory's file needs the extension's second edition.
         shares_memory_ = version && (version->major_version > 1 || version->minor_version >= 2);
+    }
+
+    // One canvas serves every size that fits into its memory. A window that has grown is likely to grow on.
+    Result<> reserve_canvas(Size size) {
+        if (canvas_ && canvas_->bytes() >= row_bytes(size) * static_cast<std::size_t>(size.height)) return {};
+        if (canvas_) size.height = std::max(size.height, std::min(2 * size.height, max_spare_rows));
+        QV_TRY(canvas_, SharedPixels::create(size));
+        return {};
     }
 
     void paint_all(const std::vector<Quad>& quads, const PixelView& target) {
@@ -164,24 +174,26 @@ void main() { result = vec4(to_srgb(texelFetch(input0, ivec2(gl_FragCoord.xy), 0
         return pixels;
     }
 
-    // Copies the picture into the window and returns when the display has read it.
-    Result<> put(const std::shared_ptr<SharedPixels>& pixels) {
+    // Copies a picture whose rows follow each other without gaps into the window, and returns when the
+    // display has read it.
+    Result<> put(const std::shared_ptr<SharedPixels>& pixels, Size size) {
         xcb_connection_t* const connection = connection_.get();
-        const auto width = static_cast<std::uint16_t>(pixels->size().width);
-        const auto height = static_cast<std::uint16_t>(pixels->size().height);
+        const auto width = static_cast<std::uint16_t>(size.width);
+        const auto height = static_cast<std::uint16_t>(size.height);
         if (const xcb_shm_seg_t segment = segment_of(pixels); segment != 0) {
             xcb_shm_put_image(connection, window_, context_, width, height, 0, 0, width, height, 0, 0, depth_,
                               XCB_IMAGE_FORMAT_Z_PIXMAP, 0, segment, 0);
         } else {
             // The display is on another machine: the rows travel, as many at once as it takes.
             const std::size_t max_bytes = xcb_get_maximum_request_length(connection) * std::size_t{4} - 64;
-            const int rows = std::max(static_cast<int>(max_bytes / pixels->stride()), 1);
+            const int rows = std::max(static_cast<int>(max_bytes / row_bytes(size)), 1);
             for (int y = 0; y < height; y += rows) {
                 const int count = std::min(rows, height - y);
                 xcb_put_image(connection, XCB_IMAGE_FORMAT_Z_PIXMAP, window_, context_, width,
                               static_cast<std::uint16_t>(count), 0, static_cast<std::int16_t>(y), 0, depth_,
-                              static_cast<std::uint32_t>(pixels->stride() * static_cast<std::size_t>(count)),
-                              reinterpret_cast<const std::uint8_t*>(pixels->row(y)));
+                              static_cast<std::uint32_t>(row_bytes(size) * static_cast<std::size_t>(count)),
+                              reinterpret_cast<const std::uint8_t*>(pixels->data()) +
+                                  row_bytes(size) * static_cast<std::size_t>(y));
             }
         }
         // The display works in order, so any answer says that it is done.

@@ -1,4 +1,5 @@
 #include <unistd.h>
+#include <xcb/sync.h>
 
 #include <algorithm>
 #include <cstring>
@@ -12,6 +13,7 @@ namespace qv::platform::x11 {
 namespace {
 
 constexpr auto fullscreen_timeout = std::chrono::seconds(1);
+constexpr std::size_t max_asked_sizes = 64;  // the desktop never reports those that it refuses
 
 // Values from EWMH (_NET_WM_STATE, source indication), ICCCM (WM_STATE) and XDND.
 constexpr std::uint32_t state_remove = 0;
@@ -19,8 +21,6 @@ constexpr std::uint32_t state_add = 1;
 constexpr std::uint32_t from_application = 1;
 constexpr std::uint32_t iconic_state = 3;
 constexpr std::uint32_t drag_protocol = 5;
-
-std::uint32_t bits(int value) { return static_cast<std::uint32_t>(value); }
 
 bool contains(const std::vector<std::uint32_t>& atoms, xcb_atom_t atom) {
     return std::ranges::find(atoms, atom) != atoms.end();
@@ -36,33 +36,27 @@ X11Window::X11Window(X11System& system, xcb_window_t id, const WindowOptions& op
                      options.size.width, options.size.height};
     state_.frame = state_.client;
     state_.scale = system_.scale();
+    state_.least = options.least;
+    hints_.positioned = options.position.has_value();
 
-    set_property(connection, id_, atoms.wm_protocols, XCB_ATOM_ATOM,
-                 std::vector<std::uint32_t>{atoms.wm_delete_window, atoms.net_wm_ping});
+    set_property(
+        connection, id_, atoms.wm_protocols, XCB_ATOM_ATOM,
+        std::vector<std::uint32_t>{atoms.wm_delete_window, atoms.net_wm_ping, atoms.net_wm_sync_request});
     set_property(connection, id_, atoms.net_wm_pid, XCB_ATOM_CARDINAL,
                  std::vector<std::uint32_t>{bits(getpid())});
     set_property(connection, id_, XCB_ATOM_WM_CLASS, XCB_ATOM_STRING,
                  std::string_view("quorvane2\0Quorvane 2\0", 21));
     set_property(connection, id_, atoms.xdnd_aware, XCB_ATOM_ATOM, std::vector<std::uint32_t>{drag_protocol});
 
-    // ICCCM's WM_NORMAL_HINTS: flags, position, size, minimum size, and at the end the static gravity: places
-    // are those of the client area and not of the frame around it.
-    std::vector<std::uint32_t> hints(18);
-    hints[0] = 8U | 16U | 512U | (options.position ? 4U : 0U);
-    hints[1] = bits(state_.client.x);
-    hints[2] = bits(state_.client.y);
-    hints[3] = bits(options.size.width);
-    hints[4] = bits(options.size.height);
-    hints[5] = bits(options.least.width);
-    hints[6] = bits(options.least.height);
-    hints[17] = XCB_GRAVITY_STATIC;
-    set_property(connection, id_, XCB_ATOM_WM_NORMAL_HINTS, XCB_ATOM_WM_SIZE_HINTS, hints);
+    write_size_hints();
+    offer_sync_counter();
     set_title(options.title);
     xcb_flush(connection);
 }
 
 X11Window::~X11Window() {
     system_.forget(id_);
+    if (sync_counter_ != 0) xcb_sync_destroy_counter(system_.connection(), sync_counter_);
     xcb_destroy_window(system_.connection(), id_);
     xcb_flush(system_.connection());
 }
@@ -74,6 +68,12 @@ void X11Window::on_loop(std::move_only_function<void(X11Window&)> work) {
         return;
     }
     system_.post([&system = system_, id = id_, work = std::move(work)]() mutable {
+        if (X11Window* window = system.find(id)) work(*window);
+    });
+}
+
+void X11Window::after(Clock::duration delay, std::move_only_function<void(X11Window&)> work) {
+    system_.post_at(Clock::now() + delay, [&system = system_, id = id_, work = std::move(work)]() mutable {
         if (X11Window* window = system.find(id)) work(*window);
     });
 }
@@ -91,18 +91,6 @@ void X11Window::send(const WindowEvent& event) {
 WindowState X11Window::state() const {
     std::lock_guard lock(state_mutex_);
     return state_;
-}
-
-template <class Change>
-void X11Window::change_state(Change change) {
-    bool changed = false;
-    {
-        std::lock_guard lock(state_mutex_);
-        const WindowState before = state_;
-        change(state_);
-        changed = state_ != before;
-    }
-    if (changed) send(StateChanged{});
 }
 
 void X11Window::show() {
@@ -140,7 +128,21 @@ void X11Window::set_title(std::string title) {
 }
 
 void X11Window::set_client(Rect client) {
-    on_loop([client](X11Window& self) { self.place(client); });
+    on_loop([client](X11Window& self) {
+        auto& asked = self.asked_sizes_;
+        if (client.size() != (asked.empty() ? self.state().client.size() : asked.back()))
+            asked.push_back(client.size());
+        if (asked.size() > max_asked_sizes) asked.pop_front();
+        self.place(client);
+    });
+}
+
+// The desktop answers in order, and may skip some.
+bool X11Window::take_asked_size(Size size) {
+    const auto found = std::ranges::find(asked_sizes_, size);
+    if (found == asked_sizes_.end()) return false;
+    asked_sizes_.erase(asked_sizes_.begin(), std::next(found));
+    return true;
 }
 
 void X11Window::place(Rect client) {
@@ -180,7 +182,11 @@ void X11Window::set_fullscreen(bool on) {
             }
             self.change_state([on](WindowState& state) { state.fullscreen = on; });
         } else if (self.mapped_) {
-            self.fullscreen_deadline_ = Clock::now() + fullscreen_timeout;
+            self.awaits_fullscreen_ = true;
+            self.after(fullscreen_timeout, [request = ++self.fullscreen_requests_](X11Window& later) {
+                if (request == later.fullscreen_requests_ && std::exchange(later.awaits_fullscreen_, false))
+                    later.send(StateChanged{});  // refused
+            });
             self.send_to_desktop(atoms.net_wm_state, {on ? state_add : state_remove,
                                                       atoms.net_wm_state_fullscreen, 0, from_application});
         } else {
@@ -190,11 +196,6 @@ void X11Window::set_fullscreen(bool on) {
                             : std::vector<std::uint32_t>{});
         }
     });
-}
-
-void X11Window::deadline_passed() {
-    fullscreen_deadline_.reset();
-    send(StateChanged{});
 }
 
 void X11Window::minimise() {
@@ -214,22 +215,6 @@ void X11Window::raise() {
             const std::uint32_t above = XCB_STACK_MODE_ABOVE;
             xcb_configure_window(connection, self.id_, XCB_CONFIG_WINDOW_STACK_MODE, &above);
         }
-    });
-}
-
-void X11Window::set_controls(bool menu, bool maximise) {
-    on_loop([menu, maximise](X11Window& self) {
-        // Motif window manager hints: what the viewer may do, and what the title bar shows, each bit by bit.
-        constexpr std::uint32_t resize = 2;
-        constexpr std::uint32_t move = 4;
-        constexpr std::uint32_t minimise = 8;
-        constexpr std::uint32_t close = 32;
-        constexpr std::uint32_t border_edges_title_minimise = 2 | 4 | 8 | 32;
-        const std::uint32_t functions = resize | move | minimise | close | (maximise ? 16 : 0);
-        const std::uint32_t parts = border_edges_title_minimise | (menu ? 16 : 0) | (maximise ? 64 : 0);
-        const xcb_atom_t hints = self.system_.atoms().motif_wm_hints;
-        set_property(self.system_.connection(), self.id_, hints, hints,
-                     std::vector<std::uint32_t>{1 | 2, functions, parts, 0, 0});
     });
 }
 
@@ -267,9 +252,12 @@ void X11Window::place_changed(Rect client) {
                         state_.frame.height + client.height - before.height};
         state_.client = client;
     }
-    if (client.size() != before.size() && repaint_) repaint_();
+    const bool resized = client.size() != before.size();
+    if (sync_request_ && !std::exchange(sync_request_->resized, true) && !resized) size_shown();
     if (client.origin() != before.origin()) send(Moved{client.origin()});
-    if (client.size() != before.size()) send(Resized{client.size(), scale});
+    if (!resized) return;
+    send(Resized{client.size(), scale, take_asked_size(client.size())});
+    if (repaint_) repaint_();
 }
 
 void X11Window::read_frame() {
@@ -281,6 +269,7 @@ void X11Window::read_frame() {
         state.frame = {client.x - borders[0], client.y - borders[2], client.width + borders[0] + borders[1],
                        client.height + borders[2] + borders[3]};
     });
+    if (const WindowState now = state(); hints_.frame == (now.frame != now.client)) frame_settled();
 }
 
 void X11Window::read_desktop_state() {
@@ -288,8 +277,7 @@ void X11Window::read_desktop_state() {
     const auto states = read_property<std::uint32_t>(system_.connection(), id_, atoms.net_wm_state);
     const auto icon = read_property<std::uint32_t>(system_.connection(), id_, atoms.wm_state);
     const bool fullscreen = contains(states, atoms.net_wm_state_fullscreen);
-    const bool answered = fullscreen_deadline_ && fullscreen != state().fullscreen;
-    if (answered) fullscreen_deadline_.reset();
+    if (fullscreen != state().fullscreen) awaits_fullscreen_ = false;
     const bool was_minimised = state().minimised;
     change_state([&](WindowState& state) {
         state.fullscreen = fullscreen;
@@ -314,7 +302,9 @@ void X11Window::handle(const xcb_generic_event_t& event, bool repeated) {
             break;
         case XCB_MOTION_NOTIFY: {
             const auto& motion = as<xcb_motion_notify_event_t>(event);
-            send(PointerMoved{{motion.event_x, motion.event_y}, modifiers_of(motion.state)});
+            send(PointerMoved{{motion.event_x, motion.event_y},
+                              modifiers_of(motion.state),
+                              {motion.root_x, motion.root_y}});
             break;
         }
         case XCB_LEAVE_NOTIFY:
@@ -396,7 +386,7 @@ void X11Window::handle_button(const xcb_button_press_event_t& event, bool presse
     const Point position{event.event_x, event.event_y};
     const Modifiers modifiers = modifiers_of(event.state);
     const auto button = [&](PointerButton which) {
-        send(PointerPressed{which, pressed, position, modifiers});
+        send(PointerPressed{which, pressed, position, modifiers, {event.root_x, event.root_y}});
     };
     const auto wheel = [&](double x, double y) {  // each notch is a press and a release of a button
         if (pressed) send(Wheel{x, y, position, modifiers});
@@ -426,6 +416,8 @@ void X11Window::handle_message(const xcb_client_message_event_t& message) {
         xcb_send_event(system_.connection(), 0, answer.window,
                        XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY,
                        reinterpret_cast<const char*>(&answer));
+    } else if (message.type == atoms.wm_protocols && data[0] == atoms.net_wm_sync_request) {
+        handle_sync_request(message);
     } else if (message.type == atoms.xdnd_enter) {
         drag_ = {.source = data[0]};
         // Up to three kinds of data stand in the message itself, more of them in a property.

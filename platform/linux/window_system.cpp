@@ -8,6 +8,7 @@
 #include <charconv>
 #include <cstring>
 #include <iterator>
+#include <limits>
 #include <string_view>
 
 #include "platform/linux/x11_window.h"
@@ -46,6 +47,8 @@ Atoms::Atoms(xcb_connection_t* connection) {
         {"_NET_WM_STATE_MAXIMIZED_VERT", &net_wm_state_maximized_vert},
         {"_NET_WM_STATE_MAXIMIZED_HORZ", &net_wm_state_maximized_horz},
         {"_NET_WM_MOVERESIZE", &net_wm_moveresize},
+        {"_NET_WM_SYNC_REQUEST", &net_wm_sync_request},
+        {"_NET_WM_SYNC_REQUEST_COUNTER", &net_wm_sync_request_counter},
         {"_MOTIF_WM_HINTS", &motif_wm_hints},
         {"_NET_FRAME_EXTENTS", &net_frame_extents},
         {"_NET_SUPPORTING_WM_CHECK", &net_supporting_wm_check},
@@ -117,11 +120,22 @@ void X11System::post(std::move_only_function<void()> work) {
     wake();
 }
 
+void X11System::post_at(Clock::time_point time, std::move_only_function<void()> work) {
+    {
+        std::lock_guard lock(posted_mutex_);
+        if (retired_) return;
+        timers_.emplace(time, std::move(work));
+    }
+    if (!on_loop_thread()) wake();
+}
+
 void X11System::retire() {
-    std::vector<std::move_only_function<void()>> dropped;  // goes after the lock
+    decltype(posted_) dropped;  // both go after the lock
+    decltype(timers_) dropped_timers;
     std::lock_guard lock(posted_mutex_);
     retired_ = true;
     dropped.swap(posted_);
+    dropped_timers.swap(timers_);
 }
 
 void X11System::run_posted() {
@@ -129,6 +143,8 @@ void X11System::run_posted() {
     {
         std::lock_guard lock(posted_mutex_);
         works.swap(posted_);
+        for (const auto now = Clock::now(); !timers_.empty() && timers_.begin()->first <= now;)
+            works.push_back(std::move(timers_.extract(timers_.begin()).mapped()));
     }
     for (auto& work : works) work();
 }
@@ -139,9 +155,6 @@ Result<> X11System::run() {
         [[maybe_unused]] const auto cleared = read(wake_, &count, sizeof count);
         run_posted();
         drain_events();
-        for (const auto& [id, window] : std::map(windows_))
-            if (find(id) != nullptr && window->deadline() && *window->deadline() <= Clock::now())
-                window->deadline_passed();
         {
             std::lock_guard lock(posted_mutex_);
             if (std::exchange(quit_, false)) return {};
@@ -159,14 +172,11 @@ Result<> X11System::run() {
     }
 }
 
-int X11System::poll_timeout() const {
-    std::optional<Clock::time_point> first;
-    for (const auto& [id, window] : windows_)
-        if (const auto deadline = window->deadline(); deadline && (!first || *deadline < *first))
-            first = deadline;
-    if (!first) return -1;
-    const auto left = std::chrono::ceil<std::chrono::milliseconds>(*first - Clock::now()).count();
-    return static_cast<int>(std::max<long>(left, 0));
+int X11System::poll_timeout() {
+    std::lock_guard lock(posted_mutex_);
+    if (timers_.empty()) return -1;
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(timers_.begin()->first - Clock::now());
+    return static_cast<int>(std::clamp<long>(left.count(), 0, std::numeric_limits<int>::max()));
 }
 
 void X11System::drain_events() {

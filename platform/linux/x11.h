@@ -32,6 +32,9 @@ const T& as(const xcb_generic_event_t& event) {
     return reinterpret_cast<const T&>(event);
 }
 
+// Requests and properties carry signed numbers in unsigned words.
+inline std::uint32_t bits(int value) { return static_cast<std::uint32_t>(value); }
+
 // The atoms of ICCCM, EWMH and XDND that the program uses, interned once.
 struct Atoms {
     explicit Atoms(xcb_connection_t* connection);
@@ -39,7 +42,7 @@ struct Atoms {
     xcb_atom_t wm_protocols, wm_delete_window, wm_state, wm_change_state;
     xcb_atom_t net_wm_name, net_wm_ping, net_wm_pid, net_wm_state, net_wm_state_hidden,
         net_wm_state_fullscreen, net_wm_state_maximized_vert, net_wm_state_maximized_horz;
-    xcb_atom_t net_wm_moveresize, motif_wm_hints;
+    xcb_atom_t net_wm_moveresize, net_wm_sync_request, net_wm_sync_request_counter, motif_wm_hints;
     xcb_atom_t net_frame_extents, net_supporting_wm_check, net_active_window, net_workarea;
     xcb_atom_t utf8_string, text_uri_list;
     xcb_atom_t xdnd_aware, xdnd_enter, xdnd_position, xdnd_status, xdnd_drop, xdnd_finished, xdnd_selection,

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
@@ -30,6 +31,7 @@ public:
     void quit() override;
     void retire() override;
     void post(std::move_only_function<void()> work) override;
+    void post_at(Clock::time_point time, std::move_only_function<void()> work) override;
     bool on_loop_thread() const override;
     Displays& displays() override { return displays_; }
     bool primary_button_down() const override;
@@ -58,7 +60,7 @@ private:
     void read_displays();
     void wake() const;
     // How long the loop may sleep, in milliseconds; -1 without limit.
-    int poll_timeout() const;
+    int poll_timeout();
 
     const std::thread::id thread_;
     const Connection connection_;
@@ -75,6 +77,7 @@ private:
 
     std::mutex posted_mutex_;
     std::vector<std::move_only_function<void()>> posted_;
+    std::multimap<Clock::time_point, std::move_only_function<void()>> timers_;
     bool quit_ = false;
     bool retired_ = false;
 };
@@ -95,6 +98,11 @@ public:
     void raise() override;
     void start_drag(Edge edge) override;
     void set_controls(bool menu, bool maximise) override;
+    void set_frame(bool on) override;
+    void set_aspect(std::optional<double> aspect) override;
+    void suspend_aspect(bool suspended) override;
+    void set_cursor(Cursor cursor) override;
+    void size_shown() override;
     void post_event(WindowEvent event) override;
     std::optional<Point> pointer() const override;
     std::uint32_t id() const override { return id_; }
@@ -103,18 +111,23 @@ public:
     // Everything below: on the loop's thread.
     void handle(const xcb_generic_event_t& event, bool repeated);
     void scale_changed();
-    // When an unanswered request for fullscreen counts as refused.
-    std::optional<Clock::time_point> deadline() const { return fullscreen_deadline_; }
-    void deadline_passed();
 
 private:
     // Runs `work` on the loop's thread if the window still lives then.
     void on_loop(std::move_only_function<void(X11Window&)> work);
+    // The same after a while.
+    void after(Clock::duration delay, std::move_only_function<void(X11Window&)> work);
     void send(const WindowEvent& event);
     void send_to_desktop(xcb_atom_t type, const std::array<std::uint32_t, 5>& data) const;
     void place(Rect client);
     void place_changed(Rect client);
+    bool take_asked_size(Size size);
     void read_frame();
+    void frame_settled();
+    void write_size_hints();
+    void write_motif_hints();
+    void offer_sync_counter();
+    void handle_sync_request(const xcb_client_message_event_t& message);
     void read_desktop_state();
     template <class Change>
     void change_state(Change change);
@@ -135,8 +148,28 @@ private:
     bool mapped_ = false;
     std::map<xcb_keycode_t, Key> held_keys_;
     bool shown_ = false;
-    std::optional<Clock::time_point> fullscreen_deadline_;
-    Rect before_fullscreen_;  // without a window manager
+    bool awaits_fullscreen_ = false;
+    unsigned fullscreen_requests_ = 0;
+    Rect before_fullscreen_;        // without a window manager
+    std::deque<Size> asked_sizes_;  // by `set_client`, and not reported yet
+
+    // What the desktop is told.
+    struct Hints {
+        bool positioned = false;
+        bool frame = true;
+        bool menu = true;
+        bool maximise = true;
+        bool aspect_suspended = false;
+    } hints_;
+
+    // _NET_WM_SYNC_REQUEST of EWMH.
+    struct SyncRequest {
+        std::uint32_t low = 0;
+        std::uint32_t high = 0;
+        bool resized = false;  // the size that it announced has come
+    };
+    std::uint32_t sync_counter_ = 0;  // none without the SYNC extension
+    std::optional<SyncRequest> sync_request_;
 
     struct Drag {
         xcb_window_t source = 0;
@@ -147,5 +180,17 @@ private:
     mutable std::mutex state_mutex_;
     WindowState state_;
 };
+
+template <class Change>
+void X11Window::change_state(Change change) {
+    bool changed = false;
+    {
+        std::lock_guard lock(state_mutex_);
+        const WindowState before = state_;
+        change(state_);
+        changed = state_ != before;
+    }
+    if (changed) send(StateChanged{});
+}
 
 }  // namespace qv::platform::x11
