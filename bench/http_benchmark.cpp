@@ -1,6 +1,6 @@
 // How fast a large file leaves the HTTP server on this machine, beside nginx (package nginx-light) with the
 // same file, and how much memory either takes. Then the same for a body that is made while it is sent, and
-// for many small answers.
+// for many small answers, and for a torrent's complete file from the stream server.
 //
 //     build/release/http_benchmark [MEGABYTES]
 #include <arpa/inet.h>
@@ -24,6 +24,8 @@
 
 #include "net/http_server.h"
 #include "net/runtime.h"
+#include "src/torrent/http/stream_server.h"
+#include "tests/support/engine_session.h"
 
 using namespace qv;
 using namespace qv::net;
@@ -174,6 +176,15 @@ server {{ listen 127.0.0.1:{1}; root {0}; location /small {{ return 200 hello; }
     return {process, port};
 }
 
+double torrent_throughput(std::uint64_t size) {
+    const test::Seeder seeder(test::TestTorrent({.length = size, .piece_length = 1 << 20}));
+    const auto torrents = std::make_shared<torrent::OpenTorrents>();
+    torrents->replace_session(seeder.session);
+    torrents->open(seeder.torrent);
+    const auto server = torrent::StreamServer::start(torrents).value();
+    return throughput(server->port(), fmt::format("/t/{}/0", seeder.torrent->info_hash().hex()), size, 1, 4);
+}
+
 }  // namespace
 
 int main(int count, char** words) {
@@ -199,6 +210,7 @@ int main(int count, char** words) {
             throughput(ours.port, "/large", size, connections, 4),
             throughput(nginx.port, "/large", size, connections, 4));
     }
+    row("a torrent's file, MB/s", torrent_throughput(size), throughput(nginx.port, "/large", size, 1, 4));
     row("small answers, 4 connections, 1/s", throughput(ours.port, "/small", 5, 4, 50'000) * 1e6 / 5,
         throughput(nginx.port, "/small", 5, 4, 50'000) * 1e6 / 5);
     fmt::print("{:34}{:>12.0f}\n", "made while sent, MB/s", throughput(ours.port, "/made", size, 1, 4));

@@ -30,6 +30,7 @@
 #include "src/home/logs/log_redirection.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/home/logs/updater_log.h"
+#include "src/home/services.h"
 #include "src/home/switches.h"
 #include "src/media/services/thumb_selftest.h"
 #include "src/torrent/dirs/roots.h"
@@ -144,10 +145,12 @@ const std::shared_ptr<media::MediaServices>& media_services() {
 const std::shared_ptr<torrent::TorrentModuleState>& torrent_module() {
     static const auto& module = *new auto(std::make_shared<torrent::TorrentModuleState>(
         torrent::TorrentSettings{.default_dir = torrent::default_torrents_dir(home::resolve_cache_dir()),
-                                 .forget_media_under = [](const std::filesystem::path& folder) {
-                                     media_services()->storyboard.cancel_thumb_work_for(folder);
-                                     media_services()->forget_thumbs_for_source(folder);
-                                 }}));
+                                 .forget_media_under =
+                                     [](const std::filesystem::path& folder) {
+                                         media_services()->storyboard.cancel_thumb_work_for(folder);
+                                         media_services()->forget_thumbs_for_source(folder);
+                                     },
+                                 .dht_bootstrap_hosts = home::built_in_services().dht_bootstrap_hosts}));
     return module;
 }
 

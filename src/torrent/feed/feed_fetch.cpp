@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "net/http_client.h"
+#include "src/home/installed_version.h"
 
 namespace qv::torrent {
 namespace {
@@ -11,7 +12,7 @@ using namespace std::chrono_literals;
 Result<net::HttpClient> make_client(const std::string& proxy) {
     // The client would take this word for the environment's proxy, which may be none.
     if (proxy == net::http_system_proxy) return fail("the proxy is no address", ErrorKind::invalid_input);
-    return net::HttpClient::create({.user_agent = "Quorvane/2.0.0-dev",
+    return net::HttpClient::create({.user_agent = home::user_agent(),
                                     .total_timeout = 20s,
                                     .allow_https_to_http_redirect = true,
                                     .proxy = proxy});

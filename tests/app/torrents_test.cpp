@@ -1,0 +1,183 @@
+// The module "torrents" in the real program.
+#include <gmock/gmock.h>
+
+#include "tests/app/scripted_player.h"
+#include "tests/support/episode.h"
+#include "tests/support/eventually.h"
+#include "tests/support/mpv_remote.h"
+#include "tests/support/network_namespace.h"
+#include "tests/support/swarm.h"
+
+namespace qv::app {
+namespace {
+
+using test::eventually;
+
+struct Torrents : test::ScriptedPlayer {
+    // `ask` resolves to a command's value, or to "!" and its error. `expect` compares JSON, key order
+    // included.
+    void check(const std::string& script) {
+        const auto done = run(R"(
+            const torrents = native("torrents");
+            const prefs = { seeding: false, portForward: false, encryption: "on", proxy: "" };
+            let lastId = 0;
+            const ask = (command, ...values) => new Promise((done) => {
+                const own = ++lastId;
+                torrents.on("done", ({ id, ok, value, error }) => id === own && done(ok ? value : "!" + error));
+                torrents[command](own, ...values);
+            });
+            const expect = (got, wanted) => {
+                if (JSON.stringify(got) !== JSON.stringify(wanted)) console.log(JSON.stringify({ got, wanted }));
+            };
+            try {)" + script + "; console.log('end'); } finally { ui.close(); }");
+        EXPECT_EQ(done.output, "end\n") << done.errors;
+    }
+};
+
+TEST_F(Torrents, AMagnetLinkOnTheCommandLinePlaysItsLargestVideoAndSeeks) {
+    RUN_IN_OWN_NETWORK();
+    test::make_film(player.folder / "sample.mkv", "1");
+    test::make_film(player.folder / "the film.mkv", "100");
+    player.write("notes.txt", std::string(15'000'000, 'x'));
+    const test::Swarm swarm(test::files_of(player.folder, {"sample.mkv", "the film.mkv", "notes.txt"}),
+                            1'000'000);
+    player.environment.push_back(
+        {"QVUI_MPV_EXTRA", "ao=null;log-file=mpv.log;msg-level=cplayer=trace;input-ipc-server=" +
+                               (player.folder / "socket").native()});
+    const auto running = platform::start_program(player.command({"Magnet:" + swarm.link.substr(7)})).value();
+    test::MpvRemote mpv(player.folder / "socket");
+    const auto plays_beyond = [&](double time) {
+        return eventually([&] {
+            const auto now = parse_decimal(mpv.command({"expand-text", "${=time-pos:0}"}).text());
+            return now > time && mpv.property("seeking") == Json(false);
+        });
+    };
+    ASSERT_TRUE(plays_beyond(0.1));
+    EXPECT_THAT(mpv.property("path").text(), testing::EndsWith("/t/" + swarm.hash + "/1/the%20film.mkv"));
+    mpv.command({"seek", 80, "absolute"});
+    EXPECT_TRUE(plays_beyond(80.5));
+    // What the viewer was shown meanwhile.
+    EXPECT_TRUE(eventually([&] { return player.text_of("mpv.log").contains("1 peer · "); }));
+}
+
+TEST_F(Torrents, ATorrentIsOpenedProbedDownloadedAndForgotten) {
+    RUN_IN_OWN_NETWORK();
+    player.write("a.srt", "1\n00:00:00,000 --> 00:00:01,000\nHello\n");
+    test::make_film(player.folder / "plain.mkv", "2");
+    test::run_ffmpeg({"-i", player.folder / "plain.mkv", "-i", player.folder / "a.srt", "-c", "copy",
+                      "-metadata:s:a", "language=eng", "-metadata:s:s", "title= Signs ", "-disposition:a",
+                      "default", "-disposition:s", "forced+hearing_impaired", "-color_trc", "smpte2084",
+                      player.folder / "film.mkv"});
+    const test::Swarm swarm(test::files_of(player.folder, {"film.mkv", "a.srt"}));
+    check(fmt::format("const link = '{}', hash = '{}', tracker = '{}', size = {};", swarm.link, swarm.hash,
+                      swarm.tracker.http_url(), swarm.torrent.info->files[0].length) +
+          R"(
+        await ask("torrentSetDir", here + "/films");
+        const home = `${here}/films/Show [${hash}]`;
+        const added = await ask("torrentAdd", link, prefs);
+        const [film, subtitles] = added.files;
+        expect(added, { info_hash: hash, name: "Show", files: [{ index: 0, path: "film.mkv", size, url: film.url }, subtitles],
+                        trackers: [tracker], created: home });
+        torrents.torrentKeep([hash.toUpperCase()], hash, 0);
+        expect(await ask("torrentBuffered", hash, 0), []);
+        expect(await ask("torrentLocalPath", hash, 0), { path: home + "/film.mkv", complete: false });
+        expect(await ask("torrentOfflineFile", hash, 0), null);
+
+        const track = (codec, channels, language, title, main, forced) =>
+            ({ codec, channels, language, title, default: main, forced, sdh: forced, commentary: false });
+        expect(await ask("torrentProbe", film.url), {
+            video: { codec: "mpeg4", width: 64, height: 48, hdr: true },
+            audio: [track("pcm_s16le", 1, "eng", null, true, false)],
+            subtitles: [track("subrip", 0, null, "Signs", false, true)] });
+        expect((await ask("torrentProbe", subtitles.url)).slice(0, 13), "!unreadable: ");
+        expect(await ask("torrentProbe", tracker), "!not a torrent stream");
+
+        expect(await ask("torrentPrefetch", hash.toUpperCase(), 0), "!unknown torrent");
+        expect(await ask("torrentPrefetch", hash, 0), null);
+        while ((await ask("torrentStatus", hash, 0)).file_done < size) await sleep(10);
+        expect(await ask("torrentBuffered", hash.toUpperCase(), 0), [[0, 1]]);
+        torrents.torrentKeep([], "", 0);
+        expect(await ask("torrentRelease", hash), null);
+        const total = size + subtitles.size;
+        expect(await ask("torrentStatus", hash, 0), { state: "paused", error: null, peers: 0, peers_seen: 0, down_bps: 0,
+            up_bps: 0, file_done: size, file_size: size, total_done: total, total_size: total });
+
+        expect(await ask("torrentSetEncryption", { on: null }), false);
+        expect(await ask("torrentSetRoute", { kind: "auto" }), false);
+        expect(await ask("torrentSetProxy", "socks5://127.0.0.1:1"), true);
+        expect((await ask("torrentStatus", hash, 0)).state, "gone");
+        expect(await ask("torrentOfflineFile", hash, 0), { path: home + "/film.mkv", complete: true });
+        expect(await ask("torrentFolder", hash), home);
+        expect(await ask("torrentList"), [{ folder: `Show [${hash}]`, path: home, info_hash: hash, size: total, name: "Show" }]);
+        expect(await ask("torrentForget", home), total);
+        expect(await ask("torrentList"), []);
+    )");
+}
+
+TEST_F(Torrents, TheIntroAndTheCreditsAreFoundInEpisodesThatAreNotThereYet) {
+    RUN_IN_OWN_NETWORK();
+    test::Episode(1, 900).play(7, 40, 60).play(8, 830, 45).write(player.folder / "1.wav");
+    test::Episode(2, 900).play(7, 200, 60).play(8, 800, 45).write(player.folder / "2.wav");
+    const test::Swarm swarm(test::files_of(player.folder, {"1.wav", "2.wav"}));
+    check("const link = '" + swarm.link + R"(';
+        const { info_hash: infoHash } = await ask("torrentAdd", link, prefs);
+        torrents.torrentKeep([infoHash], infoHash, 0);
+        const find = async (kind) => {
+            const found = await ask("torrentSkipFind", kind, { infoHash, index: 0 }, [[infoHash, 1]], 900, true);
+            return found?.end ? [found.start, found.end].map((time) => 10 * Math.round(time / 10)) : found;
+        };
+        expect(await find("intro"), [40, 100]);
+        expect(await find("credits"), [830, 900]);
+    )");
+}
+
+TEST_F(Torrents, AFeedLeadsToATorrentThatNeedsNoPeerToOpen) {
+    RUN_IN_OWN_NETWORK();
+    const test::TestTorrent torrent;
+    const auto serve = [&](net::IncomingRequest request) -> net::Task<Result<net::HttpAnswer>> {
+        if (request.target == "/feed")
+            co_return net::HttpAnswer{.body = "<rss><item><title>A</title></item></rss>"};
+        co_return net::HttpAnswer{.body = std::string(ByteView(torrent.torrent_bytes).text())};
+    };
+    const net::HttpServer web(net::TcpListener::bind({IpAddress::loopback_v4()}).value(), serve);
+    check("const web = 'http://" + web.local().text() + R"(';
+        expect(await ask("feedRead", web + "/feed", ""), { title: null, items: [
+            { title: "A", info_hash: null, magnet: null, torrent_url: null, size: null, published: null }] });
+        expect(await ask("feedRead", web + "/a.torrent", ""), "!not_feed");
+        expect(await ask("feedTorrent", web + "/feed", ""), "!not_torrent");
+        const { info_hash, name } = await ask("feedTorrent", web + "/a.torrent", "");
+        expect((await ask("torrentAdd", "magnet:?xt=urn:btih:" + info_hash, prefs)).name, name);
+        expect(await ask("netInterfaces"), { interfaces: [], direct: null, via: null, via_vpn: false });
+    )");
+}
+
+TEST_F(Torrents, BadArgumentsAndAMissingSessionAreAnswered) {
+    RUN_IN_OWN_NETWORK();
+    check(R"(
+        const file = { infoHash: "a", index: 0 };
+        for (const [wanted, ...call] of [
+            ["!prefs: missing field `seeding`", "torrentAdd", "x", {}],
+            ["!prefs: invalid length 2, expected struct SessionPrefs with 5 elements", "torrentAdd", "x", [true, true]],
+            ["!route_no_direct", "torrentAdd", "x", [true, false, "off", "", { kind: "direct" }]],
+            ["!mode: unknown variant `ON`, expected one of `off`, `on`, `only`", "torrentSetEncryption", "ON"],
+            ["!mode: invalid type: integer `1`, expected string or map", "torrentSetEncryption", 1],
+            ["!route: missing field `name`", "torrentSetRoute", { kind: "iface" }],
+            ["!bad file index 1.5", "torrentStatus", "a", 1.5],
+            ["!bad file index NaN", "torrentPrefetch", "a", NaN],
+            ["!no torrent session", "torrentPrefetch", "a", 0],
+            ["!file: invalid value: integer `-1`, expected usize", "torrentSkipFind", "intro", ["a", -1], [], 1, false],
+            ["!others: invalid type: map, expected a sequence", "torrentSkipFind", "intro", file, {}, 1, false],
+            ["!no search outro", "torrentSkipFind", "outro", file, [], 1, false],
+            [null, "torrentSkipFind", "intro", file, [], 1, false],
+            [false, "torrentSetSeeding", true],
+            [{ state: "off", port: 0, detail: null }, "torrentPortStatus", false],
+            [{ state: "no_session", port: 0, detail: null }, "torrentPortStatus", true],
+            ["!this folder is a temporary one of the player's own windows", "torrentSetDir", here + "/data/cache/guests/x"],
+            [[here + "/data/cache/torrents", true], "torrentDir"],
+            [0, "torrentClearCache"],
+        ]) expect(await ask(...call), wanted);
+    )");
+}
+
+}  // namespace
+}  // namespace qv::app

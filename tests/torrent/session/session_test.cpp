@@ -1,0 +1,288 @@
+// The life of the session and its torrents, with real peers.
+#include "net/udp.h"
+#include "src/torrent/dirs/kept_metainfo.h"
+#include "src/torrent/dirs/roots.h"
+#include "src/torrent/session/folder_removal.h"
+#include "src/torrent/state/file_progress.h"
+#include "tests/support/full_disk.h"
+#include "tests/support/torrent_clients.h"
+#include "tests/torrent/module_fixture.h"
+
+namespace qv::torrent {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using engine::TorrentStateKind;
+using test::eventually;
+using test::failure_of;
+using testing::HasSubstr;
+using testing::StartsWith;
+using Sessions = ModuleFixture;
+
+const test::TestTorrentSpec two_files{.name = "Show", .files = {{"a.mkv", 65536}, {"b.mkv", 65536}}};
+
+TEST_F(Sessions, OnlyWhatIsReadDownloadsAndARestartLosesNothing) {
+    RUN_IN_OWN_NETWORK();
+    const auto taken = net::TcpListener::bind({IpAddress::any_v4(), 42800}).value();
+    const test::Swarm swarm(two_files);
+    const fs::path home = own / ("Show [" + swarm.hash + "]");
+    AddedTorrent added = open(" MAGNET:" + swarm.link.substr(7));
+    EXPECT_EQ(added.created, home);
+    EXPECT_TRUE(handle(added)->is_paused());
+    EXPECT_EQ(read(added.files[1]), swarm.torrent.file_content(1));
+    EXPECT_EQ(torrent_status(*handle(added), 0).file_done, 0U);
+
+    stop_session();
+    EXPECT_EQ(failure_of(read(added.files[1])), "503");
+    net::block_on(swarm.seeder.session->stop());
+    added = open(swarm.torrent.magnet_link());
+    EXPECT_EQ(added.created, std::nullopt);
+    EXPECT_EQ(module->torrents()->session()->listen_address()->port, 42801);
+    EXPECT_EQ(read(added.files[1]), swarm.torrent.file_content(1));
+    EXPECT_EQ(handle(added)->state(), TorrentStateKind::paused);
+}
+
+TEST_F(Sessions, ARestoredTorrentFinishesItsCheckAndThenWaits) {
+    RUN_IN_OWN_NETWORK();
+    const test::Swarm swarm({.files = {{"small", 32768}, {"large", 64 << 20}}, .piece_length = 1 << 20});
+    const AddedTorrent added = open(swarm.link);
+    ASSERT_OK(read(added.files[0]));
+    stop_session();
+    swarm.torrent.write_files(*added.created);
+    fs::remove(own / ".session" / (swarm.hash + ".bitv"));
+
+    const auto session = test::await_or_throw(module->ensure_torrent_session(prefs)).session;
+    const TorrentPtr restored = session->torrents().at(0);
+    ASSERT_OK(net::block_on(net::with_timeout(60s, restored->wait_until_initialized())));
+    EXPECT_EQ(restored->state(), TorrentStateKind::paused);
+    EXPECT_TRUE(is_torrent_file_complete(*restored, 1));
+}
+
+TEST_F(Sessions, TorrentsThatAreNotKeptPauseAndThePlayingOneResumes) {
+    RUN_IN_OWN_NETWORK();
+    const AddedTorrent a = add(file_of(test::TestTorrent({.seed = 1})));
+    const AddedTorrent b = add(file_of(test::TestTorrent({.seed = 2})));
+    const auto live_after = [&](KeepRequest request) {
+        module->keep(std::move(request));
+        net::block_on(module->torrents()->update_kept_torrents());
+        return std::string(handle(a)->is_paused() ? "" : "a") + (handle(b)->is_paused() ? "" : "b");
+    };
+    const std::set both{a.info_hash, b.info_hash};
+    EXPECT_EQ(live_after({both, a.info_hash}), "");  // nothing was read yet
+    for (const auto& key : both) ASSERT_OK(net::block_on(module->torrents()->select_file_and_resume(key, 0)));
+    EXPECT_EQ(live_after({{a.info_hash}, a.info_hash}), "a");
+    EXPECT_EQ(live_after({both, a.info_hash}), "a");
+    EXPECT_EQ(live_after({both, b.info_hash}), "ab");
+    EXPECT_EQ(live_after({}), "");
+    ASSERT_OK(net::block_on(module->torrents()->select_file_and_resume(a.info_hash, 0)));
+    EXPECT_TRUE(eventually([&] { return handle(a)->is_paused(); }));
+}
+
+TEST_F(Sessions, TheIdleStopWaitsForAddsAndKeptTorrents) {
+    RUN_IN_OWN_NETWORK();
+    module = make_module(10ms);
+    const auto stays_awake = [&] {
+        return !eventually([&] { return !module->torrents()->session(); }, 200ms);
+    };
+    const test::TestTorrent torrent;
+    module->keep({.kept = {torrent.info->info_hash.hex()}});
+    add(file_of(torrent));
+    EXPECT_TRUE(stays_awake());
+
+    const auto resolving =
+        net::spawn(add_torrent_from_source(module, "magnet:?xt=urn:btih:" + std::string(40, 'a'), prefs));
+    std::this_thread::sleep_for(300ms);
+    module->keep({});
+    EXPECT_TRUE(stays_awake());
+    resolving.abort();
+    ASSERT_TRUE(eventually([&] { return module->stream_port() == 0; }));
+    EXPECT_FALSE(module->torrents()->session());
+    EXPECT_OK(try_add(file_of(torrent)));
+}
+
+TEST_F(Sessions, FailuresAreOneSentence) {
+    RUN_IN_OWN_NETWORK();
+    EXPECT_EQ(failure_of(try_add(folder / "none")), "No such file or directory (os error 2)");
+    ASSERT_OK(platform::create_file(folder / "text", "text"));
+    EXPECT_THAT(failure_of(try_add(folder / "text")), StartsWith("not a torrent file: "));
+    EXPECT_THAT(failure_of(try_add("magnet:?dn=x")), HasSubstr("no info hash"));
+    prefs.route = InterfaceRoute{"tun0"};
+    EXPECT_EQ(failure_of(try_add("magnet:?dn=x")), "route_missing:tun0");
+    prefs = {.proxy = "sock5://me:secret@127.0.0.1:1"};
+    const std::string refusal = failure_of(try_add("magnet:?dn=x"));
+    EXPECT_THAT(refusal, StartsWith("torrent session failed: error parsing proxy url"));
+    EXPECT_THAT(refusal, testing::Not(HasSubstr("secret")));
+}
+
+TEST_F(Sessions, AfterAFullDiskTheNextAddGoesOn) {
+    RUN_IN_OWN_NETWORK();
+    const test::Swarm swarm;
+    const AddedTorrent added = open(swarm.link);
+    {
+        const test::FullDisk full;
+        EXPECT_FALSE(read(added.files[0]));
+        EXPECT_THAT(torrent_status(*handle(added), 0).error.value_or(""), HasSubstr("(os error"));
+    }
+    EXPECT_EQ(read(open(swarm.link).files[0]), swarm.torrent.content);
+}
+
+TEST_F(Sessions, ATorrentFromAWebAddressGetsAFolderOfItsOwn) {
+    RUN_IN_OWN_NETWORK();
+    const test::Swarm swarm({.name = ".roots.json"});
+    const auto serve = [&](net::IncomingRequest) -> net::Task<Result<net::HttpAnswer>> {
+        co_return net::HttpAnswer{.body = std::string(ByteView(swarm.torrent.torrent_bytes).text())};
+    };
+    const net::HttpServer web(net::TcpListener::bind({IpAddress::loopback_v4()}).value(), serve);
+    ASSERT_OK(set_download_root(own, folder / "chosen"));
+    const AddedTorrent added = open("http://" + web.local().text() + "/a.torrent");
+    EXPECT_EQ(added.created, std::nullopt);
+    ASSERT_OK(read(added.files[0]));
+    EXPECT_TRUE(test::has_all_files(swarm.torrent, own / (".roots.json [" + swarm.hash + "]")));
+    EXPECT_EQ(load_torrent_roots(own)->root, folder / "chosen");
+}
+
+TEST_F(Sessions, ADamagedCopyIsReplacedAndAnUntitledFolderRenamed) {
+    RUN_IN_OWN_NETWORK();
+    const test::Swarm swarm(two_files);
+    const Id160& id = swarm.torrent.info->info_hash;
+    fs::create_directories(own / ".meta");
+    ASSERT_OK(platform::create_file(torrent_sidecar_path(own, id), "d4:info"));
+    swarm.torrent.write_files(own / swarm.hash);
+    EXPECT_EQ(add(swarm.link).created, std::nullopt);
+    EXPECT_OK(read_kept_metainfo(own, id));
+    EXPECT_TRUE(test::has_all_files(swarm.torrent, own / ("Show [" + swarm.hash + "]")));
+}
+
+TEST_F(Sessions, DeletedFilesAreNeverTakenForPresent) {
+    RUN_IN_OWN_NETWORK();
+    const test::Swarm swarm({.files = {{"a.mkv", 2 << 20}, {"b.mkv", 32768}, {"c.mkv", 2 << 20}}});
+    AddedTorrent added = open(swarm.link);
+    const std::string home = *added.created;
+    for (const bool with_session : {true, false}) {
+        for (const AddedFile& file : added.files) ASSERT_OK(read(file));
+        if (!with_session) stop_session();
+        EXPECT_EQ(net::block_on(forget_torrent_files(module, home, {"b.mkv"})), 32768U);
+        added = open(swarm.link);
+        EXPECT_EQ(read(added.files[1]), swarm.torrent.file_content(1));
+    }
+
+    // The store would bring a folder back that was deleted behind its back.
+    stop_session();
+    fs::remove_all(home);
+    EXPECT_TRUE(test::await_or_throw(module->ensure_torrent_session(prefs)).session->torrents().empty());
+    EXPECT_FALSE(fs::exists(home) || fs::exists(own / ".session" / (swarm.hash + ".torrent")));
+}
+
+TEST_F(Sessions, ClearingSparesOpenTorrents) {
+    RUN_IN_OWN_NETWORK();
+    const test::Swarm earlier({.length = 65536, .seed = 2});
+    const test::Swarm playing;
+    ASSERT_OK(read(open(earlier.link).files[0]));
+    stop_session();
+    const AddedTorrent added = open(playing.link);
+    ASSERT_OK(read(added.files[0]));
+
+    EXPECT_EQ(net::block_on(clear_torrent_cache(module)), 65536U);
+    EXPECT_EQ(read(added.files[0]), playing.torrent.content);
+    EXPECT_EQ(read(open(earlier.link).files[0]), earlier.torrent.content);
+}
+
+TEST_F(Sessions, OnlyTorrentFoldersAreForgottenOrMoved) {
+    const std::string a(40, 'a');
+    const std::string b(40, 'b');
+    const fs::path chosen = folder / "chosen";
+    ASSERT_OK(set_download_root(own, chosen));
+    for (const auto& path :
+         {own / ".meta", own / "x/deep", chosen / "holiday", chosen / ("Show [" + a + "]")}) {
+        fs::create_directories(path);
+    }
+    fs::create_directory_symlink(chosen / "holiday", own / "link");
+    for (const auto& path :
+         {own, own / ".meta", own / "x/deep", own / "link/", own / "link/.", chosen / "holiday"}) {
+        EXPECT_EQ(failure_of(net::block_on(forget_torrent_folder(module, path))), "not a torrent folder")
+            << path;
+        EXPECT_EQ(failure_of(net::block_on(forget_torrent_files(module, path, {"a"}))),
+                  "not a torrent folder");
+    }
+    EXPECT_EQ(failure_of(net::block_on(forget_torrent_folder(module, own / "x/../x"))), "bad folder");
+
+    EXPECT_EQ(failure_of(net::block_on(relocate_torrent(module, a, "../x"))), "bad hash");
+    EXPECT_EQ(failure_of(net::block_on(relocate_torrent(module, b, a))), "nothing to move");
+    fs::create_directory(own / b);
+    EXPECT_EQ(failure_of(net::block_on(relocate_torrent(module, a, b))), "target exists");
+    EXPECT_OK(net::block_on(forget_torrent_folder(module, own / b)));
+    EXPECT_OK(net::block_on(relocate_torrent(module, a, std::string(40, 'B'))));
+    EXPECT_TRUE(fs::is_directory(chosen / b));
+}
+
+TEST_F(Sessions, PackagedClientsSeedAMagnetLinkToItsLastByte) {
+    RUN_IN_OWN_NETWORK();
+    const test::NetworkHost far;
+    test::connect_to(far, {"v0", "192.168.77.1/24"}, {"v1", "192.168.77.2/24"});
+    const test::Tracker tracker(IpAddress(192, 168, 77, 1));
+    std::uint16_t port = 6881;
+    for (const auto client : {test::Client::libtorrent, test::Client::transmission}) {
+        const test::TestTorrent torrent(
+            {.length = 1'000'000, .trackers = {tracker.http_url()}, .seed = ++port});
+        const test::TorrentClient seeder(client, far, torrent, {.port = port, .has_content = true});
+        ASSERT_TRUE(eventually([&] {
+            return std::ranges::any_of(tracker.announces(),
+                                       [&](const auto& announce) { return announce.peer.port == port; });
+        }));
+        EXPECT_TRUE(read(open(torrent.magnet_link_with_trackers()).files[0]) == torrent.content);
+    }
+}
+
+// Both links lead to the same far host, and the system prefers "open0".
+TEST_F(Sessions, WithARouteNothingLeavesByAnotherInterfaceEvenWhenItGoesDown) {
+    RUN_IN_OWN_NETWORK();
+    const std::string no_ipv6 = "f=/proc/sys/net/ipv6/conf/default/disable_ipv6; [ ! -e $f ] || echo 1 >$f";
+    const test::NetworkHost far;
+    test::configure_network(no_ipv6);
+    far.configure(no_ipv6);
+    test::connect_to(far, {"open0", "10.1.0.1/24"}, {"open1", "10.1.0.2/24"});
+    test::connect_to(far, {"safe0", "10.2.0.1/24"}, {"safe1", "10.2.0.2/24"});
+    far.configure("ip addr add 10.9.0.1/32 dev safe1");
+    const std::string safe_route = "ip route add default via 10.2.0.2 metric 2";
+    test::configure_network("ip route add default via 10.1.0.2 metric 1; " + safe_route);
+
+    net::start_net_runtime();  // its threads belong here
+    const IpAddress remote(10, 9, 0, 1);
+    const auto tracker = far.run([&] { return std::make_unique<test::Tracker>(remote); });
+    auto dht_node = far.run([&] { return net::UdpSocket::bind({remote, 6881}).value(); });
+    test::TestTorrentSpec spec = two_files;
+    spec.trackers = {tracker->http_url(), tracker->udp_url()};
+    const test::TestTorrent torrent(spec);
+    const test::TorrentClient seeder(test::Client::libtorrent, far, test::TestTorrent(two_files),
+                                     {.port = 7000, .has_content = true});
+    tracker->add_peer(torrent.info->info_hash.hex(), {remote, 7000});
+
+    dht_hosts = {dht_node.local().text()};
+    module = make_module();
+    prefs.route = InterfaceRoute{"safe0"};
+    const auto sent_in_the_open = [] {
+        return platform::run_program(
+                   {.program = "/usr/bin/awk", .arguments = {"/open0/ { print $11 }", "/proc/net/dev"}})
+            .value()
+            .output;
+    };
+    const std::string before = sent_in_the_open();
+    const AddedTorrent added = open(torrent.magnet_link_with_trackers());
+    EXPECT_EQ(read(added.files[0]), torrent.file_content(0));
+    Bytes query(1500);
+    EXPECT_EQ(test::await_or_throw(dht_node.receive(query)).from.address, IpAddress(10, 2, 0, 1));
+
+    test::configure_network("ip link set safe0 down");
+    auto waiting = net::spawn(download(added.files[1].url, ""));
+    EXPECT_FALSE(eventually([&] { return waiting.is_finished(); }, 500ms));
+    EXPECT_EQ(failure_of(try_add(torrent.magnet_link())), "route_missing:safe0");
+    test::configure_network("ip link set safe0 up; " + safe_route);
+    ASSERT_TRUE(eventually([&] { return waiting.is_finished(); }, 120s));
+    EXPECT_EQ(net::block_on(waiting.result()).value(), torrent.file_content(1));
+    EXPECT_THAT(before, testing::MatchesRegex("[0-9]+\n"));
+    EXPECT_EQ(sent_in_the_open(), before);
+}
+
+}  // namespace
+}  // namespace qv::torrent
