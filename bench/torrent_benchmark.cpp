@@ -221,6 +221,7 @@ int main(int count, char** values) {
                                                    .errors = platform::Stream::same});
         return platform::start_program(again).value().process.wait();
     }
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);
     const Benchmark benchmark;
     if (is_one_of(chosen, "", "download")) benchmark.download();
     if (is_one_of(chosen, "", "check")) benchmark.check();
