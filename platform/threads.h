@@ -19,8 +19,12 @@ namespace qv::platform {
 Result<std::jthread> start_thread(std::string_view name, std::move_only_function<void()> work);
 Result<> start_detached_thread(std::string_view name, std::move_only_function<void()> work);
 
-// While it lives, the thread that made it leaves processor and disk to others wherever they want them. One
-// inside another changes nothing. To be destroyed on the same thread.
+// From now on the calling thread, and those that it starts, get about a tenth of a processor that another
+// thread wants too. There is no way back, so it is not for a thread of a pool.
+void lower_thread_priority();
+
+// While it lives, the thread that made it leaves the disk to others and preempts nobody when it wakes; its
+// share of the processor stays. One inside another changes nothing. To be destroyed on the same thread.
 class BackgroundMode {
 public:
     BackgroundMode();

@@ -2,6 +2,7 @@
 
 #include <pthread.h>
 #include <sched.h>
+#include <sys/resource.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -41,6 +42,12 @@ Result<> start_detached_thread(std::string_view name, std::move_only_function<vo
     QV_TRY(auto thread, start_thread(name, std::move(work)));
     thread.detach();
     return {};
+}
+
+// On Linux the "nice" value belongs to the thread.
+void lower_thread_priority() {
+    constexpr int nice_steps = 10;  // each takes a fifth off its weight
+    ::setpriority(PRIO_PROCESS, 0, ::getpriority(PRIO_PROCESS, 0) + nice_steps);
 }
 
 // The thread's "nice" value stays as it is: without privileges there is no way back.

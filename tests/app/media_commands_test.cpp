@@ -4,6 +4,8 @@
 #include "base/json.h"
 #include "tests/app/player.h"
 #include "tests/support/episode.h"
+#include "tests/support/network_namespace.h"
+#include "tests/support/silent_server.h"
 #include "tests/support/virtual_display.h"
 
 namespace qv::test {
@@ -123,6 +125,50 @@ TEST_F(MediaCommands, ProbesAnswerInTheirShapes) {
 [null,null]
 [1,0,0]
 )");
+}
+
+TEST_F(MediaCommands, AForgetBeatsWhatWasCalledBeforeItAndStillWaits) {
+    const SilentServer server;
+    // Calls that wait for the server take up all workers, so the posters begin after the forgets.
+    EXPECT_EQ(run("const link = '" + server.url("/film.mkv") + R"(';
+        const release = () => mpv.thumbGet(folder + "/none.mkv", 0, false).catch(message);
+        for (let i = 0; i < 64; ++i) mpv.thumbGet(link, 0, false).catch(message);
+        const posters = [mpv.posterFrame(film, 0, "a", -1), mpv.posterFrameWide(film, 0, 0, "b", -1)];
+        mpv.forgetPoster("a");
+        mpv.forgetPoster("b");
+        await Promise.all([release(), ...posters]);
+        tell(await files("posters"));
+    )"),
+              "[0]\n");
+}
+
+TEST_F(MediaCommands, AFullDiskCostsNoAnswerAndLeavesNoFile) {
+    RUN_IN_OWN_NETWORK();
+    const std::string cache = player.folder / "data/cache";
+    configure_network(fmt::format(
+        "mkdir -p {0}; mount -t tmpfs -o size=4k tmpfs {0}; head -c 4096 /dev/zero >{0}/filler", cache));
+    EXPECT_EQ(run(R"(
+        await mpv.thumbStart(film, 4);
+        tell(time(await mpv.thumbGet(film, 2, false)), time(await mpv.posterFrameWide(film, 0, 0, "a", -1)));
+        await mpv.thumbGet(folder + "/none.mkv", 0, false).catch(message);  // saves the cells
+    )"),
+              "[8,0]\n");
+    for (const char* name : {"/thumbs", "/posters"}) EXPECT_TRUE(std::filesystem::is_empty(cache + name));
+    configure_network("umount " + cache);
+}
+
+TEST_F(MediaCommands, ClosingEndsTheReadsThatAreUnderWay) {
+    const SilentServer server;
+    EXPECT_EQ(run("const link = '" + server.url("/film.mkv") + R"(';
+        mpv.thumbStart(link, 100);
+        mpv.thumbGet(link, 0, false);
+        mpv.cropDetect(link);
+        mpv.frameStepProbe(link, 0);
+        mpv.containerTitles([link, link]);
+        mpv.creditsFind(link, [], []);
+        await mpv.pictureShape(film);
+    )"),
+              "");
 }
 
 TEST_F(MediaCommands, TheSelfTestReportsOnEachFilm) {

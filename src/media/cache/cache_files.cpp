@@ -11,6 +11,7 @@
 #include "platform/paths.h"
 #include "platform/program.h"
 #include "src/media/media_source.h"
+#include "src/media/private_media.h"
 
 namespace qv::media {
 namespace {
@@ -26,6 +27,8 @@ std::vector<platform::FolderEntry> entries_of(const fs::path& folder) {
 }
 
 }  // namespace
+
+SourceFilter sources_under(const std::string& folder) { return private_source_filter({.paths = {folder}}); }
 
 std::string cache_file_stem(std::string_view text) { return fmt::format("{:016x}", stable_str_hash(text)); }
 

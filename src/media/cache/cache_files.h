@@ -18,6 +18,10 @@ namespace qv::media {
 // Picks the sources whose files are to be deleted.
 using SourceFilter = std::function<bool(std::string_view source)>;
 
+// A folder with all that it holds, or one source, however they are written: as a "file:" address, with "..",
+// through symbolic links. Asks the disk.
+SourceFilter sources_under(const std::string& folder);
+
 // The 16 hexadecimal digits that name the files of a text.
 std::string cache_file_stem(std::string_view text);
 

@@ -9,7 +9,6 @@
 #include "platform/log.h"
 #include "platform/threads.h"
 #include "src/media/cache/cache_files.h"
-#include "src/media/media_source.h"
 #include "src/media/private_media.h"
 
 namespace qv::media {
@@ -37,7 +36,7 @@ std::optional<fs::path> CacheStore::make_folder(CacheKind kind) {
 bool CacheStore::ForgetTable::refuses(const CacheWrite& write) const {
     const auto source_is_refused = [&](std::string_view source) {
         return is_private_media(source) || std::ranges::any_of(sources, [&](const auto& entry) {
-                   return entry.second > write.began && path_is_under_folder(source, entry.first);
+                   return entry.second > write.began && sources_under(entry.first)(source);
                });
     };
     const auto tag_is_refused = [&](const std::string& tag) {

@@ -62,19 +62,23 @@ void add_analysis_commands(commands::Commands& commands, const std::shared_ptr<M
     commands.implement("mpv", "audioTrackNumbers", for_each_path(track_number));
     commands.implement("mpv", "audioDurations", for_each_path(read_duration));
 
-    commands.implement(
-        "mpv", "introFind", [media](const std::string& path, const std::string& neighbour) -> Result<Json> {
-            QV_TRY(const auto shared, find_shared_intro(media->fingerprints, local_file_source(path),
-                                                        local_file_source(neighbour), SoundWindow::opening,
-                                                        media->store.generation()));
-            return serialize_time_range(shared ? std::optional(shared->range) : std::nullopt);
+    // The generation is that of the call, so that a forget also beats a search that still waits for a worker.
+    commands.implement_in_two_steps(
+        "mpv", "introFind", [media](const std::string& path, const std::string& neighbour) {
+            return [media, path, neighbour, began = media->store.generation()]() -> Result<Json> {
+                QV_TRY(const auto shared,
+                       find_shared_intro(media->fingerprints, local_file_source(path),
+                                         local_file_source(neighbour), SoundWindow::opening, began));
+                return serialize_time_range(shared ? std::optional(shared->range) : std::nullopt);
+            };
         });
-    commands.implement(
-        "mpv", "creditsFind", [media](std::string path, Paths subtitles, Paths neighbours) -> Result<Json> {
+    commands.implement_in_two_steps(
+        "mpv", "creditsFind", [media](std::string path, Paths subtitles, Paths neighbours) {
             const CreditsRequest request{std::move(path), std::move(subtitles), std::move(neighbours)};
-            QV_TRY(const auto credits,
-                   find_credits_start(media->fingerprints, request, media->store.generation()));
-            return serialize_time_range(credits);
+            return [media, request, began = media->store.generation()]() -> Result<Json> {
+                QV_TRY(const auto credits, find_credits_start(media->fingerprints, request, began));
+                return serialize_time_range(credits);
+            };
         });
 }
 

@@ -1,3 +1,4 @@
+#include <optional>
 #include <string>
 #include <utility>
 
@@ -10,10 +11,10 @@ namespace qv::media {
 void add_thumb_commands(commands::Commands& commands, const std::shared_ptr<MediaServices>& media,
                         std::function<bool()> hdr_output_active) {
     commands.implement_in_two_steps("mpv", "thumbStart", [media](std::string path, double duration) {
-        return [media, request = media->storyboard.request(std::move(path)), duration]() mutable -> Result<> {
-            auto own = std::move(request);  // ends with this call, whoever keeps the job
-            if (home::switch_is_on("QVUI_NO_THUMBS")) return {};
-            return media->storyboard.start(std::move(own), duration);
+        std::optional<Storyboard::Request> request;
+        if (!home::switch_is_on("QVUI_NO_THUMBS")) request = media->storyboard.request(std::move(path));
+        return [media, request = std::move(request), duration]() mutable -> Result<> {
+            return request ? media->storyboard.start(*std::move(request), duration) : Result<>();
         };
     });
     commands.implement_in_two_steps(

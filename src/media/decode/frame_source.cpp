@@ -181,6 +181,8 @@ Result<const AVFrame*> FrameSource::scale_frame() {
 }
 
 Result<FramePictures> FrameSource::convert_frame(WithPq with_pq) {
+    // The frame at hand may lie before the wanted one, or be made of half a packet.
+    if (input_.guard().verdict() == ReadVerdict::cancelled) return fail(av_error(AVERROR_EXIT));
     QV_TRY(const AVFrame* scaled, scale_frame());
     FramePictures pictures{.time = frame_time_.value_or(0)};
     if (transfer_ == TransferKind::sdr) {

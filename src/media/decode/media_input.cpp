@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/numbers.h"
+#include "src/media/decode/local_playlist.h"
 #include "src/media/decode/stream_io.h"
 #include "src/media/media_source.h"
 
@@ -51,7 +52,10 @@ struct MediaInput::State {
     Result<> open_address(const std::string& address, const AddressRules& rules);
     Result<> open_container(const std::string& name, Options& options);
     void count_bytes() const {
-        if (io) guard->note_bytes_read(static_cast<std::uint64_t>(io->bytes_read));
+        if (!io) return;
+        std::int64_t total = io->bytes_read + bytes_of_closed_nested;
+        for (const auto& nested_io : nested) total += nested_io->context()->bytes_read;
+        guard->note_bytes_read(static_cast<std::uint64_t>(total));
     }
     void note_packet() const {
         count_bytes();
@@ -68,6 +72,7 @@ struct MediaInput::State {
     std::shared_ptr<ReadGuard> guard;
     std::unique_ptr<StreamIo> stream_io;
     std::vector<std::unique_ptr<StreamIo>> nested;
+    std::int64_t bytes_of_closed_nested = 0;
     bool nested_open_failed = false;
     AVIOContext* network_io = nullptr;
     AVIOContext* io = nullptr;  // one of the two; null for a format that does its own networking (RTSP)
@@ -104,8 +109,9 @@ int MediaInput::State::open_nested(AVFormatContext* context, AVIOContext** opene
 }
 
 int MediaInput::State::close_nested(AVFormatContext* context, AVIOContext* opened) {
-    std::erase_if(static_cast<State*>(context->opaque)->nested,
-                  [opened](const auto& nested_io) { return nested_io->context() == opened; });
+    auto& state = *static_cast<State*>(context->opaque);
+    if (opened) state.bytes_of_closed_nested += opened->bytes_read;
+    std::erase_if(state.nested, [opened](const auto& nested_io) { return nested_io->context() == opened; });
     return 0;
 }
 
@@ -207,7 +213,7 @@ Result<MediaInput> open_media_header(const std::string& source, std::shared_ptr<
         QV_TRY(state->open_address(source, rules));
         return MediaInput(std::move(state));
     }
-    auto file = open_file_stream(*path);
+    auto file = open_file_or_playlist(*path);
     if (!file) {
         const int system_code = file.error().system_code();
         return fail(

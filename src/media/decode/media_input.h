@@ -57,8 +57,8 @@ struct AddressRules {
 };
 
 // Opens a file or a network address and reads the container's header alone. A file, whatever its name or
-// content, makes FFmpeg open nothing else, and an address opens no file. Fails with "open: …" (see av_error
-// for the kind).
+// content, reaches no network (see local_playlist.h), and an address opens no file. Fails with "open: …" (see
+// av_error for the kind).
 Result<MediaInput> open_media_header(const std::string& source,
                                      std::shared_ptr<ReadGuard> guard = std::make_shared<ReadGuard>(),
                                      const AddressRules& rules = {});

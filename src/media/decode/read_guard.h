@@ -1,4 +1,5 @@
-// Ends the reading of a media input that takes too long, or reads too much without finding a packet.
+// Ends the reading of a media input that takes too long, or reads too much without finding a packet. Closing
+// the window ends every reading.
 //
 // The input and whoever opened it share the guard, so the verdict can be read after a failed opening too.
 // Used by the thread that reads the input.
@@ -6,8 +7,8 @@
 
 #include <cstdint>
 #include <functional>
+#include <stop_token>
 #include <string_view>
-#include <utility>
 
 #include "platform/clock.h"
 
@@ -17,7 +18,7 @@ enum class ReadVerdict : std::uint8_t {
     no,         // not stopped
     stalled,    // over the byte budget
     late,       // past the deadline
-    cancelled,  // by `ReadLimits::cancelled`
+    cancelled,  // by `ReadLimits::cancelled`, or the window has closed
 };
 // "No", "Stalled" …, as log lines have it.
 std::string_view verdict_text(ReadVerdict verdict);
@@ -31,7 +32,7 @@ struct ReadLimits {
 
 class ReadGuard {
 public:
-    explicit ReadGuard(ReadLimits limits = {}) : limits_(std::move(limits)) {}
+    explicit ReadGuard(ReadLimits limits = {});
 
     // Checks the limits. Once true, it stays true.
     bool should_stop();
@@ -44,6 +45,7 @@ public:
 
 private:
     ReadLimits limits_;
+    std::stop_token closing_;
     std::uint64_t bytes_read_ = 0;
     std::uint64_t baseline_ = 0;
     ReadVerdict verdict_ = ReadVerdict::no;

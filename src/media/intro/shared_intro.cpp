@@ -6,6 +6,7 @@
 
 #include "platform/threads.h"
 #include "src/media/intro/audio_fingerprint.h"
+#include "src/media/private_media.h"
 
 namespace qv::media {
 namespace {
@@ -21,13 +22,14 @@ Result<SharedFingerprint> open_and_fingerprint_media(FingerprintCache& cache, co
                                                      SoundWindow window, CacheGeneration began) {
     QV_TRY(const auto reading, source.begin_reading(window));
     const FingerprintKey key = reading->key();
+    const bool began_private = is_private_media(source_of_key_text(key.text));
     if (auto cached = cache.find(key, window)) return cached;
 
     QV_TRY(auto input, reading->open());
     QV_TRY(auto computed, compute_audio_fingerprint(input, window));
     if (!computed || !reading->was_complete()) return nullptr;
     const auto fingerprint = std::make_shared<const AudioFingerprint>(*std::move(computed));
-    reading->keep([&] { cache.write_file(key, window, *fingerprint, began); });
+    if (!began_private) reading->keep([&] { cache.write_file(key, window, *fingerprint, began); });
     cache.keep_in_memory(key, window, fingerprint);
     return fingerprint;
 }

@@ -68,8 +68,8 @@ Result<bool> ScreenFrame::save(const Pending& pending, std::string_view id, std:
     return stored;
 }
 
-Result<bool> ScreenFrame::save_as_poster(std::string_view id, std::string_view source) {
-    const auto pending = pending_.get();
+Result<bool> ScreenFrame::save_as_poster(const std::optional<Pending>& pending, std::string_view id,
+                                         std::string_view source) {
     if (!pending) return fail("no frame asked for");
     auto saved = save(*pending, id, source);
     remove_cache_file(pending->path);

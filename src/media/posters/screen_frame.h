@@ -19,6 +19,11 @@ namespace qv::media {
 
 class ScreenFrame {
 public:
+    struct Pending {
+        std::filesystem::path path;
+        CacheGeneration began;
+    };
+
     // `timeout` is how long mpv may take to write the file.
     ScreenFrame(std::filesystem::path folder, PosterCache& posters,
                 std::chrono::milliseconds timeout = std::chrono::seconds(5))
@@ -30,20 +35,19 @@ public:
     // Blocks until the file is complete; false after the timeout.
     bool wait_until_written() const;
 
+    // The latest screenshot. To be taken when saving is asked for: the next one may show another film.
+    std::optional<Pending> pending() const { return pending_.get(); }
+
     // Waits likewise, and deletes the file whatever happens. False when the frame is blank, or the source is
     // private or has been forgotten since new_path.
-    Result<bool> save_as_poster(std::string_view id, std::string_view source);
+    Result<bool> save_as_poster(const std::optional<Pending>& pending, std::string_view id,
+                                std::string_view source);
 
     void discard() const;
     // Deletes all screenshots, those of other processes too.
     void sweep_poster_frame_files() const;
 
 private:
-    struct Pending {
-        std::filesystem::path path;
-        CacheGeneration began;
-    };
-
     Result<std::string> wait_for_poster_frame(const std::filesystem::path& path) const;
     Result<bool> save(const Pending& pending, std::string_view id, std::string_view source);
 

@@ -1,18 +1,13 @@
 #include "src/media/services/media_services.h"
 
 #include "base/text.h"
-#include "src/media/media_source.h"
 
 namespace qv::media {
-namespace {
-
-SourceFilter lying_under(const std::string& folder) {
-    return [folder](std::string_view source) { return path_is_under_folder(source, folder); };
-}
-
-}  // namespace
 
 std::size_t MediaServices::remove_where(const CacheStore::Lock& lock, const SourceFilter& filter) {
+    // What a crash left half written names its source too.
+    for (const CacheKind kind : {CacheKind::thumbs, CacheKind::intro})
+        remove_foreign_temporaries(store.folder(kind));
     posters.remove_where(lock, filter);
     fingerprints.remove_where(lock, filter);
     return thumbs.remove_where(lock, filter);
@@ -29,13 +24,13 @@ void MediaServices::forget_thumbs_for_source(const std::filesystem::path& path) 
     const std::string source = path_text(path);
     CacheStore::Lock lock(store);
     lock.note_forgotten_source(source);
-    fingerprints.remove_where(lock, lying_under(source));
+    fingerprints.remove_where(lock, sources_under(source));
 }
 
 std::size_t MediaServices::forget_under(const std::string& folder) {
     CacheStore::Lock lock(store);
     lock.note_forgotten_source(folder);
-    return remove_where(lock, lying_under(folder));
+    return remove_where(lock, sources_under(folder));
 }
 
 std::size_t MediaServices::forget_private(PrivateMediaList list) {

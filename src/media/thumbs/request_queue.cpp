@@ -29,6 +29,11 @@ void RequestQueue::cancel_jobs_before(Number number) {
 
 void RequestQueue::cancel_all_jobs() { cancel_jobs_before(enqueue().number()); }
 
+bool RequestQueue::is_cancelled(Number job) {
+    const std::scoped_lock lock(mutex_);
+    return job < first_live_job_;
+}
+
 bool RequestQueue::sleep(Number job, platform::Clock::duration pause) {
     std::unique_lock lock(mutex_);
     return !changed_.wait_for(lock, pause, [&] { return job < first_live_job_; });

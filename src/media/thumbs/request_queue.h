@@ -41,6 +41,8 @@ public:
     void cancel_jobs_before(Number number);
     void cancel_all_jobs();
 
+    bool is_cancelled(Number job);
+
     // For a job. Both return false, at once, when it has been cancelled.
     bool sleep(Number job, platform::Clock::duration pause);
     bool wait_until_empty(Number job, platform::Clock::duration timeout);

@@ -31,8 +31,10 @@ Storyboard::~Storyboard() {
 }
 
 Storyboard::Request Storyboard::request(std::string source) {
-    status_.with([&](Status& status) { status.wanted = source; });
-    return {std::move(source), queue_.enqueue()};
+    return status_.with([&](Status& status) {
+        if (std::exchange(status.wanted, source) != source) ++status.source_changes;
+        return Request{std::move(source), queue_.enqueue(), cache_.generation(), status.source_changes};
+    });
 }
 
 void Storyboard::stop_thread() { queue_.cancel_all_jobs(); }
@@ -49,7 +51,8 @@ Result<> Storyboard::start(Request request, double duration) {
     thread_ = {};  // joins the earlier one
 
     const std::scoped_lock lock(mutex_);
-    switch_source(request.source);
+    serve(request);
+    began_ = request.began;
     load_cells(duration);
     job_ = job;
     const std::uint32_t count = storyboard_cell_count(duration, board_.spacing);
@@ -61,7 +64,7 @@ Result<> Storyboard::start(Request request, double duration) {
 Result<FramePictures> Storyboard::pictures_for(Request request, double position, Precision precision) {
     request.ticket.wait_for_turn();
     const std::scoped_lock lock(mutex_);
-    switch_source(request.source);
+    serve(request);
     if (precision == Precision::exact) {
         QV_TRY(FrameSource* const decoder, open_decoder());
         QV_TRY(decoder->go_to_exact(position));
@@ -96,7 +99,10 @@ void Storyboard::cancel_thumb_work_for(const std::filesystem::path& path) {
 
 void Storyboard::drop_source_if(const std::function<bool(const std::string&)>& matches) {
     const bool is_current = status_.with([&](Status& status) {
-        if (matches(status.wanted)) status.wanted.clear();
+        if (matches(status.wanted)) {
+            status.wanted.clear();
+            ++status.source_changes;
+        }
         return matches(status.current);
     });
     if (!is_current) return;
@@ -115,6 +121,7 @@ ThumbFile Storyboard::snapshot() const {
 }
 
 void Storyboard::run_thread(RequestQueue::Number job, const std::string& source, std::uint32_t cell_count) {
+    platform::lower_thread_priority();
     const platform::BackgroundMode background;
     CellPacer pacer(Clock::now(), platform::on_battery);
     for (std::uint32_t index = 0; index < cell_count; ++index) {
@@ -130,9 +137,24 @@ bool Storyboard::make_missing_cell(const std::string& source, std::uint32_t inde
                                    CellPacer& pacer) {
     const std::scoped_lock lock(mutex_);
     if (board_.source != source) return false;
+    in_background_ = true;
     static_cast<void>(cell(index));  // stays missing; a request for it tries again and learns the reason
     if (last || (dirty_ && pacer.take_due_save(Clock::now()))) save_cells();
     return true;
+}
+
+void Storyboard::serve(const Request& request) {
+    in_background_ = false;
+    served_source_changes_ = request.source_changes;
+    switch_source(request.source);
+}
+
+// A server may stay silent and a file go on for ever, and everybody else waits for the lock meanwhile. Only a
+// request for a local file is always answered.
+bool Storyboard::should_give_up_read(bool from_network) {
+    if (in_background_ && job_ && queue_.is_cancelled(*job_)) return true;
+    return (in_background_ || from_network) &&
+           status_.with([this](const Status& now) { return now.source_changes != served_source_changes_; });
 }
 
 // Switching to no source at all drops the unsaved cells.
@@ -154,7 +176,6 @@ void Storyboard::switch_source(const std::string& source) {
 }
 
 void Storyboard::load_cells(double duration) {
-    began_ = cache_.generation();
     auto file = cache_.thumb_file_path(board_.source);
     const bool film_changed = file_ && file && *file_ != *file;
     const double spacing = storyboard_spacing(duration);
@@ -180,17 +201,14 @@ void Storyboard::save_cells() {
 }
 
 Result<FrameSource*> Storyboard::open_decoder() {
-    if (decoder_ && decoder_->input().guard().verdict() == ReadVerdict::no) return decoder_.get();
+    const bool usable = decoder_ && decoder_->input().guard().verdict() == ReadVerdict::no;
+    if (usable && (decoder_is_low_priority_ || !in_background_)) return decoder_.get();
     decoder_.reset();
-    ReadLimits limits;
-    if (!path_of_source(board_.source)) {
-        // A server may stay silent for ever, and everybody else waits for the lock meanwhile.
-        limits.cancelled = [this] {
-            return status_.with([](const Status& now) { return now.wanted != now.current; });
-        };
-    }
+    const bool from_network = !path_of_source(board_.source);
+    ReadLimits limits{.cancelled = [this, from_network] { return should_give_up_read(from_network); }};
     QV_TRY(auto decoder, open_video_for_frames(board_.source, std::move(limits)));
     decoder_ = std::make_unique<FrameSource>(std::move(decoder));
+    decoder_is_low_priority_ = in_background_;
     note_layered(decoder_->transfer() != TransferKind::sdr);
     return decoder_.get();
 }

@@ -41,6 +41,8 @@ public:
     struct Request {
         std::string source;
         RequestQueue::Ticket ticket;
+        CacheGeneration began;         // a forget after the request beats its cells
+        std::uint64_t source_changes;  // see Status
     };
 
     explicit Storyboard(ThumbCache& cache);
@@ -74,7 +76,8 @@ private:
     // What may be asked without waiting for a decode.
     struct Status {
         std::string current;
-        std::string wanted;  // by the latest request; reading another source from the network is given up
+        std::string wanted;                // by the latest request
+        std::uint64_t source_changes = 0;  // how often `wanted` has changed
         bool layered = false;
     };
 
@@ -84,6 +87,8 @@ private:
     bool make_missing_cell(const std::string& source, std::uint32_t index, bool last, CellPacer& pacer);
 
     // With mutex_ held.
+    void serve(const Request& request);
+    bool should_give_up_read(bool from_network);
     void switch_source(const std::string& source);
     void load_cells(double duration);
     void save_cells();
@@ -102,7 +107,10 @@ private:
     std::optional<RequestQueue::Number> job_;    // of the start of this source
     CacheGeneration began_ = 0;
     bool dirty_ = false;
+    std::uint64_t served_source_changes_ = 0;  // of the request that was served last
+    bool in_background_ = false;               // the lock's holder is the storyboard's thread
     std::unique_ptr<FrameSource> decoder_;
+    bool decoder_is_low_priority_ = false;  // its threads take after the one that opened it
 
     std::jthread thread_;  // touched only by the request whose turn it is
 };

@@ -22,7 +22,7 @@ TEST_F(MediaInputs, SayWhyTheyCannotBeOpened) {
     EXPECT_EQ(failure_of(open_media_input(film() + '\0')), invalid);
 }
 
-TEST_F(MediaInputs, AFileOpensNothingButItself) {
+TEST_F(MediaInputs, AFileReachesNoNetworkAndWaitsForNothing) {
     const test::SilentServer server;
     const std::string path = film("film.ts");
     EXPECT_OK(open_media_input(path));
@@ -32,10 +32,39 @@ TEST_F(MediaInputs, AFileOpensNothingButItself) {
     for (const std::string& source :
          {write("web.m3u8", live + server.url("/a.ts") + "\n#EXT-X-ENDLIST\n"),
           write("live.m3u8", live + "film.ts\n"), write("list.mkv", "ffconcat version 1.0\nfile film.ts\n"),
-          "concat:" + path, "async:" + server.url("/a.ts"), "concat://" + path}) {
+          write("master.m3u8", "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\nlive.m3u8\n"), "concat:" + path,
+          "async:" + server.url("/a.ts"), "concat://" + path}) {
         EXPECT_FALSE(open_media_input(source)) << source;
     }
     EXPECT_FALSE(server.has_client());
+}
+
+TEST_F(MediaInputs, APlaylistReadsThePlainFilesOfItsFolderAlone) {
+    const auto playlist_of = [&](const std::string& segment) {
+        return write("show/list.m3u8",
+                     "#EXTM3U\n#EXT-X-TARGETDURATION:4\n#EXTINF:4,\n" + segment + "\n#EXT-X-ENDLIST\n");
+    };
+    const std::string playlist = playlist_of("a.ts");
+    const std::string segment = film("show/a.ts");
+    EXPECT_OK(media.poster_maker.capture_wide_poster({.source = playlist, .position = 2}, 0));
+    set_private_media({.all = true});
+    EXPECT_OK(open_media_input(playlist));
+    set_private_media({.paths = {segment}});  // its pictures would be kept under the playlist's name
+    EXPECT_FALSE(open_media_input(playlist));
+
+    ASSERT_EQ(::mkfifo((folder / "show/pipe.ts").c_str(), 0600), 0);
+    std::filesystem::create_symlink(film("outside.ts"), folder / "show/link.ts");
+    for (const char* refused : {"pipe.ts", "../outside.ts", "link.ts", "list.m3u8"}) {
+        EXPECT_FALSE(open_media_input(playlist_of(refused))) << refused;
+    }
+
+    std::filesystem::resize_file(film("show/endless.ts"), std::uint64_t{1} << 36);
+    const auto guard = std::make_shared<ReadGuard>(ReadLimits{.budget = 500'000});
+    auto endless = open_media_header(playlist_of("endless.ts"), guard);
+    ASSERT_OK(endless);
+    for (int i = 0; i < 1000 && guard->verdict() == ReadVerdict::no; ++i)
+        static_cast<void>(endless->read_packet());  // only the verdict counts
+    EXPECT_EQ(guard->verdict(), ReadVerdict::stalled);
 }
 
 TEST_F(MediaInputs, TheDeadlineEndsTheWaitForASilentServer) {

@@ -70,6 +70,24 @@ TEST_F(Intros, NeedLongAndCompleteEpisodes) {
     EXPECT_EQ(test::failure_of(missing), "/none: No such file or directory (os error 2)");
 }
 
+TEST_F(Intros, AnEpisodeThatBeganPrivateLeavesNoFile) {
+    struct PrivacyEnds final : FingerprintReading {
+        explicit PrivacyEnds(std::string file) : path(std::move(file)) {}
+        FingerprintKey key() const override { return {path}; }
+        Result<MediaInput> open() override {
+            set_private_media({});
+            return open_media_input(path);
+        }
+        std::string path;
+    };
+    const std::string path = Episode(1, 900).write(folder / "a.wav");
+    set_private_media({.all = true});
+    const FingerprintSource episode{path, [&](SoundWindow) { return std::make_unique<PrivacyEnds>(path); }};
+    EXPECT_FALSE(find(episode, source(film())));
+    EXPECT_TRUE(media.fingerprints.find({path}, SoundWindow::opening));  // in memory
+    EXPECT_THAT(cached(CacheKind::intro), testing::IsEmpty());
+}
+
 TEST_F(Intros, FingerprintsEqualThoseOfFpcalc) {
     const std::string path =
         Episode(1, 900).add_noise(900).write(folder / "a.wav", {"-ar", "16000", "-ac", "2"});

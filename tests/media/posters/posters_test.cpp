@@ -25,7 +25,7 @@ protected:
     }
     Result<bool> save_screen(const std::string& graph) {
         fs::copy_file(render("shot.jpg", graph, {"-frames:v", "1"}), screen.new_path());
-        return screen.save_as_poster("id", "/films/a.mkv");
+        return screen.save_as_poster(screen.pending(), "id", "/films/a.mkv");
     }
 
     PosterMaker maker{media.posters, media.thumbs, {.timeout = 1min}};
@@ -85,13 +85,13 @@ TEST_F(Posters, AFileThatRanOutOfItsBudgetIsRememberedInMemoryAlone) {
 }
 
 TEST_F(Posters, TheFrameOnScreenReplacesTheDecodedOne) {
-    EXPECT_EQ(failure_of(screen.save_as_poster("id", "/a")), "no frame asked for");
+    EXPECT_EQ(failure_of(screen.save_as_poster(screen.pending(), "id", "/a")), "no frame asked for");
     ASSERT_EQ(store("id", "/films/a.mkv"), true);
     EXPECT_EQ(save_screen("color=s=64x48"), false);
     EXPECT_EQ(save_screen("testsrc=s=1921x1080"), true);
     EXPECT_EQ(size_of(maker.saved_poster("id", 0)), (ImageSize{960, 540}));
     EXPECT_FALSE(screen.wait_until_written());
-    EXPECT_EQ(failure_of(screen.save_as_poster("id", "/a")), "mpv wrote no frame");
+    EXPECT_EQ(failure_of(screen.save_as_poster(screen.pending(), "id", "/a")), "mpv wrote no frame");
 
     const fs::path abandoned = write(screen.new_path(), "half a picture");
     EXPECT_FALSE(screen.wait_until_written());
@@ -99,7 +99,7 @@ TEST_F(Posters, TheFrameOnScreenReplacesTheDecodedOne) {
     EXPECT_FALSE(fs::exists(abandoned));
     EXPECT_TRUE(screen.wait_until_written());
     media.forget_under("/films");
-    EXPECT_EQ(screen.save_as_poster("id", "/films/a.mkv"), false);
+    EXPECT_EQ(screen.save_as_poster(screen.pending(), "id", "/films/a.mkv"), false);
 }
 
 TEST_F(Posters, ArePurgedByKindAndPrunedById) {

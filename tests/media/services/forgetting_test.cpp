@@ -1,3 +1,4 @@
+#include "src/media/media_source.h"
 #include "tests/media/media_fixture.h"
 
 namespace qv::media {
@@ -69,6 +70,35 @@ TEST_F(Forgetting, APrivateFolderIsFoundBehindALink) {
     const std::string linked = remember("link/c.mkv");
     EXPECT_EQ(media.forget_private({.paths = {folder / "films"}}), 2U);
     EXPECT_EQ(files_naming(linked), 0);
+}
+
+TEST_F(Forgetting, AFolderIsForgottenUnderEverySpelling) {
+    std::filesystem::create_directory_symlink(folder / "films", folder / "link");
+    const std::vector<std::string> spellings{source_of_file(folder / "films/caf\xe9.mkv"),
+                                             folder / "filmsx/../films/a.mkv", folder / "link/a.mkv"};
+    const auto store = [&](const std::string& source) {
+        return media.posters.store(source, source, "jpeg", PosterOrigin::chosen, 0);
+    };
+    for (const std::string& source : spellings) ASSERT_EQ(store(source), true);
+    media.forget_under(folder / "films");
+    for (const std::string& source : spellings) {
+        EXPECT_EQ(files_naming(source), 0) << source;
+        EXPECT_EQ(store(source), false) << source;
+    }
+}
+
+TEST_F(Forgetting, WhatACrashLeftHalfWrittenGoesToo) {
+    const auto crash = [&] {
+        write("crashed/thumbs/0123456789abcdef.0-0.tmp", gone);
+        write("crashed/intro/0123456789abcdef.0-1.tmp", gone);
+    };
+    MediaServices restarted(folder / "crashed");
+    for (const bool by_privacy : {false, true}) {
+        crash();
+        by_privacy ? restarted.forget_private({.paths = {gone}}) : restarted.forget_under(folder / "films");
+        EXPECT_TRUE(std::filesystem::is_empty(folder / "crashed/thumbs"));
+        EXPECT_TRUE(std::filesystem::is_empty(folder / "crashed/intro"));
+    }
 }
 
 TEST_F(Forgetting, APluginLosesItsFingerprintsInMemoryToo) {

@@ -1,3 +1,5 @@
+#include <sys/resource.h>
+
 #include <future>
 
 #include "src/media/thumbs/cell_pacer.h"
@@ -99,6 +101,32 @@ TEST_F(Storyboards, UnsavedCellsAreSavedOnlyWhenAnotherFilmFollows) {
     EXPECT_THAT(ThumbCache::read(*media.thumbs.thumb_file_path(path)).value().cells, SizeIs(1));
 }
 
+TEST_F(Storyboards, AForgetBeatsAStartThatStillWaitsForItsTurn) {
+    auto request = board.request(path);
+    board.stop_thread();
+    media.forget_cached_thumbs_and_fingerprints(path);
+    ASSERT_OK(board.start(std::move(request), 4));
+    ASSERT_OK(hover(path, 1));
+    EXPECT_FALSE(hover("/gone.mkv", 1));
+    EXPECT_THAT(cached(CacheKind::thumbs), IsEmpty());
+}
+
+TEST_F(Storyboards, AreDecodedAtLowPriorityEvenAfterARequestOpenedTheFilm) {
+    const int own = ::getpriority(PRIO_PROCESS, 0);
+    if (own == PRIO_MAX - 1) GTEST_SKIP() << "there is no lower priority";
+    const auto low_priority_threads = [own] {
+        return std::ranges::count_if(
+            platform::list_folder("/proc/self/task").value(), [own](const auto& task) {
+                return ::getpriority(PRIO_PROCESS, static_cast<id_t>(std::stoi(task.name()))) > own;
+            });
+    };
+    ASSERT_OK(hover(path, 1));
+    EXPECT_EQ(low_priority_threads(), 0);
+    ASSERT_OK(board.start(board.request(path), 4));
+    ASSERT_TRUE(eventually([&] { return board.cells_made() == 16; }));
+    EXPECT_GE(low_priority_threads(), 3);  // the decoder's
+}
+
 TEST_F(Storyboards, AReplacedFilmGetsNewCells) {
     start_stopped(path);
     const Bytes before = hover(path, 1).value().jpeg;
@@ -134,7 +162,17 @@ TEST_F(Storyboards, ASilentServerHoldsUpNoOtherFilm) {
     ASSERT_TRUE(eventually([&] { return server.has_client(); }));
     EXPECT_EQ(media.forget_under("/"), 0U);
     board.cancel_thumb_work_for(folder.path());
-    EXPECT_OK(hover(path, 1));
+    auto between = board.request(path);
+    const auto back_again = board.request(server.url("/film.mkv"));
+    EXPECT_OK(board.get_thumb_image(std::move(between), 1, Precision::grid));
+}
+
+TEST_F(Storyboards, AStopEndsTheReadOfTheCellInTheMaking) {
+    const test::SilentServer server;
+    ASSERT_OK(board.start(board.request(server.url("/film.mkv")), 100));
+    ASSERT_TRUE(eventually([&] { return server.has_client(); }));
+    board.stop_thread();
+    EXPECT_EQ(board.cells_made(), 0U);  // waits for that cell
 }
 
 }  // namespace
