@@ -43,7 +43,15 @@ function start(viewers = viewerOptions()) {
 let openings = 0;
 
 // Makes the sources the playlist. A torrent takes a while, and what is opened meanwhile wins.
+async // mpv plays web videos with yt-dlp, and by itself looks for it on PATH alone. The viewer's own choice stays.
+async function locateYtdlp() {
+    const { path } = await native("ytdlp").ytdlpStatus();
+    if (path === null || property("script-opts").includes("ytdl_hook-ytdl_path=")) return;
+    mpv.command("change-list", ["script-opts", "append", `ytdl_hook-ytdl_path=${path}`]);
+}
+
 async function open(sources) {
+    if (sources.some((source) => source.includes("://"))) await locateYtdlp();
     if (sources.length === 0) return;
     const own = ++openings;
     const isWanted = () => own === openings;
@@ -62,8 +70,8 @@ async function open(sources) {
 }
 
 // What a later launch brings is played at once. A film that has ended has left mpv paused.
-function openLater({ sources }) {
-    open(sources);
+async function openLater({ sources }) {
+    await open(sources);
     if (sources.length > 0) mpv.setProperty("pause", false);
 }
 

@@ -44,9 +44,9 @@ Result<std::shared_ptr<DhtNode>> start_node(const DhtConfig& config, std::option
     if (const auto rate = configured_queries_per_second()) settings.queries_per_second = *rate;
     net::Queue<Outgoing> outgoing;
     auto node = std::make_shared<DhtNode>(std::move(state), std::move(settings), std::move(outgoing.sender));
-    net::spawn_named(log_target, "dht", config.cancel,
-                     run_dht_worker(node, *std::move(socket), std::move(outgoing.receiver),
-                                    config.bootstrap_hosts.value_or(default_bootstrap_hosts())));
+    net::spawn_named(
+        log_target, "dht", config.cancel,
+        run_dht_worker(node, *std::move(socket), std::move(outgoing.receiver), config.bootstrap_hosts));
     return node;
 }
 
@@ -56,10 +56,6 @@ net::Task<> search_both_families(std::shared_ptr<DhtNode> node, PeerSearch searc
 }
 
 }  // namespace
-
-std::vector<std::string> default_bootstrap_hosts() {
-    return {"dht.transmissionbt.com:6881", "dht.libtorrent.org:25401"};
-}
 
 Result<std::shared_ptr<DhtNode>> create_dht_node(const DhtConfig& config) {
     return start_node(config, std::nullopt);

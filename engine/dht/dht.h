@@ -26,13 +26,9 @@ namespace qv::dht {
 
 class DhtNode;
 
-// Each is "host:port".
-std::vector<std::string> default_bootstrap_hosts();
-
 struct DhtConfig {
-    // Nothing: the default ones. A node none of whose hosts answers within a day ends, and so does one
-    // without any.
-    std::optional<std::vector<std::string>> bootstrap_hosts;
+    // Each is "host:port". A node none of whose hosts answers within a day ends, and so does one without any.
+    std::vector<std::string> bootstrap_hosts;
     // Nothing: the port of the state file, else one that the system chooses.
     std::optional<std::uint16_t> port;
     bool ipv4_only = false;

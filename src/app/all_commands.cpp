@@ -16,7 +16,8 @@ namespace qv::app {
 
 commands::Commands all_commands(commands::Launch launch, const std::shared_ptr<windows::PlayerState>& player,
                                 const std::shared_ptr<media::MediaServices>& media,
-                                const std::shared_ptr<torrent::TorrentModuleState>& torrents) {
+                                const std::shared_ptr<torrent::TorrentModuleState>& torrents,
+                                const std::shared_ptr<catalog::CatalogModules>& catalog) {
     commands::Commands commands;
     add_audio_output_commands(commands);
     add_file_commands(commands, player, media);
@@ -33,6 +34,7 @@ commands::Commands all_commands(commands::Launch launch, const std::shared_ptr<w
     torrent::add_folder_commands(commands, torrents, guests::guest_root_dir(), home::guest_dir_env_is_set());
     torrent::add_analysis_commands(commands, torrents, media);
     torrent::add_network_commands(commands, torrents, torrent::PortMappingQuery());
+    add_catalog_commands(commands, catalog);
     return commands;
 }
 

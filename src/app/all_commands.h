@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "src/catalog/commands/catalog_commands.h"
 #include "src/commands/player/player_commands.h"
 #include "src/commands/registry/commands.h"
 #include "src/media/commands/media_commands.h"
@@ -13,6 +14,7 @@ namespace qv::app {
 
 commands::Commands all_commands(commands::Launch launch, const std::shared_ptr<windows::PlayerState>& player,
                                 const std::shared_ptr<media::MediaServices>& media,
-                                const std::shared_ptr<torrent::TorrentModuleState>& torrents);
+                                const std::shared_ptr<torrent::TorrentModuleState>& torrents,
+                                const std::shared_ptr<catalog::CatalogModules>& catalog);
 
 }  // namespace qv::app

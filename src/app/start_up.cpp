@@ -21,6 +21,7 @@
 #include "src/app/cache_migration.h"
 #include "src/app/command_line.h"
 #include "src/app/installer_hooks.h"
+#include "src/catalog/commands/catalog_modules.h"
 #include "src/guests/first_player.h"
 #include "src/guests/guest_folder.h"
 #include "src/guests/guest_server.h"
@@ -154,6 +155,14 @@ const std::shared_ptr<torrent::TorrentModuleState>& torrent_module() {
     return module;
 }
 
+// Never freed, like the above.
+const std::shared_ptr<catalog::CatalogModules>& catalog_modules() {
+    static const auto& modules = *new auto(std::make_shared<catalog::CatalogModules>(
+        home::built_in_services(),
+        catalog::CatalogFolders{home::resolve_data_dir(), home::resolve_cache_dir()}));
+    return modules;
+}
+
 // What the program holds from before its window opens until after it has closed.
 struct Running {
     std::shared_ptr<windows::PlayerState> player;
@@ -204,7 +213,8 @@ Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
         return 0;
     };
     QV_TRY(setup.modules,
-           all_commands(std::move(launch), player, media_services(), torrent_module()).modules());
+           all_commands(std::move(launch), player, media_services(), torrent_module(), catalog_modules())
+               .modules());
     auto end = host::run(std::move(setup));
     run_exit_cleanup(running, end);
     return end;

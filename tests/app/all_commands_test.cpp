@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <gtest/gtest.h>
 
+#include "src/catalog/commands/catalog_modules.h"
 #include "src/media/services/media_services.h"
 
 namespace qv::app {
@@ -12,7 +13,8 @@ namespace {
 TEST(AllCommands, FitTheirTables) {
     commands::Commands commands = all_commands(
         {}, windows::new_player_state({}, true, {}), std::make_shared<media::MediaServices>("/nonexistent"),
-        std::make_shared<torrent::TorrentModuleState>(torrent::TorrentSettings()));
+        std::make_shared<torrent::TorrentModuleState>(torrent::TorrentSettings()),
+        std::make_shared<catalog::CatalogModules>(home::Services(), catalog::CatalogFolders()));
     const auto unbuilt = commands.unbuilt();
     fmt::print("{} commands are not built yet: {}\n", unbuilt.size(), fmt::join(unbuilt, " "));
     const auto modules = std::move(commands).modules();

@@ -34,7 +34,7 @@ struct ListenSettings {
 };
 
 struct DhtSettings {
-    std::optional<std::vector<std::string>> bootstrap_addresses;  // "host:port"; nothing: the DHT's own list
+    std::vector<std::string> bootstrap_addresses;  // "host:port"; the engine knows none by itself
     std::optional<dht::DhtPersistence> persistence = dht::DhtPersistence();
     std::optional<std::uint16_t> port;
 };

@@ -1,9 +1,9 @@
 #include "src/torrent/analysis/skip_search.h"
 
+#include "net/on_pool.h"
 #include "platform/threads.h"
 #include "src/media/services/media_services.h"
 #include "src/torrent/analysis/window_source.h"
-#include "src/torrent/on_pool.h"
 
 bool qv::JsonForm<qv::torrent::FileIndex>::read(JsonReader& reader, const Json& from,
                                                 torrent::FileIndex& to) {
@@ -72,7 +72,7 @@ net::Task<SkipSearch::Found> SkipSearch::find(SkipRequest request) {
             if (file && &other == &request.others.front()) has_first = true;
         }
         QV_CO_TRY(const auto found,
-                  co_await on_pool(run_skip_analysis, media_, *episode, downloaded, request.sound));
+                  co_await net::on_pool(run_skip_analysis, media_, *episode, downloaded, request.sound));
         if (found || has_first) co_return found;
     }
     co_return co_await compare_with_first(request, *episode, should_stop);
@@ -84,7 +84,8 @@ net::Task<SkipSearch::Found> SkipSearch::compare_with_first(SkipRequest request,
     QV_CO_TRY(const auto first, co_await prefetch_file_window(torrents_, wanted, should_stop));
     if (!first) co_return std::nullopt;
     const std::vector<WindowFile> others(1, *first);
-    QV_CO_TRY(const auto found, co_await on_pool(run_skip_analysis, media_, episode, others, request.sound));
+    QV_CO_TRY(const auto found,
+              co_await net::on_pool(run_skip_analysis, media_, episode, others, request.sound));
     if (request.ahead && request.sound == SoundWindow::opening) {
         wanted = window_request(request, request.file);
         wanted.sound = SoundWindow::ending;

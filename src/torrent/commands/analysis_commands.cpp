@@ -1,9 +1,9 @@
 #include "base/text.h"
+#include "net/on_pool.h"
 #include "src/torrent/analysis/skip_search.h"
 #include "src/torrent/analysis/track_probe.h"
 #include "src/torrent/commands/arguments.h"
 #include "src/torrent/commands/torrent_commands.h"
-#include "src/torrent/on_pool.h"
 
 namespace qv::torrent {
 namespace {
@@ -24,7 +24,7 @@ net::Task<Result<Json>> find_skip(std::shared_ptr<SkipSearch> search, std::strin
 void add_analysis_commands(commands::Commands& commands, const std::shared_ptr<TorrentModuleState>& module,
                            std::shared_ptr<media::MediaServices> media) {
     commands.implement("torrents", "torrentProbe", [module](std::string url) {
-        return on_pool(probe_stream_tracks, std::move(url), module->stream_port());
+        return net::on_pool(probe_stream_tracks, std::move(url), module->stream_port());
     });
     commands.implement("torrents", "torrentSkipFind",
                        [search = std::make_shared<SkipSearch>(module->torrents(), std::move(media))](

@@ -1,8 +1,8 @@
 #include "base/text.h"
+#include "net/on_pool.h"
 #include "platform/paths.h"
 #include "src/torrent/commands/torrent_commands.h"
 #include "src/torrent/dirs/folder_list.h"
-#include "src/torrent/on_pool.h"
 #include "src/torrent/session/folder_removal.h"
 
 namespace qv::torrent {
@@ -36,16 +36,16 @@ void add_folder_commands(commands::Commands& commands, const std::shared_ptr<Tor
                          fs::path guest_root, bool is_guest) {
     const fs::path default_dir = module->settings().default_dir;
     commands.implement("torrents", "torrentDir",
-                       [default_dir] { return on_pool(read_download_root, default_dir); });
+                       [default_dir] { return net::on_pool(read_download_root, default_dir); });
     commands.implement("torrents", "torrentSetDir",
                        [choose = RootChooser{default_dir, std::move(guest_root), is_guest},
                         one_at_a_time = net::Semaphore(1)](std::optional<std::string> path) {
                            return net::run_blocking(one_at_a_time, std::bind_front(choose, std::move(path)));
                        });
     commands.implement("torrents", "torrentList",
-                       [default_dir] { return on_pool(list_torrent_folders, default_dir); });
+                       [default_dir] { return net::on_pool(list_torrent_folders, default_dir); });
     commands.implement("torrents", "torrentFolder", [default_dir](std::string info_hash) {
-        return on_pool(torrent_folder_for_source, default_dir, std::move(info_hash));
+        return net::on_pool(torrent_folder_for_source, default_dir, std::move(info_hash));
     });
     commands.implement("torrents", "torrentClearCache", [module] { return clear_torrent_cache(module); });
     commands.implement("torrents", "torrentForget",

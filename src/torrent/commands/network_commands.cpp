@@ -1,7 +1,7 @@
 #include "engine/torrent/session/session.h"
+#include "net/on_pool.h"
 #include "src/torrent/commands/arguments.h"
 #include "src/torrent/commands/torrent_commands.h"
-#include "src/torrent/on_pool.h"
 #include "src/torrent/session/route.h"
 
 namespace qv::torrent {
@@ -26,7 +26,7 @@ net::Task<Result<PortStatus>> port_status(ModulePtr module, PortMappingQuery ask
 }
 
 net::Task<Json> net_interfaces() {
-    const auto report = co_await on_pool(collect_net_interfaces);
+    const auto report = co_await net::on_pool(collect_net_interfaces);
     co_return report.value_or(describe_interfaces({}, std::nullopt));
 }
 

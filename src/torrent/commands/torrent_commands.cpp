@@ -2,13 +2,13 @@
 
 #include "base/text.h"
 #include "engine/torrent/torrent_state/torrent_handle.h"
+#include "net/on_pool.h"
 #include "platform/files.h"
 #include "src/torrent/commands/arguments.h"
 #include "src/torrent/dirs/kept_metainfo.h"
 #include "src/torrent/dirs/offline_file.h"
 #include "src/torrent/feed/feed.h"
 #include "src/torrent/feed/feed_fetch.h"
-#include "src/torrent/on_pool.h"
 #include "src/torrent/session/add_source.h"
 #include "src/torrent/state/file_progress.h"
 
@@ -64,14 +64,14 @@ Task<Result<Json>> local_path(ModulePtr module, std::string info_hash, std::uint
     const TorrentPtr torrent = module->torrents()->find(ascii_lower(info_hash));
     if (!torrent || index >= torrent->info().files.size()) co_return Json();
     const std::filesystem::path path = torrent_file_path(*torrent, index);
-    QV_CO_TRY(const bool exists, co_await on_pool(platform::path_exists, path, platform::Links::follow));
+    QV_CO_TRY(const bool exists, co_await net::on_pool(platform::path_exists, path, platform::Links::follow));
     if (!exists) co_return Json();
     co_return file_location(path_text(path), is_torrent_file_complete(*torrent, index));
 }
 
 Task<Result<Json>> offline_file(ModulePtr module, std::string info_hash, std::uint64_t index) {
-    QV_CO_TRY(const auto path,
-              co_await on_pool(find_offline_torrent_file, module->settings().default_dir, info_hash, index));
+    QV_CO_TRY(const auto path, co_await net::on_pool(find_offline_torrent_file,
+                                                     module->settings().default_dir, info_hash, index));
     if (!path) co_return Json();
     co_return file_location(*path, true);
 }
@@ -80,12 +80,13 @@ Result<FeedPage> parse_feed_body(const Bytes& body) { return parse_torrent_feed(
 
 Task<Result<FeedPage>> read_feed(std::string url, std::string proxy) {
     QV_CO_TRY(Bytes body, co_await fetch_feed_document(url, proxy, max_feed_size));
-    co_return co_await on_pool(parse_feed_body, std::move(body));
+    co_return co_await net::on_pool(parse_feed_body, std::move(body));
 }
 
 Task<Result<DownloadedTorrent>> download_torrent(ModulePtr module, std::string url, std::string proxy) {
     QV_CO_TRY(Bytes body, co_await fetch_feed_document(url, proxy, max_torrent_file_size));
-    co_return co_await on_pool(parse_downloaded_torrent, module->settings().default_dir, std::move(body));
+    co_return co_await net::on_pool(parse_downloaded_torrent, module->settings().default_dir,
+                                    std::move(body));
 }
 
 template <class T>

@@ -5,8 +5,8 @@
 #include "base/text.h"
 #include "engine/torrent/torrent_state/torrent_handle.h"
 #include "net/media_answer.h"
+#include "net/on_pool.h"
 #include "platform/log.h"
-#include "src/torrent/on_pool.h"
 #include "src/torrent/state/file_progress.h"
 
 namespace qv::torrent {
@@ -59,7 +59,7 @@ net::Task<net::HttpAnswer> serve_torrent_file_request(std::shared_ptr<OpenTorren
 
     // A complete file goes out by sendfile, and takes none of the session's few streams.
     if (!file.attributes.padding && is_torrent_file_complete(*torrent, request.index)) {
-        const auto on_disk = co_await on_pool(open_on_disk, torrent_file_path(*torrent, request.index));
+        const auto on_disk = co_await net::on_pool(open_on_disk, torrent_file_path(*torrent, request.index));
         if (!on_disk) co_return unavailable("stream", request, on_disk.error());
         answer.body = net::HttpFile{*on_disk, part.first, part.length};
     } else {

@@ -4,12 +4,12 @@
 
 #include "base/text.h"
 #include "engine/torrent/session/session.h"
+#include "net/on_pool.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "src/torrent/dirs/folder_names.h"
 #include "src/torrent/dirs/roots.h"
 #include "src/torrent/http/stream_server.h"
-#include "src/torrent/on_pool.h"
 #include "src/torrent/session/source_resolving.h"
 
 namespace qv::torrent {
@@ -42,11 +42,11 @@ std::optional<Renaming> find_untitled_folder(const TorrentRoots& roots, const So
 }
 
 net::Task<Result<>> rename_untitled_folder(ModulePtr module, TorrentRoots roots, SourcePtr source) {
-    QV_CO_TRY(const auto renaming, co_await on_pool(find_untitled_folder, roots, source));
+    QV_CO_TRY(const auto renaming, co_await net::on_pool(find_untitled_folder, roots, source));
     if (!renaming) co_return Result<>();
     const Id160& info_hash = source->document.info_hash();
     co_await module->remove_torrent_from_session(info_hash);
-    const Result<> renamed = co_await on_pool(platform::rename_path, renaming->from, renaming->to);
+    const Result<> renamed = co_await net::on_pool(platform::rename_path, renaming->from, renaming->to);
     if (renamed) {
         platform::log_line("[torrent] {} renamed to {}", info_hash.hex(), path_text(renaming->to.filename()));
     } else {
@@ -92,7 +92,7 @@ net::Task<Result<TorrentPtr>> add_paused(SessionPtr session, SourcePtr source, f
                                             .initial_peers = source->peers};
     QV_CO_TRY(const auto added,
               co_await net::with_timeout(add_timeout, session->add_torrent(source->document.bytes, options)));
-    QV_CO_TRY(co_await on_pool(restart_if_failed, added.torrent));
+    QV_CO_TRY(co_await net::on_pool(restart_if_failed, added.torrent));
     co_return added.torrent;
 }
 
@@ -130,7 +130,7 @@ AddedTorrent describe(const engine::TorrentHandle& torrent, const ResolvedSource
 net::Task<Result<AddedTorrent>> add_torrent_from_source(ModulePtr module, std::string source,
                                                         SessionPrefs prefs) {
     const fs::path& default_dir = module->settings().default_dir;
-    QV_CO_TRY(co_await on_pool(load_torrent_roots, default_dir));  // no session without its folder
+    QV_CO_TRY(co_await net::on_pool(load_torrent_roots, default_dir));  // no session without its folder
     const TorrentModuleState::AddInFlight in_flight(module);
     QV_CO_TRY(const RunningSession running, co_await module->ensure_torrent_session(prefs));
     QV_CO_TRY(auto found, co_await resolve_source(source, running, prefs.proxy, default_dir));
@@ -139,9 +139,9 @@ net::Task<Result<AddedTorrent>> add_torrent_from_source(ModulePtr module, std::s
     // Resolving may have taken minutes, in which the session and the roots were free to change.
     const auto turn = co_await module->lock_session();
     if (module->torrents()->session() != running.session) co_return fail("the torrent session was stopped");
-    QV_CO_TRY(const TorrentRoots roots, co_await on_pool(load_torrent_roots, default_dir));
+    QV_CO_TRY(const TorrentRoots roots, co_await net::on_pool(load_torrent_roots, default_dir));
     QV_CO_TRY(co_await rename_untitled_folder(module, roots, resolved));
-    QV_CO_TRY(const Placement place, co_await on_pool(place_torrent, roots, resolved));
+    QV_CO_TRY(const Placement place, co_await net::on_pool(place_torrent, roots, resolved));
     QV_CO_TRY(const TorrentPtr torrent, co_await add_paused(running.session, resolved, place.folder));
     module->torrents()->open(torrent);
     co_return describe(*torrent, *resolved, place, running.stream_port);

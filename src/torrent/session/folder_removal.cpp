@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "net/on_pool.h"
 #include "platform/files.h"
 #include "platform/paths.h"
 #include "src/torrent/dirs/disk_usage.h"
 #include "src/torrent/dirs/folder_list.h"
 #include "src/torrent/dirs/folder_names.h"
 #include "src/torrent/dirs/kept_metainfo.h"
-#include "src/torrent/on_pool.h"
 
 namespace qv::torrent {
 namespace {
@@ -39,7 +39,7 @@ Result<fs::path> check_torrent_folder(const fs::path& default_dir, const fs::pat
 net::Task<Result<>> release_folder(ModulePtr module, fs::path folder) {
     const auto info_hash = info_hash_of(folder);
     if (info_hash) co_await module->remove_torrent_from_session(*info_hash);
-    co_return co_await on_pool(module->settings().forget_media_under, folder);
+    co_return co_await net::on_pool(module->settings().forget_media_under, folder);
 }
 
 void remove_kept_metainfo(const fs::path& default_dir, const fs::path& folder) {
@@ -75,47 +75,48 @@ Result<fs::path> find_folder_to_move(const TorrentRoots& roots, const Id160& fro
 net::Task<Result<std::uint64_t>> forget_torrent_folder(ModulePtr module, std::string path) {
     const fs::path& default_dir = module->settings().default_dir;
     const auto turn = co_await module->lock_session();
-    QV_CO_TRY(const fs::path folder, co_await on_pool(check_torrent_folder, default_dir, path));
+    QV_CO_TRY(const fs::path folder, co_await net::on_pool(check_torrent_folder, default_dir, path));
     QV_CO_TRY(co_await release_folder(module, folder));
-    QV_CO_TRY(co_await on_pool(remove_kept_metainfo, default_dir, folder));
-    co_return co_await on_pool(remove_measured, folder);
+    QV_CO_TRY(co_await net::on_pool(remove_kept_metainfo, default_dir, folder));
+    co_return co_await net::on_pool(remove_measured, folder);
 }
 
 net::Task<Result<std::uint64_t>> forget_torrent_files(ModulePtr module, std::string path,
                                                       std::vector<std::string> names) {
     const auto turn = co_await module->lock_session();
     QV_CO_TRY(const fs::path folder,
-              co_await on_pool(check_torrent_folder, module->settings().default_dir, path));
+              co_await net::on_pool(check_torrent_folder, module->settings().default_dir, path));
     if (names.empty()) co_return 0;
     QV_CO_TRY(co_await release_folder(module, folder));
     const std::set<std::string> wanted(names.begin(), names.end());
-    co_return co_await on_pool(remove_named_files, folder, wanted);
+    co_return co_await net::on_pool(remove_named_files, folder, wanted);
 }
 
 net::Task<Result<>> relocate_torrent(ModulePtr module, std::string old_hash, std::string new_hash) {
     const fs::path& default_dir = module->settings().default_dir;
     const auto turn = co_await module->lock_session();
-    QV_CO_TRY(const TorrentRoots roots, co_await on_pool(load_torrent_roots, default_dir));
+    QV_CO_TRY(const TorrentRoots roots, co_await net::on_pool(load_torrent_roots, default_dir));
     const auto from = Id160::from_hex(old_hash);
     const auto to = Id160::from_hex(new_hash);
     if (!from || !to) co_return fail("bad hash", ErrorKind::invalid_input);
     if (from == to) co_return Result<>();
-    QV_CO_TRY(const fs::path folder, co_await on_pool(find_folder_to_move, roots, *from, *to));
+    QV_CO_TRY(const fs::path folder, co_await net::on_pool(find_folder_to_move, roots, *from, *to));
     QV_CO_TRY(co_await release_folder(module, folder));
-    QV_CO_TRY(co_await on_pool(platform::rename_path, folder, folder.parent_path() / to->hex()));
-    co_return co_await on_pool(remove_kept_metainfo, default_dir, folder);
+    QV_CO_TRY(co_await net::on_pool(platform::rename_path, folder, folder.parent_path() / to->hex()));
+    co_return co_await net::on_pool(remove_kept_metainfo, default_dir, folder);
 }
 
 net::Task<Result<std::uint64_t>> clear_torrent_cache(ModulePtr module) {
     const auto turn = co_await module->lock_session();
-    QV_CO_TRY(const TorrentRoots roots, co_await on_pool(load_torrent_roots, module->settings().default_dir));
-    QV_CO_TRY(const auto folders, co_await on_pool(find_torrent_folders, roots));
-    QV_CO_TRY(std::uint64_t freed, co_await on_pool(remove_loose_files, roots.default_dir));
+    QV_CO_TRY(const TorrentRoots roots,
+              co_await net::on_pool(load_torrent_roots, module->settings().default_dir));
+    QV_CO_TRY(const auto folders, co_await net::on_pool(find_torrent_folders, roots));
+    QV_CO_TRY(std::uint64_t freed, co_await net::on_pool(remove_loose_files, roots.default_dir));
     for (const fs::path& folder : folders) {
         const auto info_hash = info_hash_of(folder);
         if (info_hash && module->torrents()->find(info_hash->hex())) continue;
         QV_CO_TRY(co_await release_folder(module, folder));
-        const auto removed = co_await on_pool(remove_measured, folder);
+        const auto removed = co_await net::on_pool(remove_measured, folder);
         freed += removed.value_or(0);
     }
     co_return freed;

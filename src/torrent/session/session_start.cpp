@@ -2,10 +2,10 @@
 
 #include "engine/torrent/session/session.h"
 #include "engine/torrent/storage/capped_file_storage.h"
+#include "net/on_pool.h"
 #include "net/tcp.h"
 #include "platform/files.h"
 #include "platform/log.h"
-#include "src/torrent/on_pool.h"
 #include "src/torrent/session/store_pruning.h"
 
 namespace qv::torrent {
@@ -51,7 +51,7 @@ engine::EngineSessionOptions engine_options(const SessionSetup& setup) {
 }  // namespace
 
 net::Task<Result<SessionPtr>> start_engine_session(SessionSetup setup) {
-    QV_CO_TRY(co_await on_pool(prepare_store, session_store_folder(setup.default_dir)));
+    QV_CO_TRY(co_await net::on_pool(prepare_store, session_store_folder(setup.default_dir)));
     auto created = co_await engine::session_create(setup.default_dir, engine_options(setup));
     QV_CO_TRY(const SessionPtr session, with_context(std::move(created), "torrent session failed"));
     for (const TorrentPtr& torrent : session->torrents()) {

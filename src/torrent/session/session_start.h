@@ -22,7 +22,7 @@ struct SessionSetup {
     std::filesystem::path default_dir;
     SessionPrefs prefs;
     std::optional<std::string> bind_interface;
-    std::optional<std::vector<std::string>> dht_bootstrap_hosts;  // nothing: the engine's own
+    std::vector<std::string> dht_bootstrap_hosts;  // "host:port"
     std::shared_ptr<engine::OpenFileLimiter> open_files;
 };
 

@@ -3,9 +3,9 @@
 #include "base/text.h"
 #include "engine/torrent/formats/magnet.h"
 #include "engine/torrent/session/session.h"
+#include "net/on_pool.h"
 #include "platform/files.h"
 #include "src/media/media_source.h"
-#include "src/torrent/on_pool.h"
 #include "src/torrent/session/tracker_seeding.h"
 
 namespace qv::torrent {
@@ -31,7 +31,7 @@ net::Task<Result<TorrentDocument>> list_through_session(SessionPtr session, std:
     auto listed = co_await net::with_deadline(deadline, session->add_torrent(std::move(address), options));
     if (!listed && net::now() >= deadline) co_return fail("resolve_timeout", ErrorKind::timed_out);
     if (!listed) co_return fail(listed.error());
-    co_return co_await on_pool(TorrentDocument::parse, std::move(listed->listing.value().torrent_bytes));
+    co_return co_await net::on_pool(TorrentDocument::parse, std::move(listed->listing.value().torrent_bytes));
 }
 
 net::Task<Result<ResolvedSource>> resolve_magnet(std::string link, RunningSession running, std::string proxy,
@@ -39,7 +39,7 @@ net::Task<Result<ResolvedSource>> resolve_magnet(std::string link, RunningSessio
     ResolvedSource resolved{.kind = SourceKind::magnet};
     // The engine says what is wrong with a link that names no info hash.
     if (const auto magnet = engine::Magnet::parse(link); magnet && magnet->info_hash) {
-        auto kept = co_await on_pool(read_kept_metainfo, default_dir, *magnet->info_hash);
+        auto kept = co_await net::on_pool(read_kept_metainfo, default_dir, *magnet->info_hash);
         if (kept)
             co_return ResolvedSource{
                 .kind = SourceKind::magnet, .document = *std::move(kept), .is_kept = true};
@@ -68,7 +68,7 @@ net::Task<Result<ResolvedSource>> resolve_source(std::string source, RunningSess
     ResolvedSource resolved;
     // A file whose name is not UTF-8 comes as a "file://" address.
     if (const auto path = media::path_of_source(source)) {
-        QV_CO_TRY(resolved.document, co_await on_pool(read_torrent_file, *path));
+        QV_CO_TRY(resolved.document, co_await net::on_pool(read_torrent_file, *path));
     } else {
         resolved.kind = SourceKind::address;
         QV_CO_TRY(resolved.document,

@@ -2,9 +2,9 @@
 
 #include "engine/torrent/session/session.h"
 #include "engine/torrent/storage/open_file_limiter.h"
+#include "net/on_pool.h"
 #include "platform/log.h"
 #include "src/torrent/http/stream_server.h"
-#include "src/torrent/on_pool.h"
 #include "src/torrent/session/route.h"
 #include "src/torrent/session/session_start.h"
 #include "src/torrent/session/store_pruning.h"
@@ -52,7 +52,7 @@ net::Task<Result<RunningSession>> TorrentModuleState::ensure_torrent_session(Ses
         QV_CO_TRY(stream_server_, StreamServer::start(torrents_));
         stream_port_ = stream_server_->port();
     }
-    QV_CO_TRY(const auto bind_interface, co_await on_pool(resolve_route_now, prefs.route));
+    QV_CO_TRY(const auto bind_interface, co_await net::on_pool(resolve_route_now, prefs.route));
     if (!torrents_->session() || prefs != prefs_ || bind_interface != bind_interface_) {
         co_await stop_torrent_session();
         const SessionSetup setup{.default_dir = settings_.default_dir,
@@ -90,7 +90,7 @@ net::Task<> TorrentModuleState::remove_torrent_from_session(Id160 info_hash) {
     if (session) co_await remove_from_engine(session, info_hash);
     // Without a session the torrent stays in the store, which would later vouch for pieces that are gone.
     const Result<> forgotten =
-        co_await on_pool(forget_stored_pieces, session_store_folder(settings_.default_dir), info_hash);
+        co_await net::on_pool(forget_stored_pieces, session_store_folder(settings_.default_dir), info_hash);
     if (!forgotten) platform::log_warn("torrent", "{}", forgotten.error().message());
 }
 

@@ -40,7 +40,7 @@ struct TorrentSettings {
     // was made of them. May block.
     std::function<void(const std::filesystem::path&)> forget_media_under = [](const std::filesystem::path&) {
     };
-    std::optional<std::vector<std::string>> dht_bootstrap_hosts;  // nothing: the engine's own
+    std::vector<std::string> dht_bootstrap_hosts;  // "host:port"
     std::chrono::milliseconds idle_stop_delay = std::chrono::seconds(45);
 };
 

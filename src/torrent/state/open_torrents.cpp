@@ -4,8 +4,8 @@
 #include <mutex>
 
 #include "engine/torrent/session/session.h"
+#include "net/on_pool.h"
 #include "platform/log.h"
-#include "src/torrent/on_pool.h"
 #include "src/torrent/state/file_progress.h"
 
 namespace qv::torrent {
@@ -161,7 +161,7 @@ bool OpenTorrents::is_any_kept() const {
 }
 
 net::Task<Result<>> pause_after_check(SessionPtr session, TorrentPtr torrent) {
-    QV_CO_TRY(const bool is_checking, co_await on_pool(continue_check_paused, torrent));
+    QV_CO_TRY(const bool is_checking, co_await net::on_pool(continue_check_paused, torrent));
     if (!is_checking) co_return co_await session->pause_torrent(torrent);
     co_await session->persist_torrent_change(torrent);
     co_return Result<>();

@@ -1,6 +1,6 @@
 // Runs a function on the blocking pool, with its own copies of the arguments.
 //
-//     QV_CO_TRY(const TorrentRoots roots, co_await on_pool(load_torrent_roots, default_dir));
+//     QV_CO_TRY(const Settings settings, co_await on_pool(load_settings, folder));
 //
 // Returns the function's result as a Result (its own Result as it is). An exception is a failure.
 #pragma once
@@ -11,12 +11,11 @@
 
 #include "net/blocking.h"
 
-namespace qv::torrent {
+namespace qv::net {
 
 template <class Function, class... Arguments>
 auto on_pool(Function function, Arguments... arguments) {
-    return net::run_blocking(net::Semaphore(1),
-                             std::bind_front(std::move(function), std::move(arguments)...));
+    return run_blocking(Semaphore(1), std::bind_front(std::move(function), std::move(arguments)...));
 }
 
-}  // namespace qv::torrent
+}  // namespace qv::net

@@ -1,0 +1,19 @@
+#include "src/catalog/commands/catalog_modules.h"
+
+#include "src/catalog/ytdlp/ytdlp_program.h"
+#include "src/torrent/dirs/roots.h"
+
+namespace qv::catalog {
+
+CatalogModules::CatalogModules(const home::Services& services, const CatalogFolders& folders,
+                               LoginStore login_store)
+    : catalog_client(catalog_client_settings(services)),
+      movie_db(services, catalog_client),
+      torrents(services, torrent::default_torrents_dir(folders.cache)),
+      covers(services, movie_db, torrent::default_torrents_dir(folders.cache)),
+      oembed(services),
+      ytdlp(services, ytdlp_exe_path(folders.data)),
+      subtitle_account(SubtitleApi(services, folders.data), std::move(login_store)),
+      subtitle_downloader(services, subtitle_account, folders.cache / "subtitles") {}
+
+}  // namespace qv::catalog

@@ -1,0 +1,138 @@
+#include "src/catalog/opensubtitles/subtitle_download.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+
+#include "base/digest.h"
+#include "base/encoding.h"
+#include "base/numbers.h"
+#include "base/text.h"
+#include "net/on_pool.h"
+#include "platform/environment.h"
+#include "platform/files.h"
+#include "src/catalog/json_members.h"
+#include "src/media/free_name.h"
+#include "src/media/media_source.h"
+
+namespace qv::catalog {
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+constexpr std::uint64_t max_subtitle_size = std::uint64_t{8} << 20;
+constexpr int max_link_redirects = 5;
+
+// As far as the text of the link shows it.
+bool may_fetch(const Url& link, const std::function<bool(const IpAddress&)>& is_public) {
+    const auto address = link.address();
+    return link.scheme() == "https" && (!address || is_public(*address));
+}
+
+bool system_names_https_proxy() {
+    constexpr std::string_view variables[] = {"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"};
+    return std::ranges::any_of(variables, [](std::string_view name) {
+        return !platform::environment_bytes(name).value_or("").empty();
+    });
+}
+
+net::HttpClientSettings link_settings(const home::Services& services) {
+    auto settings = default_client_settings(services, 60s);
+    settings.user_agent = subtitles_user_agent();
+    settings.idle_timeout = 15s;
+    settings.connect_timeout = 15s;
+    settings.max_redirects = max_link_redirects;
+    settings.judge_redirect = [is_public = services.is_public](const Url& next, std::span<const Url>) {
+        return may_fetch(next, is_public) ? net::RedirectStep::follow : net::RedirectStep::refuse;
+    };
+    // A proxy is usually not public, and looks names up by itself.
+    if (!system_names_https_proxy()) settings.allow_address = services.is_public;
+    return settings;
+}
+
+bool is_language_code(std::string_view text) {
+    return text.size() >= 2 && text.size() <= 8 &&
+           std::ranges::all_of(text, [](char c) { return is_ascii_letter(c) || c == '-'; });
+}
+
+// A server's page about a fault begins with a tag, which SubRip never does.
+bool is_empty_or_web_page(const Bytes& content) {
+    const std::string text = decode_text(content, marked_encoding(content).value_or("utf-8"));
+    return trim_start(text).empty() || trim_start(text).starts_with('<');
+}
+
+struct Destination {
+    std::string video;
+    fs::path fallback_folder;
+    std::int64_t file;
+    std::string language;
+};
+
+Result<fs::path> write_subtitle(const Destination& to, const Bytes& content) {
+    if (const auto video = media::path_of_source(to.video); video && video->is_absolute()) {
+        const std::string stem = video->stem().native() + "." + to.language;
+        if (auto beside = media::save_under_free_name(video->parent_path(), stem, "srt", content))
+            return beside;
+    }
+    QV_TRY(platform::create_folders(to.fallback_folder, platform::Access::owner_only));
+    return media::save_under_free_name(to.fallback_folder, fmt::format("{}.{}", to.file, to.language), "srt",
+                                       content);
+}
+
+Result<SavedSubtitle> save_subtitle(const Destination& to, const Bytes& content) {
+    if (is_empty_or_web_page(content)) return fail("bad_answer");
+    QV_TRY(const fs::path path, write_subtitle(to, content));
+    return SavedSubtitle{.path = media::source_of_file(path), .sha256 = hex(sha256(content))};
+}
+
+}  // namespace
+
+SubtitleDownloader::SubtitleDownloader(const home::Services& services, SubtitleAccount& account,
+                                       fs::path fallback_folder)
+    : account_(account),
+      is_public_(services.is_public),
+      client_(link_settings(services)),
+      fallback_folder_(std::move(fallback_folder)) {}
+
+net::Task<Result<SavedSubtitle>> SubtitleDownloader::download(double file, std::string video,
+                                                              std::string language) const {
+    if (!std::isfinite(file) || file < 1 || file != std::trunc(file)) co_return fail("bad_file");
+    if (!is_language_code(language)) co_return fail("bad_language");
+    const Destination to{std::move(video), fallback_folder_, to_integer<std::int64_t>(file),
+                         std::move(language)};
+
+    ApiCall request{.method = "POST", .path = "/download", .body = JsonObject()};
+    request.body.object().append("file_id", to.file);
+    request.body.object().append("sub_format", "srt");
+    QV_CO_TRY(const Json answer, co_await account_.call(std::move(request)));
+    QV_CO_TRY(Bytes content, co_await fetch_link(text_member(answer, "link").value_or("")));
+    QV_CO_TRY(SavedSubtitle saved, co_await net::on_pool(save_subtitle, to, std::move(content)));
+    saved.remaining = integer_member(answer, "remaining");
+    saved.reset_at = text_member(answer, "reset_time_utc");
+    co_return saved;
+}
+
+net::Task<Result<Bytes>> SubtitleDownloader::fetch_link(std::string link) const {
+    auto url = Url::parse(link);
+    if (!url || !may_fetch(*url, is_public_)) co_return fail("bad_answer");
+    net::HttpRequest request(*std::move(url));
+    request.body_limit = max_subtitle_size;
+    QV_CO_TRY(auto response, co_await client_.send(std::move(request)));
+    if (!is_success(response.status)) co_return fail_status(response.status);
+    auto content = co_await read_body(std::move(response));
+    if (!content && content.error().kind() == ErrorKind::too_large) co_return fail("too_large");
+    co_return content;
+}
+
+bool delete_downloaded_subtitle(std::string_view source, std::string_view sha256_digits) {
+    const auto path = media::path_of_source(source);
+    if (!path || path->extension() != ".srt" || !platform::is_file(*path, platform::Links::keep))
+        return false;
+    const auto content = platform::read_file(*path, max_subtitle_size);
+    return content && equals_ignoring_ascii_case(hex(sha256(*content)), sha256_digits) &&
+           platform::remove_file(*path);
+}
+
+}  // namespace qv::catalog

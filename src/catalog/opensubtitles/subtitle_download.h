@@ -1,0 +1,55 @@
+// Downloading a subtitle to where mpv finds it, beside the film, and taking that back.
+//
+// The service answers with a link, which must lead over https to public addresses and gets neither key nor
+// token. No name from the service becomes a path, and no file is overwritten.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/json_record.h"
+#include "src/catalog/opensubtitles/subtitle_account.h"
+
+namespace qv::catalog {
+
+struct SavedSubtitle {
+    std::string path;  // as a source (src/media/media_source.h)
+    std::string sha256;
+    std::optional<std::int64_t> remaining;  // downloads
+    std::optional<std::string> reset_at;
+
+    static constexpr JsonField json[] = {
+        json_field<&SavedSubtitle::path>("path"),
+        json_field<&SavedSubtitle::sha256>("sha256"),
+        json_field<&SavedSubtitle::remaining>("remaining"),
+        json_field<&SavedSubtitle::reset_at>("resetAt"),
+    };
+};
+
+// Any thread; it and the account outlive its tasks.
+class SubtitleDownloader {
+public:
+    // `fallback_folder` takes the subtitles of links and torrents, and those that a film's folder refuses.
+    SubtitleDownloader(const home::Services& services, SubtitleAccount& account,
+                       std::filesystem::path fallback_folder);
+
+    // Saves a result's file as "FILM.LANGUAGE.srt". Uses up quota, so nothing is repeated after a timeout.
+    // Fails with "bad_file", "bad_language", "bad_answer", "too_large", or as the account's calls do.
+    net::Task<Result<SavedSubtitle>> download(double file, std::string video, std::string language) const;
+
+private:
+    net::Task<Result<Bytes>> fetch_link(std::string link) const;
+
+    SubtitleAccount& account_;
+    std::function<bool(const IpAddress&)> is_public_;
+    ServiceClient client_;
+    std::filesystem::path fallback_folder_;
+};
+
+// Deletes a plain ".srt" file that still has this SHA-256. False for everything else. Blocks on the disk.
+bool delete_downloaded_subtitle(std::string_view source, std::string_view sha256_digits);
+
+}  // namespace qv::catalog

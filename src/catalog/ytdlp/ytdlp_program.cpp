@@ -1,0 +1,101 @@
+#include "src/catalog/ytdlp/ytdlp_program.h"
+
+#include <fmt/core.h>
+
+#include <vector>
+
+#include "base/text.h"
+#include "platform/environment.h"
+#include "platform/files.h"
+#include "platform/paths.h"
+#include "platform/processes.h"
+#include "platform/program.h"
+
+namespace qv::catalog {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::string_view managed_name = "yt-dlp.exe";
+
+std::vector<fs::path> program_folders() {
+    auto folders = platform::split_search_path(platform::environment_bytes("PATH").value_or(""));
+    auto home = platform::environment_bytes("HOME");
+    if (!home) home = platform::environment_bytes("USERPROFILE");
+    if (home) folders.insert(folders.end(), {fs::path(*home) / "bin", fs::path(*home) / ".local/bin"});
+    if (const auto local = platform::environment_bytes("LOCALAPPDATA")) {
+        folders.insert(folders.end(),
+                       {fs::path(*local) / "Microsoft/WinGet/Links", fs::path(*local) / "Programs"});
+    }
+    std::erase_if(folders, [](const fs::path& folder) { return !folder.is_absolute(); });
+    return folders;
+}
+
+Result<platform::Finished> run_with(const fs::path& program, std::string argument) {
+    return platform::run_program(
+        {.program = program, .arguments = {std::move(argument)}, .life = platform::Life::on_its_own});
+}
+
+std::string last_line(std::string_view text) {
+    if (text.ends_with('\n')) text.remove_suffix(1);
+    if (text.ends_with('\r')) text.remove_suffix(1);
+    return lossy_utf8(text.substr(text.rfind('\n') + 1));
+}
+
+Result<std::string> try_out_and_move(const fs::path& part, const fs::path& staged, const fs::path& target) {
+    QV_TRY(platform::rename_path(part, staged));
+    auto version = read_tool_version(staged);
+    if (!version) return fail("the downloaded file does not run");
+    QV_TRY(platform::rename_path(staged, target));
+    return *std::move(version);
+}
+
+}  // namespace
+
+fs::path ytdlp_exe_path(const fs::path& data_folder) { return data_folder / "bin" / managed_name; }
+
+YtdlpStatus ytdlp_status(const fs::path& managed_copy) {
+    std::vector<fs::path> folders = program_folders();
+    folders.insert(folders.begin(), managed_copy.parent_path());
+    for (const std::string_view name : {managed_name, std::string_view("yt-dlp")}) {
+        for (const fs::path& folder : folders) {
+            const fs::path candidate = folder / name;
+            if (!platform::is_file(candidate)) continue;
+            return {.path = path_text(candidate), .managed = platform::same_path(candidate, managed_copy)};
+        }
+    }
+    return {};
+}
+
+std::optional<std::string> read_tool_version(const fs::path& program) {
+    const auto run = run_with(program, "--version");
+    if (!run || run->exit_code != 0 || trim(run->output).empty()) return std::nullopt;
+    return lossy_utf8(trim(run->output));
+}
+
+Result<std::optional<std::string>> self_update_ytdlp(const fs::path& copy) {
+    const auto run = run_with(copy, "-U");
+    auto version = read_tool_version(copy);
+    if (!version) return std::nullopt;
+    if (!run) return fail(run.error());
+    if (run->exit_code == 0) return version;
+    const std::string reason = last_line(run->errors);
+    return fail(reason.empty() ? "update failed" : reason);
+}
+
+Result<std::string> stage_ytdlp_download(const fs::path& target, const Bytes& program, std::uint64_t number) {
+    const fs::path folder = target.parent_path();
+    const fs::path staged = folder / fmt::format("yt-dlp-staged-{}-{}.exe", platform::process_id(), number);
+    const fs::path part = fs::path(staged).replace_extension("part");
+    QV_TRY(platform::create_folders(folder));
+    QV_TRY(platform::replace_file(part, program, {.access = platform::Access::program}));
+    auto version = try_out_and_move(part, staged, target);
+    if (!version) {
+        // One of the two is gone already, and the first failure is the one to report.
+        for (const fs::path& file : {part, staged}) static_cast<void>(platform::remove_file(file));
+    }
+    return version;
+}
+
+}  // namespace qv::catalog

@@ -1,0 +1,105 @@
+// The catalogue, web videos and subtitles in the real program, with its built-in addresses. A stand-in proxy
+// plays their hosts.
+#include <gmock/gmock.h>
+
+#include "tests/app/scripted_player.h"
+#include "tests/support/film.h"
+#include "tests/support/network_namespace.h"
+#include "tests/support/stand_in_service.h"
+
+namespace qv::test {
+namespace {
+
+using testing::HasSubstr;
+
+struct CatalogInThePlayer : ScriptedPlayer {
+    void route_to(const StandInService& service) {
+        for (const auto& change : service.environment(player.folder / "trusted.pem")) {
+            player.environment.push_back(change);
+        }
+        player.environment.push_back({"DBUS_SESSION_BUS_ADDRESS", "unix:path=/none"});
+    }
+
+    // Runs an interface of the source tree, and returns the first line of its output.
+    std::string first_line_of(const std::string& interface, const std::string& epilogue,
+                              const std::string& source) {
+        const std::string text = platform::read_file(QV_SOURCE_FOLDER "/interface/" + interface).value();
+        const auto done = run("{" + text + "}" + epilogue, {source});
+        EXPECT_EQ(done.exit_code, 0) << done.errors;
+        return done.output.empty() ? done.errors : done.output.substr(0, done.output.find('\n'));
+    }
+};
+
+TEST_F(CatalogInThePlayer, TheExampleShowsTheBestSubtitle) {
+    RUN_IN_OWN_NETWORK();
+    StandInService service(Scheme::https, "DNS:*.opensubtitles.com");
+    service.answer("/api/v1/subtitles", http_answer(200, R"({"data": [
+        {"attributes": {"download_count": 1, "files": [{"file_id": 1}]}},
+        {"attributes": {"download_count": 9, "files": [{"file_id": 2}]}}]})"));
+    service.answer("/api/v1/download", http_answer(200, R"({"link": "https://dl.opensubtitles.com/2"})"));
+    service.answer("/2", http_answer(200, "1\n00:00:00,000 --> 00:00:09,000\nHello\n"));
+    route_to(service);
+    player.write("data/opensubtitles.key", "key");
+    make_film(player.folder / "film.mkv", "1");
+
+    EXPECT_EQ(first_line_of("examples/subtitles.js", "ui.close()", "film.mkv"),
+              "Showing " + (player.folder / "film.en.srt").native());
+    EXPECT_THAT(service.requests(), testing::ElementsAre(HasSubstr("Host: api.opensubtitles.com\r\n"),
+                                                         HasSubstr(R"("file_id":2)"), HasSubstr("GET /2 ")));
+}
+
+TEST_F(CatalogInThePlayer, MpvPlaysAWebVideoWithTheYtdlpThatWasInstalled) {
+    RUN_IN_OWN_NETWORK();
+    make_film(player.folder / "film.mkv", "1");
+    StandInService site;
+    site.answer("/film.mkv", http_answer(200, player.text_of("film.mkv")));
+    const std::string program = fmt::format(
+        "#!/bin/sh\n[ \"$1\" = --version ] && echo 2030.1 || echo '{{\"title\": \"Web video\", \"url\": "
+        "\"{}\"}}'\n",
+        site.url("/film.mkv"));
+    StandInService github(Scheme::https, "DNS:github.com");
+    const std::string release = "/yt-dlp/yt-dlp/releases/latest/download/";
+    github.answer(release + "SHA2-256SUMS", http_answer(200, hex(sha256(program)) + "  yt-dlp_linux\n"));
+    github.answer(release + "yt-dlp_linux", http_answer(200, program));
+    route_to(github);
+
+    EXPECT_EQ(run(R"(
+        native("ytdlp").on("done", (reply) => { console.log(reply.value ?? reply.error); ui.close(); });
+        native("ytdlp").ytdlpInstall(1);
+    )")
+                  .output,
+              "2030.1\n");
+    EXPECT_EQ(first_line_of("interface.js", R"(
+        mpv.on("event", ({ event }) => {
+            if (event === "file-loaded") console.log(mpv.getProperty("media-title", "string"));
+            if (event === "file-loaded" || event === "end-file") ui.close();
+        });
+    )",
+                            site.url("/watch")),
+              "Web video");
+}
+
+TEST_F(CatalogInThePlayer, CoversFollowThePlayersPrivateFolders) {
+    StandInService proxy;
+    proxy.answer("/3/search/movie", http_answer(200, R"({"results": [{"id": 1, "title": "Film"}]})"));
+    player.write("open/film.nfo", "https://www.themoviedb.org/movie/603");
+    const auto done = run("const proxy = '" + proxy.url() + R"(';
+        const catalog = native("catalog");
+        const answer = () => new Promise((done) => catalog.on("done", (reply) => done(reply.value ?? reply.error)));
+        catalog.coverAllow(true);
+        mpv.setPrivatePaths([here + "/secret"], false, [], false, "");
+        catalog.coverNfo(1, here + "/open/film.mkv");
+        console.log((await answer()).id);
+        for (const folder of ["open", "secret"]) {
+            catalog.coverSearch(2, { proxy, source: `${here}/${folder}/film.mkv`, kind: "movie", query: folder, locale: "" });
+            const found = await answer();
+            console.log(found[0].title ?? found);
+        }
+        ui.close();
+    )");
+    EXPECT_EQ(done.output, "603\nFilm\ncover_private\n") << done.errors;
+    EXPECT_EQ(proxy.requests().size(), 1u);
+}
+
+}  // namespace
+}  // namespace qv::test

@@ -1,0 +1,28 @@
+// A build without a service sends nothing for it, and answers at once.
+#include "tests/catalog/catalog_fixture.h"
+
+namespace qv::test {
+namespace {
+
+using MissingServices = CatalogFixture;
+
+TEST_F(MissingServices, AreAnsweredWithoutARequest) {
+    services.subtitles_base = secure.url("/api/v1");  // public, so every build has it
+    const std::tuple<std::string, std::string, std::string> cases[] = {
+        {"catalogTrending", "'', 'en'", error("no_proxy")},
+        {"catalogReady", "''", "false"},
+        {"oembedTitle", "'https://youtu.be/x'", "null"},
+        {"ytdlpInstall", "", error("this build has no address for yt-dlp")},
+        {"subsLogin", "'ann', 'secret', true", error("no_api_key")},
+        {"subsSearch", "{ text: 'Dune' }", error("no_api_key")},
+        {"subsDownload", "1, here + '/film.mkv', 'en'", error("no_api_key")},
+        {"subsLogout", "", "null"},
+    };
+    for (const auto& [command, arguments, answer] : cases)
+        EXPECT_EQ(ask(command, arguments), answer) << command;
+    EXPECT_EQ(secure.requests(), Texts());
+    EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+}  // namespace
+}  // namespace qv::test
