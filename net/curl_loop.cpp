@@ -70,6 +70,7 @@ public:
     const HttpClientSettings settings;
 
     void start(std::shared_ptr<CurlTransfer> transfer);
+    void resume(const std::shared_ptr<CurlTransfer>& transfer);
     void end(const std::shared_ptr<CurlTransfer>& transfer);
     void on_socket(int socket, int what);
     // Does what is due and returns when to be called again.
@@ -122,6 +123,13 @@ void CurlPool::start(std::shared_ptr<CurlTransfer> transfer) {
     }
     transfers_.push_back(transfer);
     transfer->start(multi_);
+}
+
+// libcurl delivers the bytes that it held back inside this call. When they are refused, as over the body's
+// limit, it says so here alone and never looks at the transfer again.
+void CurlPool::resume(const std::shared_ptr<CurlTransfer>& transfer) {
+    const CURLcode code = transfer->resume();
+    if (code != CURLE_OK && std::erase(transfers_, transfer) > 0) transfer->finish(multi_, code);
 }
 
 void CurlPool::end(const std::shared_ptr<CurlTransfer>& transfer) {
@@ -300,7 +308,7 @@ Task<HttpResult<Bytes>> transfer_bytes(std::shared_ptr<CurlTransfer> transfer) {
             if (bytes.empty() && inbox.error) co_return std::unexpected(*inbox.error);
             if (bytes.empty() && inbox.ended) co_return Bytes{};
         }
-        if (paused) CurlThread::shared().post([transfer] { transfer->resume(); });
+        if (paused) CurlThread::shared().post([transfer] { transfer->pool()->resume(transfer); });
         if (!bytes.empty()) co_return bytes;
         co_await inbox.changed.wait();
     }

@@ -135,11 +135,11 @@ void CurlTransfer::start(CURLM* multi) {
     curl_multi_add_handle(multi, easy_);
 }
 
-void CurlTransfer::resume() {
-    if (!easy_ || !paused_) return;
+CURLcode CurlTransfer::resume() {
+    if (!easy_ || !paused_) return CURLE_OK;
     paused_ = false;
     last_byte_ = Clock::now();
-    curl_easy_pause(easy_, CURLPAUSE_CONT);
+    return curl_easy_pause(easy_, CURLPAUSE_CONT);
 }
 
 void CurlTransfer::end(CURLM* multi) {

@@ -39,7 +39,7 @@ public:
 
     // --- For the curl thread.
     void start(CURLM* multi);
-    void resume();
+    [[nodiscard]] CURLcode resume();
     void end(CURLM* multi);
     void finish(CURLM* multi, CURLcode code);
     CURL* easy() const { return easy_; }
