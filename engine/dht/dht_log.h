@@ -5,7 +5,7 @@
 
 namespace qv::dht {
 
-inline constexpr const char* log_target = "dht";
+inline constexpr const char* log_target = "tavex::dht";
 
 // Asked before a trace line whose values take work to format.
 inline bool tracing() { return platform::log_enabled(platform::LogLevel::trace, log_target); }

@@ -10,7 +10,7 @@ namespace qv::sockets {
 
 namespace {
 
-constexpr std::string_view log_target = "sockets";
+constexpr std::string_view log_target = "tavex::sockets";
 
 // The scopes of IPv6 groups (RFC 4291, 2.7).
 enum class Scope : std::uint8_t { link_local = 2, site_local = 5 };

@@ -6,7 +6,7 @@ namespace qv::sockets {
 
 namespace {
 
-constexpr std::string_view log_target = "sockets";
+constexpr std::string_view log_target = "tavex::sockets";
 
 template <class Socket>
 Result<Socket> bind_dualstack_socket(std::string_view protocol, const Endpoint& address,

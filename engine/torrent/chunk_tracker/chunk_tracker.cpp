@@ -1,5 +1,6 @@
 #include "engine/torrent/chunk_tracker/chunk_tracker.h"
 
+#include "engine/torrent/formats/log_targets.h"
 #include "engine/torrent/storage/file_ops.h"
 #include "platform/log.h"
 
@@ -101,7 +102,7 @@ void ChunkTracker::mark_piece_have(std::uint32_t piece) {
 
 void ChunkTracker::mark_piece_broken_if_not_have(std::uint32_t piece) {
     if (have().test(piece)) return;
-    platform::log_debug("torrent", "marking piece={} as broken", piece);
+    platform::log_debug(chunk_tracker_log_target, "marking piece={} as broken", piece);
     queue_.set(piece, is_selected(piece));
     fill_chunks(piece, false);
 }
@@ -109,8 +110,8 @@ void ChunkTracker::mark_piece_broken_if_not_have(std::uint32_t piece) {
 void ChunkTracker::flush_have_bitfield() {
     if (unflushed_bytes_ == 0) return;
     if (const auto flushed = have_.flush(); !flushed) {
-        platform::log_warn("torrent", "error flushing bitfield: {} info_hash={}", flushed.error().message(),
-                           info_->info_hash.hex());
+        platform::log_warn(chunk_tracker_log_target, "error flushing bitfield: {} info_hash={}",
+                           flushed.error().message(), info_->info_hash.hex());
         return;
     }
     unflushed_bytes_ = 0;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "engine/torrent/formats/log_targets.h"
 #include "platform/log.h"
 #include "platform/random.h"
 
@@ -26,6 +27,13 @@ std::optional<std::uint32_t> first_in_both(const Bitfield& a, const Bitfield& b,
         }
     }
     return std::nullopt;
+}
+
+// A peer waits twice as long for a piece each time that it has lost it. Otherwise peers that never deliver
+// could take it from each other, and from those that would, for ever.
+int steal_backoff(const InflightPiece& piece, const Endpoint& peer) {
+    constexpr std::ptrdiff_t max_doublings = 16;
+    return 1 << std::min(std::ranges::count(piece.robbed, peer), max_doublings);
 }
 
 // One choice for one peer.
@@ -102,19 +110,20 @@ private:
             if (entry.joined.size() == InflightPiece::max_joined) return std::nullopt;
             tracker_.join_piece(piece, peer_.address);
         }
-        platform::log_debug("torrent", "joined piece {} a stream is waiting on", piece);
+        platform::log_debug(chunk_tracker_log_target, "joined piece {} a stream is waiting on", piece);
         return PieceChoice{.piece = piece, .joined = entry.owner != peer_.address};
     }
 
     std::optional<PieceChoice> steal_oldest(net::Clock::time_point InflightPiece::*since,
                                             net::Clock::duration min_age) {
         std::optional<std::uint32_t> oldest;
-        net::Clock::time_point latest_allowed = now_ - min_age;
+        net::Clock::duration oldest_age{};
         for (const auto& [piece, entry] : tracker_.inflight_pieces()) {
             if (entry.owner == peer_.address || entry.verifying || !peer_.pieces.test(piece)) continue;
-            if (oldest ? entry.*since >= latest_allowed : entry.*since > latest_allowed) continue;
+            const net::Clock::duration age = now_ - entry.*since;
+            if (age <= oldest_age || age < min_age * steal_backoff(entry, peer_.address)) continue;
             oldest = piece;
-            latest_allowed = entry.*since;
+            oldest_age = age;
         }
         if (!oldest || tracker_.is_being_written(*oldest)) return std::nullopt;
         return PieceChoice{.piece = *oldest,

@@ -4,8 +4,7 @@
 //   2. a piece that a far slower peer holds
 //   3. the pieces ahead of the streams, which take turns
 //   4. the selected files by their paths: a file's first and last piece, where players look for its index,
-//   then
-//      on from where it is being read, then the gap before that
+//      then on from where it is being read, then the gap before that
 //   5. what is left over of a piece that the peer owns
 //   6. a piece that a slower peer holds, or that has made no progress for a long time
 //

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/assert.h"
+#include "engine/torrent/formats/log_targets.h"
 #include "platform/log.h"
 
 namespace qv::engine {
@@ -31,7 +32,7 @@ bool PieceTracker::update_selected_files(const FileSelection& only_files) {
 
 void PieceTracker::reserve_fresh_piece(std::uint32_t piece, const Endpoint& peer, TimePoint now) {
     QV_ASSERT(!inflight_pieces_.contains(piece) && !chunks_.have().test(piece));
-    platform::log_trace("torrent", "reserved piece {}", piece);
+    platform::log_trace(chunk_tracker_log_target, "reserved piece {}", piece);
     chunks_.remove_from_queue(piece);
     const std::uint32_t chunk_count = chunks_.info().lengths.chunk_count(piece);
     inflight_pieces_.emplace(piece, InflightPiece{.owner = peer,
@@ -49,6 +50,7 @@ void PieceTracker::join_piece(std::uint32_t piece, const Endpoint& peer) {
 Endpoint PieceTracker::steal_piece(std::uint32_t piece, const Endpoint& thief, TimePoint now) {
     InflightPiece& entry = inflight_pieces_.at(piece);
     const Endpoint victim = std::exchange(entry.owner, thief);
+    entry.robbed.push_back(victim);
     entry.started = entry.last_progress = now;
     std::erase(entry.joined, thief);
     entry.reservations.release(victim);
@@ -106,19 +108,19 @@ bool PieceTracker::has_chunk_to_request(std::uint32_t piece, const Endpoint& pee
 bool PieceTracker::begin_write(const ChunkInfo& chunk, const Endpoint& peer) {
     const auto found = inflight_pieces_.find(chunk.piece_index);
     if (found == inflight_pieces_.end()) {
-        platform::log_debug("torrent",
+        platform::log_debug(chunk_tracker_log_target,
                             "in-flight piece {} not found. it was probably completed by someone else",
                             chunk.piece_index);
         return false;
     }
     if (!found->second.involves(peer)) {
-        platform::log_debug("torrent", "in-flight piece {} was stolen by {}, ignoring", chunk.piece_index,
-                            found->second.owner.text());
+        platform::log_debug(chunk_tracker_log_target, "in-flight piece {} was stolen by {}, ignoring",
+                            chunk.piece_index, found->second.owner.text());
         return false;
     }
     if (!is_missing(chunk)) {
-        platform::log_debug("torrent", "chunk already arrived from another peer, ignoring chunk_info={}",
-                            chunk.text());
+        platform::log_debug(chunk_tracker_log_target,
+                            "chunk already arrived from another peer, ignoring chunk_info={}", chunk.text());
         return false;
     }
     being_written_.insert(chunk);

@@ -22,6 +22,7 @@ struct InflightPiece {
 
     Endpoint owner;
     std::vector<Endpoint> joined;  // helping, because a stream waits for the piece
+    std::vector<Endpoint> robbed;  // the owner before each steal
     ChunkReservations reservations;
     net::Clock::time_point started;        // when the owner reserved or stole it
     net::Clock::time_point last_progress;  // that, or when the latest chunk arrived

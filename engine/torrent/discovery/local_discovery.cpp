@@ -15,7 +15,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::string_view log_target = "libtavex::lsd";
+constexpr std::string_view log_target = "tavex::lsd";
 constexpr std::uint16_t lsd_port = 6771;
 constexpr IpAddress group_v4{239, 192, 152, 143};
 constexpr IpAddress group_v6(  // ff15::efc0:988f

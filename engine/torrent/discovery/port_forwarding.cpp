@@ -18,7 +18,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::string_view log_target = "libtavex::upnp";
+constexpr std::string_view log_target = "tavex::upnp";
 
 // A mapping that a crash leaves behind runs out by itself.
 constexpr std::chrono::seconds lease_duration = 20min;

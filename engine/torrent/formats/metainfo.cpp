@@ -109,8 +109,8 @@ Result<std::vector<std::string>> decode_trackers(const bencode::Dictionary& root
 Result<RawTorrent> decode_torrent(ByteView bytes) {
     // Only a prefix: web servers append line breaks, and worse.
     QV_TRY(const auto value, bencode::parse_prefix(bytes));
-    if (platform::log_enabled(platform::LogLevel::trace, "libtavex::session")) {
-        platform::log_trace("libtavex::session", "all fields in torrent: {}", bencode::describe(value));
+    if (platform::log_enabled(platform::LogLevel::trace, "tavex::session")) {
+        platform::log_trace("tavex::session", "all fields in torrent: {}", bencode::describe(value));
     }
     QV_TRY(const auto root, value.as<bencode::Dictionary>());
     QV_TRY(const auto info, root.required<bencode::Dictionary>("info"));

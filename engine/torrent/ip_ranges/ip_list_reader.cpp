@@ -12,7 +12,7 @@
 namespace qv::engine {
 namespace {
 
-constexpr std::string_view log_target = "libtavex::ip_ranges";
+constexpr std::string_view log_target = "tavex::ip_ranges";
 constexpr std::array<std::uint8_t, 2> gzip_signature{0x1f, 0x8b};
 
 }  // namespace

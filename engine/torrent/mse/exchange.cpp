@@ -7,6 +7,7 @@
 
 #include "base/big_endian.h"
 #include "engine/torrent/formats/engine_error.h"
+#include "engine/torrent/formats/log_targets.h"
 #include "engine/torrent/mse/dh768.h"
 #include "engine/torrent/mse/rc4.h"
 #include "net/race.h"
@@ -19,7 +20,7 @@ namespace {
 using net::Stream;
 using net::Task;
 
-constexpr std::string_view log_target = "tavex::mse";
+constexpr std::string_view log_target = mse_log_target;
 constexpr std::size_t max_pad = 512;
 constexpr std::uint32_t crypto_rc4 = 2;
 constexpr auto sniff_window = std::chrono::seconds(2);

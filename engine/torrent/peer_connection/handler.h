@@ -31,6 +31,9 @@ struct Disconnect {
 //     writer.push(message::Interested{});
 using WriterRequest = std::variant<Message, ReadChunkRequest, Disconnect>;
 
+// A peer with more is dropped. Real clients keep a few hundred open, two thousand at the most.
+inline constexpr std::ptrdiff_t max_unanswered_requests = 4096;
+
 // A hook that fails ends the connection with its error.
 class PeerConnectionHandler {
 public:

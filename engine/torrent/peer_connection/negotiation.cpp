@@ -1,6 +1,7 @@
 #include "engine/torrent/peer_connection/negotiation.h"
 
 #include "engine/torrent/formats/engine_error.h"
+#include "engine/torrent/formats/log_targets.h"
 #include "engine/torrent/mse/exchange.h"
 #include "engine/torrent/wire/timed_write.h"
 #include "net/race.h"
@@ -13,7 +14,7 @@ using net::Task;
 using platform::log_debug;
 using platform::log_warn;
 
-constexpr std::string_view log_target = "tavex::stream_connect";
+constexpr std::string_view log_target = stream_connect_log_target;
 
 Task<Result<AcceptedPeerStream>> accept_plaintext_only(std::shared_ptr<net::Stream> stream,
                                                        net::Clock::duration timeout) {
@@ -29,13 +30,13 @@ Task<Result<AcceptedPeerStream>> accept_sniffing(std::shared_ptr<net::Stream> st
     Bytes sniffed;
     QV_CO_TRY(const bool plaintext, co_await sniff_plaintext_prefix(*stream, sniffed));
     if (!plaintext) {
-        log_debug("tavex::mse", "peer did not send plaintext prefix, attempting MSE handshake");
+        log_debug(mse_log_target, "peer did not send plaintext prefix, attempting MSE handshake");
         QV_CO_TRY(MseAccepted mse, co_await mse_respond(std::move(stream), std::move(sniffed), known_skeys));
         co_return AcceptedPeerStream{
             .stream = std::move(mse.stream), .handshake = mse.handshake, .encrypted = true};
     }
 
-    log_debug("tavex::mse", "peer sent plaintext BT handshake, using plaintext path");
+    log_debug(mse_log_target, "peer sent plaintext BT handshake, using plaintext path");
     if (mode == MseMode::forced) {
         log_warn(log_target, "MSE forced, rejecting plaintext connection addr={}", peer.text());
         co_return fail("MSE is forced, rejecting plaintext connection from " + peer.text(),

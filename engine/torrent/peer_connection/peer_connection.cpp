@@ -1,6 +1,7 @@
 #include "engine/torrent/peer_connection/peer_connection.h"
 
 #include "engine/torrent/formats/engine_error.h"
+#include "engine/torrent/formats/log_targets.h"
 #include "engine/torrent/peer_connection/peer_wire.h"
 #include "engine/torrent/wire/timed_write.h"
 #include "platform/log.h"

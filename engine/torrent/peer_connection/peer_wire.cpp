@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "engine/torrent/formats/engine_error.h"
+#include "engine/torrent/formats/log_targets.h"
 #include "engine/torrent/wire/codec.h"
 #include "engine/torrent/wire/timed_write.h"
 #include "net/blocking.h"
@@ -21,8 +22,6 @@ constexpr std::string_view log_target = peer_connection_log_target;
 constexpr std::size_t max_outgoing_bytes = 4 * chunk_size;
 // One read can bring thousands of tiny messages. After so many the reader lets other tasks run.
 constexpr unsigned messages_per_turn = 128;
-// Every request waits in a queue without a limit. Real clients keep a few hundred open.
-constexpr std::ptrdiff_t max_unanswered_requests = 16384;
 
 }  // namespace
 

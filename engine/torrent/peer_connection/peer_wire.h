@@ -13,8 +13,6 @@
 
 namespace qv::engine {
 
-inline constexpr std::string_view peer_connection_log_target = "tavex::peer_connection";
-
 class PeerWire {
 public:
     PeerWire(PeerConnection connection, std::shared_ptr<net::Stream> stream, ReadBuf read_buf,

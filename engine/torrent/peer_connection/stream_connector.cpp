@@ -8,6 +8,7 @@
 
 #include "base/url.h"
 #include "engine/torrent/formats/engine_error.h"
+#include "engine/torrent/formats/log_targets.h"
 #include "net/race.h"
 #include "net/sync.h"
 #include "net/tcp.h"
@@ -19,7 +20,7 @@ namespace {
 using net::Task;
 using SharedStream = std::shared_ptr<net::Stream>;
 
-constexpr std::string_view log_target = "tavex::stream_connect";
+constexpr std::string_view log_target = stream_connect_log_target;
 constexpr auto utp_hold = std::chrono::seconds(1);
 
 struct Method {

@@ -7,6 +7,6 @@
 
 namespace qv::engine {
 
-inline constexpr std::string_view session_log_target = "libtavex::session";
+inline constexpr std::string_view session_log_target = "tavex::session";
 
 }  // namespace qv::engine

@@ -10,7 +10,7 @@
 
 namespace qv::engine {
 
-inline constexpr std::string_view store_log_target = "libtavex::session_persistence::json";
+inline constexpr std::string_view store_log_target = "tavex::session_persistence::json";
 
 std::filesystem::path session_file_path(const std::filesystem::path& folder);
 std::filesystem::path torrent_file_path(const std::filesystem::path& folder, const Id160& info_hash);

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "engine/torrent/formats/log_targets.h"
 #include "platform/log.h"
 
 namespace qv::engine {
@@ -15,10 +16,10 @@ void delete_torrent_files(std::span<const TorrentFile> files, TorrentStorage& st
         const std::filesystem::path& path = files[i].relative_path;
         const std::string name = qv::quoted(path.native());
         if (const auto removed = storage.remove_file(i, path)) {
-            platform::log_debug("torrent", "deleted the file fi.relative_filename={}", name);
+            platform::log_debug(storage_log_target, "deleted the file fi.relative_filename={}", name);
         } else {
-            platform::log_warn("torrent", "could not delete file fi.relative_filename={} error={}", name,
-                               removed.error().message());
+            platform::log_warn(storage_log_target, "could not delete file fi.relative_filename={} error={}",
+                               name, removed.error().message());
         }
         for (auto folder = path.parent_path(); folder.has_relative_path(); folder = folder.parent_path()) {
             if (!folders.insert(folder).second) break;
@@ -27,9 +28,9 @@ void delete_torrent_files(std::span<const TorrentFile> files, TorrentStorage& st
     for (const std::filesystem::path& folder : folders) {
         const std::string name = qv::quoted(folder.native());
         if (const auto removed = storage.remove_directory_if_empty(folder)) {
-            platform::log_debug("torrent", "removed {}", name);
+            platform::log_debug(storage_log_target, "removed {}", name);
         } else {
-            platform::log_warn("torrent", "error removing {}: {}", name, removed.error().message());
+            platform::log_warn(storage_log_target, "error removing {}: {}", name, removed.error().message());
         }
     }
 }

@@ -5,6 +5,7 @@
 
 #include "base/assert.h"
 #include "base/text.h"
+#include "engine/torrent/formats/log_targets.h"
 #include "platform/log.h"
 
 namespace qv::engine {
@@ -38,7 +39,7 @@ Result<> FileOps::write_chunk(const ChunkInfo& chunk, ByteView block) const {
          file_segments(info_.files, info_.lengths.chunk_offset(chunk), chunk.size)) {
         const TorrentFile& file = info_.files[part.file];
         if (file.attributes.padding) continue;
-        platform::log_trace("torrent", "piece={}, begin={}, file={}, writing {} bytes at {}",
+        platform::log_trace(storage_log_target, "piece={}, begin={}, file={}, writing {} bytes at {}",
                             chunk.piece_index, chunk.offset, part.file, part.length, part.file_offset);
         const auto written =
             storage_.pwrite_all(part.file, part.file_offset, block.subspan(part.range_offset, part.length));
@@ -74,8 +75,9 @@ Result<bool> FileOps::compare_hash(std::uint32_t piece) const {
         }
     }
     if (digest.finish() == info_.piece_hashes[piece]) return true;
-    platform::log_warn("torrent", "the piece={} hash does not match piece_length={} absolute_offset={}",
-                       piece, info_.lengths.piece_length(piece), info_.lengths.piece_offset(piece));
+    platform::log_warn(storage_log_target,
+                       "the piece={} hash does not match piece_length={} absolute_offset={}", piece,
+                       info_.lengths.piece_length(piece), info_.lengths.piece_offset(piece));
     return false;
 }
 
@@ -90,7 +92,7 @@ Result<Bitfield> FileOps::initial_check(const std::function<Result<>(std::uint32
             if (broken_files.test(part.file)) return false;
             const auto result = read_segment_into_digest(part, buffer, digest);
             if (result) return true;
-            platform::log_debug("torrent", "error reading from file {} ({}) at {}: {}", part.file,
+            platform::log_debug(storage_log_target, "error reading from file {} ({}) at {}: {}", part.file,
                                 quoted_name(info_.files[part.file]), part.file_offset,
                                 result.error().message());
             broken_files.set(part.file);

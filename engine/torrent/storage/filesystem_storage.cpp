@@ -8,6 +8,7 @@
 
 #include "base/text.h"
 #include "engine/torrent/formats/engine_error.h"
+#include "engine/torrent/formats/log_targets.h"
 #include "engine/torrent/storage/disk_storage.h"
 #include "platform/log.h"
 
@@ -39,7 +40,8 @@ public:
         const fs::path path = output_folder_ / relative_path;
         QV_TRY(const bool removed, remove_folder_if_empty(path));
         if (!removed) {
-            platform::log_warn("torrent", "did not remove {} as it was not empty", qv::quoted(path.native()));
+            platform::log_warn(storage_log_target, "did not remove {} as it was not empty",
+                               qv::quoted(path.native()));
         }
         return {};
     }

@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "base/text.h"
+#include "engine/torrent/formats/log_targets.h"
 #include "net/blocking.h"
 #include "net/named_task.h"
 #include "platform/log.h"
@@ -35,7 +36,7 @@ Result<LoadedBitfield> load(const std::filesystem::path& path) {
 
 void write_copy(const BitfieldFile& target, const Bytes& copy) {
     const auto log_failure = [&](std::string_view what, const Error& error) {
-        platform::log_error("torrent", "error {} bitv: {} filename={}", what, error.message(),
+        platform::log_error(storage_log_target, "error {} bitv: {} filename={}", what, error.message(),
                             qv::quoted(target.path.native()));
     };
     if (const auto written = target.file.write_at(0, copy); !written) {
@@ -62,7 +63,7 @@ net::Task<Result<>> run_flusher(std::shared_ptr<const BitfieldFile> target, net:
 
 HaveBitfield::~HaveBitfield() {
     if (const auto flushed = flush(); !flushed) {
-        platform::log_warn("torrent", "error flushing bitv on drop: {}", flushed.error().message());
+        platform::log_warn(storage_log_target, "error flushing bitv on drop: {}", flushed.error().message());
     }
 }
 
@@ -76,7 +77,8 @@ net::Task<Result<HaveBitfield>> spawn_bitfield_flusher(std::filesystem::path pat
     auto job = [path] { return load(path); };
     QV_CO_TRY(LoadedBitfield loaded, co_await net::run_blocking(disk_permits, std::move(job)));
     net::Queue<Bytes> copies;
-    net::spawn_named("torrent", "DiskBackedBitV::flusher " + qv::quoted(path.native()), net::CancelToken(),
+    net::spawn_named(std::string(storage_log_target), "DiskBackedBitV::flusher " + qv::quoted(path.native()),
+                     net::CancelToken(),
                      run_flusher(std::move(loaded.file), std::move(copies.receiver), disk_permits));
     co_return HaveBitfield(std::move(loaded.bits), std::move(copies.sender));
 }

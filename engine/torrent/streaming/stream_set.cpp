@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/torrent/formats/log_targets.h"
 #include "platform/log.h"
 
 namespace qv::engine {
@@ -40,7 +41,7 @@ void StreamSet::wake_readers_of(std::uint32_t piece, const Lengths& lengths) {
     const std::scoped_lock lock(mutex_);
     for (auto& [id, entry] : entries_) {
         if (lengths.piece_at(entry.position.offset) != piece) continue;
-        platform::log_debug("torrent", "waking stream stream_id={} piece_id={}", id, piece);
+        platform::log_debug(streaming_log_target, "waking stream stream_id={} piece_id={}", id, piece);
         entry.wake.notify_all();
     }
 }

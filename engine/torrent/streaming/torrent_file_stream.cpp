@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/torrent/formats/engine_error.h"
+#include "engine/torrent/formats/log_targets.h"
 #include "net/race.h"
 #include "net/runtime.h"
 #include "platform/log.h"
@@ -15,7 +16,7 @@ TorrentFileStream::TorrentFileStream(std::shared_ptr<StreamSource> source, std::
       file_id_(file_id),
       permit_(std::move(permit)),
       stream_id_(source_->streams().add({file_id, file().offset, file().offset + file().length}, wake_)) {
-    platform::log_debug("torrent", "started stream stream_id={} file_id={}", stream_id_, file_id_);
+    platform::log_debug(streaming_log_target, "started stream stream_id={} file_id={}", stream_id_, file_id_);
 }
 
 TorrentFileStream& TorrentFileStream::operator=(TorrentFileStream other) noexcept {
@@ -30,20 +31,21 @@ TorrentFileStream& TorrentFileStream::operator=(TorrentFileStream other) noexcep
 
 TorrentFileStream::~TorrentFileStream() {
     if (!source_) return;
-    platform::log_debug("torrent", "dropping stream stream_id={}", stream_id_);
+    platform::log_debug(streaming_log_target, "dropping stream stream_id={}", stream_id_);
     source_->streams().remove(stream_id_);
 }
 
 net::Task<Result<Bytes>> TorrentFileStream::read(std::size_t max_size) {
     if (position_ == length()) {
-        platform::log_debug("torrent", "stream completed, EOF stream_id={} file_id={}", stream_id_, file_id_);
+        platform::log_debug(streaming_log_target, "stream completed, EOF stream_id={} file_id={}", stream_id_,
+                            file_id_);
         co_return Bytes();
     }
     auto bytes = co_await read_within_piece(max_size);
     if (bytes) {
         move_to(position_ + bytes->size());
     } else {
-        platform::log_debug("torrent", "stream error {}", bytes.error().message());
+        platform::log_debug(streaming_log_target, "stream error {}", bytes.error().message());
     }
     co_return bytes;
 }
@@ -73,8 +75,9 @@ net::Task<Result<>> TorrentFileStream::wait_for_piece(std::uint32_t piece) {
         QV_CO_TRY(const bool present, source_->has_piece(piece));
         if (present) co_return Result<>();
         if (session.is_cancelled()) co_return fail(EngineError::session_destroyed);
-        platform::log_debug("torrent", "poll pending, not have stream_id={} file_id={} piece_id={}",
-                            stream_id_, file_id_, piece);
+        platform::log_debug(streaming_log_target,
+                            "poll pending, not have stream_id={} file_id={} piece_id={}", stream_id_,
+                            file_id_, piece);
         co_await net::race(std::move(woken), session.cancelled());
     }
 }
@@ -88,7 +91,7 @@ Result<std::uint64_t> TorrentFileStream::seek(std::int64_t offset, SeekFrom orig
         return fail("invalid seek", ErrorKind::invalid_input);
     }
     move_to(target);
-    platform::log_debug("torrent", "seek stream_id={} position={}", stream_id_, target);
+    platform::log_debug(streaming_log_target, "seek stream_id={} position={}", stream_id_, target);
     return target;
 }
 

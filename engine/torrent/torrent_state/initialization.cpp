@@ -5,6 +5,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "engine/torrent/formats/log_targets.h"
 #include "engine/torrent/storage/file_ops.h"
 #include "net/blocking.h"
 #include "platform/log.h"
@@ -72,7 +73,7 @@ void set_selected_file_lengths(const TorrentCheck& check) {
         if (!selected.test(index) || check.progress->abandoned) continue;
         const TorrentFile& file = info.files[index];
         if (const auto resized = check.storage->ensure_file_length(index, file.length); !resized) {
-            platform::log_warn("torrent", "Error setting length for file {} to {}: {} {}",
+            platform::log_warn(state_log_target, "Error setting length for file {} to {}: {} {}",
                                qv::quoted(file.relative_path.native()), file.length,
                                resized.error().message(), check.shared->log_fields());
         }
@@ -82,7 +83,7 @@ void set_selected_file_lengths(const TorrentCheck& check) {
 net::Task<> clear_stored_bitfield(std::shared_ptr<const TorrentShared> shared) {
     const auto cleared = co_await shared->session->bitfield_factory->clear_bitfield(shared->info->info_hash);
     if (!cleared) {
-        platform::log_warn("torrent", "error clearing bitfield: {} {}", cleared.error().message(),
+        platform::log_warn(state_log_target, "error clearing bitfield: {} {}", cleared.error().message(),
                            shared->log_fields());
     }
 }
@@ -100,7 +101,7 @@ net::Task<Result<std::optional<HaveBitfield>>> load_trusted_bitfield(TorrentChec
 
     const std::size_t expected = shared.info->lengths.bitfield_bytes();
     if (const std::size_t actual = stored->bits().bytes().size(); actual != expected) {
-        platform::log_warn("torrent",
+        platform::log_warn(state_log_target,
                            "the bitfield loaded isn't of correct length, ignoring it, will do full check "
                            "actual={} expected={}",
                            actual, expected);
@@ -110,14 +111,14 @@ net::Task<Result<std::optional<HaveBitfield>>> load_trusted_bitfield(TorrentChec
     QV_CO_TRY(const bool valid, co_await net::run_blocking(shared.session->disk_permits, std::move(job)));
     if (valid) co_return stored;
     if (check.progress->abandoned) co_return fail_paused();
-    platform::log_warn("torrent", "data corrupted, ignoring fastresume data {}", shared.log_fields());
+    platform::log_warn(state_log_target, "data corrupted, ignoring fastresume data {}", shared.log_fields());
     co_await clear_stored_bitfield(check.shared);
     co_return std::nullopt;
 }
 
 net::Task<Result<HaveBitfield>> run_full_check(TorrentCheck check) {
     SessionServices& session = *check.shared->session;
-    platform::log_info("torrent", "Doing initial checksum validation, this might take a while...");
+    platform::log_info(state_log_target, "Doing initial checksum validation, this might take a while...");
     auto job = [check] { return check_all_pieces(check); };
     QV_CO_TRY(Bitfield have, co_await net::run_blocking(session.disk_permits, std::move(job)));
     if (check.progress->abandoned) co_return fail_paused();
@@ -143,7 +144,7 @@ net::Task<Result<ChunkTracker>> initialize_torrent(TorrentCheck check) {
                            "error creating chunk tracker"));
     const HaveNeededSelected totals = tracker.totals();
     platform::log_info(
-        "torrent",
+        state_log_target,
         "Initial check results: have {:.1f}Mi, needed {:.1f}Mi, total selected {:.1f}Mi torrent={}",
         to_mib(totals.have), to_mib(totals.needed), to_mib(totals.selected), check.shared->id);
 

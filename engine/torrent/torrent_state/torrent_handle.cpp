@@ -1,6 +1,7 @@
 #include "engine/torrent/torrent_state/torrent_handle.h"
 
 #include "engine/torrent/formats/engine_error.h"
+#include "engine/torrent/formats/log_targets.h"
 #include "engine/torrent/torrent_state/initialization.h"
 #include "engine/torrent/torrent_state/live/live_torrent.h"
 #include "engine/torrent/torrent_state/live/peer_tasks.h"
@@ -99,34 +100,36 @@ std::shared_ptr<LiveTorrent> TorrentHandle::live() const {
 
 Result<> TorrentHandle::start_torrent(std::optional<PeerSource> peers, bool start_paused) {
     if (shared_->session->token.is_cancelled()) return fail("session is dead, cannot start torrent");
+    const std::scoped_lock handover(handover_mutex_);
+    const Result<> reopened = reopen_if_failed();
     const std::scoped_lock lock(mutex_);
     paused_ = start_paused;
+    QV_TRY(reopened);
     switch (state_locked()) {
         case TorrentStateKind::live: return fail("torrent is already live");
+        case TorrentStateKind::error: return fail(std::get<FailedTorrent>(state_).error);
+        case TorrentStateKind::initializing: start_check_locked(std::move(peers)); break;
         case TorrentStateKind::paused:
             if (!start_paused) go_live_locked(std::move(peers));
-            return {};
-        case TorrentStateKind::error: QV_TRY(reopen_locked()); break;
-        case TorrentStateKind::initializing: break;
+            break;
     }
-    start_check_locked(std::move(peers));
     return {};
 }
 
 Result<> TorrentHandle::pause_torrent() {
-    const std::scoped_lock lock(mutex_);
-    switch (state_locked()) {
-        case TorrentStateKind::paused: return fail("torrent is already paused");
-        case TorrentStateKind::error: return fail("can't pause torrent in error state");
-        case TorrentStateKind::live: pause_live_locked(); break;
-        case TorrentStateKind::initializing: {
-            auto& initializing = std::get<InitializingTorrent>(state_);
-            initializing.progress->pause_requested = true;
-            initializing.peers.reset();
-            break;
-        }
-    }
+    const std::scoped_lock handover(handover_mutex_);
+    std::unique_lock lock(mutex_);
+    if (state_locked() == TorrentStateKind::paused) return fail("torrent is already paused");
+    if (state_locked() == TorrentStateKind::error) return fail("can't pause torrent in error state");
     paused_ = true;
+    if (auto* initializing = std::get_if<InitializingTorrent>(&state_)) {
+        initializing->progress->pause_requested = true;
+        initializing->peers.reset();
+        return {};
+    }
+    pause_live_locked();
+    lock.unlock();
+    take_paused_storage();
     return {};
 }
 
@@ -148,20 +151,20 @@ Result<> TorrentHandle::update_only_files(const std::set<std::size_t>& files) {
 }
 
 std::shared_ptr<TorrentStorage> TorrentHandle::remove() {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock handover(handover_mutex_);
+    std::unique_lock lock(mutex_);
     if (state_locked() == TorrentStateKind::live) pause_live_locked();
     std::shared_ptr<TorrentStorage> storage;
     if (const auto* initializing = std::get_if<InitializingTorrent>(&state_)) {
         initializing->progress->abandoned = true;
-        storage = initializing->storage->take();
+        storage = initializing->storage;
     } else if (const auto* paused = std::get_if<PausedTorrent>(&state_)) {
-        storage = paused->storage->take();
-    } else {
-        storage = shared_->storage_factory->create(shared_->options.output_folder);
+        storage = paused->storage;
     }
     set_state_locked(
         FailedTorrent{.error = Error("torrent was removed", ErrorKind::not_found), .removed = true});
-    return storage;
+    lock.unlock();
+    return storage ? storage->take() : shared_->storage_factory->create(shared_->options.output_folder);
 }
 
 // --- Transitions ------------------------------------------------------------------------------------
@@ -172,15 +175,26 @@ void TorrentHandle::set_state_locked(TorrentState state) {
     if (state_locked() == TorrentStateKind::error) streams_->wake_all();
 }
 
-Result<> TorrentHandle::reopen_locked() {
-    if (const auto& failed = std::get<FailedTorrent>(state_); failed.removed) return fail(failed.error);
+Result<> TorrentHandle::reopen_if_failed() {
+    std::unique_lock lock(mutex_);
+    const auto* failed = std::get_if<FailedTorrent>(&state_);
+    if (failed == nullptr || failed->removed) return {};
+    lock.unlock();
     constexpr bool allow_overwrite = true;  // the files are the torrent's own by now
     QV_TRY(auto storage, shared_->storage_factory->create_and_init(shared_->options.output_folder,
                                                                    info().files, allow_overwrite));
+    lock.lock();
     set_state_locked(InitializingTorrent{.storage = std::move(storage),
                                          .discard_stored_bitfield = true,
                                          .progress = std::make_shared<CheckProgress>()});
     return {};
+}
+
+// So that no write of the live period that has ended lands in the next one.
+void TorrentHandle::take_paused_storage() {
+    auto successor = current_storage().value()->take();
+    const std::scoped_lock lock(mutex_);
+    std::get<PausedTorrent>(state_).storage = std::move(successor);
 }
 
 void TorrentHandle::start_check_locked(std::optional<PeerSource> peers) {
@@ -195,7 +209,8 @@ void TorrentHandle::spawn_check_locked() {
     initializing.check_running = true;
     TorrentCheck check{shared_, initializing.storage, initializing.progress, only_files_,
                        initializing.discard_stored_bitfield};
-    net::spawn_named("torrent", fmt::format("[{}]initialize_and_start", id()), shared_->session->token,
+    net::spawn_named(std::string(state_log_target), fmt::format("[{}]initialize_and_start", id()),
+                     shared_->session->token,
                      initialize_and_start(shared_from_this(), initialize_torrent(std::move(check))));
 }
 
@@ -210,7 +225,7 @@ Result<> TorrentHandle::finish_check(Result<ChunkTracker> checked) {
     const std::scoped_lock lock(mutex_);
     auto* initializing = std::get_if<InitializingTorrent>(&state_);
     if (initializing == nullptr) {
-        platform::log_debug("torrent",
+        platform::log_debug(state_log_target,
                             "no need to start torrent anymore, as it switched state from initializing");
         return {};
     }
@@ -220,7 +235,7 @@ Result<> TorrentHandle::finish_check(Result<ChunkTracker> checked) {
         set_state_locked(PausedTorrent{*std::move(checked), initializing->storage});
         if (!paused_) go_live_locked(std::move(peers));
     } else if (initializing->progress->pause_requested) {
-        platform::log_debug("torrent", "initial check paused");
+        platform::log_debug(state_log_target, "initial check paused");
     } else if (checked.error().kind() == ErrorKind::cancelled) {
         spawn_check_locked();  // it stopped for a pause that a start has withdrawn since
     } else {
@@ -251,15 +266,18 @@ void TorrentHandle::pause_live_locked() {
     ChunkTracker chunks = live.pause();
     // The process may end soon, and it destroys nothing when it does.
     chunks.flush_have_bitfield();
-    set_state_locked(PausedTorrent{std::move(chunks), live.storage()->take()});
+    set_state_locked(PausedTorrent{std::move(chunks), live.storage()});
 }
 
 bool TorrentHandle::on_fatal_error(const LiveTorrent& reporter, const Error& error) {
-    const std::scoped_lock lock(mutex_);
+    const std::scoped_lock handover(handover_mutex_);
+    std::unique_lock lock(mutex_);
     const auto* running = std::get_if<RunningTorrent>(&state_);
     if (running == nullptr || running->live.get() != &reporter) return false;
     pause_live_locked();
     set_state_locked(FailedTorrent{.error = error});
+    lock.unlock();
+    reporter.storage()->take();  // ends the other peers' writes, and closes the files
     return true;
 }
 
@@ -321,6 +339,7 @@ Result<> TorrentHandle::read_file(std::size_t file, std::uint64_t offset, std::s
     for (;;) {
         auto read = storage->pread_exact(file, offset, buffer);
         if (read) return read;
+        const std::scoped_lock handover(handover_mutex_);
         QV_TRY(auto successor, current_storage());
         if (successor == storage) return read;
         storage = std::move(successor);

@@ -6,8 +6,9 @@
 //     const auto torrent = TorrentHandle::create(std::move(shared), std::move(storage), only_files, false);
 //     QV_TRY(torrent->start_torrent(std::move(peer_source), false));
 //
-// Any thread may call anything. Locks are taken in the order handle, peer table, peer, piece tracker, stream
-// set, and never held across a wait.
+// start_torrent(), pause_torrent() and remove() may block on the disk, so they belong on the blocking pool
+// (the session's functions take them there). Any thread may call everything else, which never waits for
+// these. Locks are taken in the order handle, peer table, peer, piece tracker, stream set.
 #pragma once
 
 #include <cstddef>
@@ -125,10 +126,13 @@ private:
     std::shared_ptr<LiveTorrent> live() const;
     Result<std::shared_ptr<TorrentStorage>> current_storage() const;
 
+    // These need `handover_mutex_` held, and `mutex_` not.
+    Result<> reopen_if_failed();
+    void take_paused_storage();
+
     // These need `mutex_` held.
     TorrentStateKind state_locked() const { return static_cast<TorrentStateKind>(state_.index()); }
     void set_state_locked(TorrentState state);
-    Result<> reopen_locked();
     void start_check_locked(std::optional<PeerSource> peers);
     void spawn_check_locked();
     void go_live_locked(std::optional<PeerSource> peers);
@@ -140,7 +144,10 @@ private:
     const std::shared_ptr<StreamSet> streams_ = std::make_shared<StreamSet>();
     net::Notify state_changed_;  // also when the download completes
 
-    mutable std::mutex mutex_;
+    // Held while the storage is opened or changes hands, which waits for the disk. Taken before `mutex_`.
+    std::mutex handover_mutex_;
+
+    mutable std::mutex mutex_;  // never held while the disk works
     TorrentState state_;
     FileSelection only_files_;
     bool paused_;

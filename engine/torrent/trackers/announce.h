@@ -15,7 +15,7 @@ namespace qv::engine {
 // The numbers are those of BEP 15.
 enum class AnnounceEvent : std::uint32_t { none = 0, completed = 1, started = 2, stopped = 3 };
 
-inline constexpr std::string_view tracker_log_target = "libtavex::trackers";
+inline constexpr std::string_view tracker_log_target = "tavex::trackers";
 
 // How many peers each announce asks for.
 inline constexpr std::uint32_t wanted_peer_count = 200;

@@ -13,7 +13,7 @@ using utp::Connection;
 using utp::Multiplexer;
 using Channel = Multiplexer::Channel;
 
-constexpr const char* log_target = "utp";
+constexpr const char* log_target = "tavex::utp";
 constexpr std::size_t max_datagram_size = 65536;
 
 // All peers share the socket, and what arrives while its task is not running must wait in there.

@@ -1,5 +1,6 @@
 // Whole sessions when things go wrong: a kill at any moment, a full disk, peers that lie or stall.
 #include <gmock/gmock.h>
+#include <sys/mount.h>
 
 #include "base/big_endian.h"
 #include "engine/torrent/wire/handshake.h"
@@ -7,7 +8,7 @@
 #include "platform/random.h"
 #include "tests/support/engine_session.h"
 #include "tests/support/eventually.h"
-#include "tests/support/full_disk.h"
+#include "tests/support/network_namespace.h"
 #include "tests/support/results.h"
 #include "tests/support/second_process.h"
 #include "tests/support/tracker.h"
@@ -107,27 +108,98 @@ TEST(HardTimes, AfterAKillEveryPieceThatCountsAsGoodIsGood) {
     EXPECT_TRUE(has_all_files(torrent, folder / "show"));
 }
 
+// A file system of its own over a folder, in the test's mount namespace.
+class SmallDisk {
+public:
+    SmallDisk(std::filesystem::path folder, const std::string& size) : folder_(std::move(folder)) {
+        mount(0, size);
+    }
+    ~SmallDisk() { ::umount2(folder_.c_str(), MNT_DETACH); }
+    void resize(const std::string& size) const { mount(MS_REMOUNT, size); }
+
+private:
+    void mount(unsigned long flags, const std::string& size) const {
+        if (::mount("tmpfs", folder_.c_str(), "tmpfs", flags, ("size=" + size).c_str()) != 0) {
+            throw std::system_error(errno, std::system_category(), "mount");
+        }
+    }
+    std::filesystem::path folder_;
+};
+
 TEST(HardTimes, AFullDiskStopsTheTorrentAndItsReaderUntilThereIsSpace) {
+    RUN_IN_OWN_NETWORK();
     const auto torrent = make_torrent();
     const Seeder seeder(torrent);
     const test::TemporaryFolder folder;
+    const SmallDisk disk(folder.path(), "1m");  // for the store, too
     const auto session = start_session(folder.path(), stored_options(folder.path()));
     const auto download = add_torrent(*session, torrent.torrent_bytes,
                                       {.start_paused = true, .initial_peers = {seeder.address()}});
     await_or_throw(download->wait_until_initialized());
     auto stream = await_or_throw(download->open_torrent_file_stream(1));
-    {
-        const test::FullDisk full;
+    for (const char* attempt : {"while it downloads", "when it is started again"}) {
         await_or_throw(session->unpause_torrent(download));
+        EXPECT_THAT(test::failure_of(test::wait_until_completed(*download)),
+                    testing::HasSubstr("No space left on device"))
+            << attempt;
         EXPECT_THAT(
             test::failure_of(net::block_on(net::with_timeout(test::transfer_timeout, stream.read(1)))),
-            testing::Not(testing::AnyOf("(no failure)", "timed out")));
-        EXPECT_THAT(download->torrent_stats_snapshot().error.value_or(""),
-                    testing::HasSubstr("File too large"));
+            "no chunk tracker, torrent neither paused nor live");
     }
+    disk.resize("16m");
     await_or_throw(session->unpause_torrent(download));
     ASSERT_OK(test::wait_until_completed(*download));
     EXPECT_TRUE(has_all_files(torrent, folder / "show"));
+    EXPECT_LT(download->torrent_stats_snapshot().live->verified_bytes, torrent.content.size())
+        << "what had arrived is kept";
+}
+
+// Reads at random places until the torrent is deleted. Returns how many reads were right.
+std::size_t seek_and_read(const TestTorrent& torrent, TorrentFileStream stream) {
+    for (std::size_t reads = 0;;) {
+        const auto position = platform::random_number<std::uint32_t>() % stream.length();
+        stream.seek(static_cast<std::int64_t>(position)).value();
+        const auto bytes = net::block_on(net::with_timeout(2ms, stream.read(50'000)));
+        if (bytes) {
+            EXPECT_TRUE(
+                std::ranges::equal(*bytes, ByteView(torrent.content).subspan(position, bytes->size())));
+            ++reads;
+        } else if (bytes.error().kind() != ErrorKind::timed_out) {
+            EXPECT_THAT(bytes.error().message(), testing::AnyOf(testing::EndsWith("neither paused nor live"),
+                                                                testing::EndsWith("invalid state: error")));
+            return reads;
+        }
+    }
+}
+
+TEST(HardTimes, ReadersGetRightBytesThroughAStormOfPausesAndDeletions) {
+    const auto torrent = make_torrent();
+    const Seeder seeders[] = {Seeder(torrent), Seeder(torrent)};
+    const test::TemporaryFolder folder;
+    const auto session = start_session(folder.path(), stored_options(folder.path()));
+    std::size_t reads = 0;
+    for (int round = 0; round < 4 || reads == 0; ++round) {
+        const auto download = add_torrent(*session, torrent.torrent_bytes,
+                                          {.initial_peers = {seeders[0].address(), seeders[1].address()}});
+        await_or_throw(download->wait_until_initialized());
+        std::vector<std::future<std::size_t>> readers;
+        while (readers.size() < 3) {
+            readers.push_back(std::async(std::launch::async, seek_and_read, std::cref(torrent),
+                                         await_or_throw(download->open_torrent_file_stream(0))));
+        }
+        for (int pause = 0; pause < 20; ++pause) {
+            std::this_thread::sleep_for(1us * (platform::random_number<std::uint32_t>() % 4000));
+            EXPECT_OK(download->pause_torrent());
+            EXPECT_OK(net::block_on(session->unpause_torrent(download)));
+        }
+        if (round % 2 == 1) {
+            EXPECT_OK(test::wait_until_completed(*download));
+            EXPECT_TRUE(has_all_files(torrent, folder / "show"));
+        }
+        await_or_throw(session->delete_torrent(download->id(), DeleteFiles::yes));
+        for (auto& reader : readers) reads += reader.get();
+        EXPECT_FALSE(platform::path_exists(folder / "show/a.mkv"));
+    }
 }
 
 enum class Conduct { lies, stalls };

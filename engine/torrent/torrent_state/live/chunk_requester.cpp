@@ -1,5 +1,6 @@
 #include "engine/torrent/torrent_state/live/chunk_requester.h"
 
+#include "engine/torrent/formats/log_targets.h"
 #include "net/race.h"
 #include "platform/log.h"
 
@@ -45,7 +46,7 @@ private:
     }
 
     net::Task<Result<>> disconnect() {
-        platform::log_debug("torrent",
+        platform::log_debug(live_log_target,
                             "nothing left to do, neither of us is interested, disconnecting peer addr={}",
                             peer_.address().text());
         const bool asked = torrent_.dismiss(peer_);
@@ -60,7 +61,7 @@ private:
         co_await wait_for_request_slot();
         QV_CO_TRY(const auto choice, torrent_.choose_next_piece(peer_));
         if (!choice) {
-            platform::log_debug("torrent", "no pieces to request addr={}", peer_.address().text());
+            platform::log_debug(live_log_target, "no pieces to request addr={}", peer_.address().text());
             co_return false;
         }
         const Lengths& lengths = torrent_.info().lengths;
@@ -86,18 +87,20 @@ private:
 
         verdict = torrent_.with_tracker(
             [&](PieceTracker& tracker) { return tracker.reserve_chunk(chunk, peer_.address(), net::now()); });
-        if (verdict == ChunkVerdict::go) send_request(chunk);
+        if (verdict == ChunkVerdict::go) QV_CO_TRY(send_request(chunk));
         co_return verdict;
     }
 
     // A closed queue needs no answer here: the connection is ending, and takes the requester with it once it
     // has stored the blocks that it holds.
-    void send_request(const ChunkInfo& chunk) {
-        if (peer_.add_request(chunk)) {
-            peer_.tx().push(Message(message::Request{chunk.piece_index, chunk.offset, chunk.size}));
-        } else {
-            platform::log_debug("torrent", "we already requested {} previously", chunk.text());
+    Result<> send_request(const ChunkInfo& chunk) {
+        if (!peer_.add_request(chunk)) {
+            platform::log_debug(live_log_target, "we already requested {} previously", chunk.text());
+            return {};
         }
+        const message::Request request{chunk.piece_index, chunk.offset, chunk.size};
+        if (peer_.tx().push(Message(request)) || peer_.tx().is_closed()) return {};
+        return fail("the peer does not read our requests", ErrorKind::too_large);
     }
 
     net::Task<> wait_for_request_slot() {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/torrent/formats/log_targets.h"
 #include "engine/torrent/storage/file_ops.h"
 #include "net/named_task.h"
 #include "platform/log.h"
@@ -10,6 +11,8 @@ namespace qv::engine {
 namespace {
 
 constexpr std::size_t have_broadcast_capacity = 128;
+// Under an upload limit the requests of peers that have left still wait for their turn.
+constexpr std::size_t upload_queue_capacity = 131072;
 constexpr std::chrono::milliseconds speed_sample_period{100};
 
 }  // namespace
@@ -17,7 +20,7 @@ constexpr std::chrono::milliseconds speed_sample_period{100};
 std::shared_ptr<LiveTorrent> LiveTorrent::create(std::shared_ptr<const TorrentShared> shared,
                                                  ChunkTracker chunks, std::shared_ptr<TorrentStorage> storage,
                                                  Owner owner, net::Sender<Endpoint> peer_queue) {
-    net::Queue<UploadRequest> uploads;
+    net::Queue<UploadRequest> uploads(upload_queue_capacity);
     std::shared_ptr<LiveTorrent> self(new LiveTorrent(std::move(shared), std::move(chunks),
                                                       std::move(storage), std::move(owner),
                                                       std::move(peer_queue), std::move(uploads.sender)));
@@ -50,7 +53,8 @@ ChunkTracker LiveTorrent::pause() {
 }
 
 void LiveTorrent::spawn(std::string_view name, net::Task<Result<>> task) const {
-    net::spawn_named("torrent", fmt::format("[{}]{}", shared_->id, name), token_, std::move(task));
+    net::spawn_named(std::string(live_log_target), fmt::format("[{}]{}", shared_->id, name), token_,
+                     std::move(task));
 }
 
 void LiveTorrent::spawn(const Endpoint& peer, std::string_view name, net::Task<Result<>> task) const {
@@ -146,7 +150,8 @@ Result<std::optional<PieceChoice>> LiveTorrent::choose_next_piece(const LivePeer
     };
     QV_TRY(const auto choice, peer.with_bitfield(choose));
     if (choice && choice->stolen_from) {
-        platform::log_debug("torrent", "stole piece {} from {}", choice->piece, choice->stolen_from->text());
+        platform::log_debug(live_log_target, "stole piece {} from {}", choice->piece,
+                            choice->stolen_from->text());
         ++peer.counters().steals;
         if (const auto victim = peers_.count_steal(*choice->stolen_from))
             victim->cancel_requests(choice->piece);
@@ -171,7 +176,11 @@ void LiveTorrent::reconnect_if_needed_again() {
 }
 
 Result<> LiveTorrent::queue_upload(const LivePeerState& peer, const ChunkInfo& chunk) {
-    if (!upload_queue_.push({peer.tx(), chunk})) return fail(EngineError::torrent_is_not_live);
+    if (upload_queue_.push({peer.tx(), chunk})) return {};
+    if (upload_queue_.is_closed()) return fail(EngineError::torrent_is_not_live);
+    // Others may have filled it, so this peer keeps its connection.
+    platform::log_debug(live_log_target, "upload queue is full, ignoring request addr={}",
+                        peer.address().text());
     return {};
 }
 
@@ -193,7 +202,7 @@ Result<> LiveTorrent::on_chunk_received(const LivePeerState& peer, const ChunkIn
 Error LiveTorrent::report_fatal_error(const Error& error) {
     // After a pause writes fail as a matter of course.
     if (!owner_.on_fatal_error(*this, error)) return Error("fatal_errors_tx already taken");
-    platform::log_error("torrent", "FATAL: error writing chunk to disk: {} {}", error.message(),
+    platform::log_error(live_log_target, "FATAL: error writing chunk to disk: {} {}", error.message(),
                         shared_->log_fields());
     return Error("fatal error: " + error.text());
 }
@@ -207,7 +216,8 @@ Result<> LiveTorrent::verify_piece(const LivePeerState& peer, std::uint32_t piec
                tracker.end_check(piece, verified);
                const bool finished = verified && tracker.chunks().is_finished();
                if (finished && tracker.chunks().is_selected(piece)) {
-                   platform::log_info("torrent", "torrent finished downloading {}", shared_->log_fields());
+                   platform::log_info(live_log_target, "torrent finished downloading {}",
+                                      shared_->log_fields());
                }
                return finished;
            }));
@@ -219,19 +229,20 @@ Result<> LiveTorrent::verify_piece(const LivePeerState& peer, std::uint32_t piec
     notify_new_pieces();
     if (!matches) return fail(matches.error().with_context(fmt::format("error checking piece={}", piece)));
     if (completed.shared) {
-        platform::log_warn("torrent",
+        platform::log_warn(live_log_target,
                            "checksum for shared piece={} did not validate. refetching it from one peer. {}",
                            piece, shared_->log_fields());
         return {};
     }
-    platform::log_warn("torrent", "checksum for piece={} did not validate. disconnecting peer. {} addr={}",
-                       piece, shared_->log_fields(), peer.address().text());
+    platform::log_warn(live_log_target,
+                       "checksum for piece={} did not validate. disconnecting peer. {} addr={}", piece,
+                       shared_->log_fields(), peer.address().text());
     return fail("i am probably a bogus peer. dying.");
 }
 
 void LiveTorrent::complete_piece(std::uint32_t piece, bool download_finished) {
     if (const auto told = storage_->on_piece_completed(piece); !told) {
-        platform::log_debug("torrent", "file storage errored in on_piece_completed(): {} id={}",
+        platform::log_debug(live_log_target, "file storage errored in on_piece_completed(): {} id={}",
                             told.error().message(), shared_->id);
     }
     owner_.streams->wake_readers_of(piece, info().lengths);

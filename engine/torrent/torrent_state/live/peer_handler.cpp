@@ -3,15 +3,13 @@
 #include <algorithm>
 #include <limits>
 
+#include "engine/torrent/formats/log_targets.h"
 #include "engine/torrent/storage/file_ops.h"
 #include "engine/torrent/torrent_state/live/pex_sender.h"
 #include "platform/log.h"
 
 namespace qv::engine {
 namespace {
-
-// Peer exchange adds to no table of this size, which lies far above what honest swarms reach.
-constexpr std::size_t max_peers_for_pex = 65536;
 
 template <class... Visitors>
 struct Overloaded : Visitors... {
@@ -138,7 +136,7 @@ Result<> PeerHandler::on_peer_bitfield(ByteView bytes) {
     }
     peer_->set_bitfield(Bitfield::from_bytes(bytes));
     if (peer_->is_seed(lengths())) {
-        platform::log_debug("torrent", "peer has full torrent addr={}", peer_->address().text());
+        platform::log_debug(live_log_target, "peer has full torrent addr={}", peer_->address().text());
     }
     return {};
 }
@@ -182,17 +180,16 @@ void PeerHandler::on_peer_pex(const message::Pex& pex) {
         warn_received("noncompliant PEX message from " + peer_->address().text() + ", ignoring");
         return;
     }
-    if (torrent_->peers().size() >= max_peers_for_pex) return;
     // Those who have left the sender may well talk to us.
-    for (const Endpoint& address : pex.dropped) torrent_->peers().add_peer_if_not_seen(address);
-    for (const Endpoint& address : pex.added) torrent_->peers().add_peer_if_not_seen(address);
+    for (const Endpoint& address : pex.dropped) torrent_->peers().add_exchanged_peer(address);
+    for (const Endpoint& address : pex.added) torrent_->peers().add_exchanged_peer(address);
 }
 
 // Warnings are always written, so a peer gets only one: it must not be able to fill the disk with them.
 void PeerHandler::warn_received(std::string_view what) {
     const auto level = std::exchange(warned_, true) ? platform::LogLevel::debug : platform::LogLevel::warn;
-    platform::log_record(level, "torrent", "received {} {} addr={}", what, torrent_->shared().log_fields(),
-                         peer_->address().text());
+    platform::log_record(level, live_log_target, "received {} {} addr={}", what,
+                         torrent_->shared().log_fields(), peer_->address().text());
 }
 
 Result<> PeerHandler::on_chunk_received(const ChunkInfo& chunk, ByteView block) {

@@ -1,6 +1,7 @@
 #include "engine/torrent/torrent_state/live/peer_table.h"
 
 #include "engine/torrent/formats/engine_error.h"
+#include "engine/torrent/formats/log_targets.h"
 #include "platform/log.h"
 
 namespace qv::engine {
@@ -11,6 +12,11 @@ using namespace std::chrono_literals;
 
 constexpr net::BackoffPolicy reconnect_policy{
     .first_delay = 10s, .factor = 6, .max_delay = 1h, .total_budget = 24h};
+
+// Peer exchange adds nothing beyond these. The first is two rounds of dialling; the second lies far above
+// what honest swarms reach.
+constexpr std::size_t max_backlog_for_pex = 256;
+constexpr std::size_t max_peers_for_pex = 65536;
 
 Endpoint unmapped(Endpoint endpoint) {
     endpoint.address = endpoint.address.unmapped();
@@ -47,11 +53,6 @@ PeerCounts PeerTable::counts() const {
     return counts_;
 }
 
-std::size_t PeerTable::size() const {
-    const std::scoped_lock lock(mutex_);
-    return peers_.size();
-}
-
 std::vector<std::shared_ptr<LivePeerState>> PeerTable::live_peers() const {
     const std::scoped_lock lock(mutex_);
     std::vector<std::shared_ptr<LivePeerState>> live;
@@ -73,6 +74,17 @@ std::set<Endpoint> PeerTable::live_peer_addrs() const {
 bool PeerTable::add_peer_if_not_seen(const Endpoint& address) {
     const std::scoped_lock lock(mutex_);
     return add_queued(unmapped(address));
+}
+
+void PeerTable::add_exchanged_peer(const Endpoint& address) {
+    const std::scoped_lock lock(mutex_);
+    if (dial_backlog_ >= max_backlog_for_pex || peers_.size() >= max_peers_for_pex) return;
+    add_queued(unmapped(address));
+}
+
+void PeerTable::on_dequeued() {
+    const std::scoped_lock lock(mutex_);
+    --dial_backlog_;
 }
 
 Result<std::shared_ptr<LivePeerState>> PeerTable::mark_peer_connecting(const Endpoint& address,
@@ -149,12 +161,14 @@ std::optional<net::Clock::duration> PeerTable::mark_dead(const LivePeerState& pe
     if (entry == nullptr) return std::nullopt;
     set_peer_state(*entry, State::dead);
     if (peer.is_incoming()) {
-        platform::log_debug("torrent", "incoming peer died, not re-queueing peer={}", peer.address().text());
+        platform::log_debug(live_log_target, "incoming peer died, not re-queueing peer={}",
+                            peer.address().text());
         return std::nullopt;
     }
     const auto delay = entry->backoff.next();
     if (!delay) {
-        platform::log_debug("torrent", "dropping peer, backoff exhausted peer={}", peer.address().text());
+        platform::log_debug(live_log_target, "dropping peer, backoff exhausted peer={}",
+                            peer.address().text());
         count(*entry, -1);
         peers_.erase(peer.address());
     }
@@ -172,7 +186,7 @@ void PeerTable::requeue_if_dead(const Endpoint& address) {
     PeerEntry* entry = find(address);
     if (entry == nullptr || entry->state != State::dead) return;
     set_peer_state(*entry, State::queued);
-    peer_queue_.push(address);
+    enqueue(address);
 }
 
 void PeerTable::reconnect_not_needed_peers() {
@@ -182,9 +196,9 @@ void PeerTable::reconnect_not_needed_peers() {
         if (entry.state != State::not_needed || !entry.outgoing_addr) continue;
         if (entry.outgoing_addr == address) {
             set_peer_state(entry, State::queued);
-            peer_queue_.push(address);
+            enqueue(address);
         } else {
-            platform::log_debug("torrent",
+            platform::log_debug(live_log_target,
                                 "peer will by retried on different address peer={} outgoing_addr={}",
                                 address.text(), entry.outgoing_addr->text());
             elsewhere.push_back(*entry.outgoing_addr);
@@ -209,8 +223,12 @@ bool PeerTable::add_queued(const Endpoint& address) {
     position->second.outgoing_addr = address;
     count(position->second, 1);
     update_counts([](PeerCounts& counts) { ++counts.seen; });
-    peer_queue_.push(address);
+    enqueue(address);
     return true;
+}
+
+void PeerTable::enqueue(const Endpoint& address) {
+    if (peer_queue_.push(address)) ++dial_backlog_;
 }
 
 void PeerTable::set_peer_state(PeerEntry& entry, State state) {

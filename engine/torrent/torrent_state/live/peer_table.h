@@ -35,13 +35,17 @@ public:
     ~PeerTable();
 
     PeerCounts counts() const;
-    std::size_t size() const;
     std::vector<std::shared_ptr<LivePeerState>> live_peers() const;
     // Where the live peers can be dialled, as far as that is known.
     std::set<Endpoint> live_peer_addrs() const;
 
     // False when it is known already.
     bool add_peer_if_not_seen(const Endpoint& address);
+    // The same for an address from peer exchange, where anybody can invent thousands that each take a connect
+    // timeout. It is left out while many wait to be dialled, so that it never delays the others for long.
+    void add_exchanged_peer(const Endpoint& address);
+    // The peer adder has taken an address from its queue.
+    void on_dequeued();
 
     // --- A connection begins ------------------------------------------------------------------------
 
@@ -90,6 +94,7 @@ private:
     PeerEntry* find(const Endpoint& address);
     PeerEntry* entry_of(const LivePeerState& peer);
     bool add_queued(const Endpoint& address);
+    void enqueue(const Endpoint& address);
     void set_peer_state(PeerEntry& entry, PeerConnectionState state);
     void count(const PeerEntry& entry, int change);
     template <class Change>
@@ -101,6 +106,7 @@ private:
     mutable std::mutex mutex_;
     std::unordered_map<Endpoint, PeerEntry> peers_;
     PeerCounts counts_;
+    std::size_t dial_backlog_ = 0;  // the addresses in `peer_queue_`
 };
 
 }  // namespace qv::engine

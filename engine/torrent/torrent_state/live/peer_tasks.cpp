@@ -1,5 +1,6 @@
 #include "engine/torrent/torrent_state/live/peer_tasks.h"
 
+#include "engine/torrent/formats/log_targets.h"
 #include "engine/torrent/peer_connection/peer_connection.h"
 #include "engine/torrent/torrent_state/live/chunk_requester.h"
 #include "engine/torrent/torrent_state/live/peer_handler.h"
@@ -12,6 +13,9 @@ namespace {
 using Torrent = std::shared_ptr<LiveTorrent>;
 using Peer = std::shared_ptr<LivePeerState>;
 
+// For the answers to all that a peer may ask, and as many messages of our own.
+constexpr std::size_t writer_queue_capacity = 2 * max_unanswered_requests;
+
 net::Task<Result<>> run_reconnect_task(Torrent torrent, Endpoint address, net::Clock::duration delay) {
     co_await net::sleep_for(delay);
     torrent->peers().requeue_if_dead(address);
@@ -20,7 +24,7 @@ net::Task<Result<>> run_reconnect_task(Torrent torrent, Endpoint address, net::C
 
 void handle_peer_death(const Torrent& torrent, const LivePeerState& peer, const Result<>& outcome) {
     if (!outcome) {
-        platform::log_debug("torrent", "error managing peer: {} addr={}", outcome.error().message(),
+        platform::log_debug(live_log_target, "error managing peer: {} addr={}", outcome.error().message(),
                             peer.address().text());
         ++peer.counters().errors;
     }
@@ -53,10 +57,11 @@ net::Task<Result<>> manage_peer(Torrent torrent, Peer peer, net::Task<Result<>> 
 }
 
 void dial(const Torrent& torrent, const Endpoint& address, net::Semaphore::Permit permit) {
-    net::Queue<WriterRequest> writer;
+    net::Queue<WriterRequest> writer(writer_queue_capacity);
     const auto peer = torrent->peers().mark_peer_connecting(address, std::move(writer.sender));
     if (!peer) {  // it has connected to us while it waited in the queue
-        platform::log_debug("torrent", "not connecting: {} addr={}", peer.error().message(), address.text());
+        platform::log_debug(live_log_target, "not connecting: {} addr={}", peer.error().message(),
+                            address.text());
         return;
     }
     auto connection = run_outgoing_connection(describe_connection(torrent, *peer), std::move(writer.receiver),
@@ -78,12 +83,13 @@ std::optional<std::string_view> refusal_to_dial(SessionServices& session, const 
 
 net::Task<Result<>> run_peer_adder(Torrent torrent, net::Receiver<Endpoint> peer_queue) {
     while (const auto address = co_await peer_queue.receive()) {
+        torrent->peers().on_dequeued();
         if (torrent->shared().options.upload_disabled && torrent->is_finished_without_stream_demand()) {
-            platform::log_debug("torrent", "ignoring peer as we are finished addr={}", address->text());
+            platform::log_debug(live_log_target, "ignoring peer as we are finished addr={}", address->text());
             torrent->peers().set_aside_if_queued(*address);
             torrent->reconnect_if_needed_again();
         } else if (const auto refusal = refusal_to_dial(torrent->session(), *address)) {
-            platform::log_debug("torrent", "{} addr={}", *refusal, address->text());
+            platform::log_debug(live_log_target, "{} addr={}", *refusal, address->text());
         } else {
             auto permit = co_await torrent->live_peer_permits().acquire();
             dial(torrent, *address, std::move(permit));
@@ -94,7 +100,7 @@ net::Task<Result<>> run_peer_adder(Torrent torrent, net::Receiver<Endpoint> peer
 
 net::Task<Result<>> run_external_peer_adder(Torrent torrent, PeerSource source) {
     while (const auto address = co_await source.next()) torrent->peers().add_peer_if_not_seen(*address);
-    platform::log_debug("torrent", "peer_rx closed, closing peer adder id={}", torrent->shared().id);
+    platform::log_debug(live_log_target, "peer_rx closed, closing peer adder id={}", torrent->shared().id);
     co_return Result<>();
 }
 
@@ -109,15 +115,16 @@ void start_peer_adders(const Torrent& torrent, net::Receiver<Endpoint> peer_queu
 AdmissionOutcome admit_incoming_peer(const Torrent& torrent, IncomingPeerHandover handover) {
     auto permit = torrent->live_peer_permits().try_acquire();
     if (!permit) {
-        platform::log_debug("torrent", "limit of live peers reached, dropping incoming peer");
+        platform::log_debug(live_log_target, "limit of live peers reached, dropping incoming peer");
         torrent->peers().count_refused_incoming(handover.address);
         return AdmissionOutcome::limit_reached;
     }
-    net::Queue<WriterRequest> writer;
+    net::Queue<WriterRequest> writer(writer_queue_capacity);
     const Peer peer =
         torrent->peers().admit_incoming(handover.address, handover.kind, std::move(writer.sender));
     if (!peer) {
-        platform::log_debug("torrent", "peer already active, ignoring incoming connection addr={} kind={}",
+        platform::log_debug(live_log_target,
+                            "peer already active, ignoring incoming connection addr={} kind={}",
                             handover.address.text(), connection_kind_text(handover.kind));
         return AdmissionOutcome::already_active;
     }

@@ -141,19 +141,24 @@ TEST_F(Streaming, WaitsThroughAPauseButNotThroughARemoval) {
     EXPECT_EQ(failure_of(test::result_of(failed)), "no chunk tracker, torrent neither paused nor live");
 }
 
-TEST_F(Streaming, FeedsAFilmOf40MbitFromSeedersThatGive60) {
+TEST_F(Streaming, FeedsAFilmOf40MbitFromSeedersThatGive60AlsoAfterASeek) {
     constexpr std::int64_t bytes_per_second = 40'000'000 / 8;
-    create({.length = 10 * bytes_per_second, .piece_length = 1 << 20}, no_files);
+    create({.length = 16 * bytes_per_second, .piece_length = 1 << 20}, no_files);
     start();
     TorrentFileStream stream = open(0);
     for (const std::int64_t mbit : {10, 20, 30}) connect_seeder({.time_per_block = chunk_size * 8us / mbit});
-    // Time for the slowest seeder to work off its first window of requests.
-    const auto playback_start = net::now() + 2s;
-    while (stream.position() < stream.length()) {
-        const auto due = playback_start + std::int64_t(stream.position()) * 1'000'000us / bytes_per_second;
-        net::block_on(net::sleep_until(due));
-        ASSERT_OK(within(1ms, stream.read(1 << 20))) << "stutters at " << stream.position();
-    }
+    const auto play = [&](std::int64_t from_second, std::int64_t to_second) {
+        ASSERT_OK(stream.seek(from_second * bytes_per_second));
+        // The slowest seeder first works off its 128 open requests (1.7 s) and the rest of its piece (0.8 s).
+        const auto film_start = net::now() + 2500ms - from_second * 1s;
+        while (std::int64_t(stream.position()) < to_second * bytes_per_second) {
+            const auto due = film_start + std::int64_t(stream.position()) * 1'000'000us / bytes_per_second;
+            net::block_on(net::sleep_until(due));
+            ASSERT_OK(within(1ms, stream.read(1 << 20))) << "stutters at " << stream.position();
+        }
+    };
+    play(0, 3);
+    play(9, 16);
 }
 
 }  // namespace

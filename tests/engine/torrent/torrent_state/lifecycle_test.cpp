@@ -1,4 +1,6 @@
 // The states of a torrent: its check, pauses and starts at awkward moments, errors, removal.
+#include <future>
+
 #include "tests/engine/torrent/torrent_state/torrent_fixture.h"
 #include "tests/support/full_disk.h"
 
@@ -159,6 +161,22 @@ TEST_F(Lifecycle, KeepsItsPiecesOverAPause) {
     const auto second = connect_seeder();
     EXPECT_TRUE(completes_within(5s));
     EXPECT_EQ(second->requests.size(), piece_count - 100);
+}
+
+// The runtime's workers ask the torrent all the time.
+TEST_F(Lifecycle, AnswersWhileAPauseOrARemovalWaitsForTheDisk) {
+    create(film);
+    start();
+    std::vector<std::future<TorrentStateKind>> answers;
+    *before_take = [&] {
+        answers.push_back(std::async(std::launch::async, [&] { return torrent->state(); }));
+        EXPECT_EQ(answers.back().wait_for(20s), std::future_status::ready);
+    };
+    ASSERT_OK(torrent->pause_torrent());
+    torrent->remove();
+    ASSERT_EQ(answers.size(), 2U);
+    EXPECT_EQ(answers[0].get(), TorrentStateKind::paused);
+    EXPECT_EQ(answers[1].get(), TorrentStateKind::error);
 }
 
 TEST_F(Lifecycle, StopsWithAnErrorOnAFullDiskAndRecovers) {

@@ -19,18 +19,22 @@ namespace qv::test {
 
 // Calls the test before each read, on the thread that reads. A failure of the hook is the read's.
 using ReadHook = std::function<Result<>()>;
+// Calls the test where the storage waits for the reads and writes that have begun.
+using TakeHook = std::function<void()>;
 
 class HookedStorage final : public engine::TorrentStorage {
 public:
-    HookedStorage(std::shared_ptr<TorrentStorage> real, std::shared_ptr<ReadHook> hook)
-        : real_(std::move(real)), hook_(std::move(hook)) {}
+    HookedStorage(std::shared_ptr<TorrentStorage> real, std::shared_ptr<ReadHook> hook,
+                  std::shared_ptr<TakeHook> take_hook)
+        : real_(std::move(real)), hook_(std::move(hook)), take_hook_(std::move(take_hook)) {}
 
     Result<> pread_exact(std::size_t file, std::uint64_t offset, std::span<std::uint8_t> buffer) override {
         if (*hook_) QV_TRY((*hook_)());
         return real_->pread_exact(file, offset, buffer);
     }
     std::shared_ptr<TorrentStorage> take() override {
-        return std::make_shared<HookedStorage>(real_->take(), hook_);
+        if (*take_hook_) (*take_hook_)();
+        return std::make_shared<HookedStorage>(real_->take(), hook_, take_hook_);
     }
 
     Result<> init(std::span<const engine::TorrentFile> files, bool allow_overwrite) override {
@@ -52,6 +56,7 @@ public:
 private:
     std::shared_ptr<TorrentStorage> real_;
     std::shared_ptr<ReadHook> hook_;
+    std::shared_ptr<TakeHook> take_hook_;
 };
 
 // A peer that has every piece, keeps its connection alive, and answers requests in order.
@@ -137,7 +142,8 @@ protected:
         if (!content) content.emplace(spec);
         const auto factory = std::make_shared<engine::FilesystemStorageFactory>();
         const auto storage = std::make_shared<HookedStorage>(
-            factory->create_and_init(folder.path(), content->info->files, true).value(), before_read);
+            factory->create_and_init(folder.path(), content->info->files, true).value(), before_read,
+            before_take);
         torrent = engine::TorrentHandle::create(
             {.info = content->info, .options = options, .storage_factory = factory, .session = session},
             storage, std::move(only_files), false);
@@ -160,6 +166,7 @@ protected:
     // A peer that dials the torrent, for the test to play by hand.
     ScriptedPeer connect(std::optional<Endpoint> from = std::nullopt) {
         const auto [ours, theirs] = connected_streams();
+        our_end = ours;
         const Endpoint address = from.value_or(Endpoint{{10, 0, 1, ++connections_}, 5000});
         engine::AcceptedPeerStream accepted{.stream = ours, .handshake = their_handshake()};
         admission = torrent->admit_incoming_peer({address, engine::ConnectionKind::tcp, std::move(accepted)});
@@ -195,9 +202,11 @@ protected:
     const std::shared_ptr<MemoryTransport> transport = std::make_shared<MemoryTransport>();
     const std::shared_ptr<engine::SessionServices> session = std::make_shared<engine::SessionServices>();
     const std::shared_ptr<ReadHook> before_read = std::make_shared<ReadHook>();
+    const std::shared_ptr<TakeHook> before_take = std::make_shared<TakeHook>();
     engine::TorrentOptions options{.output_folder = folder.path()};
     std::shared_ptr<engine::TorrentHandle> torrent;
     Result<engine::AdmissionOutcome> admission;  // of the latest connect()
+    std::weak_ptr<MemoryStream> our_end;         // likewise
 
 private:
     engine::Handshake their_handshake() const {
