@@ -40,21 +40,21 @@ function start(viewers = viewerOptions()) {
     }
 }
 
-let openings = 0;
-
-// Makes the sources the playlist. A torrent takes a while, and what is opened meanwhile wins.
-async // mpv plays web videos with yt-dlp, and by itself looks for it on PATH alone. The viewer's own choice stays.
+// mpv plays web videos with yt-dlp, and by itself looks for it on PATH alone. The viewer's own choice stays.
 async function locateYtdlp() {
     const { path } = await native("ytdlp").ytdlpStatus();
     if (path === null || property("script-opts").includes("ytdl_hook-ytdl_path=")) return;
     mpv.command("change-list", ["script-opts", "append", `ytdl_hook-ytdl_path=${path}`]);
 }
 
+let openings = 0;
+
+// Makes the sources the playlist. A torrent takes a while, and what is opened meanwhile wins.
 async function open(sources) {
-    if (sources.some((source) => source.includes("://"))) await locateYtdlp();
     if (sources.length === 0) return;
     const own = ++openings;
     const isWanted = () => own === openings;
+    if (sources.some((source) => source.includes("://"))) await locateYtdlp();
     let place = "replace";
     for (const source of sources) {
         const address = isTorrent(source) ? await openTorrent(source, isWanted) : source;
@@ -70,8 +70,8 @@ async function open(sources) {
 }
 
 // What a later launch brings is played at once. A film that has ended has left mpv paused.
-async function openLater({ sources }) {
-    await open(sources);
+function openLater({ sources }) {
+    open(sources);
     if (sources.length > 0) mpv.setProperty("pause", false);
 }
 

@@ -24,7 +24,7 @@ struct CatalogInThePlayer : ScriptedPlayer {
     std::string first_line_of(const std::string& interface, const std::string& epilogue,
                               const std::string& source) {
         const std::string text = platform::read_file(QV_SOURCE_FOLDER "/interface/" + interface).value();
-        const auto done = run("{" + text + "}" + epilogue, {source});
+        const auto done = run("await (async () => {" + text + "})();" + epilogue, {source});
         EXPECT_EQ(done.exit_code, 0) << done.errors;
         return done.output.empty() ? done.errors : done.output.substr(0, done.output.find('\n'));
     }
