@@ -48,10 +48,10 @@ struct ModuleFixture : testing::Test {
         net::HttpRequest request(Url::parse(url).value());
         if (!range.empty()) request.headers.add("range", range);
         const auto client = net::HttpClient::create({}).value();
-        QV_CO_TRY(auto response, co_await client.send(std::move(request)));
+        Result<net::HttpResponse> sent = co_await client.send(std::move(request));
+        QV_CO_TRY(auto response, std::move(sent));
         if (response.status / 100 != 2) co_return fail(std::to_string(response.status));
-        QV_CO_TRY(Bytes body, co_await response.body.read_all());
-        co_return body;
+        co_return co_await response.body.read_all();
     }
     static Result<Bytes> read(const AddedFile& file, const std::string& range = "") {
         return net::block_on(net::with_timeout(test::transfer_timeout, download(file.url, range)));

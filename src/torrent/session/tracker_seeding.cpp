@@ -51,8 +51,7 @@ net::Task<Result<net::HttpResponse>> send_announce(net::HttpClient client, std::
     QV_CO_TRY(Url url, Url::parse(address));
     net::HttpRequest request(std::move(url));
     request.body_limit = max_answer_size;
-    QV_CO_TRY(auto response, co_await client.send(std::move(request)));
-    co_return response;
+    co_return co_await client.send(std::move(request));
 }
 
 net::Task<Peers> announce_tracker(net::HttpClient client, std::string tracker, std::string query) {
