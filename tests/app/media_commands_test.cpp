@@ -142,6 +142,17 @@ TEST_F(MediaCommands, AForgetBeatsWhatWasCalledBeforeItAndStillWaits) {
               "[0]\n");
 }
 
+TEST_F(MediaCommands, HoveringOverASilentServerLeavesWorkersForAForget) {
+    const SilentServer server;
+    EXPECT_EQ(run("const link = '" + server.url("/film.mkv") + R"(';
+        for (let i = 0; i < 100; ++i) mpv.thumbGet(link, i, false).catch(message);
+        let forgotten = false;
+        mpv.clearThumbCache().then(() => forgotten = true);
+        await until(() => forgotten);
+    )"),
+              "");
+}
+
 TEST_F(MediaCommands, AFullDiskCostsNoAnswerAndLeavesNoFile) {
     RUN_IN_OWN_NETWORK();
     const std::string cache = player.folder / "data/cache";

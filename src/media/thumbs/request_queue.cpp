@@ -21,6 +21,11 @@ RequestQueue::Ticket RequestQueue::enqueue() {
     return {*this, next_number_++};
 }
 
+std::size_t RequestQueue::length() {
+    const std::scoped_lock lock(mutex_);
+    return waiting_.size();
+}
+
 void RequestQueue::cancel_jobs_before(Number number) {
     const std::scoped_lock lock(mutex_);
     first_live_job_ = std::max(first_live_job_, number);

@@ -35,6 +35,8 @@ public:
     };
 
     Ticket enqueue();
+    // How many tickets there are.
+    std::size_t length();
 
     // A job has the number of the ticket that started it. These end the jobs before a number, or those of all
     // tickets so far, also of the ones that still wait.

@@ -20,6 +20,8 @@ using platform::Clock;
 constexpr double spacing_tolerance = 1e-9;
 // How long the thread lets a stream of requests go first before it makes its next cell anyway.
 constexpr std::chrono::seconds max_yield{1};
+// Each waiting request holds a worker, and other commands need those too.
+constexpr std::size_t max_waiting_for_network = 32;
 
 }  // namespace
 
@@ -153,6 +155,7 @@ void Storyboard::serve(const Request& request) {
 // request for a local file is always answered.
 bool Storyboard::should_give_up_read(bool from_network) {
     if (in_background_ && job_ && queue_.is_cancelled(*job_)) return true;
+    if (from_network && queue_.length() > max_waiting_for_network) return true;
     return (in_background_ || from_network) &&
            status_.with([this](const Status& now) { return now.source_changes != served_source_changes_; });
 }
