@@ -1,6 +1,7 @@
 // How fast a large file leaves the HTTP server on this machine, beside nginx (package nginx-light) with the
 // same file, and how much memory either takes. Then the same for a body that is made while it is sent, and
-// for many small answers, and for a torrent's complete file from the stream server.
+// for many small answers, and for a torrent's complete file from the stream server, and for the file as the
+// server that casts sends it.
 //
 //     build/release/http_benchmark [MEGABYTES]
 #include <arpa/inet.h>
@@ -22,8 +23,10 @@
 #include <thread>
 #include <vector>
 
+#include "base/url.h"
 #include "net/http_server.h"
 #include "net/runtime.h"
+#include "src/cast/server/media_server.h"
 #include "src/torrent/http/stream_server.h"
 #include "tests/support/engine_session.h"
 
@@ -185,6 +188,15 @@ double torrent_throughput(std::uint64_t size) {
     return throughput(server->port(), fmt::format("/t/{}/0", seeder.torrent->info_hash().hex()), size, 1, 4);
 }
 
+double cast_throughput(const fs::path& file, std::uint64_t size) {
+    cast::MediaServer server(nullptr);
+    auto item = cast::file_item(*std::make_shared<cast::CastCache>(file.parent_path()), file, false).value();
+    const auto served =
+        server.serve_to_device(cast::LoadQueue().take_ticket(), IpAddress::loopback_v4(), std::move(item));
+    const Url url = Url::parse(served.value().url).value();
+    return throughput(url.port().value_or(0), url.path(), size, 1, 4);
+}
+
 }  // namespace
 
 int main(int count, char** words) {
@@ -211,6 +223,8 @@ int main(int count, char** words) {
             throughput(nginx.port, "/large", size, connections, 4));
     }
     row("a torrent's file, MB/s", torrent_throughput(size), throughput(nginx.port, "/large", size, 1, 4));
+    row("a file that is cast, MB/s", cast_throughput(folder / "large", size),
+        throughput(nginx.port, "/large", size, 1, 4));
     row("small answers, 4 connections, 1/s", throughput(ours.port, "/small", 5, 4, 50'000) * 1e6 / 5,
         throughput(nginx.port, "/small", 5, 4, 50'000) * 1e6 / 5);
     fmt::print("{:34}{:>12.0f}\n", "made while sent, MB/s", throughput(ours.port, "/made", size, 1, 4));

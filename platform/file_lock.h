@@ -32,6 +32,9 @@ public:
     // makes the file; a file that is missing or cannot be opened counts as free.
     static bool is_held(const std::filesystem::path& file);
 
+    // Whether anybody else holds the file too.
+    bool is_shared_with_others() const;
+
     // Lets others share an exclusive lock. At no moment in between is the file unlocked.
     Result<> become_shared();
 

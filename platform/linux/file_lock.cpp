@@ -86,6 +86,11 @@ bool FileLock::is_held(const std::filesystem::path& path) {
     return ::fcntl(file.get(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
+bool FileLock::is_shared_with_others() const {
+    auto lock = whole_file(F_WRLCK);
+    return ::fcntl(file_.get(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}
+
 Result<> FileLock::become_shared() { return lock_now(file_, F_RDLCK); }
 
 }  // namespace qv::platform

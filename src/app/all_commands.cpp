@@ -17,7 +17,8 @@ namespace qv::app {
 commands::Commands all_commands(commands::Launch launch, const std::shared_ptr<windows::PlayerState>& player,
                                 const std::shared_ptr<media::MediaServices>& media,
                                 const std::shared_ptr<torrent::TorrentModuleState>& torrents,
-                                const std::shared_ptr<catalog::CatalogModules>& catalog) {
+                                const std::shared_ptr<catalog::CatalogModules>& catalog,
+                                const std::shared_ptr<cast::CastState>& casting) {
     commands::Commands commands;
     add_audio_output_commands(commands);
     add_file_commands(commands, player, media);
@@ -35,6 +36,9 @@ commands::Commands all_commands(commands::Launch launch, const std::shared_ptr<w
     torrent::add_analysis_commands(commands, torrents, media);
     torrent::add_network_commands(commands, torrents, torrent::PortMappingQuery());
     add_catalog_commands(commands, catalog);
+    cast::add_receiver_commands(commands, casting, cast::RendererDiagnosis());
+    cast::add_preparation_commands(commands, casting);
+    cast::add_airplay_commands(commands, casting);
     return commands;
 }
 

@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "src/cast/commands/cast_commands.h"
 #include "src/catalog/commands/catalog_commands.h"
 #include "src/commands/player/player_commands.h"
 #include "src/commands/registry/commands.h"
@@ -15,6 +16,7 @@ namespace qv::app {
 commands::Commands all_commands(commands::Launch launch, const std::shared_ptr<windows::PlayerState>& player,
                                 const std::shared_ptr<media::MediaServices>& media,
                                 const std::shared_ptr<torrent::TorrentModuleState>& torrents,
-                                const std::shared_ptr<catalog::CatalogModules>& catalog);
+                                const std::shared_ptr<catalog::CatalogModules>& catalog,
+                                const std::shared_ptr<cast::CastState>& casting);
 
 }  // namespace qv::app

@@ -21,6 +21,7 @@
 #include "src/app/cache_migration.h"
 #include "src/app/command_line.h"
 #include "src/app/installer_hooks.h"
+#include "src/cast/state/cast_state.h"
 #include "src/catalog/commands/catalog_modules.h"
 #include "src/guests/first_player.h"
 #include "src/guests/guest_folder.h"
@@ -35,6 +36,7 @@
 #include "src/home/switches.h"
 #include "src/media/services/thumb_selftest.h"
 #include "src/torrent/dirs/roots.h"
+#include "src/torrent/http/file_request.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/player_state.h"
 #include "src/windows/render/render_thread.h"
@@ -163,6 +165,19 @@ const std::shared_ptr<catalog::CatalogModules>& catalog_modules() {
     return modules;
 }
 
+net::Task<net::HttpAnswer> answer_from_torrent(cast::ServedTorrent file, cast::ItemRequest request) {
+    return torrent::serve_torrent_file_request(
+        torrent_module()->torrents(), {std::move(file.info_hash), file.index, std::move(request.name),
+                                       std::move(request.range), request.head});
+}
+
+// Never freed, like the above.
+const std::shared_ptr<cast::CastState>& cast_state() {
+    static const auto& state =
+        *new auto(std::make_shared<cast::CastState>(home::resolve_cache_dir(), answer_from_torrent));
+    return state;
+}
+
 // What the program holds from before its window opens until after it has closed.
 struct Running {
     std::shared_ptr<windows::PlayerState> player;
@@ -178,6 +193,7 @@ void window_setup_hook(Running& running, host::Window& window) {
     close_on_request(window);
     home::log_start_mark(
         fmt::format("setup: the window's handle, visible {}", window.window().state().visible));
+    cast_state()->open_cache_in_background();
     if (running.storage) running.guest_server = serve_guests();
 }
 
@@ -185,6 +201,7 @@ void window_setup_hook(Running& running, host::Window& window) {
 void run_exit_cleanup(Running& running, const Result<host::End>& end) {
     if (running.guest_server) running.guest_server->stop();
     running.storage.reset();
+    cast_state()->shut_down();
     torrent_module()->pause_for_exit();
     // A call that hangs in mpv, which is what an unclean end may mean, would keep the core's end waiting for
     // ever.
@@ -212,9 +229,9 @@ Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
         host::emit_module_event("mpv", "open", JsonObject{{"sources", to_json(std::move(sources))}});
         return 0;
     };
-    QV_TRY(setup.modules,
-           all_commands(std::move(launch), player, media_services(), torrent_module(), catalog_modules())
-               .modules());
+    QV_TRY(setup.modules, all_commands(std::move(launch), player, media_services(), torrent_module(),
+                                       catalog_modules(), cast_state())
+                              .modules());
     auto end = host::run(std::move(setup));
     run_exit_cleanup(running, end);
     return end;

@@ -70,6 +70,14 @@ public:
         add(module, std::move(work), false);
     }
 
+    // The like for a command that answers by event. `first_step` is no coroutine: it runs on the script's
+    // thread and returns the task for the background, which owns all that it uses.
+    template <class FirstStep>
+    void implement_in_call_order(std::string_view module, std::string_view command, FirstStep first_step) {
+        OrderedRequest<FirstStep> request{std::string(module), std::move(first_step)};
+        add(module, host::make_command({}, std::string(command), {}, std::move(request)), true);
+    }
+
     // All modules in their order, ready for the host. Fails with every mistake that was made.
     Result<std::vector<host::Module>> modules() &&;
 

@@ -60,4 +60,20 @@ private:
 template <class Work>
 Request(std::string_view, Work) -> Request<Work>;
 
+// The same, but the work is called at once and only the task that it returns runs in the background.
+template <class Work, class Arguments = typename host::Signature<Work>::Arguments>
+struct OrderedRequest;
+template <class Work, class... Arguments>
+struct OrderedRequest<Work, std::tuple<Arguments...>> {
+    void operator()(double id, Arguments... arguments) const {
+        start_request(module, id, answer(work(std::move(arguments)...)));
+    }
+    static net::Task<Result<Json>> answer(typename host::Signature<Work>::Return task) {
+        co_return host::answer(co_await std::move(task));
+    }
+
+    std::string module;
+    Work work;
+};
+
 }  // namespace qv::commands

@@ -1,0 +1,128 @@
+// The folder of all that is made for receivers. Several players may share it.
+//
+//     .instance        locked by every player that uses the folder
+//     NAME.mp4 …       prepared copies; NAME.N.part while they are written
+//     .private/        copies of private media; they do not outlast the last player
+//     .subs/           captions for renderers; neither do they
+//     .hls/            one folder for each HLS package: 16 digits, "ap-…" for AirPlay, "conv-…" for
+//     conversions
+//
+// Whatever is being written or served is claimed, and no sweep, trim or clearing touches a claimed path.
+//
+// Any thread may use it. Everything blocks on the disk unless it says otherwise.
+#pragma once
+
+#include <condition_variable>
+#include <cstdint>
+#include <filesystem>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/result.h"
+#include "platform/clock.h"
+#include "platform/file_lock.h"
+#include "platform/locked.h"
+
+namespace qv::cast {
+
+inline constexpr std::string_view airplay_prefix = "ap-";
+inline constexpr std::string_view conversion_prefix = "conv-";
+
+class CastCache : public std::enable_shared_from_this<CastCache> {
+public:
+    // A path is in use for as long as one of these lives. Dropping it does not block.
+    class Claim {
+    public:
+        Claim(std::shared_ptr<CastCache> cache, const std::filesystem::path& path);
+        ~Claim();
+        Claim(const Claim&) = delete;
+        Claim& operator=(const Claim&) = delete;
+
+        const std::filesystem::path& path() const { return path_; }
+        // Deletes what is there, unless somebody else has claimed it too.
+        void discard() const;
+
+    private:
+        std::shared_ptr<CastCache> cache_;
+        std::filesystem::path path_;
+        std::list<std::filesystem::path>::iterator entry_;
+    };
+    using SharedClaim = std::shared_ptr<const Claim>;
+
+    // Touches nothing yet.
+    explicit CastCache(std::filesystem::path folder) : folder_(std::move(folder)) {}
+
+    // Takes the folder over, once: a player that is alone deletes what earlier ones left behind. Whatever
+    // writes to the cache calls this itself, and so waits for it.
+    void open();
+
+    // These two do not block.
+    std::filesystem::path copies_folder(bool is_private) const {
+        return is_private ? folder_ / ".private" : folder_;
+    }
+    std::filesystem::path packages_folder() const { return folder_ / ".hls"; }
+
+    SharedClaim claim(const std::filesystem::path& path);
+    // At exit: waits until those who were canceled have cleaned up.
+    void wait_until_unclaimed(platform::Deadline deadline);
+
+    // --- Prepared copies
+
+    Result<std::filesystem::path> make_copies_folder(bool is_private);
+    // Whether a complete copy is there. It is then no longer due for deletion.
+    bool keep_existing_copy(const std::filesystem::path& copy);
+    // A new, empty "STEM.N.part" beside the copy, which no other preparation of any player writes.
+    Result<SharedClaim> reserve_part_file(const std::filesystem::path& copy);
+    // Moves the finished file into place and trims the cache to the budget.
+    Result<> publish_copy(const Claim& part, const std::filesystem::path& copy, std::uint64_t byte_budget);
+
+    // --- HLS packages
+
+    // Deletes the unused packages whose names begin with the prefix, and makes an empty one with a random
+    // name.
+    Result<SharedClaim> make_package(std::string_view prefix);
+    // Whether the folder lies directly in ".hls", links resolved.
+    bool is_package(const std::filesystem::path& folder) const;
+
+    // --- For the viewer
+
+    std::uint64_t size() const;
+    // Deletes all that is not in use, and returns the bytes freed.
+    std::uint64_t clear();
+    // Deletes one prepared copy or AirPlay package. Fails with "not a prepared file" for any other path.
+    Result<> forget_prepared(const std::filesystem::path& path);
+    // Tries the deletions that failed once more, and logs how many are left. Does not block when there are
+    // none.
+    void report_undeleted_prepared_copies();
+
+private:
+    void take_over();
+    void remove_leftovers();
+    void sweep_packages(std::string_view prefix);
+    std::size_t count_claims_within(const std::filesystem::path& path);
+    bool is_in_use(const std::filesystem::path& path) { return count_claims_within(path) > 0; }
+    void delete_prepared_copy(const std::filesystem::path& path);
+
+    const std::filesystem::path folder_;
+    std::once_flag opened_;
+    std::optional<platform::FileLock> instance_lock_;  // set by open()
+
+    // Makes sweeps, trims and clearings take turns with the making of what they must spare.
+    std::mutex cache_lock_;
+    std::set<std::string> own_packages_;   // by name; guarded by cache_lock_
+    std::uint64_t part_name_counter_ = 0;  // likewise
+
+    std::mutex claims_lock_;
+    std::list<std::filesystem::path> claimed_;  // links resolved
+    std::condition_variable claim_dropped_;
+
+    platform::Locked<std::set<std::filesystem::path>> pending_deletions_;
+};
+
+}  // namespace qv::cast

@@ -1,0 +1,127 @@
+#include "src/cast/convert/preparations.h"
+
+#include <algorithm>
+#include <cerrno>
+
+#include "base/numbers.h"
+#include "platform/files.h"
+#include "src/cast/convert/copy_names.h"
+#include "src/cast/convert/hls_playlists.h"
+#include "src/media/ffmpeg/locate_ffmpeg.h"
+#include "src/media/private_media.h"
+
+namespace qv::cast {
+
+using Path = Preparations::Path;
+
+namespace {
+
+Result<Path> require_ffmpeg() {
+    if (auto ffmpeg = media::locate_ffmpeg_exe()) return *std::move(ffmpeg);
+    return fail("no ffmpeg binary");
+}
+
+// ffmpeg's HLS muxer says nothing when a segment is cut short, so the disk is asked whether it has room left.
+Result<> check_output(Result<> made, const Path& output) {
+    constexpr std::uint64_t min_free_bytes = 1 << 20;
+    const auto free = platform::free_space(output);
+    if (made && free && *free < min_free_bytes) return fail_system(ENOSPC);
+    return made;
+}
+
+bool is_any_private(const TracksArgs& args) {
+    const auto is_private = [](const TrackSource& track) {
+        return track.file && media::is_private_media(*track.file);
+    };
+    return media::is_private_media(args.path) || std::ranges::any_of(args.audio, is_private) ||
+           std::ranges::any_of(args.subs, is_private);
+}
+
+}  // namespace
+
+Result<Path> Preparations::prepare_copy(PrepareArgs args, Ticket ticket) {
+    QV_TRY(const auto source, platform::file_info(local_file(args.path)));
+    QV_TRY(const Path folder, cache_->make_copies_folder(media::is_private_media(args.path)));
+    QV_TRY(const Path ffmpeg, require_ffmpeg());
+    if (args.sound) args.sound = choose_prepare_codecs(*args.sound, ffmpeg_capabilities(ffmpeg));
+    QV_TRY(auto arguments, copy_arguments(args));
+    Path copy = folder / prepared_copy_cache_name(args, source);
+    if (cache_->keep_existing_copy(copy)) return copy;
+    QV_TRY(
+        produce_prepared_copy({ffmpeg, std::move(arguments)}, copy, args.duration, args.cap_bytes, ticket));
+    return copy;
+}
+
+std::optional<Path> Preparations::find_prepared_copy(PrepareArgs args) {
+    const auto source = platform::file_info(local_file(args.path));
+    if (!source) return std::nullopt;
+    if (args.sound) {
+        const auto ffmpeg = media::locate_ffmpeg_exe();
+        if (!ffmpeg) return std::nullopt;
+        args.sound = choose_prepare_codecs(*args.sound, ffmpeg_capabilities(*ffmpeg));
+    }
+    Path copy =
+        cache_->copies_folder(media::is_private_media(args.path)) / prepared_copy_cache_name(args, *source);
+    if (!cache_->keep_existing_copy(copy)) return std::nullopt;
+    return copy;
+}
+
+Result<std::optional<Path>> Preparations::prepare_tracks(const TracksArgs& args, Ticket ticket) {
+    QV_TRY(const auto source, platform::file_info(local_file(args.path)));
+    QV_TRY(const Path folder, cache_->make_copies_folder(is_any_private(args)));
+    Path copy = folder / tracks_copy_cache_name(args, source);
+    if (cache_->keep_existing_copy(copy)) return copy;
+    if (args.probe) return std::nullopt;
+    QV_TRY(const Path ffmpeg, require_ffmpeg());
+    QV_TRY(
+        produce_prepared_copy({ffmpeg, tracks_arguments(args)}, copy, args.duration, args.cap_bytes, ticket));
+    return copy;
+}
+
+Result<Path> Preparations::segment_hls_for_cast(const PrepareArgs& args, Ticket ticket) {
+    if (!platform::is_file(local_file(args.path), platform::Links::keep)) return fail("no such file");
+    QV_TRY(const Path ffmpeg, require_ffmpeg());
+    QV_TRY(const auto package, cache_->make_package(""));
+    const auto made = check_output(
+        slot.run_ffmpeg_child({ffmpeg, cast_hls_arguments(args, package->path())}, args.duration, ticket),
+        package->path());
+    if (made) return package->path() / "index.m3u8";
+    package->discard();
+    return fail(made.error());
+}
+
+Result<Path> Preparations::segment_hls_for_airplay(const std::string& source, const HlsPlan& plan,
+                                                   double duration, Ticket ticket) {
+    QV_TRY(platform::file_info(local_file(source)));
+    QV_TRY(const Path ffmpeg, require_ffmpeg());
+    QV_TRY(const auto package, cache_->make_package(airplay_prefix));
+    auto made =
+        check_output(slot.run_ffmpeg_child({ffmpeg, airplay_hls_arguments(source, plan), package->path()},
+                                           duration, ticket),
+                     package->path());
+    if (made) made = write_hls_playlists(package->path(), plan);
+    if (made) return package->path();
+    package->discard();
+    return fail(made.error());
+}
+
+// Asked of the first ffmpeg that is found, and kept even when that one says nothing.
+const media::FfmpegCapabilities& Preparations::ffmpeg_capabilities(const Path& ffmpeg) {
+    std::call_once(capabilities_listed_, [&] {
+        capabilities_ = {media::list_ffmpeg_capabilities(ffmpeg, "-encoders"),
+                         media::list_ffmpeg_capabilities(ffmpeg, "-muxers")};
+    });
+    return capabilities_;
+}
+
+Result<> Preparations::produce_prepared_copy(platform::Command command, const Path& copy, double duration,
+                                             double cap_bytes, Ticket ticket) {
+    QV_TRY(const auto part, cache_->reserve_part_file(copy));
+    command.arguments.push_back(part->path());
+    auto made = slot.run_ffmpeg_child(std::move(command), duration, ticket);
+    if (made) made = cache_->publish_copy(*part, copy, to_integer<std::uint64_t>(cap_bytes));
+    if (!made) part->discard();
+    return made;
+}
+
+}  // namespace qv::cast

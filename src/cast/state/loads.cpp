@@ -1,0 +1,71 @@
+#include "src/cast/state/loads.h"
+
+#include "net/on_pool.h"
+
+namespace qv::cast {
+
+using net::Task;
+
+namespace {
+
+Result<ServedItem> open_item(const std::shared_ptr<CastCache>& cache, const std::string& path,
+                             bool is_playlist, bool hidden) {
+    return is_playlist ? package_item(*cache, local_file(path)) : file_item(*cache, local_file(path), hidden);
+}
+
+bool is_canceled(const ServedItem& item) {
+    const auto* conversion = std::get_if<ServedConversion>(&item.source);
+    return conversion != nullptr && conversion->job->progress().failure == "canceled";
+}
+
+Task<Result<>> serve_and_load(std::shared_ptr<CastState> state, LoadTicket ticket, ServedItem item,
+                              std::optional<std::string> segment_format, LoadOptions options) {
+    const auto session = state->receiver.session();
+    if (!session) co_return fail(session.error());
+    const auto device = IpAddress::parse(session->device.ip);
+    if (!device) co_return fail("bad device ip");
+    QV_CO_TRY(const auto turn, co_await ticket.wait_for_turn());
+    if (is_canceled(item)) co_return fail("canceled");
+
+    Load load{.segment_format = std::move(segment_format),
+              .content_type = item.content_type,
+              .position = options.position};
+    if (!options.hidden) load.title = std::move(options.title);
+    QV_CO_TRY(const ServedAddress served, state->server.serve_to_device(ticket, *device, std::move(item)));
+    if (const auto now = state->receiver.session(); !now || now->commands != session->commands) {
+        state->server.stop_serving_if_current(served.id);
+        co_return fail("session ended");
+    }
+    load.url = served.url;
+    co_return session->send(std::move(load));
+}
+
+}  // namespace
+
+Task<Result<>> load_file_on_receiver(std::shared_ptr<CastState> state, LoadTicket ticket, std::string path,
+                                     std::optional<std::string> segment_format, LoadOptions options) {
+    QV_CO_TRY(ServedItem item, co_await net::on_pool(open_item, state->cache, path,
+                                                     segment_format.has_value(), options.hidden));
+    QV_CO_TRY(ticket.check());
+    co_return co_await serve_and_load(state, ticket, std::move(item), std::move(segment_format),
+                                      std::move(options));
+}
+
+Task<Result<>> load_conversion_on_receiver(std::shared_ptr<CastState> state, LoadTicket ticket,
+                                           LoadOptions options) {
+    const auto conversion = state->conversions.current();
+    if (!conversion) co_return fail("no conversion");
+    if (conversion->status.target != ConvertTarget::hls)
+        co_return fail("not a conversion for this transport");
+    ServedItem item = conversion_item(*conversion, std::string(hls_content_type));
+    co_return co_await serve_and_load(state, ticket, std::move(item), "ts", std::move(options));
+}
+
+Task<Result<std::string>> serve_without_loading(std::shared_ptr<CastState> state, LoadTicket ticket,
+                                                IpAddress device, ServedItem item) {
+    QV_CO_TRY(const auto turn, co_await ticket.wait_for_turn());
+    QV_CO_TRY(ServedAddress served, state->server.serve_to_device(ticket, device, std::move(item)));
+    co_return std::move(served.url);
+}
+
+}  // namespace qv::cast

@@ -1,0 +1,95 @@
+#include "src/media/ffmpeg/job_arguments.h"
+
+#include <fmt/core.h>
+
+#include <algorithm>
+
+#include "base/numbers.h"
+#include "platform/files.h"
+
+namespace qv::media {
+
+namespace {
+
+std::string seconds_text(double seconds) { return fmt::format("{:.3f}", seconds); }
+
+std::string video_filters(std::uint32_t frame_step) {
+    return fmt::format(
+        "bwdif=mode=send_frame:deint=interlaced,{}scale=trunc(iw/2)*2:trunc(ih/2)*2,format=nv12",
+        frame_step >= 2 ? fmt::format("framestep={},", frame_step) : "");
+}
+
+FfmpegArguments audio_arguments(const JobSettings& job, double start_s) {
+    if (job.audio_mode == AudioMode::none) return {};
+    const auto audio = audio_encoding(job, start_s);
+    if (!audio) return {"-c:a", "copy"};
+    FfmpegArguments arguments{"-c:a", audio->codec, "-b:a", fmt::format("{}k", audio->kbps)};
+    if (audio->downmix) {
+        append(arguments, {"-af", stereo_downmix_filter});
+    } else {
+        append(arguments, {"-ac", std::to_string(audio->channels)});
+    }
+    return arguments;
+}
+
+FfmpegArguments output_arguments(const JobSettings& job, double start_s, std::uint64_t start_segment) {
+    if (job.single_file) return {"-f", "mpegts", job.output_dir / stream_file_name};
+    FfmpegArguments arguments{"-f", "hls", "-hls_time", std::to_string(segment_seconds), "-hls_list_size",
+                              "0"};
+    append(arguments, {"-hls_flags", "temp_file+independent_segments"});
+    append(arguments, {"-start_number", std::to_string(start_segment)});
+    if (start_s > 0) append(arguments, {"-output_ts_offset", seconds_text(start_s)});
+    append(arguments, {"-hls_segment_filename", pattern_in_folder(job.output_dir, "seg%05d.ts")});
+    arguments.push_back(job.output_dir / "ffmpeg.m3u8");
+    return arguments;
+}
+
+}  // namespace
+
+std::optional<AudioEncoding> audio_encoding(const JobSettings& job, double start_s) {
+    if (job.audio_mode == AudioMode::encoded) return job.audio;
+    if (job.audio_mode == AudioMode::none || start_s <= 0) return std::nullopt;
+
+    const bool ac3 = job.source_audio_codec == "ac3" || job.source_audio_codec == "eac3";
+    const bool channels_known = job.source_audio_codec && job.source_channels > 0;
+    const std::uint32_t channels = channels_known ? std::min(job.source_channels, 6u) : 2;
+    const std::uint32_t surround_kbps = ac3 ? 448 : 384;
+    return AudioEncoding{ac3 ? "ac3" : "aac", channels, channels >= 3 ? surround_kbps : 192};
+}
+
+FfmpegArguments job_arguments(const JobSettings& job, double start_s, std::uint64_t start_segment,
+                              double length_s) {
+    FfmpegArguments arguments{"-y", "-hide_banner", "-loglevel", "error", "-nostats", "-nostdin"};
+    append(arguments, {"-progress", "pipe:1"});
+    if (start_s > 0) append(arguments, {"-ss", seconds_text(start_s)});
+    append(arguments, {"-i", job.input_path, "-map", fmt::format("0:{}", job.video_stream)});
+    if (job.audio_mode != AudioMode::none)
+        append(arguments, {"-map", fmt::format("0:a:{}?", job.audio_stream)});
+    append(arguments, {"-sn", "-t", seconds_text(length_s), "-vf", video_filters(job.frame_step)});
+    append(arguments, hardware_encoder_args(job.encoder, job.video_kbps, job.h264_level));
+    append(arguments, {"-g", std::to_string(job.gop)});
+    append(arguments, {"-force_key_frames", fmt::format("expr:gte(t,n_forced*{})", segment_seconds)});
+    append(arguments, audio_arguments(job, start_s));
+    append(arguments, output_arguments(job, start_s, start_segment));
+    return arguments;
+}
+
+std::string segment_name(std::uint64_t segment) { return fmt::format("seg{:05}.ts", segment); }
+
+std::optional<std::uint64_t> segment_number(std::string_view name) {
+    if (!name.starts_with("seg")) return std::nullopt;
+    const std::string_view rest = name.substr(3);
+    const auto number = parse_number<std::uint64_t>(rest.substr(0, rest.find('.')));
+    return number && segment_name(*number) == name ? number : std::nullopt;
+}
+
+bool job_segment_exists(const std::filesystem::path& output_dir, std::uint64_t segment) {
+    return platform::is_file(output_dir / segment_name(segment), platform::Links::keep);
+}
+
+std::uint64_t job_stream_length(const std::filesystem::path& output_dir) {
+    const auto info = platform::file_info(output_dir / stream_file_name);
+    return info ? info->size : 0;
+}
+
+}  // namespace qv::media

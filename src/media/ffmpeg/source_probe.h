@@ -1,0 +1,29 @@
+// What a conversion must know of its source.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "base/result.h"
+
+namespace qv::media {
+
+struct SourceProbe {
+    std::optional<std::string> audio_codec;  // by FFmpeg's name; nothing when there is no such track
+    std::uint32_t audio_channels = 0;
+    std::uint64_t video_index = 0;  // among all streams
+    double frame_rate = 0;          // 0 when unknown
+    double duration = 0;            // of the picture, in seconds; 0 when unknown
+    std::uint32_t width = 0;
+    std::uint32_t height = 0;
+    int bit_depth = 8;
+    bool hdr = false;  // PQ or HLG
+};
+
+// `audio_index` counts the audio streams alone. Blocks. Fails with "unreadable" or "no_video"; a cover
+// picture is no video.
+Result<SourceProbe> probe_conversion_source(const std::filesystem::path& source, std::uint64_t audio_index);
+
+}  // namespace qv::media
