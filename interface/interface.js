@@ -1,5 +1,6 @@
 // The development interface: mpv fills the window and draws its own controller on the picture, and
-// everything the viewer does goes to mpv. Only Ctrl+N is its own: it opens another window.
+// everything the viewer does goes to mpv. Its own are only Ctrl+N, for another window, and Ctrl+M,
+// for the mini player.
 // interface/README.md describes what is used here.
 const mpv = native("mpv");
 
@@ -200,23 +201,72 @@ function fillWindow({ width, height }) {
     ui.place("video", { x: 0, y: 0, width, height });
 }
 
-let fullscreenRequests = 0;  // that the desktop has yet to answer
+const sleep = (ms) => new Promise((done) => setTimeout(done, ms));
 
+let full = false;
+
+// The picture glides after the window has entered fullscreen, and before it leaves.
+async function changeFullscreen(on) {
+    const ms = mpv.fsAnimMs();
+    if (ms === 0) {
+        mpv.fsDirect(on);
+    } else if (on) {
+        mpv.fsAnimEnter(ms);
+    } else if (mpv.fsAnimExit(ms)) {
+        await sleep(ms);
+    }
+    await ui.fullscreen(on);
+    full = on;
+}
+
+// A wish that comes during a change is queued, and carried out by the loop that runs already.
 async function setFullscreen(on) {
-    ++fullscreenRequests;
-    try {
-        await ui.fullscreen(on);
-    } catch (error) {
-        console.error(error.message);
-        mpv.setProperty("fullscreen", !on);
-    } finally {
-        --fullscreenRequests;
+    for (let step = mpv.fsRequest(on, full); step === "enter" || step === "exit"; step = mpv.fsNext(full)) {
+        try {
+            await changeFullscreen(step === "enter");
+        } catch (error) {
+            console.error(error.message);
+            mpv.fsRequest(full, full);
+            mpv.setProperty("fullscreen", full);
+        }
     }
 }
 
 // The window manager has keys of its own for fullscreen.
 function followFullscreen({ on }) {
-    if (fullscreenRequests === 0) mpv.setProperty("fullscreen", on);
+    if (mpv.fsTarget() !== null) return;
+    full = on;
+    mpv.setProperty("fullscreen", on);
+}
+
+const morphMs = 300;
+let usualBounds = null;  // while the window is the mini player
+let changesRole = false;
+
+async function setRole(mini) {
+    ui.aspect(mini ? 16 / 9 : null);
+    mpv.windowRole(mini ? "mini" : "");
+    await ui.frame(!mini);
+}
+
+async function toggleMiniPlayer() {
+    if (changesRole || mpv.miniMorphBusy() || full) return;
+    changesRole = true;
+    try {
+        if (usualBounds) {
+            const { x, y, width, height } = usualBounds;
+            usualBounds = null;
+            await setRole(false);
+            mpv.miniMorph(x, y, width, height, false, 0, morphMs, true);
+        } else {
+            const bounds = ui.bounds();
+            await setRole(true);
+            if (mpv.miniMorph(0, 0, 480, 270, true, 16, morphMs, false)) usualBounds = bounds;
+            else await setRole(false);
+        }
+    } finally {
+        changesRole = false;
+    }
 }
 
 // --- Other windows ----------------------------------------------------------------------------------
@@ -253,6 +303,8 @@ function handOnKey(event) {
     if (name === null || event.repeated) return;  // mpv repeats keys by itself
     if (event.pressed && event.control && name === "n") {
         openWindow([]).then((fault) => fault && console.error(fault));
+    } else if (event.pressed && event.control && name === "m") {
+        toggleMiniPlayer();
     } else if (event.pressed) {
         mpv.command("keydown", [withModifiers(name, event)]);
     } else {

@@ -12,7 +12,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto frame_timeout = 500ms;  // some desktops have no frames, or always keep them
+constexpr auto frame_timeout = 1s;  // some desktops have no frames, or always keep them
 constexpr auto sync_timeout = 100ms;
 
 }  // namespace
@@ -89,10 +89,13 @@ void X11Window::set_controls(bool menu, bool maximise) {
 void X11Window::set_frame(bool on) {
     on_loop([on](X11Window& self) {
         if (std::exchange(self.hints_.frame, on) == on) return;
+        const unsigned request = ++self.frame_requests_;
         self.write_size_hints();
         self.write_motif_hints();
         if (!self.shown_ || self.state().fullscreen || !self.system_.managed()) return self.frame_settled();
-        self.after(frame_timeout, &X11Window::frame_settled);
+        self.after(frame_timeout, [request](X11Window& later) {
+            if (request == later.frame_requests_) later.frame_settled();
+        });
     });
 }
 

@@ -150,6 +150,7 @@ private:
     bool shown_ = false;
     bool awaits_fullscreen_ = false;
     unsigned fullscreen_requests_ = 0;
+    unsigned frame_requests_ = 0;
     Rect before_fullscreen_;        // without a window manager
     std::deque<Size> asked_sizes_;  // by `set_client`, and not reported yet
 

@@ -9,6 +9,7 @@
 #include "src/commands/player/playback_commands.h"
 #include "src/commands/player/statistics_commands.h"
 #include "src/commands/player/update_commands.h"
+#include "src/commands/player/window_commands.h"
 #include "src/guests/guest_folder.h"
 #include "src/home/folders.h"
 
@@ -27,6 +28,7 @@ commands::Commands all_commands(commands::Launch launch, const std::shared_ptr<w
     add_guest_commands(commands);
     add_playback_commands(commands, player);
     add_statistics_commands(commands, player);
+    add_window_commands(commands, player);
     add_update_commands(commands, player);
     add_thumb_commands(commands, media, [player] { return windows::mpv_core_hdr_active(*player); });
     add_poster_commands(commands, media);

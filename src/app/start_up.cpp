@@ -37,6 +37,7 @@
 #include "src/media/services/thumb_selftest.h"
 #include "src/torrent/dirs/roots.h"
 #include "src/torrent/http/file_request.h"
+#include "src/windows/effects/window_effects.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/player_state.h"
 #include "src/windows/render/render_thread.h"
@@ -190,6 +191,7 @@ void window_setup_hook(Running& running, host::Window& window) {
     window.provide_layer("video", [player = running.player] { return player->layer.video_layer_factory(); });
     if (running.player->route == windows::OutputRoute::layer) window.fill_client_area("video");
     running.player->window = &window;
+    running.player->effects = &windows::WindowEffects::install(running.player, window);
     close_on_request(window);
     home::log_start_mark(
         fmt::format("setup: the window's handle, visible {}", window.window().state().visible));

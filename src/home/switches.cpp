@@ -9,26 +9,9 @@
 
 namespace qv::home {
 
-namespace {
-bool is_zero(std::string_view variable) { return platform::environment_text(variable) == "0"; }
-}  // namespace
-
 bool switch_is_on(std::string_view variable) { return platform::environment_text(variable) == "1"; }
 
-bool fs_flush_off() {
-    static const bool off = is_zero("QVUI_FS_FLUSH");
-    return off;
-}
-
-bool size_jump_on() {
-    static const bool on = !is_zero("QVUI_SIZE_JUMP");
-    return on;
-}
-
-bool ground_cover_on() {
-    static const bool on = !is_zero("QVUI_GROUND_COVER");
-    return on;
-}
+bool switch_is_off(std::string_view variable) { return platform::environment_text(variable) == "0"; }
 
 std::uint8_t rz_sync_level() {
     static const std::uint8_t level =

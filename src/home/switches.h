@@ -8,14 +8,13 @@ namespace qv::home {
 
 // On only when the variable is exactly "1". Read anew at each call.
 bool switch_is_on(std::string_view variable);
+// Off only when it is exactly "0".
+bool switch_is_off(std::string_view variable);
 
-// How resizing and fullscreen behave. Each is read at its first use and then keeps its value.
-bool fs_flush_off();           // QVUI_FS_FLUSH=0
-bool size_jump_on();           // unless QVUI_SIZE_JUMP=0
-bool ground_cover_on();        // unless QVUI_GROUND_COVER=0
+// Read at its first use; it then keeps its value.
 std::uint8_t rz_sync_level();  // QVUI_RZ_SYNC, or 2; 0 never resizes in step with the frames
 
-// What the interface and the picture do is logged in detail. Read like those above.
+// What the interface and the picture do is logged in detail. Read like the one above.
 bool glass_log_on();  // QVUI_GLASS_LOG is set, to whatever text
 bool osc_log_on();    // QVUI_GLASS_LOG or QVUI_OSC_LOG is neither empty nor "0"
 

@@ -8,12 +8,15 @@
 
 #include "base/numbers.h"
 #include "platform/log.h"
+#include "src/windows/layer/picture_fit.h"
 #include "src/windows/layer/picture_log.h"
 #include "src/windows/layer/window_trace.h"
 
 namespace qv::windows {
 
 namespace {
+
+constexpr std::uint32_t logged_places = 6;
 
 // An element that is there at all gets a pixel.
 platform::Rect pixels_of(const host::Place& place) {
@@ -22,14 +25,9 @@ platform::Rect pixels_of(const host::Place& place) {
             std::max(round_to_integer<int>(place.height), 1)};
 }
 
-std::string text_of(const std::optional<host::Place>& place) {
+std::string place_text(const std::optional<host::Place>& place) {
     if (!place) return "none";
     return fmt::format("{}x{} at {},{}", place->width, place->height, place->x, place->y);
-}
-
-std::string text_of(const std::optional<platform::Rect>& box) {
-    if (!box) return "none";
-    return fmt::format("{}x{} at {},{}", box->width, box->height, box->x, box->y);
 }
 
 class HostLayer final : public host::Layer {
@@ -39,7 +37,7 @@ public:
     void place(const std::optional<host::Place>& place, double) override { picture_.place_layer(place); }
     void frame(const platform::ShownFrame& frame) override {
         window_frame_timing_hook(frame);
-        picture_.layer_page_frame();
+        picture_.on_layer_frame(frame);
     }
 
 private:
@@ -53,47 +51,30 @@ std::unique_ptr<host::Layer> PictureLayer::video_layer_factory() {
 }
 
 void PictureLayer::attach_layer(const host::LayerSite& site) {
-    const std::scoped_lock lock(mutex_);
+    const Change scope(*this);
     ++counts_.attaches;
     counts_.no_composition = site.composition == nullptr;
-    window_ = site.window;
-    composition_ = site.composition;
-    parent_ = site.parent;
-    picture_ = hang_up();
+    site_ = site;
+    visuals_.reset();
+    if (site.composition) visuals_.emplace(site);
+    placement_.set_client(site.window->state().client);
     platform::log_line("[quorvane mpv] picture: attach {}: {}", counts_.attaches,
-                       composition_ ? "the window shows pictures" : "the window can show no pictures");
+                       visuals_ ? "the window shows pictures" : "the window can show no pictures");
 }
 
 void PictureLayer::place_layer(const std::optional<host::Place>& place) {
-    {
-        const std::scoped_lock lock(mutex_);
-        ++(place ? counts_.places : counts_.hides);
-        const std::uint32_t number = counts_.places + counts_.hides;
-        const bool turned = place.has_value() != box_.has_value();
-        if (turned || number <= 6) {
-            platform::log_line("[quorvane mpv] picture: place {}: {}", number, text_of(place));
-        }
-        const auto before = std::exchange(box_, place ? std::optional(pixels_of(*place)) : std::nullopt);
-        if (Trace& trace = fullscreen_trace(); trace.on()) {
-            trace.add(fmt::format("place {} -> {}", text_of(before), text_of(box_)));
-        }
-        if (!before) {
-            resized_at_ = {};
-        } else if (box_ && box_->size() != before->size()) {
-            resized_at_ = platform::Clock::now();
-        }
-        if (picture_ && box_) {
-            arrange(*picture_);
-        } else {
-            if (picture_) parent_->remove(*picture_);
-            picture_ = hang_up();
-        }
-    }
-    render_signal_.notify(Redraw::yes);
+    const Change scope(*this);
+    ++(place ? counts_.places : counts_.hides);
+    const std::uint32_t number = counts_.places + counts_.hides;
+    if (place.has_value() != placement_.box().has_value() || number <= logged_places)
+        platform::log_line("[quorvane mpv] picture: place {}: {}", number, place_text(place));
+    placement_.place(place ? std::optional(pixels_of(*place)) : std::nullopt, scope.now);
 }
 
-void PictureLayer::layer_page_frame() {
-    if (unseen_.exchange(false)) render_signal_.notify(Redraw::yes);
+void PictureLayer::on_layer_frame(const platform::ShownFrame& frame) {
+    if (unseen_.exchange(false)) render_signal_.notify(Redraw::yes);  // it is no longer minimised
+    const Change scope(*this);
+    placement_.frame_shown(frame.backdrop, scope.now);
 }
 
 LayerCounts PictureLayer::counts() const {
@@ -101,57 +82,84 @@ LayerCounts PictureLayer::counts() const {
     return counts_;
 }
 
+Placement PictureLayer::placement() const {
+    const std::scoped_lock lock(mutex_);
+    return placement_;
+}
+
+void PictureLayer::on_span_over(std::function<void()> listener) {
+    const std::scoped_lock lock(mutex_);
+    span_over_.swap(listener);
+}
+
 std::optional<PicturePlace> PictureLayer::wanted() const {
     const std::scoped_lock lock(mutex_);
-    if (!composition_ || !box_) return std::nullopt;
-    if (window_->state().minimised) {
+    if (!visuals_) return std::nullopt;
+    if (site_.window->state().minimised) {
         unseen_ = true;
         // Asked again: if it came back before this was noted, nobody notifies.
-        if (window_->state().minimised) return std::nullopt;
+        if (site_.window->state().minimised) return std::nullopt;
     }
-    return PicturePlace{box_->size(), resized_at_};
+    return placement_.wanted();
+}
+
+std::optional<PictureView> PictureLayer::view_of(platform::Size swap_chain) const {
+    const std::scoped_lock lock(mutex_);
+    const auto& box = placement_.box();
+    if (!visuals_ || !box) return std::nullopt;
+    const PictureShape now = shape();
+    const bool spans = now.span && now.span->size == swap_chain;
+    return PictureView{*box, fit_picture_rect(spans ? 0 : now.unit, swap_chain, box->size()),
+                       fs_placement_step(now, swap_chain, place_of(*box), placement_.stretches_bars()),
+                       site_.window->state().scale};
 }
 
 std::optional<platform::VsyncTiming> PictureLayer::vsync() const {
     const std::scoped_lock lock(mutex_);
-    return composition_ ? std::optional(composition_->vsync()) : std::nullopt;
+    return visuals_ ? std::optional(site_.composition->vsync()) : std::nullopt;
 }
 
-void PictureLayer::show(std::shared_ptr<platform::SwapChain> swap_chain, platform::Size made_for) {
-    const std::scoped_lock lock(mutex_);
+void PictureLayer::show(std::shared_ptr<platform::SwapChain> swap_chain) {
+    const Change scope(*this);
     swap_chain_ = std::move(swap_chain);
-    made_for_ = made_for;
-    if (!composition_) return;
-    // The new visual comes complete, above the old one: a commit by somebody else may show any step.
-    const auto old = std::exchange(picture_, hang_up());
-    if (old) parent_->remove(*old);
-    composition_->commit();
-    if (Trace& trace = resize_trace(); swap_chain_ && trace.on()) {
-        trace.add(
-            fmt::format("vchain {}x{} committed", swap_chain_->size().width, swap_chain_->size().height));
-    }
+    placement_.swap_chain_shown(swap_chain_ ? swap_chain_->size() : platform::Size(), scope.now);
+    if (swap_chain_) resize_trace().write("vchain {} committed", text_of(swap_chain_->size()));
 }
 
-void PictureLayer::clear() { show(nullptr, {}); }
-
-// A visual for the present swap chain in its place; nothing when there is nothing to see.
-std::shared_ptr<platform::Visual> PictureLayer::hang_up() const {
-    if (!composition_ || !swap_chain_ || !box_) return nullptr;
-    auto picture = composition_->create_visual();
-    picture->set_content(swap_chain_);
-    arrange(*picture);
-    parent_->add(picture);
-    return picture;
+PictureShape PictureLayer::shape() const {
+    PictureShape shape = placement_.shape();
+    shape.video = video_.get();
+    return shape;
 }
 
-// In the middle of the box, as large as it fits.
-void PictureLayer::arrange(platform::Visual& picture) const {
-    const double fit = std::min(static_cast<double>(box_->width) / made_for_.width,
-                                static_cast<double>(box_->height) / made_for_.height);
-    const double width = fit * made_for_.width;
-    const double height = fit * made_for_.height;
-    picture.set_offset(box_->x + (box_->width - width) / 2, box_->y + (box_->height - height) / 2);
-    picture.set_scale(width / swap_chain_->size().width, height / swap_chain_->size().height);
+PictureLayer::Change::Change(PictureLayer& layer) : layer_(layer), lock_(layer.mutex_) {}
+
+PictureLayer::Change::~Change() { layer_.carry_out(now); }
+
+void PictureLayer::carry_out(Time now) {
+    placement_.advance(now);
+    // A commit brings a frame, also while the film is paused.
+    if (visuals_ && (visuals_->update(placement_, shape(), swap_chain_) || placement_.waits_for_frames()))
+        site_.composition->commit();
+
+    const bool moved = std::exchange(notified_box_, placement_.box()) != placement_.box();
+    const auto place = placement_.wanted();
+    const bool appears = place && !notified_place_;  // frames were skipped while it was hidden
+    if (std::exchange(notified_place_, place) != place || moved)
+        render_signal_.notify(appears ? Redraw::yes : Redraw::no);
+
+    if (const auto deadline = placement_.next_deadline(now)) wake_at(*deadline);
+    const bool over = placement_.span_is_over(now);
+    if (!std::exchange(span_over_reported_, over) && over && span_over_) span_over_();
+}
+
+void PictureLayer::wake_at(Time deadline) {
+    if (!site_.system || (timer_ && *timer_ <= deadline)) return;
+    timer_ = deadline;
+    site_.system->post_at(deadline, [this, deadline] {
+        const Change scope(*this);
+        if (timer_ == deadline) timer_.reset();
+    });
 }
 
 }  // namespace qv::windows

@@ -11,6 +11,8 @@ namespace qv::windows {
 
 namespace {
 std::atomic<platform::Clock::time_point> log_until;
+
+bool logging() { return home::glass_log_on() || platform::Clock::now() < log_until.load(); }
 }  // namespace
 
 void log_frames_for(std::chrono::duration<double, std::milli> time) {
@@ -19,9 +21,13 @@ void log_frames_for(std::chrono::duration<double, std::milli> time) {
 }
 
 void window_frame_timing_hook(const platform::ShownFrame& frame) {
-    if (!home::glass_log_on() && platform::Clock::now() >= log_until.load()) return;
+    if (!logging()) return;
     platform::log_line("[qv-picture] t={:.1f} presented {} shown_at {:.1f}", platform::now_ms(), frame.number,
                        platform::to_ms(frame.at));
+}
+
+void log_dropped_picture(std::uint64_t id, std::string_view reason) {
+    if (logging()) platform::log_line("[qv-picture] t={:.1f} dropped {} {}", platform::now_ms(), id, reason);
 }
 
 }  // namespace qv::windows

@@ -1,9 +1,12 @@
 // A line in the log for each frame that the window shows, to find out when frames are lost.
 //
 //     [qv-picture] t=81234.5 presented 517 shown_at 81230.1
+//     [qv-picture] t=81251.0 dropped 96 replaced
 #pragma once
 
 #include <chrono>
+#include <cstdint>
+#include <string_view>
 
 #include "platform/composition.h"
 
@@ -14,5 +17,7 @@ namespace qv::windows {
 void log_frames_for(std::chrono::duration<double, std::milli> time);
 
 void window_frame_timing_hook(const platform::ShownFrame& frame);
+// For a copy that the glass never showed.
+void log_dropped_picture(std::uint64_t id, std::string_view reason);
 
 }  // namespace qv::windows

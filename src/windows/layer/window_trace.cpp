@@ -54,6 +54,16 @@ void Trace::write_out() {
     }
 }
 
+std::string text_of(platform::Size size) { return fmt::format("{}x{}", size.width, size.height); }
+
+std::string text_of(const std::optional<platform::Rect>& box) {
+    return box ? fmt::format("{} at {},{}", text_of(box->size()), box->x, box->y) : "none";
+}
+
+std::string edges_of(const platform::Rect& box) {
+    return fmt::format("{},{},{},{}", box.x, box.y, box.right(), box.bottom());
+}
+
 Trace& fullscreen_trace() {
     static Trace& trace = new_trace("QVUI_FS_LOG", 400'000);
     return trace;

@@ -27,6 +27,7 @@
 namespace qv::windows {
 
 struct MpvCore;
+class WindowEffects;  // src/windows/effects/window_effects.h
 
 // How the swap chain is placed and sized. All but the first are for measuring and for finding faults; the
 // last three keep no swap chain while there is no picture, unless QVUI_IDLE_RING is "1".
@@ -62,13 +63,19 @@ struct PlayerState {
 
     // nullptr until the window exists; set once.
     std::atomic<host::Window*> window = nullptr;
+    // Set with the window, which owns it, before the interface runs.
+    WindowEffects* effects = nullptr;
     // The display that shows the window; empty until the host has reported it.
     platform::Locked<std::optional<host::DisplayInfo>> display;
 
     PictureState picture;
     RenderSignal render_signal;
     RenderSignal control_signal;  // wakes "mpv-control"
-    PictureLayer layer{render_signal};
+    PictureLayer layer{render_signal, picture.layout};
+    std::timed_mutex
+        drawing;  // whoever holds it keeps the render thread from drawing, which skips frames meanwhile
+    std::atomic<std::uint32_t> glass_strip_css =
+        0;  // how high the interface's glass reaches, in units of 1/96 inch
     RenderWatch render_watch;
     platform::Locked<PictureOptions> picture_options;
 

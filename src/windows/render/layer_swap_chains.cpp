@@ -20,8 +20,6 @@ using platform::log_line;
 using platform::Size;
 using platform::SwapChain;
 
-// While the viewer drags the window's edge the picture is only stretched.
-constexpr auto size_settles = 120ms;
 // mpv's first frames after its options changed may still have the old colours.
 constexpr auto colours_settle = 200ms;
 constexpr auto longest_wait_for_colours = 1s;
@@ -81,22 +79,21 @@ Result<SwapChain*> LayerSwapChains::swap_chain() {
     const Size size = swap_chain_size(player_.route, place->size, player_.picture.size);
     const LayerKind kind = wanted_kind();
     if (!swap_chain_) {
-        QV_TRY(make(size, place->size, kind));
+        QV_TRY(make(size, kind));
     } else if (kind != kind_) {
-        QV_TRY(make(swap_chain_->size(), place_, kind));
+        QV_TRY(make(swap_chain_->size(), kind));
         new_colours_since_ = Clock::now();
     } else if (size != swap_chain_->size()) {
-        const Time settled = place->resized_at + size_settles;
-        if (Clock::now() < settled) {
-            settles_at_ = settled;
+        if (Clock::now() < place->settles_at) {
+            settles_at_ = place->settles_at;
         } else {
-            QV_TRY(make(size, place->size, kind));
+            QV_TRY(make(size, kind));
         }
     }
     return swap_chain_.get();
 }
 
-Result<> LayerSwapChains::make(Size size, Size place, LayerKind kind) {
+Result<> LayerSwapChains::make(Size size, LayerKind kind) {
     const bool hdr = kind == LayerKind::hdr10;
     QV_TRY(auto swap_chain, !device_ ? SwapChain::in_memory(size)
                             : hdr    ? SwapChain::drawn(*device_, size, platform::PixelFormat::rgb10a2,
@@ -105,7 +102,6 @@ Result<> LayerSwapChains::make(Size size, Size place, LayerKind kind) {
     if (swap_chain_) swap_chain_->on_redraw(nullptr);
     swap_chain_ = std::move(swap_chain);
     swap_chain_->on_redraw([&signal = player_.render_signal] { signal.notify(Redraw::yes); });
-    place_ = place;
     kind_ = kind;
     shown_ = false;
     ++player_.picture.render_stats.swap_chains;
@@ -139,7 +135,7 @@ void LayerSwapChains::hand_over() {
                  waited < longest_wait_for_colours ? "" : " (mpv's target not confirmed)");
         new_colours_since_.reset();
     }
-    player_.layer.show(swap_chain_, place_);
+    player_.layer.show(swap_chain_);
     shown_ = true;
 }
 

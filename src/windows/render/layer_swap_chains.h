@@ -36,6 +36,10 @@ public:
     Result<platform::SwapChain*> swap_chain();
     // After each frame presented: shows the swap chain when its time has come.
     void hand_over();
+    // The swap chain has the colours of the one in the window, or is that one.
+    bool has_shown_colours() const { return !new_colours_since_; }
+    // It is new, and goes into the window with its first frame.
+    bool needs_first_frame() const { return !shown_ && has_shown_colours(); }
 
     // When the film's present frame should be drawn once more, though nobody asks for it.
     std::optional<platform::Clock::time_point> redraw_at() const;
@@ -45,14 +49,13 @@ private:
 
     LayerKind wanted_kind() const;
     void release();
-    Result<> make(platform::Size size, platform::Size place, LayerKind kind);
+    Result<> make(platform::Size size, LayerKind kind);
     Time colours_ready_at() const;
 
     PlayerState& player_;
     platform::GraphicsDevice* const device_;
     const bool releases_when_idle_;
     std::shared_ptr<platform::SwapChain> swap_chain_;
-    platform::Size place_;  // for which the swap chain was made
     LayerKind kind_ = LayerKind::undecided;
     bool shown_ = false;
     std::optional<Time> new_colours_since_;  // while the window still shows the old ones

@@ -15,6 +15,7 @@
 #include "platform/graphics.h"
 #include "platform/log.h"
 #include "src/home/switches.h"
+#include "src/windows/backdrop/backdrop_pass.h"
 #include "src/windows/layer/window_trace.h"
 #include "src/windows/pace/frame_pacing.h"
 #include "src/windows/playback/picture_control.h"
@@ -44,6 +45,7 @@ struct RenderResources {
     std::optional<platform::GraphicsDevice::Use> use;
     std::unique_ptr<MpvRenderer> renderer;
     std::optional<LayerSwapChains> swap_chains;
+    std::unique_ptr<BackdropPass> backdrop;  // none without glass
 };
 
 // Whether mpv draws with the graphics card. QVUI_RENDERER chooses between its ways, "opengl" and "sw".
@@ -65,6 +67,7 @@ Result<std::unique_ptr<RenderResources>> make_resources(const CoreTask& task, bo
     QV_TRY(resources->renderer,
            MpvRenderer::create(task.mpv, task.player.render_signal, resources->device.get()));
     resources->swap_chains.emplace(task.player, resources->device.get());
+    resources->backdrop = BackdropPass::create(task.player, resources->device.get());
     log_line("[quorvane mpv] render context ({}); route {}",
              with_device ? resources->device->name() : "in memory", route_name(task.player.route));
     return resources;
@@ -131,20 +134,36 @@ public:
 private:
     Result<> turn(bool due) {
         const bool new_frame = resources_->renderer->has_new_frame();
-        auto swap_chain = resources_->swap_chains->swap_chain();
-        const bool redraw = swap_chain && *swap_chain && (player_.render_signal.take_redraw() || due);
+        const std::unique_lock drawing(player_.drawing, std::try_to_lock);
+        auto swap_chain = drawing ? resources_->swap_chains->swap_chain() : nullptr;
+        SwapChain* const target = swap_chain.value_or(nullptr);
+        const bool for_glass = drawing && backdrop() && backdrop()->tend_backdrop_reader(target);
+        const bool redraw = target && (player_.render_signal.take_redraw() || due || for_glass ||
+                                       resources_->swap_chains->needs_first_frame());
         if (!new_frame && !redraw) return swap_chain ? Result<>() : fail(swap_chain.error());
 
         const NextFrame next = resources_->renderer->next();
         // mpv counts on each frame to stand for its time, also while the window changes.
         if (new_frame && next.follows_display) pace();
         const bool nothing_new = next.repeated && !player_.picture.frame_blending_active && !redraw;
-        if (!swap_chain || !*swap_chain || nothing_new) {
+        if (!target || nothing_new) {
             skip();
             return swap_chain ? Result<>() : fail(swap_chain.error());
         }
         const bool timed = new_frame && !next.follows_display;
-        return draw(**swap_chain, timed ? std::optional(next.due) : std::nullopt, redraw);
+        return draw(*target, timed ? std::optional(next.due) : std::nullopt, redraw);
+    }
+
+    // Null also while the frames have other colours than the window shows.
+    BackdropPass* backdrop() const {
+        return resources_->swap_chains->has_shown_colours() ? resources_->backdrop.get() : nullptr;
+    }
+
+    Result<> present(SwapChain& swap_chain) {
+        const auto held = backdrop() ? backdrop()->glass_sync_present() : std::unique_lock<std::mutex>();
+        QV_TRY(with_context(swap_chain.present(), "layer present"));
+        resources_->swap_chains->hand_over();
+        return {};
     }
 
     void skip() {
@@ -173,17 +192,17 @@ private:
             ++counts_.skipped;
             return {};
         }
+        if (drawn && backdrop()) backdrop()->backdrop_read_copy(*canvas, swap_chain.format());
         if (due) std::this_thread::sleep_until(*due);
         if (!swap_at_present_) resources_->renderer->shown();
 
-        const auto presented = with_context(swap_chain.present(), "layer present");
+        const auto presented = present(swap_chain);
         if (!due) average_ = (7 * average_ + (Clock::now() - began)) / 8;
         if (swap_at_present_) resources_->renderer->shown();
         if (!presented) {
             ++counts_.present_errors;
             return presented;
         }
-        resources_->swap_chains->hand_over();
         count(swap_chain.size());
         return {};
     }

@@ -1,0 +1,220 @@
+// The window's effects in the real program, as they are seen on the screen.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <set>
+
+#include "tests/app/desktop_player.h"
+#include "tests/support/eventually.h"
+
+namespace qv::app {
+namespace {
+
+using platform::Rect;
+using test::DesktopPlayer;
+using test::eventually;
+using testing::HasSubstr;
+using testing::MatchesRegex;
+
+constexpr const char* red_film = "color=red:s=64x36:r=10";
+constexpr std::uint32_t red = 0xff0000;
+constexpr std::uint32_t red_glass = 0xb20000;
+
+bool near(std::uint32_t colour, std::uint32_t wanted) {
+    return std::ranges::all_of(std::array{0U, 8U, 16U}, [&](unsigned shift) {
+        return std::abs(static_cast<int>(colour >> shift & 255U) - static_cast<int>(wanted >> shift & 255U)) <
+               28;
+    });
+}
+
+bool shows(const DesktopPlayer& player, int x, int y, std::uint32_t wanted) {
+    return eventually([&] { return near(player.colour(x, y), wanted); });
+}
+
+// Without a frame, paused, and 640 by 360 at 400,300.
+void make_small(DesktopPlayer& player) {
+    ASSERT_EQ(player.run(R"(mpv.setProperty("pause", true); await ui.frame(false);
+        await morph(400, 300, 640, 360, false, 0, 30, false); await sharp(640); heard = [];)"),
+              "null");
+    ASSERT_EQ(player.bounds(), Rect(400, 300, 640, 360));
+}
+
+TEST(WindowEffects, AWindowWithoutAFrameIsSizedByItsEdges) {
+    DesktopPlayer player(red_film);
+    make_small(player);
+    player.run("ui.aspect(16 / 9); follows = false");
+    player.xdotool("mousemove 402 480 mousedown 1 mousemove 350 480 mousemove 242 470");
+    EXPECT_TRUE(eventually([&] { return player.bounds() == Rect(240, 300, 800, 450); }));
+    EXPECT_TRUE(shows(player, 1030, 740, red));  // the script has not followed
+    player.xdotool("mouseup 1");
+    EXPECT_THAT(player.run("await until(() => heard.includes('off')); return heard.join()"),
+                MatchesRegex(R"("on,([0-9x]+,)*800x450,off")"));
+    EXPECT_TRUE(shows(player, 1030, 740, 0));  // its own place holds again
+}
+
+TEST(WindowEffects, TheDesktopsDragIsReportedOnceAndAMoveNotAtAll) {
+    DesktopPlayer player(red_film);
+    const Rect start = player.bounds();
+    player.xdotool(fmt::format("mousemove {} {} mousedown 1", start.x + 600, start.y + 10));
+    ASSERT_TRUE(eventually([&] {
+        player.xdotool("mousemove_relative -- -9 0");
+        return player.bounds().x < start.x;
+    }));
+    player.xdotool("mouseup 1 sleep 0.2");
+    const Rect moved = player.bounds();
+    EXPECT_EQ(player.run("return heard"), "[]");
+
+    player.xdotool(fmt::format("mousemove {} {} mousedown 1", moved.right() - 5, moved.bottom() - 2));
+    ASSERT_TRUE(eventually([&] {
+        player.xdotool("mousemove_relative -- -20 -10");
+        return player.bounds().width < moved.width - 50;
+    }));
+    player.xdotool("mouseup 1");
+    EXPECT_EQ(
+        player.run(
+            "await until(() => heard.includes('off')); return heard.filter((each) => !each.includes('x'))"),
+        R"(["on","off"])");
+}
+
+TEST(WindowEffects, AMorphReachesItsTargetWithOneResizeUnlessSomebodyElseSizes) {
+    DesktopPlayer player(red_film);
+    const Rect start = player.bounds();
+    EXPECT_EQ(player.run(R"(await ui.frame(false); ui.aspect(16 / 9); heard = [];
+        const morphing = morph(0, 0, 480, 270, true, 16, 300, false);
+        return [mpv.miniMorphBusy(), mpv.miniMorph(0, 0, 500, 500, false, 0, 300, false), await morphing, heard])"),
+              R"([true,null,{"x":1424,"y":794,"width":480,"height":270},["480x270"]])");
+    EXPECT_TRUE(eventually([&] { return player.bounds() == Rect(1424, 794, 480, 270); }));
+    EXPECT_TRUE(shows(player, 1900, 1060, red));
+
+    EXPECT_EQ(player.run(fmt::format(
+                  "await ui.frame(true); heard = []; await morph({}, {}, {}, {}, false, 0, 300, true); "
+                  "return heard",
+                  start.x, start.y, start.width, start.height)),
+              R"(["1280x720"])");
+    EXPECT_TRUE(eventually([&] { return player.bounds() == start; }));
+
+    ASSERT_NE(
+        player.run(
+            "ui.aspect(null); heard = []; return mpv.miniMorph(0, 0, 480, 270, true, 16, 600000, false)"),
+        "null");
+    player.xdotool("search --onlyvisible --name Quorvane windowsize 700 500");
+    EXPECT_EQ(player.run("await until(() => heard.length > 0); return [heard, mpv.miniMorphBusy()]"),
+              R"([["700x500"],false])");
+}
+
+TEST(WindowEffects, TheTestDrivesPullLikeAHand) {
+    DesktopPlayer player(red_film, {{"QVUI_PTR_TEST", "1"}});
+    make_small(player);
+    player.run(
+        "mpv.testPointer(0, 639, 359, 'corner'); mpv.testPointer(1, 639, 359, ''); mpv.testPointer(2, 659, "
+        "399, '')");
+    EXPECT_EQ(player.run("await until(() => heard.includes('off')); return heard"),
+              R"(["on","660x400","off"])");
+    EXPECT_TRUE(eventually([&] {
+        return player.files.text_of("errors").contains("move corner at 639.0,359.0 cursor size-nwse");
+    }));
+}
+
+class WithEachRenderer : public testing::TestWithParam<const char*> {
+protected:
+    static std::vector<platform::EnvironmentChange> renderer() { return {{"QVUI_RENDERER", GetParam()}}; }
+};
+INSTANTIATE_TEST_SUITE_P(WindowEffects, WithEachRenderer, testing::Values("sw", "opengl"));
+
+TEST_P(WithEachRenderer, ThePictureGlidesIntoFullscreenAndBack) {
+    DesktopPlayer player(red_film, renderer());
+    make_small(player);
+    // The picture's left edge, on a row that all its boxes share.
+    const auto left_edge = [&] {
+        const auto row = player.screen.picture(player.screen.root(), Rect{0, 480, 500, 1});
+        std::size_t x = 0;
+        while (x < 500 && std::to_integer<int>(row.pixels[4 * x + 2]) < 128) ++x;
+        return x;
+    };
+    const auto on_its_way = [&] {
+        const std::size_t x = left_edge();
+        return x > 20 && x < 380;
+    };
+    ASSERT_EQ(
+        player.run("const recorded = mpv.fsAnimEnter(2500); await ui.fullscreen(true); return recorded"),
+        "true");
+    EXPECT_TRUE(eventually(on_its_way));
+    ASSERT_EQ(player.run("await sharp(1920)"), "null");
+    EXPECT_TRUE(shows(player, 2, 1077, red));
+
+    ASSERT_EQ(player.run("return mpv.fsAnimExit(2500)"), "true");
+    EXPECT_TRUE(eventually(on_its_way));
+    ASSERT_EQ(
+        player.run(
+            "await ui.fullscreen(false); await until(() => heard.includes('640x360')); await sharp(640)"),
+        "null");
+    EXPECT_TRUE(shows(player, 402, 302, red));
+    EXPECT_TRUE(shows(player, 1037, 657, red));
+}
+
+TEST_P(WithEachRenderer, GlassAlwaysBelongsToThePictureAroundIt) {
+    DesktopPlayer player("color=s=64x36:r=25,format=rgb24,geq=r='255*mod(N,2)':g=0:b='255*(1-mod(N,2))'",
+                         renderer());
+    make_small(player);
+    player.run(
+        R"(ui.place("qvui-video-picture", { x: 100, y: 250, width: 400, height: 100, radii: [40, 0, 0, 0],
+                                                   clip: { x: 0, y: 0, width: 300, height: 360 } }))");
+    // Whether each point of the window has glass of the colour that the picture has in the same frame.
+    std::set<bool> colours_seen;
+    const auto glass_at = [&](std::vector<platform::Point> points) {
+        const auto frame = player.screen.picture(player.screen.root(), Rect{400, 300, 640, 360});
+        const auto at = [&](platform::Point point) {
+            std::uint32_t colour = 0;
+            std::memcpy(&colour, &frame.pixels[static_cast<std::size_t>(point.y * 640 + point.x) * 4], 4);
+            return colour;
+        };
+        const bool is_red = near(at({50, 300}), red);
+        colours_seen.insert(is_red);
+        std::string found;
+        for (const auto point : points) found += near(at(point), is_red ? red_glass : 0xb2) ? 'y' : 'n';
+        return found;
+    };
+    EXPECT_TRUE(eventually([&] {
+        return glass_at({{200, 300}, {102, 252}, {102, 348}, {310, 300}}) == "ynyn";
+    }));
+    player.run("mpv.setProperty('pause', false)");
+    for (int look = 0; look < 300 || (colours_seen.size() < 2 && look < 30000); ++look)
+        ASSERT_EQ(glass_at({{200, 300}}), "y");
+    EXPECT_EQ(colours_seen.size(), 2);
+    player.run("ui.place('qvui-video-picture', null)");
+    EXPECT_TRUE(eventually([&] { return glass_at({{200, 300}}) == "n"; }));
+}
+
+TEST(WindowEffects, CoversHideWhatLiesAtAStalePlace) {
+    DesktopPlayer player(red_film);
+    make_small(player);
+    player.run("ui.place('qvui-video-picture', { x: 0, y: 200, width: 300, height: 100 })");
+    ASSERT_TRUE(shows(player, 500, 550, red_glass));
+    ASSERT_NE(player.run("return mpv.miniMorph(400, 300, 800, 450, false, 0, 1500, false)"), "null");
+    EXPECT_TRUE(shows(player, 500, 550, red));
+    EXPECT_TRUE(shows(player, 500, 550, red_glass));
+    EXPECT_TRUE(eventually([&] { return player.files.text_of("fs.log").contains("fit cover off"); }));
+
+    // It lasts 400 ms, which a busy machine may spend elsewhere.
+    player.run("follows = false; mpv.pictureCovered(true, '', 0, '#00Ff00')");
+    EXPECT_TRUE(eventually([&] {
+        player.run("const on = ui.size().width < 1920; mpv.fsDirect(on); await ui.fullscreen(on)");
+        return eventually([&] { return player.colour(500, 550) == 0x00ff00; }, std::chrono::seconds(1));
+    }));
+    EXPECT_TRUE(shows(player, 500, 310, red));
+}
+
+TEST(WindowEffects, ASpanScalesTheShadersLengthsOnlyWhileItLasts) {
+    DesktopPlayer player(red_film);
+    EXPECT_EQ(player.run(R"(await ui.frame(false); await morph(0, 0, 1000, 1000, false, 0, 30, false);
+        const options = () => mpv.getProperty("glsl-shader-opts", "string");
+        mpv.setProperty("glsl-shader-opts", "glow=1,sun_r=2"); mpv.fsLaidOut(0.75); mpv.fsAnimEnter(200);
+        const during = options(); await ui.fullscreen(true); await until(() => options() !== during);
+        await sharp(1920); return [during, options()])"),
+              R"(["glow=1,sun_r=1.497006","glow=1,sun_r=2"])");
+    EXPECT_THAT(player.files.text_of("errors"), HasSubstr("chain 1336x1002 for a measure of 750.0 px"));
+}
+
+}  // namespace
+}  // namespace qv::app
