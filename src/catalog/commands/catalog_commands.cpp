@@ -1,5 +1,6 @@
 #include "src/catalog/commands/catalog_commands.h"
 
+#include "net/on_pool.h"
 #include "src/catalog/catalog_config.h"
 #include "src/catalog/commands/catalog_modules.h"
 #include "src/catalog/movie_db/browsing.h"
@@ -40,7 +41,7 @@ Task<Result<std::optional<CatalogRelease>>> catalog_find_update(Modules modules,
     QV_CO_TRY(auto query, read_record<ReleaseQuery>(std::move(query_argument), "query"));
     QV_CO_TRY(const auto known, read_record<Known>(std::move(known_argument), "known"));
     QV_CO_TRY(const auto releases, co_await search_releases(modules->catalog_client, std::move(query)));
-    co_return find_release_update(releases, known);
+    co_return co_await net::on_pool(find_release_update, releases, known);
 }
 
 Task<Result<std::vector<CatalogItem>>> cover_search(Modules modules, Json argument) {

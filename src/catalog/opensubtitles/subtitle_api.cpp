@@ -68,7 +68,7 @@ net::Task<Result<ApiAnswer>> SubtitleApi::send(ApiCall call, std::optional<Subti
 
     ApiAnswer answer{.status = response.status};
     auto body = co_await read_json_body(std::move(response));
-    if (body) answer.body = *std::move(body);
+    if (body) answer.body = std::exchange(*body, Json());
     if (answer.body.is_object() || !is_success(answer.status)) co_return answer;
     if (body || body.error().text() == net::http_undecodable) co_return fail("bad_answer");
     if (body.error().kind() == ErrorKind::too_large) co_return fail("too_large");

@@ -106,8 +106,8 @@ net::Task<Result<std::string>> YtdlpInstaller::download_ytdlp_release(Progress p
 
     QV_CO_TRY(auto asset, co_await request_file(client, release_base_ + "/" + asset_, max_program_size));
     QV_CO_TRY(Bytes program, co_await receive_program(std::move(asset), expected, std::move(progress)));
-    co_return co_await net::on_pool(stage_ytdlp_download, managed_copy_, std::move(program),
-                                    stage_counter_++);
+    const std::uint64_t number = stage_counter_++;
+    co_return co_await net::on_pool(stage_ytdlp_download, managed_copy_, std::move(program), number);
 }
 
 }  // namespace qv::catalog
