@@ -15,14 +15,11 @@
 
 namespace qv::app {
 
-commands::Commands all_commands(commands::Launch launch, const std::shared_ptr<windows::PlayerState>& player,
-                                const std::shared_ptr<media::MediaServices>& media,
-                                const std::shared_ptr<torrent::TorrentModuleState>& torrents,
-                                const std::shared_ptr<catalog::CatalogModules>& catalog,
-                                const std::shared_ptr<cast::CastState>& casting) {
+commands::Commands all_commands(commands::Launch launch, const Subsystems& subsystems) {
+    const auto& player = subsystems.player;
     commands::Commands commands;
     add_audio_output_commands(commands);
-    add_file_commands(commands, player, media);
+    add_file_commands(commands, player, subsystems.media);
     add_log_commands(commands);
     add_player_commands(commands, std::move(launch));
     add_guest_commands(commands);
@@ -30,17 +27,19 @@ commands::Commands all_commands(commands::Launch launch, const std::shared_ptr<w
     add_statistics_commands(commands, player);
     add_window_commands(commands, player);
     add_update_commands(commands, player);
-    add_thumb_commands(commands, media, [player] { return windows::mpv_core_hdr_active(*player); });
-    add_poster_commands(commands, media);
-    add_analysis_commands(commands, media);
-    torrent::add_torrent_commands(commands, torrents);
-    torrent::add_folder_commands(commands, torrents, guests::guest_root_dir(), home::guest_dir_env_is_set());
-    torrent::add_analysis_commands(commands, torrents, media);
-    torrent::add_network_commands(commands, torrents, torrent::PortMappingQuery());
-    add_catalog_commands(commands, catalog);
-    cast::add_receiver_commands(commands, casting, cast::RendererDiagnosis());
-    cast::add_preparation_commands(commands, casting);
-    cast::add_airplay_commands(commands, casting);
+    add_thumb_commands(commands, subsystems.media,
+                       [player] { return windows::mpv_core_hdr_active(*player); });
+    add_poster_commands(commands, subsystems.media);
+    add_analysis_commands(commands, subsystems.media);
+    torrent::add_torrent_commands(commands, subsystems.torrents);
+    torrent::add_folder_commands(commands, subsystems.torrents, guests::guest_root_dir(),
+                                 home::guest_dir_env_is_set());
+    torrent::add_analysis_commands(commands, subsystems.torrents, subsystems.media);
+    torrent::add_network_commands(commands, subsystems.torrents, torrent::PortMappingQuery());
+    add_catalog_commands(commands, subsystems.catalog);
+    cast::add_receiver_commands(commands, subsystems.casting, cast::RendererDiagnosis());
+    cast::add_preparation_commands(commands, subsystems.casting);
+    cast::add_airplay_commands(commands, subsystems.casting);
     return commands;
 }
 

@@ -21,8 +21,8 @@
 #include "src/app/cache_migration.h"
 #include "src/app/command_line.h"
 #include "src/app/installer_hooks.h"
+#include "src/app/subsystems.h"
 #include "src/cast/state/cast_state.h"
-#include "src/catalog/commands/catalog_modules.h"
 #include "src/guests/first_player.h"
 #include "src/guests/guest_folder.h"
 #include "src/guests/guest_server.h"
@@ -35,12 +35,10 @@
 #include "src/home/services.h"
 #include "src/home/switches.h"
 #include "src/media/services/thumb_selftest.h"
-#include "src/torrent/dirs/roots.h"
-#include "src/torrent/http/file_request.h"
+#include "src/torrent/session/torrent_module.h"
 #include "src/windows/effects/window_effects.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/player_state.h"
-#include "src/windows/render/render_thread.h"
 
 namespace qv::app {
 
@@ -138,64 +136,24 @@ void close_on_request(host::Window& window) {
     if (!done) log_line("[quorvane] requests to end will cut it short: {}", done.error().message());
 }
 
-// Never freed: threads that are left behind may still use it.
-const std::shared_ptr<media::MediaServices>& media_services() {
-    static const auto& services =
-        *new auto(std::make_shared<media::MediaServices>(home::resolve_cache_dir()));
-    return services;
-}
-
-// Never freed, like the above.
-const std::shared_ptr<torrent::TorrentModuleState>& torrent_module() {
-    static const auto& module = *new auto(std::make_shared<torrent::TorrentModuleState>(
-        torrent::TorrentSettings{.default_dir = torrent::default_torrents_dir(home::resolve_cache_dir()),
-                                 .forget_media_under =
-                                     [](const std::filesystem::path& folder) {
-                                         media_services()->storyboard.cancel_thumb_work_for(folder);
-                                         media_services()->forget_thumbs_for_source(folder);
-                                     },
-                                 .dht_bootstrap_hosts = home::built_in_services().dht_bootstrap_hosts}));
-    return module;
-}
-
-// Never freed, like the above.
-const std::shared_ptr<catalog::CatalogModules>& catalog_modules() {
-    static const auto& modules = *new auto(std::make_shared<catalog::CatalogModules>(
-        home::built_in_services(),
-        catalog::CatalogFolders{home::resolve_data_dir(), home::resolve_cache_dir()}));
-    return modules;
-}
-
-net::Task<net::HttpAnswer> answer_from_torrent(cast::ServedTorrent file, cast::ItemRequest request) {
-    return torrent::serve_torrent_file_request(
-        torrent_module()->torrents(), {std::move(file.info_hash), file.index, std::move(request.name),
-                                       std::move(request.range), request.head});
-}
-
-// Never freed, like the above.
-const std::shared_ptr<cast::CastState>& cast_state() {
-    static const auto& state =
-        *new auto(std::make_shared<cast::CastState>(home::resolve_cache_dir(), answer_from_torrent));
-    return state;
-}
-
 // What the program holds from before its window opens until after it has closed.
 struct Running {
-    std::shared_ptr<windows::PlayerState> player;
+    const Subsystems& subsystems;
     std::unique_ptr<guests::StorageHold> storage;  // null in a guest window
     std::shared_ptr<guests::GuestServer> guest_server;
 };
 
 // Runs once on the window's thread, when the main window exists.
 void window_setup_hook(Running& running, host::Window& window) {
-    window.provide_layer("video", [player = running.player] { return player->layer.video_layer_factory(); });
-    if (running.player->route == windows::OutputRoute::layer) window.fill_client_area("video");
-    running.player->window = &window;
-    running.player->effects = &windows::WindowEffects::install(running.player, window);
+    const auto& player = running.subsystems.player;
+    window.provide_layer("video", [player] { return player->layer.video_layer_factory(); });
+    if (player->route == windows::OutputRoute::layer) window.fill_client_area("video");
+    player->window = &window;
+    player->effects = &windows::WindowEffects::install(player, window);
     close_on_request(window);
     home::log_start_mark(
         fmt::format("setup: the window's handle, visible {}", window.window().state().visible));
-    cast_state()->open_cache_in_background();
+    running.subsystems.casting->open_cache_in_background();
     if (running.storage) running.guest_server = serve_guests();
 }
 
@@ -203,37 +161,31 @@ void window_setup_hook(Running& running, host::Window& window) {
 void run_exit_cleanup(Running& running, const Result<host::End>& end) {
     if (running.guest_server) running.guest_server->stop();
     running.storage.reset();
-    cast_state()->shut_down();
-    torrent_module()->pause_for_exit();
+    running.subsystems.casting->shut_down();
+    running.subsystems.torrents->pause_for_exit();
     // A call that hangs in mpv, which is what an unclean end may mean, would keep the core's end waiting for
     // ever.
     const auto* closed = end ? std::get_if<host::Closed>(&*end) : nullptr;
     if (closed && closed->clean) {
-        windows::destroy_mpv_core(*running.player);
+        windows::destroy_mpv_core(*running.subsystems.player);
     } else {
         home::seal_mpv_log();
     }
 }
 
-Result<host::End> run_interface(host::Setup setup, commands::Launch launch,
+Result<host::End> run_interface(const Subsystems& subsystems, host::Setup setup, commands::Launch launch,
                                 std::unique_ptr<guests::StorageHold> storage) {
-    // Never freed: threads that are left behind may still use it.
-    static const auto& player = *new auto(windows::new_player_state(
-        windows::libmpv_path(), home::switch_is_on("QVUI_MUTE"),
-        windows::output_route_of(platform::environment_text("QVUI_ROUTE").value_or(""))));
-    player->threads.render = windows::run_render_thread;
-    Running running{.player = player, .storage = std::move(storage)};
+    Running running{.subsystems = subsystems, .storage = std::move(storage)};
     setup.on_window_ready = [&](host::Window& window) { window_setup_hook(running, window); };
-    setup.on_display_change = [](std::uint64_t window, const host::DisplayInfo& display) {
+    setup.on_display_change = [player = subsystems.player](std::uint64_t window,
+                                                           const host::DisplayInfo& display) {
         windows::display_change_hook(*player, window, display);
     };
     setup.on_later_launch = [](std::vector<std::string> sources) {
         host::emit_module_event("mpv", "open", JsonObject{{"sources", to_json(std::move(sources))}});
         return 0;
     };
-    QV_TRY(setup.modules, all_commands(std::move(launch), player, media_services(), torrent_module(),
-                                       catalog_modules(), cast_state())
-                              .modules());
+    QV_TRY(setup.modules, all_commands(std::move(launch), subsystems).modules());
     auto end = host::run(std::move(setup));
     run_exit_cleanup(running, end);
     return end;
@@ -259,8 +211,11 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
                  claimed.error().message());
         return 1;
     }
+    // Never freed: threads that are left behind may still use them.
+    static const auto& subsystems =
+        *new Subsystems(home::resolve_data_dir(), home::resolve_cache_dir(), home::built_in_services());
     if (!arguments.empty() && arguments.front() == "--thumb-selftest") {
-        return media::run_thumb_selftest(*media_services(), arguments.subspan(1));
+        return media::run_thumb_selftest(*subsystems.media, arguments.subspan(1));
     }
     home::log_start_mark("main");
 
@@ -279,8 +234,9 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
     setup.single_instance = installed && !guest;
     setup.arguments = sources;
 
-    const auto end = run_interface(
-        std::move(setup), {sources, fullscreen_requested_on_command_line(arguments)}, std::move(storage));
+    const auto end =
+        run_interface(subsystems, std::move(setup),
+                      {sources, fullscreen_requested_on_command_line(arguments)}, std::move(storage));
     if (!end) {
         log_line("{}", end.error().message());
         home::append_update_log("start failed: " + end.error().message());

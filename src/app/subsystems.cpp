@@ -1,0 +1,65 @@
+#include "src/app/subsystems.h"
+
+#include <utility>
+
+#include "platform/environment.h"
+#include "src/cast/state/cast_state.h"
+#include "src/catalog/commands/catalog_modules.h"
+#include "src/home/switches.h"
+#include "src/media/services/media_services.h"
+#include "src/torrent/dirs/roots.h"
+#include "src/torrent/http/file_request.h"
+#include "src/windows/playback/core.h"
+#include "src/windows/render/render_thread.h"
+
+namespace qv::app {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+std::shared_ptr<windows::PlayerState> make_player() {
+    auto player = windows::new_player_state(
+        windows::libmpv_path(), home::switch_is_on("QVUI_MUTE"),
+        windows::output_route_of(platform::environment_text("QVUI_ROUTE").value_or("")));
+    player->threads.render = windows::run_render_thread;
+    return player;
+}
+
+// A torrent's thumbnails go with its folder.
+std::shared_ptr<torrent::TorrentModuleState> make_torrents(const fs::path& cache_folder,
+                                                           const home::Services& services,
+                                                           std::shared_ptr<media::MediaServices> media) {
+    auto forget_media_under = [media = std::move(media)](const fs::path& folder) {
+        media->storyboard.cancel_thumb_work_for(folder);
+        media->forget_thumbs_for_source(folder);
+    };
+    return std::make_shared<torrent::TorrentModuleState>(
+        torrent::TorrentSettings{.default_dir = torrent::default_torrents_dir(cache_folder),
+                                 .forget_media_under = std::move(forget_media_under),
+                                 .dht_bootstrap_hosts = services.dht_bootstrap_hosts});
+}
+
+// A receiver gets a torrent's file from the same code as mpv does.
+std::shared_ptr<cast::CastState> make_casting(const fs::path& cache_folder,
+                                              std::shared_ptr<torrent::TorrentModuleState> torrents) {
+    return std::make_shared<cast::CastState>(
+        cache_folder, [torrents = std::move(torrents)](cast::ServedTorrent file, cast::ItemRequest request) {
+            return torrent::serve_torrent_file_request(
+                torrents->torrents(), {std::move(file.info_hash), file.index, std::move(request.name),
+                                       std::move(request.range), request.head});
+        });
+}
+
+}  // namespace
+
+Subsystems::Subsystems(const fs::path& data_folder, const fs::path& cache_folder,
+                       const home::Services& services)
+    : player(make_player()),
+      media(std::make_shared<media::MediaServices>(cache_folder)),
+      torrents(make_torrents(cache_folder, services, media)),
+      catalog(std::make_shared<catalog::CatalogModules>(services,
+                                                        catalog::CatalogFolders{data_folder, cache_folder})),
+      casting(make_casting(cache_folder, torrents)) {}
+
+}  // namespace qv::app
