@@ -1,7 +1,12 @@
 #include "base/signature.h"
 
+#include <algorithm>
 #include <memory>
 
+#include "base/digest.h"
+#include "base/text.h"
+
+#include <fmt/core.h>
 #include <openssl/evp.h>
 
 namespace qv {
@@ -15,6 +20,23 @@ bool verify_ed25519(ByteView public_key, ByteView message, ByteView signature) {
     return key && context && EVP_DigestVerifyInit(context.get(), nullptr, nullptr, nullptr, key.get()) == 1 &&
            EVP_DigestVerify(context.get(), signature.data(), signature.size(), message.data(),
                             message.size()) == 1;
+}
+
+Result<std::vector<Ed25519Key>> parse_ed25519_key_lines(std::string_view text) {
+    std::vector<Ed25519Key> keys;
+    while (!text.empty()) {
+        const std::string_view whole_line = text.substr(0, text.find('\n'));
+        text.remove_prefix(std::min(whole_line.size() + 1, text.size()));
+        const std::string_view line = trim(whole_line);
+        if (line.empty() || line.starts_with('#')) continue;
+        const auto bytes = parse_hex(line);
+        if (!bytes) return fail(fmt::format("not a key: {}", line));
+        if (bytes->size() != sizeof(Ed25519Key)) {
+            return fail(fmt::format("a key is 32 bytes, not {}: {}", bytes->size(), line));
+        }
+        std::ranges::copy(*bytes, keys.emplace_back().begin());
+    }
+    return keys;
 }
 
 }  // namespace qv

@@ -1,7 +1,12 @@
 // Signatures of things that were downloaded: Ed25519 (RFC 8032).
 #pragma once
 
+#include <array>
+#include <string_view>
+#include <vector>
+
 #include "base/bytes.h"
+#include "base/result.h"
 
 namespace qv {
 
@@ -9,5 +14,11 @@ namespace qv {
 // bytes). A key or a signature of another length, or a key that is no point of the curve, verifies
 // nothing.
 bool verify_ed25519(ByteView public_key, ByteView message, ByteView signature);
+
+using Ed25519Key = std::array<std::uint8_t, 32>;
+
+// Reads public keys, one a line in hexadecimal. Empty lines and those that begin with "#" are skipped; a text
+// without keys is an empty list.
+Result<std::vector<Ed25519Key>> parse_ed25519_key_lines(std::string_view text);
 
 }  // namespace qv

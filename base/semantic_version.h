@@ -1,0 +1,31 @@
+// Versions as Semantic Versioning 2.0.0 defines them, read strictly: no "v" in front, no blanks.
+//
+//     QV_TRY(auto offered, SemanticVersion::parse("1.2.3-beta.1+build.5"));
+//     if (offered < installed) …
+#pragma once
+
+#include <compare>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+
+namespace qv {
+
+struct SemanticVersion {
+    std::uint64_t major = 0;
+    std::uint64_t minor = 0;
+    std::uint64_t patch = 0;
+    std::string pre_release;  // without its "-"
+    std::string build;        // without its "+"
+
+    // The error says where the text goes wrong: "invalid leading zero in minor version number".
+    static Result<SemanticVersion> parse(std::string_view text);
+
+    // By precedence, in which `build` takes no part.
+    std::weak_ordering operator<=>(const SemanticVersion& other) const;
+    bool operator==(const SemanticVersion& other) const { return (*this <=> other) == 0; }
+};
+
+}  // namespace qv

@@ -1,0 +1,96 @@
+#include "src/plugins/disk/folders.h"
+
+#include "platform/files.h"
+#include "platform/log.h"
+#include "src/plugins/disk/primitives.h"
+#include "src/plugins/package/failure.h"
+#include "src/plugins/package/package.h"
+#include "src/plugins/package/value_rules.h"
+
+namespace qv::plugins {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::chrono::seconds lock_timeout{5};
+
+bool has_digest(const fs::path& folder, const std::string& digest) {
+    const auto package = read_plugin_folder(folder, HostRules::published);
+    return package && files_digest_hex(package->files) == digest;
+}
+
+Result<> restore(const fs::path& aside, const fs::path& target) {
+    QV_TRY(move_aside_with_retry(target, incoming_prefix));
+    // A marker is never renamed: a crash after that would leave an empty folder that looks like a plugin.
+    if (platform::remove_empty_folder(aside)) return {};
+    return rename_with_retry(aside, target);
+}
+
+enum class Recovery { discard, restore, leave };
+
+Recovery choose_recovery(const RemovedEntry& aside, const fs::path& target, const State& state) {
+    const Record* record = find_record(state.plugins, aside.id);
+    if (record == nullptr || record->developer_folder()) {
+        return state.leaving.contains(aside.id) ? Recovery::discard : Recovery::restore;
+    }
+    if (has_digest(target, record->approved)) return Recovery::discard;
+    if (!platform::path_exists(target) || has_digest(aside.path, record->approved)) return Recovery::restore;
+    return Recovery::leave;
+}
+
+}  // namespace
+
+PluginFolders plugin_folders(const fs::path& data_folder, CookiePartitions partitions) {
+    return {data_folder / "plugins", data_folder / "plugin-data", std::move(partitions)};
+}
+
+Result<State> read_plugins_state(const PluginFolders& folders) {
+    const std::scoped_lock turn(folders.mutexes->state);
+    return load_plugins_state(folders.state_file(), BrokenFile::leave);
+}
+
+Result<StateLock> lock_plugins_state(const PluginFolders& folders) {
+    std::unique_lock threads(folders.mutexes->state);
+    auto players = lock_file_with_deadline(folders.plugins / ".state.lock", lock_timeout);
+    if (!players) {
+        const bool is_held = players.error().kind() == ErrorKind::busy;
+        return report_failure(is_held ? FailureKind::locked : FailureKind::unwritable,
+                              "the plugins' state cannot be locked: " + players.error().message());
+    }
+    QV_TRY(State state, load_plugins_state(folders.state_file(), BrokenFile::put_aside));
+    return StateLock{std::move(threads), *std::move(players), std::move(state)};
+}
+
+Result<> change_plugins_state(const PluginFolders& folders, const std::function<Result<>(State&)>& change) {
+    QV_TRY(const StateLock lock, lock_plugins_state(folders));
+    recover_interrupted_changes(folders, lock.state);
+
+    State changed = lock.state;
+    Result<> result = change(changed);
+    if (result) result = serialize_plugins_state(changed, folders.state_file());
+    // A write can fail after its rename, so only the file knows which state holds then.
+    if (!result) changed = load_plugins_state(folders.state_file(), BrokenFile::leave).value_or(lock.state);
+    recover_interrupted_changes(folders, changed);
+    return result;
+}
+
+void recover_interrupted_changes(const PluginFolders& folders, const State& state) {
+    for (const RemovedEntry& aside : list_removed_entries(folders.plugins)) {
+        if (!is_valid_plugin_id(aside.id)) continue;
+        const fs::path target = folders.plugins / aside.id;
+        const Recovery recovery = choose_recovery(aside, target, state);
+        if (recovery == Recovery::discard) discard(aside.path);
+        if (recovery != Recovery::restore) continue;
+        if (const auto restored = restore(aside.path, target); !restored) {
+            platform::log_debug("plugins", "{} is not restored yet: {}", aside.id,
+                                restored.error().message());
+        }
+    }
+    const auto entries = platform::list_folder(folders.plugins);
+    if (!entries) return;
+    for (const platform::FolderEntry& entry : *entries) {
+        if (entry.name().starts_with(incoming_prefix)) discard(entry.path);
+    }
+}
+
+}  // namespace qv::plugins

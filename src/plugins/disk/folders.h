@@ -1,0 +1,69 @@
+// Where plugins lie, and the locks and the transaction that keep their folders and their state in step.
+//
+//     plugins/state.json      what is installed; writing it is the moment at which a change takes effect
+//     plugins/ID/             a plugin's files
+//     plugin-data/ID/         its stores
+//
+// Folders move before the state is written, and what they replace is kept aside. Recovery then compares them
+// with the state, and completes or undoes the move: after a failure at once, after a crash at the next lock.
+//
+// Everything here blocks, look-ups too (up to 5 s behind a writer that waits for another player): call it on
+// the blocking pool. Locks are taken in this order: `removal`, `state`, the file ".state.lock".
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "platform/file_lock.h"
+#include "src/plugins/disk/state.h"
+
+namespace qv::plugins {
+
+// The cookies that the host keeps for each plugin. Both are called on any thread, with the locks held.
+struct CookiePartitions {
+    // Succeeds when there are none.
+    std::function<Result<>(const std::string& id)> clear = [](const std::string&) { return Result<>(); };
+    std::function<Result<std::vector<std::string>>()> list = [] { return std::vector<std::string>(); };
+};
+
+// A player makes one and copies it freely; the copies share the mutexes. Making it touches no disk.
+struct PluginFolders {
+    // Their job is to make the threads of this process take turns.
+    struct Mutexes {
+        std::mutex removal;  // at the keyring
+        std::mutex state;    // at the state and the folders
+    };
+
+    std::filesystem::path plugins;
+    std::filesystem::path data;
+    CookiePartitions partitions;
+    std::shared_ptr<Mutexes> mutexes = std::make_shared<Mutexes>();
+
+    std::filesystem::path state_file() const { return plugins / "state.json"; }
+};
+
+PluginFolders plugin_folders(const std::filesystem::path& data_folder, CookiePartitions partitions = {});
+
+// The state as it was last written, by whichever player. Changes nothing.
+Result<State> read_plugins_state(const PluginFolders& folders);
+
+// The state, and the locks that keep all threads and players from changing it meanwhile.
+struct StateLock {
+    std::unique_lock<std::mutex> threads;
+    platform::FileLock players;
+    State state;
+};
+Result<StateLock> lock_plugins_state(const PluginFolders& folders);
+
+// The transaction: locks, recovers, lets `change` work on a copy of the state and move folders, writes the
+// copy unless `change` failed, and recovers again against whichever state is on the disk by then.
+Result<> change_plugins_state(const PluginFolders& folders, const std::function<Result<>(State&)>& change);
+
+// Under the StateLock. What cannot be moved or deleted now is left for the next time.
+void recover_interrupted_changes(const PluginFolders& folders, const State& state);
+
+}  // namespace qv::plugins

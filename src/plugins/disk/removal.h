@@ -1,0 +1,31 @@
+// Removing a plugin, in two stages. First its record becomes a `leaving` entry, and it is gone for everybody.
+// Then its cookies, files, stores and secrets are deleted, and the entry last of all: a second stage that
+// fails or is interrupted is repeated until it succeeds. All of this blocks.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "src/plugins/disk/folders.h"
+
+namespace qv::plugins {
+
+// Calls `forget` between the stages, with no lock held. A failure of the second stage is only logged.
+Result<> remove_plugin(const PluginFolders& folders, const std::string& id,
+                       const std::function<void()>& forget);
+
+// The second stage. Succeeds at once when the id is not leaving.
+Result<> finish_leaving(const PluginFolders& folders, const std::string& id);
+
+// Fails with "the plugin … is being removed".
+Result<> check_not_leaving(const State& state, const std::string& id);
+
+// Within a transaction, before an id gets a record: a new plugin never inherits stores or cookies.
+Result<> clear_earlier_plugin_traces(const PluginFolders& folders, const std::string& id,
+                                     const Records& plugins);
+
+// Puts right what earlier runs left half done; once for each process, before the first list. Unfinished
+// removals go on in the background, since they may wait for the keyring. Failures are logged.
+void startup_plugin_sweep(const PluginFolders& folders);
+
+}  // namespace qv::plugins
