@@ -13,10 +13,10 @@ using namespace std::chrono_literals;
 constexpr net::BackoffPolicy reconnect_policy{
     .first_delay = 10s, .factor = 6, .max_delay = 1h, .total_budget = 24h};
 
-// Peer exchange adds nothing beyond these. The first is two rounds of dialling; the second lies far above
-// what honest swarms reach.
+// Two rounds of dialling.
 constexpr std::size_t max_backlog_for_pex = 256;
-constexpr std::size_t max_peers_for_pex = 65536;
+// Far above what honest swarms reach. Beyond it neither peer exchange nor visitors grow the table.
+constexpr std::size_t max_known_peers = 65536;
 
 Endpoint unmapped(Endpoint endpoint) {
     endpoint.address = endpoint.address.unmapped();
@@ -78,7 +78,7 @@ bool PeerTable::add_peer_if_not_seen(const Endpoint& address) {
 
 void PeerTable::add_exchanged_peer(const Endpoint& address) {
     const std::scoped_lock lock(mutex_);
-    if (dial_backlog_ >= max_backlog_for_pex || peers_.size() >= max_peers_for_pex) return;
+    if (dial_backlog_ >= max_backlog_for_pex || peers_.size() >= max_known_peers) return;
     add_queued(unmapped(address));
 }
 
@@ -153,6 +153,7 @@ std::shared_ptr<LivePeerState> PeerTable::count_steal(const Endpoint& victim) {
 void PeerTable::mark_not_needed(const LivePeerState& peer) {
     const std::scoped_lock lock(mutex_);
     if (PeerEntry* entry = entry_of(peer)) set_peer_state(*entry, State::not_needed);
+    forget_if_surplus(peer);
 }
 
 std::optional<net::Clock::duration> PeerTable::mark_dead(const LivePeerState& peer) {
@@ -163,6 +164,7 @@ std::optional<net::Clock::duration> PeerTable::mark_dead(const LivePeerState& pe
     if (peer.is_incoming()) {
         platform::log_debug(live_log_target, "incoming peer died, not re-queueing peer={}",
                             peer.address().text());
+        forget_if_surplus(peer);
         return std::nullopt;
     }
     const auto delay = entry->backoff.next();
@@ -225,6 +227,15 @@ bool PeerTable::add_queued(const Endpoint& address) {
     update_counts([](PeerCounts& counts) { ++counts.seen; });
     enqueue(address);
     return true;
+}
+
+// One host can dial us from any number of ports, and each would stay for good.
+void PeerTable::forget_if_surplus(const LivePeerState& peer) {
+    const PeerEntry* entry = find(peer.address());
+    if (!peer.is_incoming() || peers_.size() <= max_known_peers || entry == nullptr || entry->connection)
+        return;
+    count(*entry, -1);
+    peers_.erase(peer.address());
 }
 
 void PeerTable::enqueue(const Endpoint& address) {

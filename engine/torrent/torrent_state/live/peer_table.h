@@ -94,6 +94,7 @@ private:
     PeerEntry* find(const Endpoint& address);
     PeerEntry* entry_of(const LivePeerState& peer);
     bool add_queued(const Endpoint& address);
+    void forget_if_surplus(const LivePeerState& peer);
     void enqueue(const Endpoint& address);
     void set_peer_state(PeerEntry& entry, PeerConnectionState state);
     void count(const PeerEntry& entry, int change);

@@ -1,4 +1,5 @@
 // Peers that use the protocol's own means to keep a download from ending, or to fill our memory.
+#include "engine/torrent/torrent_state/live/peer_table.h"
 #include "tests/engine/torrent/torrent_state/torrent_fixture.h"
 
 namespace qv::engine {
@@ -87,6 +88,23 @@ TEST_F(HostilePeers, InventedAddressesDoNotKeepRealOnesFromBeingDialled) {
     // Each takes a whole connect timeout, and whatever a tracker names next waits behind them.
     EXPECT_LE(peer_counts().queued, 2 * default_live_peer_limit + 1);
     EXPECT_GE(peer_counts().connecting, default_live_peer_limit - 1);
+}
+
+TEST_F(HostilePeers, VisitsFromEverNewPortsDoNotGrowTheTableForEver) {
+    const net::Queue<WriterRequest> writer;
+    PeerTable table(session, net::Queue<Endpoint>().sender);
+    for (const std::uint8_t host : {1, 2}) {
+        for (std::uint16_t port = 1; port <= 35'000; ++port) {
+            const auto peer =
+                table.admit_incoming({{10, 9, 9, host}, port}, ConnectionKind::tcp, writer.sender);
+            if (port % 2 == 0) {
+                table.mark_dead(*peer);
+            } else {
+                table.mark_not_needed(*peer);
+            }
+        }
+    }
+    EXPECT_EQ(table.counts().dead + table.counts().not_needed, 65'536U);
 }
 
 }  // namespace
