@@ -1,4 +1,5 @@
 // The module "cast" in the real program, with tests/support/cast_receiver.py on a second host.
+#include <fmt/core.h>
 #include <gmock/gmock.h>
 
 #include "tests/app/scripted_player.h"

@@ -1,5 +1,6 @@
 #include "src/cast/server/media_server.h"
 
+#include <fmt/core.h>
 #include <gmock/gmock.h>
 
 #include "base/url.h"
