@@ -66,8 +66,11 @@ void CurlTransfer::start(CURLM* multi) {
     if (!settings.user_agent.empty()) set(easy_, CURLOPT_USERAGENT, settings.user_agent.c_str());
     if (settings.connect_timeout)
         set(easy_, CURLOPT_CONNECTTIMEOUT_MS, std::max(1L, long{settings.connect_timeout->count()}));
-    // An unset proxy would be taken from the environment.
-    if (settings.proxy != http_system_proxy) set(easy_, CURLOPT_PROXY, settings.proxy.c_str());
+    // An unset proxy would be taken from the environment, and so would the hosts that go past it.
+    if (settings.proxy != http_system_proxy) {
+        set(easy_, CURLOPT_PROXY, settings.proxy.c_str());
+        set(easy_, CURLOPT_NOPROXY, "");
+    }
     if (settings.local_address)
         set(easy_, CURLOPT_INTERFACE, ("host!" + settings.local_address->text()).c_str());
 

@@ -432,6 +432,10 @@ TEST(HttpClient, GoesThroughProxies) {
                 HasSubstr("200 GET http://example.test/ "));
     ::unsetenv("http_proxy");
 
+    ::setenv("no_proxy", "*", 1);
+    EXPECT_THAT(fetch(make_client({.proxy = address}), server.url("/")), HasSubstr("200 GET http://"));
+    ::unsetenv("no_proxy");
+
     for (auto proxy :
          {"ftp://127.0.0.1:1", "socks4://127.0.0.1:1", "socks5://:1", "http://", "127.0.0.1:99999", "a b"})
         EXPECT_FALSE(HttpClient::create({.proxy = proxy})) << proxy;
