@@ -26,6 +26,7 @@ inline Error response_timeout(std::chrono::nanoseconds waited) {
     return Error("timeout at " + duration_text(waited), ErrorKind::timed_out);
 }
 inline Error error_response() { return Error("error response"); }
+inline Error too_many_queries() { return Error("too many answers wait to be sent"); }
 inline Error bad_transaction_id() { return Error("bad transaction id", ErrorKind::invalid_input); }
 inline Error request_not_found() { return Error("outstanding request not found", ErrorKind::not_found); }
 

@@ -10,6 +10,8 @@ namespace qv::dht {
 
 namespace {
 
+constexpr std::size_t max_waiting_answers = 256;
+
 net::TokenBucket rate_limiter_for(std::uint32_t queries_per_second) {
     const std::uint32_t refill = queries_per_second / DhtNode::refills_per_second;
     const auto period = std::chrono::milliseconds(std::chrono::seconds(1)) / DhtNode::refills_per_second;
@@ -23,6 +25,7 @@ DhtNode::DhtNode(DhtState state, Settings settings, net::Sender<Outgoing> outgoi
       settings_(std::move(settings)),
       outgoing_(std::move(outgoing)),
       rate_limiter_(rate_limiter_for(settings_.queries_per_second)),
+      answer_slots_(max_waiting_answers),
       state_(std::move(state)) {}
 
 net::Task<Result<Answer>> DhtNode::request(Query query, Endpoint to) {
@@ -71,12 +74,16 @@ Result<> DhtNode::handle_incoming_message(Message message, const Endpoint& from)
     }
     if (tracing())
         platform::log_trace(log_target, "received query from {}: {}", from.text(), describe(message));
+    auto slot = answer_slots_.try_acquire();
+    if (!slot) return fail(errors::too_many_queries());
     const Query& query = std::get<Query>(message.kind);
     Answer response =
         state_.with([&](DhtState& state) { return respond_to(query, from, state, net::now()); });
-    return send(
-        {{.kind = std::move(response), .transaction_id = std::move(message.transaction_id), .ip = from},
-         from});
+    return send({.message = {.kind = std::move(response),
+                             .transaction_id = std::move(message.transaction_id),
+                             .ip = from},
+                 .to = from,
+                 .answer_slot = std::move(slot)});
 }
 
 Result<> DhtNode::deliver_answer(Answer answer, std::string_view transaction_id, const Endpoint& from) {

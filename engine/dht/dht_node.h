@@ -10,6 +10,7 @@
 #include "net/cancel.h"
 #include "net/queue.h"
 #include "net/rate_limit.h"
+#include "net/sync.h"
 #include "platform/locked.h"
 
 namespace qv::dht {
@@ -18,6 +19,7 @@ struct Outgoing {
     Message message;
     Endpoint to;
     std::optional<std::uint16_t> awaited_as;  // the transaction id, when somebody waits for the answer
+    std::optional<net::Semaphore::Permit> answer_slot;  // held by an answer until it has left
 };
 
 class DhtNode {
@@ -45,7 +47,8 @@ public:
     // At once, outside the rate limit.
     Result<> send_without_waiting(Query query, const Endpoint& to);
 
-    // Answers a query, or hands an answer to the request that waits for it.
+    // Answers a query, or hands an answer to the request that waits for it. Queries that come faster than the
+    // answers leave are dropped.
     Result<> handle_incoming_message(Message message, const Endpoint& from);
     // Fails the request that waits for this message's answer.
     void report_send_failure(const Outgoing& outgoing, const Error& error);
@@ -66,6 +69,7 @@ private:
     const Settings settings_;
     const net::Sender<Outgoing> outgoing_;
     const net::TokenBucket rate_limiter_;
+    net::Semaphore answer_slots_;
     std::atomic<std::uint16_t> next_transaction_id_ = 0;
     OutstandingRequests outstanding_;
     platform::Locked<DhtState> state_;

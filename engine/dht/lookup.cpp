@@ -1,5 +1,7 @@
 #include "engine/dht/lookup.h"
 
+#include <map>
+
 #include "base/text.h"
 #include "engine/dht/dht_error.h"
 #include "engine/dht/dht_log.h"
@@ -19,6 +21,10 @@ constexpr Id160 max_announce_distance = max_distance_sharing(16);
 // Honest nodes name eight others and stay far below this. One that invents hundreds of ever nearer nodes in
 // each answer would otherwise queue queries faster than they can be sent, until memory runs out.
 constexpr std::size_t max_pending_queries = 1024;
+
+// In one round of a search. An honest answer holds a hundred or so. A host that poses as many nodes could
+// name millions, and the real peers would wait behind them.
+constexpr std::size_t max_peers_per_host = 256;
 
 // A search starts over sooner while the table is still filling: after a minute once it is full enough.
 constexpr auto reseed_delay_per_contact = 7500ms;
@@ -72,6 +78,11 @@ public:
         pending_.add((search_ ? ask_for_peers : ask_for_nodes)(node_, target_, candidate));
     }
 
+    void start_round(const std::vector<Contact>& seeds) {
+        peers_named_by_.clear();
+        for (const Contact& contact : seeds) ask({contact.id, contact.address});
+    }
+
     bool has_pending_queries() const { return !pending_.empty(); }
 
     // Waits for a query to end and acts on its outcome. Returns whether it succeeded.
@@ -98,7 +109,7 @@ private:
             return fail(errors::error_response());
         }
         QV_TRY(announce_to(step.asked, *response));
-        if (returned_peers) QV_TRY(hand_over(*response->values));
+        if (returned_peers) QV_TRY(hand_over(*response->values, step.asked.address.address));
         if (response->nodes) consider(*response->nodes, step.asked.depth);
         if (response->nodes6) consider(*response->nodes6, step.asked.depth);
         return {};
@@ -119,8 +130,10 @@ private:
         return node_->send_without_waiting(announce, asked.address);
     }
 
-    Result<> hand_over(const std::vector<Endpoint>& peers) {
+    Result<> hand_over(const std::vector<Endpoint>& peers, const IpAddress& host) {
+        std::size_t& named = peers_named_by_[host];
         for (const Endpoint& peer : peers) {
+            if (++named > max_peers_per_host) break;
             if (!search_ || !search_->peers.push(peer)) return fail(errors::receiver_dead());
         }
         return {};
@@ -142,6 +155,7 @@ private:
     Id160 target_;
     std::optional<PeerSearch> search_;  // nothing for a node lookup
     LookupNodes nodes_;
+    std::map<IpAddress, std::size_t> peers_named_by_;  // in this round
     net::TaskSet<Step> pending_;
 };
 
@@ -154,7 +168,7 @@ net::Task<> seed_forever(Lookup& lookup, DhtNode& node, Id160 info_hash, Family 
         platform::log_trace(log_target, "iteration {}", iteration);
         const auto closest = node.with_table(
             family, [&](RoutingTable& table) { return table.closest_to(info_hash, net::now()); });
-        for (const Contact& contact : closest) lookup.ask({contact.id, contact.address});
+        lookup.start_round(closest);
         const net::Clock::duration delay =
             closest.empty() ? reseed_delay_without_contacts : reseed_delay_per_contact * std::ssize(closest);
         co_await net::sleep_for(delay);

@@ -55,7 +55,7 @@ protected:
     net::Task<> carry_messages() {
         for (;;) {
             const auto next = co_await queue.receiver.receive();
-            sent.push_back(next.value());
+            sent.push_back({next.value().message, next->to, next->awaited_as});
             if (!next->awaited_as) continue;
             const auto answer = world(next->to);
             if (!answer) continue;
@@ -187,6 +187,35 @@ TEST_F(DhtWorld, ANodeThatInventsEverNearerNodesCannotQueueQueriesWithoutEnd) {
     world = [](const Endpoint&) { return std::nullopt; };
     pass(1h);
     EXPECT_LT(sent.size(), 1100U);
+}
+
+TEST_F(DhtWorld, OneHostCannotBuryTheHonestPeersUnderInventedOnes) {
+    const Endpoint honest_peer = host(999);
+    world = [&, distance = 0xffffU](const Endpoint& to) mutable {
+        if (to == host(2)) return Response{.values = {{honest_peer}}};
+        std::vector<Contact> aliases(8);
+        for (Contact& one : aliases) one = {id_of(fmt::format("{:08x}", --distance)), {to.address, 1}};
+        return Response{.values = std::vector(2000, host(666)), .nodes = aliases};
+    };
+    add_to_table(contact(1));
+    add_to_table(contact(2));
+    net::Queue<Endpoint> found;
+    net::spawn(get_peers_lookup(node, {id_of("00"), std::nullopt, found.sender}, Family::v4));
+    pass(10s);
+    std::vector<Endpoint> peers;
+    while (const auto peer = found.receiver.try_receive()) peers.push_back(*peer);
+    EXPECT_LT(peers.size(), 500U);
+    EXPECT_GT(std::ranges::count(peers, honest_peer), 0);
+}
+
+TEST_F(DhtWorld, QueriesThatComeFasterThanAnswersLeaveAreDropped) {
+    int answered = 0;
+    for (int i = 0; i < 10'000; ++i)
+        answered += node->handle_incoming_message({PingRequest(), "t"}, host(1)) ? 1 : 0;
+    EXPECT_LT(answered, 1000);
+    EXPECT_OK(node->send_without_waiting(PingRequest(), host(2))) << "our own queries still leave";
+    pass(1s);
+    response_to(PingRequest(), host(1));
 }
 
 TEST(LookupNodes, AFullListDropsTheFarthestNodeThatNeverAnswered) {
