@@ -54,7 +54,7 @@ void Connection::receive(const Packet& packet, TimePoint now) {
     sending_.receive(packet, now);
     if (packet.type == PacketType::state) return;
     receiving_.receive(packet);
-    if (close_deadline_) receiving_.discard_readable();
+    if (close_deadline_) receiving_.discard();
     ack_due_ = true;
 }
 
@@ -139,7 +139,7 @@ void Connection::finish() {
 void Connection::close(TimePoint now) {
     if (!is_established()) return abort(Error::from_system(ECONNABORTED));
     finish();
-    receiving_.discard_readable();
+    receiving_.discard();
     close_deadline_ = now + linger_time;
 }
 

@@ -53,6 +53,12 @@ std::size_t ReceiveWindow::read(std::span<std::uint8_t> buffer) {
     return count;
 }
 
+void ReceiveWindow::discard() {
+    readable_.clear();
+    ahead_.clear();
+    ahead_bytes_ = 0;
+}
+
 std::size_t ReceiveWindow::free_space() const {
     return capacity - std::min(capacity, readable_.size() + ahead_bytes_);
 }

@@ -19,7 +19,8 @@ public:
     void receive(const Packet& packet);
 
     std::size_t read(std::span<std::uint8_t> buffer);
-    void discard_readable() { readable_.clear(); }
+    // Also what came out of order: the peer sends that again.
+    void discard();
 
     // Whether the FIN, and everything before it, has arrived.
     bool is_complete() const { return complete_; }

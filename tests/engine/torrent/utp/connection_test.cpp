@@ -215,6 +215,17 @@ TEST(UtpConnection, AcknowledgesThePeersFinWithoutANumberBeyondItsOwn) {
     EXPECT_TRUE(connection.has_ended());
 }
 
+TEST(UtpConnection, HoldsNothingOfWhatAPeerSendsOnceItIsClosed) {
+    Connection connection = Connection::answer({.type = PacketType::syn, .seq_nr = 10}, 5000, {});
+    const Bytes payload(60'000);
+    connection.receive({.seq_nr = 13, .ack_nr = 4999, .payload = payload}, {});
+    connection.close({});
+    connection.receive({.seq_nr = 14, .ack_nr = 4999, .payload = payload}, {});
+    Bytes datagram;
+    ASSERT_TRUE(connection.poll({}, datagram));
+    EXPECT_EQ(parse_packet(datagram).value().window_size, ReceiveWindow::capacity);
+}
+
 TEST(UtpPacket, HasTheLayoutOfTheStandard) {
     const Bytes mask{5, 0, 0, 0};
     Bytes datagram;
