@@ -20,6 +20,9 @@ inline constexpr std::string_view tracker_log_target = "tavex::trackers";
 // How many peers each announce asks for.
 inline constexpr std::uint32_t wanted_peer_count = 200;
 
+// How long a "stopped" is waited for, also after the session has ended.
+inline constexpr std::chrono::seconds stop_announce_timeout{1};
+
 struct AnnounceRequest {
     Id160 info_hash;
     Id160 peer_id;

@@ -13,7 +13,11 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr std::chrono::seconds min_interval = 10s;
+// Together they keep one tracker from naming peers faster than dead ones can be dialled, which would leave
+// all other peers waiting behind them.
+constexpr std::size_t max_peers_per_announce = 2 * wanted_peer_count;  // IPv4 and IPv6
+constexpr std::chrono::seconds min_interval = 1min;
+
 constexpr std::chrono::seconds max_interval = 2h;
 constexpr net::BackoffPolicy retry_delays{.first_delay = 10s, .factor = 2, .max_delay = 10min};
 
@@ -24,7 +28,6 @@ constexpr std::size_t max_http_announces = 128;
 // A torrent that is listed and then added, or paused and resumed, is tracked again within this time. Its
 // "stopped" could overtake the new "started", so none is sent.
 constexpr auto stop_delay = 5s;
-constexpr auto stop_timeout = 1s;
 
 // The rest of a tracker's URL may hold a passkey.
 void log_failure(const Url& tracker, const Error& error) {
@@ -104,7 +107,8 @@ net::Task<> TrackerClient::announce_repeatedly(std::shared_ptr<TrackerClient> se
         backoff.reset();
         const auto next = net::time_after(
             torrent.interval.value_or(std::clamp(response->interval, min_interval, max_interval)));
-        for (const Endpoint& peer : response->peers) co_await peers.send(peer);
+        const std::size_t count = std::min(response->peers.size(), max_peers_per_announce);
+        for (const Endpoint& peer : std::span(response->peers).first(count)) co_await peers.send(peer);
         co_await net::sleep_until(next);
     }
 }
@@ -116,7 +120,7 @@ net::Task<> TrackerClient::announce_stop(std::shared_ptr<TrackerClient> self, Ur
     if (self->running_.with([&](const auto& running) { return running.contains(key); })) co_return;
 
     request.event = AnnounceEvent::stopped;
-    const auto response = co_await net::with_timeout(stop_timeout, self->announce(tracker, request));
+    const auto response = co_await net::with_timeout(stop_announce_timeout, self->announce(tracker, request));
     if (!response) log_failure(tracker, response.error());
 }
 

@@ -6,8 +6,9 @@
 #include <array>
 
 #include "engine/torrent/trackers/udp_tracker_packets.h"
-#include "net/named_task.h"
+#include "net/race.h"
 #include "net/resolve.h"
+#include "net/runtime.h"
 #include "platform/log.h"
 #include "platform/random.h"
 
@@ -42,6 +43,16 @@ net::Task<> merge_response(net::Task<Result<AnnounceResponse>> announce,
     if (is_last) co_return;
     const auto until = *merged ? net::time_after(other_family_wait) : net::Clock::time_point::max();
     co_await net::sleep_until(until);
+}
+
+// A "stopped" may need a new connection id first, which is a response to wait for.
+net::Task<> wait_for_last_announces(net::CancelToken token) {
+    co_await token.cancelled();
+    co_await net::sleep_for(stop_announce_timeout);
+}
+
+net::Task<> run_past_the_end(net::Task<> receiving, net::CancelToken token) {
+    co_await net::race(std::move(receiving), wait_for_last_announces(std::move(token)));
 }
 
 }  // namespace
@@ -83,7 +94,7 @@ private:
 std::shared_ptr<UdpTrackerClient> UdpTrackerClient::start(net::UdpSocket socket,
                                                           const net::CancelToken& token) {
     auto client = std::make_shared<UdpTrackerClient>(std::move(socket));
-    net::spawn_named(std::string(tracker_log_target), "udp_tracker", token, receive_responses(client));
+    net::spawn(run_past_the_end(receive_responses(client), token));
     return client;
 }
 

@@ -18,7 +18,7 @@ namespace qv::engine {
 
 class UdpTrackerClient {
 public:
-    // Receives on the socket until the token is cancelled.
+    // Receives on the socket until a moment after the token is cancelled.
     static std::shared_ptr<UdpTrackerClient> start(net::UdpSocket socket, const net::CancelToken& token);
     explicit UdpTrackerClient(net::UdpSocket socket) : socket_(std::move(socket)) {}
 

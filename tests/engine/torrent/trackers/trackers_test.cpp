@@ -149,5 +149,31 @@ TEST(TrackerClient, FindsPeersOverHttp) {
     EXPECT_EQ(tracker.announces().at(0).peer.port, 42800);
 }
 
+TEST(TrackerClient, TakesLeaveOfAUdpTrackerWhenTheSessionEnds) {
+    const net::TestRuntime runtime;
+    const test::Tracker tracker;
+    Announcer announcer;
+    {
+        const auto tracking = announcer.track(tracker.udp_url());
+        net::block_on(net::sleep_for(5min));  // the connection id has run out
+        announcer.session.cancel();
+    }
+    net::block_on(net::sleep_for(1s));
+    EXPECT_THAT(story(tracker), ElementsAre("started/1", "stopped/1"));
+}
+
+TEST(TrackerClient, TakesNoMorePeersFromOneTrackerThanCanBeDialled) {
+    const net::TestRuntime runtime;
+    const test::Tracker tracker;
+    for (std::uint16_t port = 1; port <= 1300; ++port)
+        tracker.add_peer(info_hash.hex(), {other_peer.address, port});
+    Announcer announcer;
+    const auto tracking = announcer.track(tracker.udp_url());
+    net::block_on(net::sleep_for(50s));
+    std::size_t count = 0;
+    while (announcer.peers.receiver.try_receive()) ++count;
+    EXPECT_EQ(count, 2 * wanted_peer_count);
+}
+
 }  // namespace
 }  // namespace qv::engine
