@@ -143,6 +143,14 @@ std::vector<MulticastTarget> MulticastSocket::targets_for_reply(const Endpoint& 
     return targets;
 }
 
+bool MulticastSocket::is_on_link(const IpAddress& remote) const {
+    return std::ranges::any_of(interfaces_, [&](const platform::NetworkInterface& interface) {
+        return std::ranges::any_of(interface.addresses, [&](const platform::InterfaceAddress& own) {
+            return remote.is_in(own.address, own.prefix_bits);
+        });
+    });
+}
+
 net::Task<Result<>> MulticastSocket::send(MulticastTarget target, std::string payload) {
     if (target.group.address.is_v6() != target.interface_address.is_v6())
         co_return fail("send_multicast_msg called with conflicting parameters", ErrorKind::invalid_input);

@@ -45,6 +45,9 @@ public:
     // Where the answer to a message from `remote` goes: the groups on the networks it shares with us.
     std::vector<MulticastTarget> targets_for_reply(const Endpoint& remote) const;
 
+    // Whether the address lies on one of the networks. Anybody can send to the port, not only to the groups.
+    bool is_on_link(const IpAddress& remote) const;
+
     net::Task<Result<>> send(MulticastTarget target, std::string payload);
     // Sends to each of targets() what `payload_for` returns for it. Failures are only logged.
     net::Task<> send_to_all(std::function<std::string(const MulticastTarget&)> payload_for);

@@ -94,6 +94,8 @@ net::Task<> LocalDiscovery::receive_announcements(std::shared_ptr<LocalDiscovery
             platform::log_debug(log_target, "error receiving: {}", datagram.error().message());
             continue;
         }
+        // Our dialling would tell a stranger which torrents run here.
+        if (!self->socket_.is_on_link(datagram->from.address)) continue;
         const auto message = LsdMessage::parse(ByteView(buffer).text().substr(0, datagram->size));
         if (!message || message->cookie == self->cookie_) continue;
 

@@ -12,10 +12,16 @@ PeerSource PeerSource::of(std::span<const Endpoint> addresses) {
 }
 
 net::Task<std::optional<Endpoint>> PeerSource::next() {
-    if (known_.empty()) co_return co_await found_.receive();
-    const Endpoint address = known_.front();
-    known_.pop_front();
-    co_return address;
+    if (!known_.empty()) {
+        const Endpoint address = known_.front();
+        known_.pop_front();
+        co_return address;
+    }
+    while (const auto address = co_await found_.receive()) {
+        if (passed_on_.size() < max_addresses) passed_on_.insert(*address);
+        if (passed_on_.contains(*address)) co_return address;
+    }
+    co_return std::nullopt;
 }
 
 void PeerSource::add_known(std::span<const Endpoint> addresses) {

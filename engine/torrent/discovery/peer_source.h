@@ -1,5 +1,6 @@
 // The addresses of a torrent's peers, from all the searches that look for them, in the order in which they
-// are found. An address may come more than once.
+// are found. An address may come more than once. Strangers name them and whoever takes them remembers each,
+// so beyond `max_addresses` different ones, new ones are passed over.
 //
 //     while (auto address = co_await source.next()) …
 //
@@ -9,6 +10,7 @@
 #include <deque>
 #include <optional>
 #include <span>
+#include <unordered_set>
 #include <vector>
 
 #include "base/address.h"
@@ -20,6 +22,8 @@ namespace qv::engine {
 
 class PeerSource {
 public:
+    static constexpr std::size_t max_addresses = 65536;
+
     // `searches` hold the senders of `found`.
     explicit PeerSource(net::Receiver<Endpoint> found, std::vector<net::AbortOnDrop> searches = {});
 
@@ -35,6 +39,7 @@ public:
 private:
     std::deque<Endpoint> known_;
     net::Receiver<Endpoint> found_;
+    std::unordered_set<Endpoint> passed_on_;  // of those found
     std::vector<net::AbortOnDrop> searches_;
 };
 

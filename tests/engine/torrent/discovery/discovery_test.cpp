@@ -2,6 +2,7 @@
 
 #include "engine/torrent/discovery/local_discovery.h"
 #include "engine/torrent/discovery/lsd_message.h"
+#include "engine/torrent/discovery/peer_source.h"
 #include "engine/torrent/discovery/port_forwarding.h"
 #include "net/http_server.h"
 #include "tests/support/eventually.h"
@@ -46,17 +47,70 @@ TEST(LocalDiscovery, ANewcomerAndAnOldHandFindEachOtherButNotThemselves) {
     EXPECT_EQ(net::block_on(net::with_timeout(30s, found_there.receiver.receive())).value()->port, 1111);
 }
 
+TEST(LocalDiscovery, IgnoresASenderBeyondTheLocalNetwork) {
+    RUN_IN_OWN_NETWORK();
+    const test::NetworkHost far;
+    test::connect_to(far, {"v0", "192.168.77.1/24"}, {"v1", "192.168.77.2/24"});
+    far.configure("ip addr add 203.0.113.5/32 dev v1");
+    test::configure_network("ip route add default via 192.168.77.2");
+    net::start_net_runtime();
+    const net::CancelToken token;
+    const net::CancelGuard guard(token);
+    net::Queue<Endpoint> found;
+    const net::AbortOnDrop search(net::spawn(LocalDiscovery::search(
+        LocalDiscovery::start(std::nullopt, token).value(), info_hash, std::nullopt, found.sender)));
+
+    const IpAddress stranger{203, 0, 113, 5};
+    const IpAddress neighbour{192, 168, 77, 2};
+    const auto announce_from = [&](const IpAddress& address) {
+        auto socket = far.run([&] { return net::UdpSocket::bind({address}).value(); });
+        const Endpoint us{{192, 168, 77, 1}, 6771};
+        net::block_on(socket.send(LsdMessage{6881, {info_hash}}.encode(us), us)).value();
+    };
+    for (int heard = 0; heard < 2; ++heard) {
+        std::optional<Endpoint> peer;
+        ASSERT_TRUE(test::eventually([&] {
+            announce_from(stranger);
+            announce_from(neighbour);
+            peer = found.receiver.try_receive();
+            return peer.has_value();
+        }));
+        EXPECT_EQ(peer->address, neighbour);
+    }
+}
+
+TEST(PeerSource, TakesOnlySoManyDifferentAddresses) {
+    net::Queue<Endpoint> found;
+    const auto invented = [](std::uint32_t number) {
+        return Endpoint{{10, 0, 0, static_cast<std::uint8_t>(number)},
+                        static_cast<std::uint16_t>(number >> 8)};
+    };
+    for (std::uint32_t number = 0; number < 100'000; ++number) found.sender.push(invented(number));
+    found.sender.push(invented(7));
+    found.sender = net::Queue<Endpoint>().sender;
+
+    const auto take_all = [](PeerSource source) -> net::Task<std::vector<Endpoint>> {
+        std::vector<Endpoint> taken;
+        while (const auto address = co_await source.next()) taken.push_back(*address);
+        co_return taken;
+    };
+    const auto taken = net::block_on(take_all(PeerSource(std::move(found.receiver))));
+    EXPECT_LT(taken.size(), 70'000U);
+    EXPECT_EQ(taken.back(), invented(7));
+}
+
 // An internet gateway device that answers searches and records the actions asked of it.
 class Router {
 public:
-    explicit Router(const test::NetworkHost& host)
+    // `location` is where it says that its description lies.
+    explicit Router(const test::NetworkHost& host, std::string location = "http://192.168.77.2:5000/root.xml")
         : http_(host.run([] {
               return net::TcpListener::bind({{192, 168, 77, 2}, 5000}).value();
           }),
                 [actions = actions_](net::IncomingRequest request) {
                     return answer(actions, std::move(request));
                 }),
-          ssdp_(net::spawn(answer_searches(host.run(open_ssdp_socket)))) {}
+          ssdp_(net::spawn(answer_searches(host.run(open_ssdp_socket), std::move(location)))) {}
 
     std::vector<std::string> actions() const { return actions_->get(); }
 
@@ -69,14 +123,14 @@ private:
         return socket;
     }
 
-    static net::Task<> answer_searches(net::UdpSocket socket) {
+    static net::Task<> answer_searches(net::UdpSocket socket, std::string location) {
+        const std::string answer =
+            "HTTP/1.1 200 OK\r\nST: urn:schemas-upnp-org:device:InternetGatewayDevice:1\r\n"
+            "USN: uuid:1\r\nLOCATION: " +
+            location + "\r\n\r\n";
         std::array<std::uint8_t, 1500> buffer;
         while (const auto search = co_await socket.receive(buffer)) {
-            const auto sent = co_await socket.send(
-                "HTTP/1.1 200 OK\r\nST: urn:schemas-upnp-org:device:InternetGatewayDevice:1\r\nUSN: "
-                "uuid:1\r\n"
-                "LOCATION: http://192.168.77.2:5000/root.xml\r\n\r\n",
-                search->from);
+            const auto sent = co_await socket.send(answer, search->from);
             EXPECT_TRUE(sent);
         }
     }
@@ -117,6 +171,33 @@ TEST(PortForwarding, MapsThePortAndTakesItBack) {
                 ElementsAre(action("AddPortMapping", "TCP"), action("AddPortMapping", "UDP"),
                             action("DeletePortMapping", "TCP"), action("DeletePortMapping", "UDP")));
     EXPECT_THAT(router.actions()[0], HasSubstr("<NewInternalClient>192.168.77.1<"));
+}
+
+TEST(PortForwarding, ARouterCannotLureARequestOffTheDevice) {
+    RUN_IN_OWN_NETWORK();
+    const test::NetworkHost far;
+    const test::NetworkHost outside;
+    test::connect_to(far, {"v0", "192.168.77.1/24"}, {"v1", "192.168.77.2/24"});
+    test::connect_to(outside, {"w0", "192.168.88.1/24"}, {"w1", "192.168.88.2/24"});
+    const Router router(far, "http://192.168.88.2:5000/root.xml");
+    auto spy = outside.run([] { return net::TcpListener::bind({{192, 168, 88, 2}, 5000}).value(); });
+    const net::AbortOnDrop forwarding(net::spawn(forward_port(42800, "v0")));
+    EXPECT_FALSE(net::block_on(net::with_timeout(3s, spy.accept())));
+}
+
+TEST(PortForwarding, HangsUpOnAnEndlessDescription) {
+    RUN_IN_OWN_NETWORK();
+    const test::NetworkHost far;
+    test::connect_to(far, {"v0", "192.168.77.1/24"}, {"v1", "192.168.77.2/24"});
+    const Router router(far, "http://192.168.77.2:5001/root.xml");
+    auto listener = far.run([] { return net::TcpListener::bind({{192, 168, 77, 2}, 5001}).value(); });
+    test::configure_network("ip route add default via 192.168.77.2");
+    const net::AbortOnDrop forwarding(net::spawn(forward_port(42800, "")));
+    auto stream = net::block_on(net::with_timeout(30s, listener.accept())).value();
+    Result<> written = net::block_on(stream.write("HTTP/1.1 200 OK\r\n\r\n"));
+    const std::string mebibyte(1 << 20, ' ');
+    for (int count = 0; written && count < 64; ++count) written = net::block_on(stream.write(mebibyte));
+    EXPECT_FALSE(written);
 }
 
 }  // namespace
