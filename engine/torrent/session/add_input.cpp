@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include <set>
+#include <utility>
 
 #include "base/text.h"
 #include "engine/torrent/formats/magnet.h"
@@ -14,12 +15,21 @@ namespace {
 
 constexpr std::uint64_t max_torrent_file_size = 64 << 20;
 
+// A stranger wrote the list. Each tracker costs a task, a name lookup and a connection, and a place in
+// "session.json", which is rewritten at every change.
+constexpr std::size_t max_trackers_per_torrent = 256;
+constexpr std::size_t max_tracker_url_size = 4096;
+
 std::vector<std::string> unique_tracker_urls(const std::vector<std::string>& texts) {
     std::vector<std::string> urls;
     std::set<std::string> known;
+    bool warned = false;  // once: there may be millions
     for (const std::string& text : texts) {
+        if (urls.size() == max_trackers_per_torrent) break;
+        if (text.size() > max_tracker_url_size) continue;
         if (!is_valid_utf8(text)) {
-            platform::log_warn(session_log_target, "cannot parse tracker url as utf-8, ignoring");
+            if (!std::exchange(warned, true))
+                platform::log_warn(session_log_target, "cannot parse tracker url as utf-8, ignoring");
         } else if (const auto url = Url::parse(text); url && known.insert(url->text()).second) {
             urls.push_back(url->text());
         }

@@ -1,6 +1,5 @@
 #include "engine/torrent/session/peer_finder.h"
 
-#include <ranges>
 #include <set>
 
 #include "engine/torrent/session/session_log.h"
@@ -10,8 +9,6 @@ namespace {
 
 // A torrent that is not taking addresses holds its searches up once this many wait.
 constexpr std::size_t max_waiting_addresses = 4096;
-// Each costs a task, a name lookup and a connection, and a stranger wrote the list.
-constexpr std::size_t max_trackers_per_torrent = 256;
 
 net::Task<> search_dht(dht::DhtPeerStream search, net::Sender<Endpoint> peers) {
     while (const auto peer = co_await search.next()) co_await peers.send(*peer);
@@ -35,7 +32,7 @@ TrackerStats tracker_stats_for_info_hash(const std::weak_ptr<TorrentTable>& weak
 
 std::set<Url> choose_trackers(const PeerQuery& query, const std::vector<Url>& session_trackers) {
     std::vector<Url> own;
-    for (const std::string& text : query.trackers | std::views::take(max_trackers_per_torrent)) {
+    for (const std::string& text : query.trackers) {
         if (auto url = Url::parse(text)) own.push_back(*std::move(url));
     }
     std::set<Url> chosen;

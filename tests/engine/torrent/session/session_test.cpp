@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <random>
+
 #include "engine/torrent/wire/handshake.h"
 #include "net/http_server.h"
 #include "tests/support/engine_session.h"
@@ -154,6 +156,70 @@ TEST_F(SessionTest, AddsAtTheSameTimeGetDistinctIdsAndOneTorrentEach) {
     EXPECT_NE(first.value().kind, again.value().kind);
     EXPECT_EQ(first->torrent, again->torrent);
     EXPECT_EQ(first->torrent->id() + second->torrent->id(), 1U);
+}
+
+// Each step may fail for what another thread has just done.
+void change_at_random(const EngineSession& session, const TestTorrent& torrent, const Endpoint& seeder,
+                      unsigned seed) {
+    std::minstd_rand random(seed);
+    std::shared_ptr<TorrentHandle> handle;
+    for (int step = 0; step < 60; ++step) {
+        const auto choice = handle ? random() % 6 : 0;
+        if (choice < 2) {
+            const TorrentAddOptions options{.allow_overwrite = true, .initial_peers = {seeder}};
+            const auto added = net::block_on(session.add_torrent(torrent.torrent_bytes, options));
+            ASSERT_OK(added);
+            handle = added->torrent;
+        } else if (choice == 2) {
+            static_cast<void>(net::block_on(session.pause_torrent(handle)));  // see above
+        } else if (choice == 3) {
+            static_cast<void>(net::block_on(session.unpause_torrent(handle)));  // see above
+        } else {
+            const auto files = choice == 4 ? DeleteFiles::no : DeleteFiles::yes;
+            static_cast<void>(
+                net::block_on(session.delete_torrent(handle->info_hash(), files)));  // see above
+        }
+        std::this_thread::sleep_for(1us * (random() % 3000));
+    }
+}
+
+TEST_F(SessionTest, AddsPausesAndDeletesAtTheSameTimeLeaveTheStoreTrue) {
+    const Seeder seeder(film);
+    auto session = start_session(folder.path(), stored_options());
+    {
+        std::vector<std::jthread> threads;
+        for (unsigned i = 0; i < 4; ++i) {
+            threads.emplace_back([&, i, seed = std::random_device()()] {
+                change_at_random(*session, i < 3 ? film : show, seeder.address(), seed);
+            });
+        }
+    }
+    const auto summary = [&] {
+        std::vector<std::tuple<TorrentId, Id160, bool>> rows;
+        for (const auto& one : session->torrents()) {
+            EXPECT_NE(one->state(), TorrentStateKind::error)
+                << one->torrent_stats_snapshot().error.value_or("");
+            rows.emplace_back(one->id(), one->info_hash(), one->is_paused());
+        }
+        return rows;
+    };
+    const auto before = summary();
+    net::block_on(session->stop());
+    for (const TestTorrent* torrent : {&film, &show}) {
+        if (session->get_torrent(torrent->info->info_hash)) continue;
+        EXPECT_FALSE(platform::is_file(store_file(*torrent, ".torrent")));
+        EXPECT_FALSE(platform::is_file(store_file(*torrent, ".bitv")));
+    }
+    session = start_session(folder.path(), stored_options());
+    EXPECT_EQ(summary(), before);
+}
+
+TEST_F(SessionTest, AStrangersTrackerListDoesNotSwellTheStore) {
+    std::vector<std::string> trackers{"udp://127.0.0.1:9/" + std::string(1 << 20, 'a')};
+    for (int i = 0; i < 5'000; ++i) trackers.push_back(fmt::format("udp://127.0.0.1:9/{}", i));
+    const auto session = start_session(folder.path(), stored_options());
+    add_torrent(*session, encode_metainfo(film.info->bytes, trackers), {.start_paused = true});
+    EXPECT_LT(platform::read_file(folder / ".session/session.json").value().size(), 10'000U);
 }
 
 TEST_F(SessionTest, TheNextSessionHasTheSameTorrentsInTheSameState) {
