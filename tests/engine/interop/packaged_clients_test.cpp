@@ -100,9 +100,6 @@ TEST_P(Transfer, DownloadsAMagnetLinkFromTheClient) {
     const std::string link = torrent.magnet_link() + "&tr=" + tracker.udp_url();
     const auto listing =
         test::await_or_throw(session->add_torrent(link, {.list_only = true})).listing.value();
-    // Transmission refuses a second connection until it has noticed the end of the first, which takes it half
-    // a second. We would come back, but only after ten.
-    if (GetParam().client == Client::transmission) std::this_thread::sleep_for(std::chrono::seconds(2));
     ASSERT_OK(test::wait_until_completed(*add_torrent(*session, listing.torrent_bytes)));
     EXPECT_TRUE(has_all_files(torrent, folder / "show"));
 }

@@ -13,6 +13,10 @@ using namespace std::chrono_literals;
 constexpr net::BackoffPolicy reconnect_policy{
     .first_delay = 10s, .factor = 6, .max_delay = 1h, .total_budget = 24h};
 
+// Once, before the back-off begins. Some clients turn a connection away until they have noticed the end of
+// the one before, such as the one that fetched the metadata a moment ago.
+constexpr auto turned_away_delay = 1s;
+
 // Two rounds of dialling.
 constexpr std::size_t max_backlog_for_pex = 256;
 // Far above what honest swarms reach. Beyond it neither peer exchange nor visitors grow the table.
@@ -156,7 +160,7 @@ void PeerTable::mark_not_needed(const LivePeerState& peer) {
     forget_if_surplus(peer);
 }
 
-std::optional<net::Clock::duration> PeerTable::mark_dead(const LivePeerState& peer) {
+std::optional<net::Clock::duration> PeerTable::mark_dead(const LivePeerState& peer, bool hung_up) {
     const std::scoped_lock lock(mutex_);
     PeerEntry* entry = entry_of(peer);
     if (entry == nullptr) return std::nullopt;
@@ -167,6 +171,8 @@ std::optional<net::Clock::duration> PeerTable::mark_dead(const LivePeerState& pe
         forget_if_surplus(peer);
         return std::nullopt;
     }
+    if (hung_up && entry->counters->errors == 1 && entry->counters->fetched_bytes == 0)
+        return turned_away_delay;
     const auto delay = entry->backoff.next();
     if (!delay) {
         platform::log_debug(live_log_target, "dropping peer, backoff exhausted peer={}",

@@ -69,8 +69,8 @@ public:
 
     void mark_not_needed(const LivePeerState& peer);
     // Returns when to dial the peer again. Nothing for one that had dialled us, and for one whose back-off is
-    // exhausted, which is forgotten.
-    std::optional<net::Clock::duration> mark_dead(const LivePeerState& peer);
+    // exhausted, which is forgotten. `hung_up`: it took the connection and then closed it.
+    std::optional<net::Clock::duration> mark_dead(const LivePeerState& peer, bool hung_up = false);
 
     // --- Without a connection -----------------------------------------------------------------------
 

@@ -22,6 +22,11 @@ net::Task<Result<>> run_reconnect_task(Torrent torrent, Endpoint address, net::C
     co_return Result<>();
 }
 
+bool is_hang_up(const Error& error) {
+    return error.kind() == ErrorKind::closed || error.kind() == ErrorKind::unexpected_end ||
+           is_engine_error(error, EngineError::peer_disconnected_reading_handshake);
+}
+
 void handle_peer_death(const Torrent& torrent, const LivePeerState& peer, const Result<>& outcome) {
     if (!outcome) {
         platform::log_debug(live_log_target, "error managing peer: {} addr={}", outcome.error().message(),
@@ -32,7 +37,7 @@ void handle_peer_death(const Torrent& torrent, const LivePeerState& peer, const 
     if (outcome || torrent->is_finished_without_stream_demand()) {
         torrent->peers().mark_not_needed(peer);
         torrent->reconnect_if_needed_again();
-    } else if (const auto delay = torrent->peers().mark_dead(peer)) {
+    } else if (const auto delay = torrent->peers().mark_dead(peer, is_hang_up(outcome.error()))) {
         torrent->spawn(peer.address(), "wait_for_peer", run_reconnect_task(torrent, peer.address(), *delay));
     }
 }
