@@ -151,9 +151,10 @@ net::Task<Result<TorrentAddResult>> add_torrent_to_session(std::shared_ptr<const
     return add(std::move(core), std::move(input), std::move(options), Origin::caller);
 }
 
-net::Task<Result<>> restore_stored_torrents(std::shared_ptr<const SessionCore> core) {
+net::Task<Result<>> restore_stored_torrents(std::shared_ptr<const SessionCore> core, bool all_paused) {
     QV_CO_TRY(auto stored_torrents, co_await core->table->edit(read_stored_torrents));
     for (StoredTorrent& stored : stored_torrents) {
+        stored.record.is_paused |= all_paused;
         if (stored.torrent_bytes.empty()) {
             net::spawn_named(std::string(session_log_target), "restore_torrent", core->services->token,
                              restore(core, std::move(stored)));

@@ -82,7 +82,8 @@ public:
             options_.default_storage_factory ? options_.default_storage_factory
                                              : std::make_shared<FilesystemStorageFactory>());
         start_tasks(core);
-        QV_CO_TRY(co_await restore_stored_torrents(core));
+        const bool all_paused = options_.persistence && options_.persistence->restore_paused;
+        QV_CO_TRY(co_await restore_stored_torrents(core, all_paused));
         co_return std::make_shared<EngineSession>(core, std::move(guard));
     }
 

@@ -41,6 +41,7 @@ struct DhtSettings {
 
 struct PersistenceSettings {
     std::optional<std::filesystem::path> folder;  // nothing: one in the user's cache folder
+    bool restore_paused = false;                  // whatever the store says of each torrent
 };
 
 // Timeouts of peer connections. What a torrent leaves unset is the session's, and what the session leaves

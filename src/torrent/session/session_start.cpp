@@ -5,7 +5,6 @@
 #include "net/on_pool.h"
 #include "net/tcp.h"
 #include "platform/files.h"
-#include "platform/log.h"
 #include "src/torrent/session/store_pruning.h"
 
 namespace qv::torrent {
@@ -42,7 +41,8 @@ engine::EngineSessionOptions engine_options(const SessionSetup& setup) {
             .encryption_policy = mse_mode(prefs.encryption),
             .dht = engine::DhtSettings{.bootstrap_addresses = setup.dht_bootstrap_hosts,
                                        .persistence = std::nullopt},
-            .persistence = engine::PersistenceSettings{session_store_folder(setup.default_dir)},
+            .persistence = engine::PersistenceSettings{.folder = session_store_folder(setup.default_dir),
+                                                       .restore_paused = true},
             .fastresume = true,
             .default_storage_factory = std::make_shared<engine::CappedFileStorageFactory>(setup.open_files),
             .disable_upload = !prefs.seeding};
@@ -53,15 +53,7 @@ engine::EngineSessionOptions engine_options(const SessionSetup& setup) {
 net::Task<Result<SessionPtr>> start_engine_session(SessionSetup setup) {
     QV_CO_TRY(co_await net::on_pool(prepare_store, session_store_folder(setup.default_dir)));
     auto created = co_await engine::session_create(setup.default_dir, engine_options(setup));
-    QV_CO_TRY(const SessionPtr session, with_context(std::move(created), "torrent session failed"));
-    for (const TorrentPtr& torrent : session->torrents()) {
-        if (torrent->is_paused()) continue;
-        const Result<> paused = co_await pause_after_check(session, torrent);
-        if (!paused) {
-            platform::log_line("[torrent] pausing a restored torrent failed: {}", paused.error().message());
-        }
-    }
-    co_return session;
+    co_return with_context(std::move(created), "torrent session failed");
 }
 
 }  // namespace qv::torrent

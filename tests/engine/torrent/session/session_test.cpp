@@ -268,6 +268,37 @@ TEST_F(SessionTest, ATorrentWhoseFileIsMissingDoesNotHoldUpTheStart) {
     EXPECT_TRUE(platform::is_file(store_file(tracked, ".torrent")));
 }
 
+TEST_F(SessionTest, RestoresPausedOnRequestAlsoATorrentThatJoinsLater) {
+    const test::Tracker tracker;
+    const TestTorrent tracked({.trackers = {tracker.udp_url()}});
+    auto session = start_session(folder.path(), stored_options());
+    add_torrent(*session, tracked.torrent_bytes);
+    add_torrent(*session, show.torrent_bytes);
+    net::block_on(session->stop());
+    ASSERT_OK(platform::remove_file(store_file(tracked, ".torrent")));
+
+    const Seeder seeder(TestTorrent{});
+    tracker.add_peer(tracked.info->info_hash.hex(), seeder.address());
+    auto options = stored_options();
+    options.persistence->restore_paused = true;
+    session = start_session(folder.path(), options);
+    ASSERT_TRUE(eventually([&] { return session->torrents().size() == 2; }));
+    for (const auto& torrent : session->torrents()) {
+        await_or_throw(torrent->wait_until_initialized());
+        EXPECT_EQ(torrent->state(), TorrentStateKind::paused);
+    }
+}
+
+TEST_F(SessionTest, APeerThatTurnsUsAwayIsDialledOnceMoreBeforeTheBackOff) {
+    auto peer = net::TcpListener::bind({IpAddress::loopback_v4()}).value();
+    const auto session = start_session(folder.path());
+    add_torrent(*session, film.torrent_bytes, {.initial_peers = {peer.local()}});
+    auto first = await_or_throw(peer.accept());
+    ASSERT_OK(net::block_on(first.finish()));
+    EXPECT_OK(net::block_on(net::with_timeout(9s, peer.accept())));
+    EXPECT_FALSE(net::block_on(net::with_timeout(1500ms, peer.accept())));
+}
+
 TEST_F(SessionTest, AnAddThatCannotBeStoredLeavesNoTrace) {
     const auto session = start_session(folder.path(), stored_options());
     EXPECT_THAT(failure_of(net::block_on(session->add_torrent(film.torrent_bytes, {.sub_folder = "\xff"}))),
