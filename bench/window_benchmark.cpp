@@ -74,8 +74,12 @@ long wake_ups(const DesktopPlayer& player) {
     return count;
 }
 
-void glide() {
+// The first one also has to get the memory for the larger window.
+void glide_once(bool again) {
     DesktopPlayer player(red_film);
+    if (again)
+        player.run(
+            "await ui.fullscreen(true); await sharp(1920); await ui.fullscreen(false); await sharp(1280)");
     const int start = player.bounds().x + 1;
     int outside = 0;
     std::jthread watcher([&](std::stop_token stop) {
@@ -90,9 +94,15 @@ void glide() {
     watcher = {};
     const Frames frames = frames_between(player, began, began + 220 + 17);
     fmt::print(
-        "glide: {} pictures (13), longest gap {:.1f} ms (25), {} looks without the picture (0), sharp after "
+        "glide, {}: {} pictures (13), longest gap {:.1f} ms (25), {} looks without the picture (0), sharp "
+        "after "
         "{:.0f} ms (200)\n",
-        frames.count, frames.longest_gap, outside, sharp - began - 220);
+        again ? "second" : "first", frames.count, frames.longest_gap, outside, sharp - began - 220);
+}
+
+void glide() {
+    glide_once(false);
+    glide_once(true);
 }
 
 void morph() {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <span>
 #include <vector>
 
 namespace qv::platform {
@@ -47,6 +48,18 @@ std::vector<Step> steps(int first, int count, float from, float to, int source) 
     return result;
 }
 
+// The columns from `first` to `last`. Neighbours in memory, so the compiler takes several at once.
+void mix_rows(std::span<std::uint32_t> result, const std::uint32_t* upper, const std::uint32_t* lower,
+              int first, int last, std::uint32_t share) {
+    const auto end = static_cast<std::size_t>(last) + 1;
+    for (auto x = static_cast<std::size_t>(first); x < end; ++x) result[x] = mix(upper[x], lower[x], share);
+}
+
+void stretch_row(std::span<std::uint32_t> line, const std::uint32_t* row, std::span<const Step> across) {
+    for (std::size_t x = 0; x < line.size(); ++x)
+        line[x] = mix(row[across[x].at], row[across[x].next], across[x].share);
+}
+
 bool between_pixels(const Step& step) { return step.share != 0; }
 
 }  // namespace
@@ -58,6 +71,7 @@ void paint(const PixelView& target, const Quad& quad, const PixelView& source) {
     if (!colour && source.size.empty()) return;
 
     std::vector<std::uint32_t> line(width, colour ? word_of(*colour) : 0);
+    std::vector<std::uint32_t> between(static_cast<std::size_t>(source.size.width));
     std::vector<Step> across;
     std::vector<Step> down;
     bool scaled = false;
@@ -77,11 +91,8 @@ void paint(const PixelView& target, const Quad& quad, const PixelView& source) {
             const std::uint32_t* const upper = source.row(step.at);
             const std::uint32_t* const lower = source.row(step.next);
             if (scaled) {
-                for (std::size_t x = 0; x < width; ++x) {
-                    const Step& column = across[x];
-                    line[x] = mix(mix(upper[column.at], lower[column.at], step.share),
-                                  mix(upper[column.next], lower[column.next], step.share), column.share);
-                }
+                mix_rows(between, upper, lower, across.front().at, across.back().next, step.share);
+                stretch_row(line, between.data(), across);
             } else if (between_pixels(step)) {
                 for (std::size_t x = 0; x < width; ++x)
                     line[x] = mix(upper[across[x].at], lower[across[x].at], step.share);

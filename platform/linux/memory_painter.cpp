@@ -28,7 +28,7 @@ vec3 to_srgb(vec3 colour) {
 
 namespace {
 
-constexpr int max_spare_rows = 2160;
+constexpr int max_rows = 32767;
 
 std::size_t row_bytes(Size size) { return static_cast<std::size_t>(size.width) * sizeof(std::uint32_t); }
 
@@ -97,10 +97,12 @@ private:
         shares_memory_ = version && (version->major_version > 1 || version->minor_version >= 2);
     }
 
-    // One canvas serves every size that fits into its memory. A window that has grown is likely to grow on.
+    // One canvas serves every size that fits into its memory. A window that has grown by a step grows on.
     Result<> reserve_canvas(Size size) {
-        if (canvas_ && canvas_->bytes() >= row_bytes(size) * static_cast<std::size_t>(size.height)) return {};
-        if (canvas_) size.height = std::max(size.height, std::min(2 * size.height, max_spare_rows));
+        const std::size_t bytes = row_bytes(size) * static_cast<std::size_t>(size.height);
+        if (canvas_ && canvas_->bytes() >= bytes) return {};
+        if (canvas_ && canvas_->bytes() >= bytes / 4 * 3)
+            size.height = std::min(size.height * 3 / 2, max_rows);
         QV_TRY(canvas_, SharedPixels::create(size));
         return {};
     }

@@ -17,8 +17,9 @@ Result<std::shared_ptr<SharedPixels>> SharedPixels::create(Size size) {
     if (const int error = posix_fallocate(pixels->file_.get(), 0, static_cast<off_t>(pixels->bytes()));
         error != 0)
         return fail_system(error);
-    void* const data =
-        mmap(nullptr, pixels->bytes(), PROT_READ | PROT_WRITE, MAP_SHARED, pixels->file_.get(), 0);
+    // Mapped in one go, which is cheaper than a fault for each page of the first frame.
+    void* const data = mmap(nullptr, pixels->bytes(), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_POPULATE,
+                            pixels->file_.get(), 0);
     if (data == MAP_FAILED) return fail_system(errno);
     pixels->data_ = static_cast<std::byte*>(data);
     return pixels;

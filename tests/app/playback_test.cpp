@@ -159,7 +159,7 @@ TEST_F(Playback, ReleasesHeldKeysWhenTheFocusLeaves) {
     EXPECT_EQ(running->output.next_line(), "9 false");
 }
 
-TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreen) {
+TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToTheMiniPlayer) {
     player.write("openbox.xml", R"(<openbox_config xmlns="http://openbox.org/3.4/rc"><keyboard>
         <keybind key="F11"><action name="ToggleFullscreen"/></keybind></keyboard></openbox_config>)");
     const auto desktop =
@@ -175,6 +175,16 @@ TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreen) {
     shell("xdotool key Escape");
     EXPECT_TRUE(eventually(
         [] { return shell("xdotool search --name Quorvane getwindowgeometry").contains("1280x720"); }));
+
+    // The key is passed over while the window still changes.
+    const auto ctrl_m_leads_to = [](const char* size) {
+        shell("xdotool key ctrl+m");
+        return eventually(
+            [&] { return shell("xdotool search --name Quorvane getwindowgeometry").contains(size); },
+            std::chrono::seconds(5));
+    };
+    EXPECT_TRUE(eventually([&] { return ctrl_m_leads_to("480x270"); }));
+    EXPECT_TRUE(eventually([&] { return ctrl_m_leads_to("1280x720"); }));
 }
 
 TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {

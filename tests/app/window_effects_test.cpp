@@ -116,6 +116,18 @@ TEST(WindowEffects, TheTestDrivesPullLikeAHand) {
     }));
 }
 
+TEST(WindowEffects, ScriptedDrivesWriteWhatTheyMeet) {
+    std::string script;  // it starts with the player, so it goes on until the frame is gone
+    for (int round = 0; round < 100; ++round) script += "hit;press:l,3,30;drive;rect;";
+    DesktopPlayer player(red_film,
+                         {{"QVUI_NC_DRIVE", script}, {"QVUI_RZ_DRIVE", "at=0,edge=b,steps=3,reps=1"}});
+    player.run("await ui.frame(false)");
+    for (const char* line : {"nc hit t (px inside the client edge:code) 14:1 ", " 8:1 7:12 ", " 0:10 -1:0 ",
+                             "nc press l inset 3 drag -30,0 hit left | press: loop entered | drag: sizing 1",
+                             "drive edge b start ", "zoomed false arranged false held 0 work 0,0,1920,1080"})
+        EXPECT_TRUE(eventually([&] { return player.files.text_of("rz.log").contains(line); })) << line;
+}
+
 class WithEachRenderer : public testing::TestWithParam<const char*> {
 protected:
     static std::vector<platform::EnvironmentChange> renderer() { return {{"QVUI_RENDERER", GetParam()}}; }
@@ -189,6 +201,8 @@ TEST_P(WithEachRenderer, GlassAlwaysBelongsToThePictureAroundIt) {
 TEST(WindowEffects, CoversHideWhatLiesAtAStalePlace) {
     DesktopPlayer player(red_film);
     make_small(player);
+    player.run("ui.place('qvui-video-picture', { x: 0, y: 200, width: 300, height: 100, opacity: 0.5 })");
+    ASSERT_TRUE(shows(player, 500, 550, 0xd80000));
     player.run("ui.place('qvui-video-picture', { x: 0, y: 200, width: 300, height: 100 })");
     ASSERT_TRUE(shows(player, 500, 550, red_glass));
     ASSERT_NE(player.run("return mpv.miniMorph(400, 300, 800, 450, false, 0, 1500, false)"), "null");

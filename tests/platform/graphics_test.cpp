@@ -146,6 +146,11 @@ TEST(Graphics, DrawnSwapChainsReachTheWindow) {
         bind(GL_FRAMEBUFFER, canvas.framebuffer);
         clear_colour(red, green, 0, 1);
         clear(GL_COLOR_BUFFER_BIT);
+        // Also the window's own surface can be copied from.
+        const auto copy = *device->create_texture({8, 8}, PixelFormat::bgra8);
+        EXPECT_TRUE(device->copy(canvas, {0, 40, 8, 8}, *copy, {}));
+        EXPECT_THAT(pixel(*device->read(*copy, PixelFormat::bgra8), 7, 7),
+                    ElementsAre(0, green * 255, red * 255, 255));
         EXPECT_TRUE(swap_chain.present());
         return canvas.framebuffer == 0;
     };

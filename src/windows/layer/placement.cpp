@@ -118,6 +118,11 @@ void Placement::place(const std::optional<Rect>& box, Time now) {
 }
 
 void Placement::frame_shown(std::optional<std::uint64_t> backdrop, Time now) {
+    // The compositor starts it with a frame, and the first in a new size may take long.
+    if (glide_ && glide_->number != 0 && !std::exchange(glide_->seen, true)) {
+        glide_->deadline = now + glide_->duration;
+        resized_at_ = glide_->deadline - size_settles;
+    }
     if (box_) jump_cover.backdrop_fit_cover_off(backdrop, wanted_size(), now);
     ground_cover.frame_shown(now);
     if (jump_ && ++jump_->frames >= jump_frames) end_jump(now);

@@ -41,6 +41,7 @@ struct Glide {
     std::chrono::milliseconds duration{};
     std::uint32_t number = 0;  // counts up from 1; 0 while it waits for the span's swap chain
     platform::Clock::time_point deadline;
+    bool seen = false;  // a frame has been shown since it began
 };
 
 // The swap chain that the box should have.
@@ -67,8 +68,8 @@ public:
 
     void begin_drag();
     void end_drag(Time now);
-    // Refuses unless the picture fills the window and is at rest. With `final_size` the swap chain gets that size
-    // at once.
+    // Refuses unless the picture fills the window and is at rest. With `final_size` the swap chain gets that
+    // size at once.
     bool morph_accepts(std::optional<platform::Size> final_size);
     void end_morph(Time now);
 
@@ -137,7 +138,8 @@ private:
     void jump_from(platform::Size before, Time now);
     void end_jump(Time now);
     void land();
-    bool start_fs_animation(platform::Rect from, platform::Rect to, std::chrono::milliseconds duration, Time now);
+    bool start_fs_animation(platform::Rect from, platform::Rect to, std::chrono::milliseconds duration,
+                            Time now);
 
     PlacementSwitches switches_;
     platform::Rect client_;  // on the desktop
