@@ -1,6 +1,7 @@
 #include "host/host.h"
 
 #include "base/text.h"
+#include "host/isolates.h"
 #include "host/launches.h"
 #include "host/main_window.h"
 #include "host/script_thread.h"
@@ -8,6 +9,7 @@
 #include "platform/files.h"
 #include "platform/locked.h"
 #include "platform/log.h"
+#include "platform/program.h"
 
 namespace qv::host {
 namespace {
@@ -65,6 +67,9 @@ Result<End> run(Setup setup) {
 
     MainWindow& window = MainWindow::make();
     std::vector<Module> modules = std::move(setup.modules);
+    QV_TRY(const auto isolates,
+           Isolates::make(modules, std::move(setup.plugin_fetch), platform::program_path().value_or("")));
+    modules.push_back(isolates->module());
     modules.push_back(window.module());
     modules.push_back(storage->module());
     const auto fault = std::make_shared<platform::Locked<Result<>>>();  // why the interface did not start
@@ -94,6 +99,7 @@ Result<End> run(Setup setup) {
     const Result<> served = window.run();
     if (launches) launches->stop();
     bool clean = end_script(*script, setup.close_timeout);
+    isolates->stop_all();
     if (!storage->close()) clean = false;
     if (!served) {
         platform::log_error("host", "the interface had to end: {}", served.error().message());

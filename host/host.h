@@ -40,6 +40,9 @@ struct DisplayInfo {
     bool operator==(const DisplayInfo&) const = default;
 };
 
+// The work of `plugin.fetch`. Called on a thread that may block, several at a time.
+using PluginFetch = std::function<Result<Json>(const Caller& caller, const std::string& url, Json options)>;
+
 struct Setup {
     std::filesystem::path package;      // the interface: one JavaScript file
     std::filesystem::path data_folder;  // holds localStorage.json
@@ -49,6 +52,7 @@ struct Setup {
     bool single_instance = false;        // hand a later launch to the one that runs
     std::vector<std::string> arguments;  // the command line, handed over when another instance runs
     std::vector<Module> modules;
+    PluginFetch plugin_fetch;
     // How long the script and running commands may take to end once the window has closed. What takes longer
     // is left behind.
     std::chrono::milliseconds close_timeout = std::chrono::seconds(5);

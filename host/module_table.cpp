@@ -19,7 +19,7 @@ Result<std::shared_ptr<const ModuleTable>> ModuleTable::make(std::vector<Module>
 ModuleTable::ModuleTable(std::vector<Module> modules) : modules_(std::move(modules)) {
     for (const Module& module : modules_) {
         for (const Command& command : module.commands()) {
-            commands_.push_back({&command, "native:" + module.name(), module.name() == "pluginapi"});
+            commands_.push_back({&command, "native:" + module.name()});
         }
     }
 }

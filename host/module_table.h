@@ -20,13 +20,14 @@ public:
     struct Entry {
         const Command* command = nullptr;
         std::string module;  // as errors say it: "native:mpv"
-        bool for_plugins = false;
 
         std::string name() const { return module + "." + command->name; }
     };
 
     // Fails when a module carries a mistake or two have one name.
     static Result<std::shared_ptr<const ModuleTable>> make(std::vector<Module> modules);
+
+    const std::vector<Module>& modules() const { return modules_; }
 
     // nullptr when no command has the number.
     const Entry* command(std::size_t number) const;

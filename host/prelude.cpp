@@ -9,18 +9,18 @@ const std::string_view prelude = R"js((function (call, modules, isPlugin) {
 
     const listeners = [];  // of each event, by its number
 
-    function listen(event, listener) {
+    function listen(table, event, listener) {
         if (typeof listener !== "function") throw new TypeError("a listener must be a function");
         const entry = { listener, listens: true };
-        listeners[event] = [...(listeners[event] ?? []), entry];
+        table[event] = [...(table[event] ?? []), entry];
         return () => {
             entry.listens = false;
-            listeners[event] = listeners[event].filter((other) => other !== entry);
+            table[event] = table[event].filter((other) => other !== entry);
         };
     }
 
-    function deliver(event, payload) {
-        for (const entry of listeners[event] ?? []) {
+    function notify(table, event, payload) {
+        for (const entry of table[event] ?? []) {
             try {
                 if (entry.listens) entry.listener(payload);
             } catch (error) {
@@ -29,17 +29,26 @@ const std::string_view prelude = R"js((function (call, modules, isPlugin) {
         }
     }
 
+    // What a plugin gets in place of a module that is not for it.
+    function closedModule(name) {
+        const refuse = () => {
+            throw new Error(`native:${name} is the player's own`);
+        };
+        return new Proxy({}, { get: () => refuse });
+    }
+
     const objects = new Map();
 
     function native(name) {
         if (objects.has(name)) return objects.get(name);
         const module = modules.find((candidate) => candidate.name === name);
+        if (!module && isPlugin) return closedModule(name);
         if (!module) throw new Error(`there is no native module "${name}"`);
         const object = {
             on(event, listener) {
                 const index = module.events.indexOf(event);
-                if (index < 0 || isPlugin) throw new Error(`native:${name} has no event "${event}"`);
-                return listen(module.firstEvent + index, listener);
+                if (index < 0) throw new Error(`native:${name} has no event "${event}"`);
+                return listen(listeners, module.firstEvent + index, listener);
             },
         };
         module.commands.forEach((command, index) => {
@@ -51,11 +60,8 @@ const std::string_view prelude = R"js((function (call, modules, isPlugin) {
     }
 
     globalThis.native = native;
-    if (isPlugin) return { describe };
 
-    // --- Console ---------------------------------------------------------------------------------
-
-    const script = native("script");
+    // --- Errors ----------------------------------------------------------------------------------
 
     // "interface.js:12: TypeError: …", from the innermost stack frame that has a file.
     function describe(error) {
@@ -68,6 +74,60 @@ const std::string_view prelude = R"js((function (call, modules, isPlugin) {
         }
     }
 
+    // What nobody caught. A plugin has no console, and ends.
+    function report(error) {
+        if (isPlugin) {
+            native("isolate").fail(describe(error));
+        } else {
+            console.error(error);
+        }
+    }
+
+    // --- Start -----------------------------------------------------------------------------------
+
+    let started = false;
+    let fault = null;
+
+    // `main` is the script's whole text as one async function.
+    function start(main) {
+        main().catch((error) => {
+            if (started) {
+                report(error);
+            } else {
+                fault = describe(error);
+            }
+        });
+    }
+
+    // Asked once `main` waits or has ended: why it failed before that, or null.
+    function startFault() {
+        started = true;
+        return fault;
+    }
+
+    const forEngine = {
+        describe,
+        start,
+        startFault,
+        deliver: (event, payload) => notify(listeners, event, payload),
+        unhandled: (promise, reason) => report(reason),
+    };
+
+    // --- All that a plugin has besides -----------------------------------------------------------
+
+    if (isPlugin) {
+        globalThis.plugin = Object.freeze({
+            post: (value) => void native("isolate").post(value),
+            on: (event, listener) => native("isolate").on(event, listener),
+            fetch: (url, options) => native("isolate").fetch(String(url), options ?? {}),
+        });
+        return forEngine;
+    }
+
+    // --- Console ---------------------------------------------------------------------------------
+
+    const script = native("script");
+
     function show(value) {
         if (value instanceof Error) return describe(value);
         if (ArrayBuffer.isView(value)) return `${value.constructor.name}(${value.length})`;
@@ -77,10 +137,6 @@ const std::string_view prelude = R"js((function (call, modules, isPlugin) {
         } catch {
             return String(value);
         }
-    }
-
-    function report(error) {
-        console.error(error);
     }
 
     globalThis.console = {
@@ -143,29 +199,48 @@ const std::string_view prelude = R"js((function (call, modules, isPlugin) {
         removeItem: (key) => storage.remove(String(key)),
     };
 
-    // --- Start -----------------------------------------------------------------------------------
+    // --- Isolates --------------------------------------------------------------------------------
 
-    let started = false;
-    let fault = null;
+    const running = new Map();  // by their numbers
+    let lastIsolate = 0;
 
-    // `main` is the interface's whole text as one async function.
-    function start(main) {
-        main().catch((error) => {
-            if (started) {
-                report(error);
-            } else {
-                fault = describe(error);
-            }
+    function listenToIsolates(host) {
+        host.on("message", ([number, value]) => {
+            host.messageTaken(number);
+            const { events, stopped } = running.get(number);
+            if (!stopped) notify(events, "message", value);
+        });
+        host.on("end", ([number, error]) => {
+            host.endTaken(number);
+            const { events, stopped } = running.get(number);
+            running.delete(number);
+            notify(events, "end", { error: stopped ? null : error });
         });
     }
 
-    // Asked once `main` waits or has ended: why it failed before that, or null.
-    function startFault() {
-        started = true;
-        return fault;
+    function startIsolate(name, main) {
+        const host = native("isolates");
+        if (lastIsolate === 0) listenToIsolates(host);
+        const number = ++lastIsolate;
+        host.start(number, name, main);
+        const isolate = { events: {}, stopped: false };
+        running.set(number, isolate);
+        return Object.freeze({
+            post: (value) => void host.post(number, value),
+            stop() {
+                isolate.stopped = true;
+                host.stop(number);
+            },
+            on(event, listener) {
+                if (event !== "message" && event !== "end") throw new Error(`an isolate has no event "${event}"`);
+                return listen(isolate.events, event, listener);
+            },
+        });
     }
 
-    return { describe, deliver, start, startFault, unhandled: (promise, reason) => report(reason) };
+    globalThis.isolates = Object.freeze({ start: startIsolate });
+
+    return forEngine;
 }))js";
 
 }  // namespace qv::host

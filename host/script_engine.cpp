@@ -181,42 +181,34 @@ Result<Json> run_command(const ModuleTable::Entry& command, Command::Job& work) 
 // --- The engine ----------------------------------------------------------------------------------
 
 struct ScriptEngine::Insides {
-    // A global object of its own, and whose it is.
-    struct Isolate {
-        Insides* engine = nullptr;
-        JSGlobalContextRef context = nullptr;
-        Caller caller;
-        JSObjectRef prelude = nullptr;  // what the prelude returned
-    };
     struct Promise {
-        Isolate* isolate;
         JSObjectRef fulfil;
         JSObjectRef reject;
     };
 
     std::shared_ptr<const ModuleTable> modules;
     StartBody start_body;
-    JSContextGroupRef group = JSContextGroupCreate();
+    Caller caller;
+    JSGlobalContextRef global = JSGlobalContextCreate(nullptr);
     JSClassRef door = nullptr;
-    std::vector<std::unique_ptr<Isolate>> isolates;  // the interface's comes first
+    JSObjectRef prelude_functions = nullptr;
     JSObjectRef deliver = nullptr;
     std::map<std::uint64_t, Promise> promises;
     std::uint64_t last_promise = 0;
 
-    Isolate& make_isolate(Caller caller);
-    JSObjectRef prelude_function(Isolate& isolate, const char* name);
-    std::string describe(Isolate& isolate, JSValueRef error);
+    void run_prelude();
+    JSObjectRef prelude_function(const char* name) const;
+    std::string describe(JSValueRef error) const;
 
     // The script's only way out: call(number of the command, arguments …).
     static JSValueRef call(JSContextRef context, JSObjectRef function, JSObjectRef, std::size_t count,
                            const JSValueRef values[], JSValueRef* exception);
-    JSValueRef call_body(Isolate& isolate, const ModuleTable::Entry& command, Command::Job work);
+    JSValueRef call_body(const ModuleTable::Entry& command, Command::Job work);
 };
 
 JSValueRef ScriptEngine::Insides::call(JSContextRef context, JSObjectRef function, JSObjectRef,
                                        std::size_t count, const JSValueRef values[], JSValueRef* exception) {
-    auto& isolate = *static_cast<Isolate*>(JSObjectGetPrivate(function));
-    Insides& engine = *isolate.engine;
+    auto& engine = *static_cast<Insides*>(JSObjectGetPrivate(function));
     const auto refuse = [&](const std::string& message) {
         *exception = make_error(context, message);
         return JSValueMakeUndefined(context);
@@ -226,9 +218,6 @@ JSValueRef ScriptEngine::Insides::call(JSContextRef context, JSObjectRef functio
     const ModuleTable::Entry* command =
         number >= 0 ? engine.modules->command(static_cast<std::size_t>(number)) : nullptr;
     if (!command) return refuse("there is no such command");
-    if (isolate.caller.is_plugin() && !command->for_plugins) {
-        return refuse(fmt::format("{} is the player's own", command->module));
-    }
 
     JSValueRef thrown = nullptr;
     const std::function<Result<Json>(int)> argument = [&](int index) -> Result<Json> {
@@ -238,116 +227,95 @@ JSValueRef ScriptEngine::Insides::call(JSContextRef context, JSObjectRef functio
         if (!read) return fail(detail::argument_error(index, read.error()));
         return read;
     };
-    Result<Command::Job> work = command->command->prepare(isolate.caller, argument);
+    Result<Command::Job> work = command->command->prepare(engine.caller, argument);
     if (thrown) {
         *exception = thrown;
         return JSValueMakeUndefined(context);
     }
     if (!work) return refuse(fmt::format("{}: {}", command->name(), work.error().message()));
     if (command->command->kind == CommandKind::body) {
-        return engine.call_body(isolate, *command, *std::move(work));
+        return engine.call_body(*command, *std::move(work));
     }
     Result<Json> answer = run_command(*command, *work);
     if (!answer) return refuse(answer.error().message());
     return to_script(context, *std::move(answer));
 }
 
-JSValueRef ScriptEngine::Insides::call_body(Isolate& isolate, const ModuleTable::Entry& command,
-                                            Command::Job work) {
-    Promise made{&isolate, nullptr, nullptr};
-    JSObjectRef promise = JSObjectMakeDeferredPromise(isolate.context, &made.fulfil, &made.reject, nullptr);
-    JSValueProtect(isolate.context, made.fulfil);
-    JSValueProtect(isolate.context, made.reject);
+JSValueRef ScriptEngine::Insides::call_body(const ModuleTable::Entry& command, Command::Job work) {
+    Promise made{nullptr, nullptr};
+    JSObjectRef promise = JSObjectMakeDeferredPromise(global, &made.fulfil, &made.reject, nullptr);
+    JSValueProtect(global, made.fulfil);
+    JSValueProtect(global, made.reject);
     promises.emplace(++last_promise, made);
     start_body(command, std::move(work), last_promise);
     return promise;
 }
 
-ScriptEngine::Insides::Isolate& ScriptEngine::Insides::make_isolate(Caller caller) {
-    auto& isolate = *isolates.emplace_back(std::make_unique<Isolate>());
-    isolate.engine = this;
-    isolate.caller = std::move(caller);
-    isolate.context = JSGlobalContextCreateInGroup(group, nullptr);
-
+void ScriptEngine::Insides::run_prelude() {
     // Its place in the engine's name for functions without a file keeps the prelude out of error locations.
-    JSContextRef context = isolate.context;
-    JSValueRef exception = nullptr;
     JSValueRef equip =
-        JSEvaluateScript(context, ScriptText(std::string(prelude)), nullptr, nullptr, 1, nullptr);
-    const JSValueRef values[] = {JSObjectMake(context, door, &isolate),
-                                 to_script(context, modules->describe()),
-                                 JSValueMakeBoolean(context, isolate.caller.is_plugin())};
-    JSValueRef functions = JSObjectCallAsFunction(context, JSValueToObject(context, equip, nullptr), nullptr,
-                                                  std::size(values), values, &exception);
-    isolate.prelude = JSValueToObject(context, functions, nullptr);
-    JSValueProtect(context, isolate.prelude);
-    return isolate;
+        JSEvaluateScript(global, ScriptText(std::string(prelude)), nullptr, nullptr, 1, nullptr);
+    const JSValueRef values[] = {JSObjectMake(global, door, this), to_script(global, modules->describe()),
+                                 JSValueMakeBoolean(global, caller.is_plugin())};
+    JSValueRef functions = JSObjectCallAsFunction(global, JSValueToObject(global, equip, nullptr), nullptr,
+                                                  std::size(values), values, nullptr);
+    prelude_functions = JSValueToObject(global, functions, nullptr);
+    JSValueProtect(global, prelude_functions);
 }
 
-JSObjectRef ScriptEngine::Insides::prelude_function(Isolate& isolate, const char* name) {
-    return JSValueToObject(isolate.context,
-                           JSObjectGetProperty(isolate.context, isolate.prelude, ScriptText(name), nullptr),
+JSObjectRef ScriptEngine::Insides::prelude_function(const char* name) const {
+    return JSValueToObject(global, JSObjectGetProperty(global, prelude_functions, ScriptText(name), nullptr),
                            nullptr);
 }
 
-std::string ScriptEngine::Insides::describe(Isolate& isolate, JSValueRef error) {
-    JSValueRef text = JSObjectCallAsFunction(isolate.context, prelude_function(isolate, "describe"), nullptr,
-                                             1, &error, nullptr);
+std::string ScriptEngine::Insides::describe(JSValueRef error) const {
+    JSValueRef text =
+        JSObjectCallAsFunction(global, prelude_function("describe"), nullptr, 1, &error, nullptr);
     if (!text) return "an error that cannot be shown";
-    return ScriptText(JSValueToStringCopy(isolate.context, text, nullptr)).utf8();
+    return ScriptText(JSValueToStringCopy(global, text, nullptr)).utf8();
 }
 
-ScriptEngine::ScriptEngine(std::shared_ptr<const ModuleTable> modules, StartBody start_body)
+ScriptEngine::ScriptEngine(std::shared_ptr<const ModuleTable> modules, StartBody start_body, Caller caller)
     : insides_(std::make_unique<Insides>()) {
     insides_->modules = std::move(modules);
     insides_->start_body = std::move(start_body);
+    insides_->caller = std::move(caller);
     JSClassDefinition door = kJSClassDefinitionEmpty;
     door.className = "Function";
     door.callAsFunction = &Insides::call;
     insides_->door = JSClassCreate(&door);
 
-    Insides::Isolate& interface = insides_->make_isolate({});
-    insides_->deliver = insides_->prelude_function(interface, "deliver");
+    insides_->run_prelude();
+    insides_->deliver = insides_->prelude_function("deliver");
     if (JSGlobalContextSetUnhandledRejectionCallback) {
-        JSGlobalContextSetUnhandledRejectionCallback(
-            interface.context, insides_->prelude_function(interface, "unhandled"), nullptr);
+        JSGlobalContextSetUnhandledRejectionCallback(insides_->global,
+                                                     insides_->prelude_function("unhandled"), nullptr);
     }
 }
 
 ScriptEngine::~ScriptEngine() {
-    for (const auto& isolate : insides_->isolates) JSGlobalContextRelease(isolate->context);
+    JSGlobalContextRelease(insides_->global);
     JSClassRelease(insides_->door);
-    JSContextGroupRelease(insides_->group);
 }
 
-Result<> ScriptEngine::run_interface(std::string_view text, const std::string& file) {
-    Insides::Isolate& interface = *insides_->isolates.front();
-    JSContextRef context = interface.context;
+Result<> ScriptEngine::run(std::string_view text, const std::string& file) {
+    JSContextRef context = insides_->global;
     // As one asynchronous function the text may wait at its outermost level.
     const ScriptText main(fmt::format("(async () => {{{}\n}})", text));
     JSValueRef exception = nullptr;
     JSValueRef function = JSEvaluateScript(context, main, nullptr, ScriptText(file), 1, &exception);
-    if (exception) return fail(insides_->describe(interface, exception));
-    JSObjectCallAsFunction(context, insides_->prelude_function(interface, "start"), nullptr, 1, &function,
-                           nullptr);
-    JSValueRef fault = JSObjectCallAsFunction(context, insides_->prelude_function(interface, "startFault"),
-                                              nullptr, 0, nullptr, nullptr);
+    if (exception) return fail(insides_->describe(exception));
+    JSObjectCallAsFunction(context, insides_->prelude_function("start"), nullptr, 1, &function, nullptr);
+    JSValueRef fault = JSObjectCallAsFunction(context, insides_->prelude_function("startFault"), nullptr, 0,
+                                              nullptr, nullptr);
     if (JSValueIsString(context, fault)) {
         return fail(ScriptText(JSValueToStringCopy(context, fault, nullptr)).utf8());
     }
     return {};
 }
 
-Result<> ScriptEngine::run_plugin(std::string_view text, const std::string& name) {
-    Insides::Isolate& plugin = insides_->make_isolate({name});
-    JSValueRef exception = nullptr;
-    JSEvaluateScript(plugin.context, ScriptText(std::string(text)), nullptr, ScriptText(name), 1, &exception);
-    if (exception) return fail(insides_->describe(plugin, exception));
-    return {};
-}
-
 void ScriptEngine::deliver(std::size_t event, Json payload) {
-    JSContextRef context = insides_->isolates.front()->context;
+    JSContextRef context = insides_->global;
     const JSValueRef values[] = {JSValueMakeNumber(context, static_cast<double>(event)),
                                  to_script(context, std::move(payload))};
     JSObjectCallAsFunction(context, insides_->deliver, nullptr, std::size(values), values, nullptr);
@@ -357,7 +325,7 @@ void ScriptEngine::settle(std::uint64_t call, Result<Json> answer) {
     const auto found = insides_->promises.find(call);
     const Insides::Promise promise = found->second;
     insides_->promises.erase(found);
-    JSContextRef context = promise.isolate->context;
+    JSContextRef context = insides_->global;
     const JSObjectRef settle = answer ? promise.fulfil : promise.reject;
     const JSValueRef value =
         answer ? to_script(context, *std::move(answer)) : make_error(context, answer.error().message());

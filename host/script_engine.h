@@ -23,18 +23,16 @@ public:
     using StartBody =
         std::function<void(const ModuleTable::Entry& command, Command::Job work, std::uint64_t call)>;
 
-    ScriptEngine(std::shared_ptr<const ModuleTable> modules, StartBody start_body);
+    // `caller` says whose script this is: the interface's, or a plugin's, which gets no console, time, window
+    // or storage.
+    ScriptEngine(std::shared_ptr<const ModuleTable> modules, StartBody start_body, Caller caller = {});
     ~ScriptEngine();
 
-    // Runs the interface up to its first wait. An error names file and line: the interface did not start.
-    // What goes wrong later is reported on the console.
-    Result<> run_interface(std::string_view text, const std::string& file);
+    // Runs the script up to its first wait. An error names file and line: it did not start. What goes wrong
+    // later is reported on the console; it ends a plugin.
+    Result<> run(std::string_view text, const std::string& file);
 
-    // Runs a text as a plugin, in an isolate that shares nothing with the interface and reaches the module
-    // "pluginapi" alone. `name` is the isolate's name: the plugin's id, "#" and 64 hex digits.
-    Result<> run_plugin(std::string_view text, const std::string& name);
-
-    // Hands an event to the interface's listeners. A listener that throws is reported on the console.
+    // Hands an event to the script's listeners.
     void deliver(std::size_t event, Json payload);
 
     // Fulfils or rejects the promise that a body command's call has answered.

@@ -126,16 +126,8 @@ void ScriptThread::fire_due_timers(ScriptEngine& engine) {
 
 void ScriptThread::run(std::string text, std::string file) {
     push([this, text = std::move(text), file = std::move(file)](ScriptEngine& engine) {
-        outcome_ = engine.run_interface(text, file);
+        outcome_ = engine.run(text, file);
         if (!outcome_) closing_ = true;
-    });
-}
-
-void ScriptThread::run_plugin(std::string text, std::string name) {
-    push([text = std::move(text), name = std::move(name)](ScriptEngine& engine) {
-        if (auto done = engine.run_plugin(text, name); !done) {
-            platform::log_line("{}", done.error().message());
-        }
     });
 }
 

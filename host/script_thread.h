@@ -40,9 +40,6 @@ public:
     // Runs the interface's text. `file` is what error messages call it.
     void run(std::string text, std::string file);
 
-    // Runs a text in an isolate of its own, with the rights of the plugin that `name` begins with.
-    void run_plugin(std::string text, std::string name);
-
     void emit(std::string_view module, std::string_view event, Json payload) override;
 
     // Calls `work` on the script's thread behind everything that is queued now. Never, when the script ends

@@ -49,7 +49,13 @@ const AtStart& at_start() {
 
 // mpv and ffmpeg fetch films from servers inside this process, which no proxy can reach. They read the
 // system's own list of variables, so this must come before any thread and before the list is copied.
+// Without a proxy nothing is set: the variable would also take a plugin's film past its gate.
 void reach_own_servers_directly() {
+    const auto is_set = [](const char* name) {
+        const char* value = std::getenv(name);
+        return value != nullptr && *value != '\0';
+    };
+    if (!is_set("http_proxy") && !is_set("all_proxy") && !is_set("ALL_PROXY")) return;
     constexpr std::string_view own = "127.0.0.1";
     const char* wished = std::getenv("no_proxy");
     if (!wished) wished = std::getenv("NO_PROXY");

@@ -10,6 +10,7 @@
 #include "base/json_record.h"
 #include "base/numbers.h"
 #include "host/host.h"
+#include "host/isolate_process.h"
 #include "host/window.h"
 #include "platform/environment.h"
 #include "platform/files.h"
@@ -248,6 +249,8 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
 }  // namespace
 
 int run_player_process(std::vector<std::string> arguments) {
+    if (arguments.size() == 1 && arguments.front() == host::isolate_argument)
+        return host::run_isolate_process();
     const bool restarted = wait_for_predecessor();
     const int exit_code = run_player(arguments, restarted);
     if (home::guest_dir_env_is_set()) guests::leave_guest_folder(home::resolve_data_dir());

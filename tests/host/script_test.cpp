@@ -254,32 +254,5 @@ TEST_F(Script, EndsInOrderOrIsLeftBehind) {
     release.set_value();
 }
 
-// A plugin's isolate reaches "pluginapi" alone, and a refused call does not even look at its arguments.
-TEST_F(Script, PluginsReachTheirOwnModuleAlone) {
-    Module api("pluginapi");
-    api.at_once("store", {"value"}, [this](const Caller& caller, Json value) {
-        said.push_back(caller.plugin + " " + write_json(value));
-    });
-    api.at_once("done", {}, [this] { done.set_value(); });
-    others.push_back(std::move(api));
-    test.event("tick");
-    start("globalThis.secret = 1; native('pluginapi').store('from the interface');");
-    const std::string name = "skipper#" + std::string(64, 'a');
-    thread->run_plugin(R"(
-        const api = native("pluginapi");
-        const attempt = (work) => { try { api.store(work()); } catch (error) { api.store(error.message); } };
-        attempt(() => native("test").say({ get x() { api.store("looked at"); } }));
-        attempt(() => native("ui").close);
-        attempt(() => native("test").on("tick", () => {}));
-        attempt(() => [typeof secret, typeof ui, typeof localStorage, typeof setTimeout]);
-        api.done();
-    )",
-                       name);
-    ASSERT_EQ(done.get_future().wait_for(10s), std::future_status::ready);
-    EXPECT_THAT(said, ElementsAre(R"( "from the interface")", name + R"( "native:test is the player's own")",
-                                  name + " null", name + R"( "native:test has no event \"tick\"")",
-                                  name + R"( ["undefined","undefined","undefined","undefined"])"));
-}
-
 }  // namespace
 }  // namespace qv::host

@@ -145,7 +145,8 @@ TEST(Program, ItsOwnServersAreReachedWithoutAProxy) {
     };
     for (const Case& c : {Case{{}, {}, "127.0.0.1"}, Case{{}, "example.org", "example.org,127.0.0.1"},
                           Case{"127.0.0.1,a", "b", "127.0.0.1,a"}, Case{"*", {}, "*"}}) {
-        test::SecondProcess program("program", {{"no_proxy", c.lower}, {"NO_PROXY", c.upper}});
+        test::SecondProcess program(
+            "program", {{"http_proxy", "http://127.0.0.1:9"}, {"no_proxy", c.lower}, {"NO_PROXY", c.upper}});
         EXPECT_EQ(program.heard(), c.after);
     }
 }

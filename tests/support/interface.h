@@ -5,6 +5,7 @@
 #pragma once
 
 #include <chrono>
+#include <deque>
 #include <future>
 #include <memory>
 #include <stdexcept>
@@ -13,6 +14,7 @@
 #include <vector>
 
 #include "host/event_sink.h"
+#include "host/script_engine.h"
 #include "host/script_thread.h"
 
 namespace qv::test {
@@ -20,6 +22,9 @@ namespace qv::test {
 class TestInterface {
 public:
     explicit TestInterface(std::vector<host::Module> modules) {
+        for (const host::Module& module : modules) {
+            if (module.name() == "pluginapi") for_plugins_.push_back(module);
+        }
         host::Module ui("ui");
         ui.event("close");
         host::Module test("test");
@@ -59,12 +64,19 @@ public:
         return answer.get();
     }
 
-    // Runs a text as a plugin, behind everything that runs already.
-    void run_plugin(std::string text, std::string name) {
-        thread_->run_plugin(std::move(text), std::move(name));
+    // Runs a text as a plugin on the calling thread, without a process, until all its calls are answered.
+    void run_plugin(const std::string& text, const std::string& name) const {
+        std::deque<std::pair<std::uint64_t, host::Command::Job>> calls;
+        const auto keep = [&](const auto&, host::Command::Job work, std::uint64_t call) {
+            calls.emplace_back(call, std::move(work));
+        };
+        host::ScriptEngine engine(host::ModuleTable::make(for_plugins_).value(), keep, {name});
+        if (const auto ran = engine.run(text, name); !ran) throw std::runtime_error(ran.error().message());
+        for (; !calls.empty(); calls.pop_front()) engine.settle(calls.front().first, calls.front().second());
     }
 
 private:
+    std::vector<host::Module> for_plugins_;
     std::promise<std::string> answer_;
     std::shared_ptr<host::ScriptThread> thread_;
 };

@@ -60,15 +60,19 @@ private:
 template <class Work>
 Request(std::string_view, Work) -> Request<Work>;
 
-// The same, but the work is called at once and only the task that it returns runs in the background.
+// The same, but the work is called at once and only the task that it returns runs in the background. It may
+// return a Result of the task: a failure is the call's own then, and no "done" follows.
 template <class Work, class Arguments = typename host::Signature<Work>::Arguments>
 struct OrderedRequest;
 template <class Work, class... Arguments>
 struct OrderedRequest<Work, std::tuple<Arguments...>> {
-    void operator()(double id, Arguments... arguments) const {
-        start_request(module, id, answer(work(std::move(arguments)...)));
+    Result<> operator()(double id, Arguments... arguments) const {
+        QV_TRY(auto task, AsResult<typename host::Signature<Work>::Return>(work(std::move(arguments)...)));
+        start_request(module, id, answer(std::move(task)));
+        return {};
     }
-    static net::Task<Result<Json>> answer(typename host::Signature<Work>::Return task) {
+    template <class Value>
+    static net::Task<Result<Json>> answer(net::Task<Value> task) {
         co_return host::answer(co_await std::move(task));
     }
 

@@ -115,13 +115,16 @@ void rotate_mpv_log() {
     });
 }
 
-void begin_private_log() {
+Result<> begin_private_log() {
     plugin_films_opened() = true;
     settle_earlier_private_mark();
     const fs::path folder = mpv_log_folder();
-    if (platform::path_exists(marker_in(folder))) return;
+    static_cast<void>(platform::create_folders(folder));  // making the mark reports what matters
     const auto log = platform::file_info(log_in(folder));
-    write_marker(marker_in(folder), std::to_string(log ? log->size : 0));
+    // Exclusively, so that a second film cannot move the mark forward.
+    const Result<> marked = platform::create_file(marker_in(folder), std::to_string(log ? log->size : 0));
+    if (!marked && marked.error().kind() == ErrorKind::already_exists) return {};
+    return with_context(marked, "cannot mark mpv's log as private");
 }
 
 void set_privacy_rule(PrivacyRule is_private) { the_privacy_rule() = is_private; }

@@ -5,7 +5,7 @@
 //
 // While a plugin's film plays, addresses, headers and cookies that are not the viewer's to show:
 //
-//     begin_private_log();                   // before such a film is opened
+//     QV_TRY(begin_private_log());           // before such a film is opened
 //     note_mpv_log(file);                    // every new core: where it logs to, private from the first byte
 //     mark_mpv_log_private(mpv_log_folder());  // after the core's end: what is private reads "****" now
 //
@@ -42,7 +42,8 @@ std::filesystem::path mpv_log_folder();
 void rotate_mpv_log();
 
 // From now on, what mpv logs is private until the core ends, and again for every later core of this process.
-void begin_private_log();
+// Fails when the mark cannot be written.
+Result<> begin_private_log();
 
 // Until there is a rule, no film is private.
 void set_privacy_rule(PrivacyRule is_private);

@@ -13,6 +13,7 @@
 #include "platform/threads.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/home/switches.h"
+#include "src/windows/mpv/cookie_file.h"
 #include "src/windows/mpv/mpv_values.h"
 #include "src/windows/playback/core_options.h"
 #include "src/windows/playback/events.h"
@@ -82,7 +83,8 @@ void note_options(PlayerState& player, const CoreOptions& options) {
 
 Result<> set_options(Mpv& mpv, const CoreOptions& options) {
     for (const CoreOption& option : options.list) {
-        auto set = mpv.set(option.name, option.value);
+        QV_TRY(const std::string value, with_cookie_file(option.name, option.value));
+        auto set = mpv.set(option.name, value);
         if (set) continue;
         if (!option.built_in) return set;
         log_line("[quorvane mpv] {}", set.error().message());

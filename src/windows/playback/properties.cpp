@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/text.h"
+#include "src/windows/mpv/cookie_file.h"
 #include "src/windows/mpv/mpv_values.h"
 #include "src/windows/mpv/software_filters.h"
 #include "src/windows/playback/core.h"
@@ -85,7 +86,8 @@ Result<Json> get_mpv_property(PlayerState& player, const std::string& name, cons
 Result<> set_mpv_property(PlayerState& player, const std::string& name, const Json& value) {
     QV_TRY(const auto mpv, lock_mpv_core(player));
     const char* muted = player.muted ? muted_value(name) : nullptr;
-    const std::string text = muted ? muted : mpv_value_text(value).value_or("");
+    QV_TRY(const std::string text,
+           with_cookie_file(name, muted ? muted : mpv_value_text(value).value_or("")));
     QV_TRY(refuse_nul(name));
     QV_TRY(refuse_nul(text));
     const int code = mpv->set_property(name, text);
@@ -107,6 +109,7 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
     for (const Json& argument : arguments) {
         if (auto text = mpv_value_text(argument)) words.push_back(*std::move(text));
     }
+    QV_TRY(use_cookie_files(words));
     std::vector<const char*> pointers;
     for (const std::string& word : words) {
         QV_TRY(refuse_nul(word));

@@ -93,8 +93,8 @@ TEST_F(MpvLog, KeepsPluginFilmsPrivateOverCrashesAndCores) {
     EXPECT_TRUE(is_own_mpv_log(current_mpv_log_file().get().value()));
     EXPECT_EQ(content("mpv.private-from"), "none");
     write("mpv.log", "http://mine\n");
-    begin_private_log();
-    begin_private_log();
+    ASSERT_TRUE(begin_private_log());
+    ASSERT_TRUE(begin_private_log());
     EXPECT_EQ(content("mpv.private-from"), "12");
     write("mpv.log", "http://mine\nhttp://theirs\n");
     EXPECT_TRUE(mark_mpv_log_private(folder()));

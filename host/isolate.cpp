@@ -1,0 +1,218 @@
+#include "host/isolate.h"
+
+#include <fmt/core.h>
+
+#include <utility>
+
+#include "base/text.h"
+#include "host/isolate_process.h"
+#include "host/script_engine.h"
+#include "platform/thread_pool.h"
+#include "platform/threads.h"
+
+namespace qv::host {
+namespace {
+
+constexpr std::size_t max_line_size = 8 << 20;
+constexpr std::size_t max_unread_bytes = 32 << 20;
+constexpr std::size_t max_waiting_messages = 64;
+constexpr std::size_t max_waiting_bytes = 8 << 20;
+constexpr int max_running_calls = 8;
+constexpr std::size_t max_error_size = 2000;
+constexpr std::size_t read_size = 64 << 10;
+
+platform::ThreadPool& call_threads() {
+    static auto& threads = *new platform::ThreadPool("qv-plugin-calls");
+    return threads;
+}
+
+std::unexpected<Error> broken_line() { return fail("its process sent a broken line"); }
+
+Json argument_counts(const ModuleTable& table) {
+    JsonObject modules;
+    for (const Module& module : table.modules()) {
+        JsonObject commands;
+        for (const Command& command : module.commands())
+            commands.append(command.name, command.argument_count);
+        modules.append(module.name(), std::move(commands));
+    }
+    return modules;
+}
+
+// Only what the table holds can be called, whatever the name.
+Result<Command::Job> prepare_call(const ModuleTable& table, const Caller& caller, const std::string& name,
+                                  JsonArray& arguments) {
+    const auto argument = [&](int index) -> Result<Json> {
+        const auto position = static_cast<std::size_t>(index);
+        return position < arguments.size() ? std::move(arguments[position]) : Json();
+    };
+    for (std::size_t number = 0; const ModuleTable::Entry* entry = table.command(number); ++number) {
+        if (entry->name() != name) continue;
+        QV_TRY(auto work, with_context(entry->command->prepare(caller, argument), name));
+        return [entry, work = std::move(work)]() mutable { return run_command(*entry, work); };
+    }
+    return fail(fmt::format("{} is the player's own", first_bytes(name.substr(0, name.find('.')), 100)));
+}
+
+}  // namespace
+
+Result<std::shared_ptr<Isolate>> Isolate::start(Setup setup, std::string main) {
+    std::shared_ptr<Isolate> isolate(new Isolate(std::move(setup)));
+    JsonObject first{{"name", isolate->setup_.name}, {"modules", argument_counts(*isolate->setup_.modules)}};
+    first.append("main", std::move(main));
+    isolate->send(std::move(first));
+    QV_TRY(platform::start_detached_thread("qv-isolate", [isolate] { isolate->supervise(); }));
+    return isolate;
+}
+
+void Isolate::post(Json message) {
+    JsonObject line;
+    line.append("message", std::move(message));
+    send(std::move(line));
+}
+
+void Isolate::message_taken() {
+    const std::scoped_lock lock(mutex_);
+    if (waiting_messages_.empty()) return;
+    waiting_bytes_ -= waiting_messages_.front();
+    waiting_messages_.pop_front();
+    capacity_changed_.notify_one();
+}
+
+// The first reason stands.
+void Isolate::end(std::optional<std::string> error) {
+    const std::scoped_lock lock(mutex_);
+    if (std::exchange(ended_, true)) return;
+    if (error && !error->starts_with(setup_.name)) error = setup_.name + ": " + *error;
+    error_ = std::move(error);
+    if (process_) process_->kill();
+    capacity_changed_.notify_one();
+    outbox_changed_.notify_one();
+}
+
+void Isolate::supervise() {
+    if (const Result<> ran = run(); !ran) end(ran.error().message());
+    setup_.on_end(error_);  // no longer changes
+    if (process_) process_->wait();
+}
+
+// Succeeds only when the isolate was ended from elsewhere.
+Result<> Isolate::run() {
+    const platform::Command command{.program = setup_.program,
+                                    .arguments = {std::string(isolate_argument)},
+                                    .input = platform::Stream::pipe,
+                                    .output = platform::Stream::pipe};
+    QV_TRY(auto child, with_context(platform::start_program(command), "its process does not start"));
+    {
+        const std::scoped_lock lock(mutex_);
+        if (ended_) return {};
+        process_ = child.process;
+    }
+    QV_TRY(platform::start_detached_thread(
+        "qv-isolate-pipe", [self = shared_from_this(), pipe = std::move(child.input)]() mutable {
+            self->write_lines(std::move(pipe));
+        }));
+    return read_lines(child.output);
+}
+
+Result<> Isolate::read_lines(platform::PipeReader& pipe) {
+    Bytes buffer(read_size);
+    std::string line;
+    for (;;) {
+        const auto count = pipe.read(buffer);
+        if (!count || *count == 0) return fail("its process ended");
+        for (std::string_view rest = ByteView(buffer.data(), *count).text(); !rest.empty();) {
+            const std::size_t line_end = rest.find('\n');
+            line += rest.substr(0, line_end);
+            if (line.size() > max_line_size) return fail("it sent more than 8 MiB at once");
+            if (line_end == std::string_view::npos) break;
+            rest.remove_prefix(line_end + 1);
+            QV_TRY(handle_line(std::exchange(line, {})));
+            if (!wait_for_capacity()) return {};
+        }
+    }
+}
+
+// False when the isolate has ended.
+bool Isolate::wait_for_capacity() {
+    std::unique_lock lock(mutex_);
+    capacity_changed_.wait(lock, [this] {
+        return ended_ ||
+               (running_calls_ < max_running_calls && waiting_messages_.size() < max_waiting_messages &&
+                waiting_bytes_ < max_waiting_bytes);
+    });
+    return !ended_;
+}
+
+Result<> Isolate::handle_line(std::string_view text) {
+    auto line = parse_json(text);
+    if (!line || !line->is_object()) return broken_line();
+    JsonObject& members = line->object();
+    if (Json* message = members.find("message")) {
+        {
+            const std::scoped_lock lock(mutex_);
+            waiting_messages_.push_back(text.size());
+            waiting_bytes_ += text.size();
+        }
+        setup_.on_message(std::move(*message));
+        return {};
+    }
+    if (const Json* error = members.find("error"); error && error->is_text()) {
+        return fail(std::string(first_bytes(error->text(), max_error_size)));
+    }
+    const Json* call = members.find("call");
+    const Json* command = members.find("command");
+    Json* arguments = members.find("arguments");
+    if (!call || !call->as_u64() || !command || !command->is_text() || !arguments || !arguments->is_array()) {
+        return broken_line();
+    }
+    return start_call(call->as_u64().value(), command->text(), std::move(arguments->array()));
+}
+
+Result<> Isolate::start_call(std::uint64_t call, const std::string& name, JsonArray arguments) {
+    auto work = prepare_call(*setup_.modules, Caller{setup_.name}, name, arguments);
+    {
+        const std::scoped_lock lock(mutex_);
+        ++running_calls_;
+    }
+    return call_threads().run([self = shared_from_this(), call, work = std::move(work)]() mutable {
+        Result<Json> answer = work ? (*work)() : fail(work.error());
+        JsonObject line{{"answer", call}};
+        line.append(answer ? "value" : "error", answer ? *std::move(answer) : Json(answer.error().message()));
+        self->send(std::move(line));
+        const std::scoped_lock lock(self->mutex_);
+        --self->running_calls_;
+        self->capacity_changed_.notify_one();
+    });
+}
+
+void Isolate::send(const Json& line) {
+    std::string text = write_json(line) + '\n';
+    {
+        const std::scoped_lock lock(mutex_);
+        if (ended_) return;
+        unread_bytes_ += text.size();
+        if (unread_bytes_ <= max_unread_bytes) {
+            outbox_.push_back(std::move(text));
+            outbox_changed_.notify_one();
+            return;
+        }
+    }
+    end("it left 32 MiB unread");
+}
+
+void Isolate::write_lines(platform::PipeWriter pipe) {
+    std::unique_lock lock(mutex_);
+    for (;;) {
+        outbox_changed_.wait(lock, [this] { return ended_ || !outbox_.empty(); });
+        if (ended_) return;
+        const std::string text = std::move(outbox_.front());
+        outbox_.pop_front();
+        lock.unlock();
+        if (!pipe.write(text)) return;  // the reader meets the end too, behind the child's last words
+        lock.lock();
+        unread_bytes_ -= text.size();
+    }
+}
+
+}  // namespace qv::host

@@ -1,0 +1,73 @@
+// One running plugin, as the player sees it: a child process (isolate_process.h) of which nothing is trusted.
+//
+// A plugin that sends faster than the player takes is held back, because its pipe is not read. One that
+// breaks the protocol or does not read its own pipe is ended. Any thread may call; nothing here waits for the
+// child.
+#pragma once
+
+#include <condition_variable>
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "base/json.h"
+#include "base/result.h"
+#include "host/module_table.h"
+#include "platform/processes.h"
+
+namespace qv::host {
+
+class Isolate : public std::enable_shared_from_this<Isolate> {
+public:
+    struct Setup {
+        std::filesystem::path program;
+        std::string name;                            // what its calls carry as their Caller
+        std::shared_ptr<const ModuleTable> modules;  // all that it may call
+        // Both are called on the isolate's own thread. Each message is to be answered with `message_taken`.
+        // The end comes once and last, with the reason unless it was `stop`.
+        std::function<void(Json message)> on_message;
+        std::function<void(std::optional<std::string> error)> on_end;
+    };
+
+    // Fails only when there is no thread for it; all else is reported as its end.
+    static Result<std::shared_ptr<Isolate>> start(Setup setup, std::string main);
+
+    void post(Json message);
+    void message_taken();
+    void stop() { end(std::nullopt); }
+
+private:
+    explicit Isolate(Setup setup) : setup_(std::move(setup)) {}
+
+    void supervise();
+    Result<> run();
+    Result<> read_lines(platform::PipeReader& pipe);
+    Result<> handle_line(std::string_view text);
+    Result<> start_call(std::uint64_t call, const std::string& name, JsonArray arguments);
+    bool wait_for_capacity();
+    void send(const Json& line);
+    void write_lines(platform::PipeWriter pipe);
+    void end(std::optional<std::string> error);
+
+    const Setup setup_;
+
+    std::mutex mutex_;  // guards what follows
+    std::condition_variable capacity_changed_;
+    std::condition_variable outbox_changed_;
+    std::optional<platform::Process> process_;
+    std::deque<std::string> outbox_;
+    std::size_t unread_bytes_ = 0;              // in the outbox and being written
+    std::deque<std::size_t> waiting_messages_;  // the size of each that the interface has not taken yet
+    std::size_t waiting_bytes_ = 0;
+    int running_calls_ = 0;
+    bool ended_ = false;
+    std::optional<std::string> error_;
+};
+
+}  // namespace qv::host

@@ -1,0 +1,81 @@
+#include "host/isolates.h"
+
+#include <utility>
+
+#include "host/isolate.h"
+
+namespace qv::host {
+
+Result<std::shared_ptr<Isolates>> Isolates::make(const std::vector<Module>& modules, PluginFetch fetch,
+                                                 std::filesystem::path program) {
+    std::vector<Module> for_plugins;
+    for (const Module& module : modules) {
+        if (module.name() == "pluginapi") for_plugins.push_back(module);
+    }
+    for_plugins.emplace_back("isolate").body(
+        "fetch", {"url", "options"},
+        [fetch = std::move(fetch)](const Caller& caller, std::string url, Json options) -> Result<Json> {
+            if (!fetch) return fail("this player gives plugins no network");
+            return fetch(caller, url, std::move(options));
+        });
+    std::shared_ptr<Isolates> isolates(new Isolates);
+    isolates->program_ = std::move(program);
+    QV_TRY(isolates->for_plugins_, ModuleTable::make(std::move(for_plugins)));
+    return isolates;
+}
+
+// The prelude numbers the isolates, and says when it has taken a message or an end.
+Module Isolates::module() {
+    const auto self = shared_from_this();
+    Module module("isolates");
+    module.at_once("start", {"number", "name", "main"},
+                   [self](std::uint64_t number, std::string name, std::string main) {
+                       return self->start(number, std::move(name), std::move(main));
+                   });
+    module.at_once("post", {"number", "value"}, [self](std::uint64_t number, Json value) {
+        if (const auto isolate = self->find(number)) isolate->post(std::move(value));
+    });
+    module.at_once("stop", {"number"}, [self](std::uint64_t number) {
+        if (const auto isolate = self->find(number)) isolate->stop();
+    });
+    module.at_once("messageTaken", {"number"}, [self](std::uint64_t number) {
+        if (const auto isolate = self->find(number)) isolate->message_taken();
+    });
+    module.at_once("endTaken", {"number"}, [self](std::uint64_t number) {
+        self->running_.with([&](auto& running) { running.erase(number); });
+    });
+    module.event("message");
+    module.event("end");
+    return module;
+}
+
+Result<> Isolates::start(std::uint64_t number, std::string name, std::string main) {
+    if (name.empty()) return fail("an isolate needs a name");
+    const auto emit = [number](std::string_view event, Json value) {
+        JsonArray payload{number};
+        payload.push_back(std::move(value));
+        emit_module_event("isolates", event, std::move(payload));
+    };
+    Isolate::Setup setup{
+        .program = program_,
+        .name = std::move(name),
+        .modules = for_plugins_,
+        .on_message = [emit](Json message) { emit("message", std::move(message)); },
+        .on_end = [emit](const std::optional<std::string>& error) { emit("end", to_json(error)); }};
+    QV_TRY(auto isolate, Isolate::start(std::move(setup), std::move(main)));
+    running_.with([&](auto& running) { running[number] = std::move(isolate); });
+    return {};
+}
+
+std::shared_ptr<Isolate> Isolates::find(std::uint64_t number) {
+    return running_.with([&](const auto& running) {
+        const auto found = running.find(number);
+        return found == running.end() ? nullptr : found->second;
+    });
+}
+
+void Isolates::stop_all() {
+    for (const auto& [number, isolate] : running_.get()) isolate->stop();
+}
+
+}  // namespace qv::host

@@ -1,0 +1,144 @@
+#include "host/partitions.h"
+
+#include <algorithm>
+#include <chrono>
+#include <iterator>
+#include <set>
+
+#include "base/json_record.h"
+#include "base/text.h"
+#include "platform/files.h"
+#include "platform/log.h"
+
+namespace qv::host {
+namespace {
+
+constexpr std::size_t max_cookies = 200;
+constexpr std::uint64_t max_file_size = 8 << 20;
+
+struct StoredCookie : Cookie {
+    static constexpr JsonField json[] = {
+        json_field<&Cookie::name>("name"),       json_field<&Cookie::value>("value"),
+        json_field<&Cookie::domain>("domain"),   json_field<&Cookie::host_only>("hostOnly"),
+        json_field<&Cookie::path>("path"),       json_field<&Cookie::secure>("secure"),
+        json_field<&Cookie::expires>("expires"), json_field<&Cookie::created>("created"),
+    };
+};
+
+bool is_partition_name(std::string_view id) {
+    return !id.empty() && id.size() <= 200 && !id.starts_with('.') && std::ranges::all_of(id, [](char c) {
+        return is_ascii_letter(c) || is_ascii_digit(c) || c == '.' || c == '-' || c == '_';
+    });
+}
+
+std::int64_t now_in_milliseconds() {
+    using namespace std::chrono;
+    return floor<milliseconds>(system_clock::now().time_since_epoch()).count();
+}
+
+bool is_missing(const Error& error) { return error.kind() == ErrorKind::not_found; }
+
+// `cookies` are in the order of their creation, and stay so.
+void store(std::vector<Cookie>& cookies, Cookie cookie, std::int64_t now) {
+    const auto old = std::ranges::find_if(cookies, [&](const Cookie& kept) { return cookie.replaces(kept); });
+    if (old != cookies.end()) {
+        cookie.created = old->created;
+        *old = std::move(cookie);
+    } else {
+        if (!cookies.empty()) cookie.created = std::max(cookie.created, cookies.back().created + 1);
+        cookies.push_back(std::move(cookie));
+    }
+    std::erase_if(cookies, [now](const Cookie& kept) { return kept.has_expired(now); });
+    if (cookies.size() > max_cookies) cookies.erase(cookies.begin());
+}
+
+}  // namespace
+
+// Read anew each time: other players may share the folder.
+Result<std::vector<Cookie>> Partitions::read_lasting(const std::string& id) const {
+    const auto text = platform::read_file(file_of(id), max_file_size);
+    if (!text && is_missing(text.error())) return {};
+    if (!text) return fail(text.error().with_context("the plugin's cookies cannot be read"));
+    const auto stored = read_json<std::vector<StoredCookie>>(*text);
+    if (stored) return std::vector<Cookie>(stored->begin(), stored->end());
+    platform::log_warn("host", "the cookies of {} are damaged and begin empty", id);
+    return {};
+}
+
+Result<> Partitions::write_lasting(const std::string& id, const std::vector<Cookie>& cookies) const {
+    JsonArray stored;
+    for (const Cookie& cookie : cookies) stored.push_back(to_json(StoredCookie{cookie}));
+    QV_TRY(platform::create_folders(folder_, platform::Access::owner_only));
+    return platform::replace_file(file_of(id), write_json(stored), {.access = platform::Access::owner_only});
+}
+
+std::vector<Cookie> Partitions::joined_with_session(const std::string& id,
+                                                    std::vector<Cookie> lasting) const {
+    if (const auto session = session_.find(id); session != session_.end()) {
+        std::ranges::copy(session->second, std::back_inserter(lasting));
+    }
+    std::ranges::stable_sort(lasting, {}, &Cookie::created);
+    return lasting;
+}
+
+Result<std::vector<Cookie>> Partitions::cookies_for(const std::string& id, const Url& url) {
+    if (!is_partition_name(id)) return {};
+    const std::scoped_lock lock(mutex_);
+    QV_TRY(auto lasting, read_lasting(id));
+    auto cookies = joined_with_session(id, std::move(lasting));
+    const std::int64_t now = now_in_milliseconds();
+    std::erase_if(cookies,
+                  [&](const Cookie& cookie) { return cookie.has_expired(now) || !cookie.is_sent_to(url); });
+    std::ranges::stable_sort(cookies, std::greater(),
+                             [](const Cookie& cookie) { return cookie.path.size(); });
+    return cookies;
+}
+
+Result<> Partitions::keep(const std::string& id, const Url& url, const std::vector<std::string>& set_cookie,
+                          std::uint64_t began) {
+    if (!is_partition_name(id) || set_cookie.empty()) return {};
+    const std::scoped_lock lock(mutex_);
+    if (const auto cleared = cleared_.find(id); cleared != cleared_.end() && cleared->second > began)
+        return {};
+    QV_TRY(const auto before, read_lasting(id));
+    auto cookies = joined_with_session(id, before);
+    const std::int64_t now = now_in_milliseconds();
+    for (const std::string& header : set_cookie) {
+        if (auto cookie = parse_set_cookie(header, url, now)) store(cookies, *std::move(cookie), now);
+    }
+    std::vector<Cookie> lasting;
+    std::vector<Cookie> session;
+    for (Cookie& cookie : cookies) (cookie.expires ? lasting : session).push_back(std::move(cookie));
+    session_[id] = std::move(session);
+    if (lasting == before) return {};
+    return with_context(write_lasting(id, lasting), "the plugin's cookies cannot be saved");
+}
+
+Result<> Partitions::clear(const std::string& id) {
+    if (!is_partition_name(id)) return {};
+    const std::scoped_lock lock(mutex_);
+    cleared_[id] = ++generation_;
+    session_.erase(id);
+    platform::remove_unfinished_files(folder_);
+    if (auto removed = platform::remove_file(file_of(id)); !removed && !is_missing(removed.error())) {
+        return removed;
+    }
+    return {};
+}
+
+Result<std::vector<std::string>> Partitions::list() {
+    const std::scoped_lock lock(mutex_);
+    std::set<std::string> ids;
+    for (const auto& [id, cookies] : session_) {
+        if (!cookies.empty()) ids.insert(id);
+    }
+    const auto entries = platform::list_folder(folder_);
+    if (!entries && !is_missing(entries.error())) return fail(entries.error());
+    for (const auto& entry : entries.value_or(std::vector<platform::FolderEntry>())) {
+        const std::string id = entry.path.stem().native();
+        if (entry.path.extension() == ".json" && is_partition_name(id)) ids.insert(id);
+    }
+    return std::vector(ids.begin(), ids.end());
+}
+
+}  // namespace qv::host

@@ -1,0 +1,98 @@
+#include "src/windows/mpv/cookie_file.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <deque>
+#include <utility>
+
+#include "base/address.h"
+#include "base/digest.h"
+#include "base/text.h"
+#include "platform/locked.h"
+#include "platform/memory_file.h"
+
+namespace qv::windows {
+namespace {
+
+constexpr std::string_view option = "cookies-file";
+constexpr std::string_view scheme = "hex://";
+constexpr std::size_t max_files = 64;
+
+std::vector<std::string> split(std::string_view text, char separator) {
+    std::vector<std::string> parts;
+    for (std::size_t begin = 0; begin <= text.size();) {
+        const std::size_t end = std::min(text.find(separator, begin), text.size());
+        parts.emplace_back(text.substr(begin, end - begin));
+        begin = end + 1;
+    }
+    return parts;
+}
+
+// "example.org:80" for "example.org", "[::1]:80" for "::1"; one with a port stays.
+std::string with_port(const std::string& host) {
+    if (const auto address = IpAddress::parse(host)) return Endpoint{*address, 80}.text();
+    return host.contains(':') ? host : host + ":80";
+}
+
+Result<std::string> memory_file_of(std::string_view digits) {
+    static auto& files = *new platform::Locked<std::deque<platform::MemoryFile>>;
+    const auto bytes = parse_hex(digits);
+    if (!bytes) return fail("the cookie file is not written in hex digits", ErrorKind::invalid_input);
+    QV_TRY(auto file, with_context(platform::MemoryFile::create(add_proxy_twins(ByteView(*bytes).text())),
+                                   "the cookie file cannot be made"));
+    std::string path = file.path();
+    files.with([&](auto& kept) {
+        if (kept.size() == max_files) kept.pop_front();
+        kept.push_back(std::move(file));
+    });
+    return path;
+}
+
+// In a list "a=1,cookies-file=hex://…". mpv also takes a value as "…", […] or %length%….
+Result<> replace_in_options(std::string& list) {
+    auto options = split(list, ',');
+    for (std::string& entry : options) {
+        const std::size_t begin = entry.find(scheme);
+        if (begin == std::string::npos || !entry.starts_with(std::string(option) + "=")) continue;
+        std::string_view digits = std::string_view(entry).substr(begin + scheme.size());
+        if (digits.ends_with('"') || digits.ends_with(']')) digits.remove_suffix(1);
+        QV_TRY(const std::string path, memory_file_of(digits));
+        entry = fmt::format("{}={}", option, path);
+    }
+    list = fmt::format("{}", fmt::join(options, ","));
+    return {};
+}
+
+}  // namespace
+
+std::string add_proxy_twins(std::string_view cookies) {
+    enum Field { host = 0, path = 2, secure = 3, count = 7 };
+    std::string text;
+    for (const std::string& line : split(cookies, '\n')) {
+        if (line.empty()) continue;
+        text += line + '\n';
+        auto fields = split(line, '\t');
+        if (fields.size() != count || fields[secure] != "FALSE") continue;
+        fields[path] = fields[path] == "/" ? "http://" : "http://" + with_port(fields[host]) + fields[path];
+        text += fmt::format("{}\n", fmt::join(fields, "\t"));
+    }
+    return text;
+}
+
+Result<std::string> with_cookie_file(std::string_view name, std::string value) {
+    if (name.contains('/')) name.remove_prefix(name.rfind('/') + 1);  // "options/", "file-local-options/"
+    if (name != option || !value.starts_with(scheme)) return value;
+    return memory_file_of(std::string_view(value).substr(scheme.size()));
+}
+
+Result<> use_cookie_files(std::vector<std::string>& words) {
+    if (words.size() == 3 && words[0] == "set") {
+        QV_TRY(words[2], with_cookie_file(words[1], words[2]));
+    }
+    // Behind the address and the flags; newer versions of mpv have an index in between.
+    if (words.size() > 3 && words[0] == "loadfile") return replace_in_options(words.back());
+    return {};
+}
+
+}  // namespace qv::windows

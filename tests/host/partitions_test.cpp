@@ -1,0 +1,82 @@
+#include "host/partitions.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "tests/support/temporary_folder.h"
+
+namespace qv::host {
+namespace {
+
+struct PartitionsTest : testing::Test {
+    void set(const std::string& id, const std::string& address, const std::vector<std::string>& headers) {
+        ASSERT_TRUE(partitions.keep(id, Url::parse(address).value(), headers, partitions.generation()));
+    }
+    static std::string sent(Partitions& from, const std::string& id, const std::string& address) {
+        const auto cookies = from.cookies_for(id, Url::parse(address).value()).value();
+        std::string line;
+        for (const Cookie& cookie : cookies) line += cookie.name + "=" + cookie.value + ";";
+        return line;
+    }
+
+    test::TemporaryFolder folder;
+    Partitions partitions{folder.path()};
+};
+
+TEST_F(PartitionsTest, CookiesGoWhereTheyBelong) {
+    const struct {
+        std::vector<std::string> headers;
+        const char* to;
+        const char* sent;
+    } cases[] = {
+        {{"a=1"}, "https://www.example.org/dir/x", "a=1;"},
+        {{"a=1"}, "https://www.example.org/directory", ""},
+        {{"a=1; Path=/"}, "https://sub.www.example.org/", ""},
+        {{"a=1; Path=/; Domain=.Example.org"}, "http://cdn.example.org/", "a=1;"},
+        {{"a=1; Path=/; Domain=example.org"}, "https://badexample.org/", ""},
+        {{"a=1; Path=/; Domain=org", "b=1; Path=/; Domain=other.org"}, "https://other.org/", ""},
+        {{"a=1; Secure"}, "http://www.example.org/dir/", ""},
+        {{"a=1; Path=/", "b=2; Path=/; Max-Age=99", "c=3", "a=4; Path=/"},
+         "https://www.example.org/dir/",
+         "c=3;a=4;b=2;"},
+        {{"a=1", "a=; Max-Age=0; Expires=Wed, 21 Oct 2099 07:28:00 GMT"}, "https://www.example.org/dir/", ""},
+        {{"a=1; Expires=Sunday, 06-Nov-94 08:49:37 GMT", "b=2; Expires=soon"},
+         "https://www.example.org/dir/",
+         "b=2;"},
+        {{"a", "=1", "b=" + std::string(4096, 'x')}, "https://www.example.org/dir/", ""},
+    };
+    for (const auto& c : cases) {
+        set("demo", "https://www.example.org/dir/page", c.headers);
+        EXPECT_EQ(sent(partitions, "demo", c.to), c.sent) << c.headers[0];
+        EXPECT_EQ(sent(partitions, "other", c.to), "");
+        ASSERT_TRUE(partitions.clear("demo"));
+    }
+}
+
+TEST_F(PartitionsTest, LastingCookiesOutliveTheRunButNotAClearing) {
+    set("demo", "https://example.org/", {"lasting=1; Max-Age=999", "session=2"});
+    set("../escape", "https://example.org/", {"lasting=1; Max-Age=999"});
+    EXPECT_FALSE(std::filesystem::exists(folder.path() / "escape.json"));
+    using std::filesystem::perms;
+    EXPECT_EQ(std::filesystem::status(folder.path() / "partitions/demo.json").permissions(),
+              perms::owner_read | perms::owner_write);
+    Partitions next_run(folder.path());
+    EXPECT_EQ(sent(next_run, "demo", "https://example.org/"), "lasting=1;");
+    EXPECT_THAT(next_run.list().value(), testing::ElementsAre("demo"));
+
+    const auto under_way = partitions.generation();
+    ASSERT_TRUE(partitions.clear("demo"));
+    ASSERT_TRUE(partitions.keep("demo", Url::parse("https://example.org/").value(), {"late=1; Max-Age=9"},
+                                under_way));
+    EXPECT_THAT(partitions.list().value(), testing::IsEmpty());
+}
+
+TEST_F(PartitionsTest, TheOldestCookiesMakeWay) {
+    std::vector<std::string> headers;
+    for (int number = 0; number < 202; ++number) headers.push_back("c" + std::to_string(number) + "=1");
+    set("demo", "https://example.org/", headers);
+    EXPECT_THAT(sent(partitions, "demo", "https://example.org/"), testing::StartsWith("c2=1;c3=1;"));
+}
+
+}  // namespace
+}  // namespace qv::host
