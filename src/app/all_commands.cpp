@@ -12,6 +12,8 @@
 #include "src/commands/player/window_commands.h"
 #include "src/guests/guest_folder.h"
 #include "src/home/folders.h"
+#include "src/media/services/media_services.h"
+#include "src/plugins/commands/plugin_module.h"
 
 namespace qv::app {
 
@@ -40,6 +42,11 @@ commands::Commands all_commands(commands::Launch launch, const Subsystems& subsy
     cast::add_receiver_commands(commands, subsystems.casting, cast::RendererDiagnosis());
     cast::add_preparation_commands(commands, subsystems.casting);
     cast::add_airplay_commands(commands, subsystems.casting);
+    plugins::add_plugin_commands(commands, subsystems.plugins,
+                                 [media = subsystems.media](const std::string& id) {
+                                     media->fingerprints.forget_keys_with_prefix("plugin://" + id + "/");
+                                 });
+    plugins::add_plugin_api_commands(commands, subsystems.plugins->folders);
     return commands;
 }
 

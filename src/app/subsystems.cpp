@@ -7,6 +7,7 @@
 #include "src/catalog/commands/catalog_modules.h"
 #include "src/home/switches.h"
 #include "src/media/services/media_services.h"
+#include "src/plugins/commands/plugin_module.h"
 #include "src/torrent/dirs/roots.h"
 #include "src/torrent/http/file_request.h"
 #include "src/windows/playback/core.h"
@@ -60,6 +61,8 @@ Subsystems::Subsystems(const fs::path& data_folder, const fs::path& cache_folder
       torrents(make_torrents(cache_folder, services, media)),
       catalog(std::make_shared<catalog::CatalogModules>(services,
                                                         catalog::CatalogFolders{data_folder, cache_folder})),
-      casting(make_casting(cache_folder, torrents)) {}
+      casting(make_casting(cache_folder, torrents)),
+      plugins(std::make_shared<plugins::PluginModule>(
+          plugins::PluginSettings{data_folder, cache_folder, services})) {}
 
 }  // namespace qv::app

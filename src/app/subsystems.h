@@ -10,6 +10,7 @@
 #include "src/catalog/commands/catalog_commands.h"
 #include "src/home/services.h"
 #include "src/media/commands/media_commands.h"
+#include "src/plugins/commands/plugin_commands.h"
 #include "src/torrent/commands/torrent_commands.h"
 #include "src/windows/playback/player_state.h"
 
@@ -25,6 +26,7 @@ struct Subsystems {
     const std::shared_ptr<torrent::TorrentModuleState> torrents;
     const std::shared_ptr<catalog::CatalogModules> catalog;
     const std::shared_ptr<cast::CastState> casting;
+    const std::shared_ptr<plugins::PluginModule> plugins;
 };
 
 }  // namespace qv::app

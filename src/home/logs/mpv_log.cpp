@@ -127,6 +127,8 @@ Result<> begin_private_log() {
     return with_context(marked, "cannot mark mpv's log as private");
 }
 
+void settle_private_mpv_log() { settle_earlier_private_mark(); }
+
 void set_privacy_rule(PrivacyRule is_private) { the_privacy_rule() = is_private; }
 PrivacyRule privacy_rule() { return the_privacy_rule(); }
 

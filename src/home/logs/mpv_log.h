@@ -45,6 +45,9 @@ void rotate_mpv_log();
 // Fails when the mark cannot be written.
 Result<> begin_private_log();
 
+// Masks what an earlier run left private, unless this process has done so already.
+void settle_private_mpv_log();
+
 // Until there is a rule, no film is private.
 void set_privacy_rule(PrivacyRule is_private);
 PrivacyRule privacy_rule();

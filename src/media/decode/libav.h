@@ -28,7 +28,8 @@ extern "C" {
 #define QV_AVCODEC_FUNCTIONS(F) \
     F(av_packet_alloc) F(av_packet_free) F(av_packet_unref) F(avcodec_alloc_context3) F(avcodec_find_decoder) \
     F(avcodec_flush_buffers) F(avcodec_free_context) F(avcodec_open2) F(avcodec_parameters_to_context) \
-    F(avcodec_get_name) F(avcodec_receive_frame) F(avcodec_send_packet)
+    F(avcodec_get_name) F(avcodec_receive_frame) F(avcodec_send_packet) F(av_codec_is_decoder) \
+    F(av_codec_iterate)
 #define QV_AVFORMAT_FUNCTIONS(F) \
     F(av_find_best_stream) F(av_read_frame) F(av_stream_get_side_data) F(avformat_alloc_context) \
     F(avformat_close_input) F(avformat_find_stream_info) F(avformat_open_input) F(avformat_seek_file) \
