@@ -2,30 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include "tests/support/keyring_session.h"
 #include "tests/support/second_process.h"
-#include "tests/support/temporary_folder.h"
 
 namespace qv::platform {
 namespace {
 
 TEST(Credentials, AreKeptReplacedAndDeletedByName) {
-    if (test::played_part().empty()) {
-        // Once more in a desktop session of its own, with a keyring that nobody needs to open by hand.
-        const test::TemporaryFolder home;
-        const std::string session =
-            "printf password | gnome-keyring-daemon --unlock --components=secrets; "
-            "exec \"$0\" --gtest_filter=Credentials.AreKeptReplaced*";
-        const auto finished =
-            run_program({.program = "/usr/bin/dbus-run-session",
-                         .arguments = {"--", "/bin/sh", "-c", session, program_path().value()},
-                         .environment = {{"HOME", home.path().native()},
-                                         {"XDG_RUNTIME_DIR", home.path().native()},
-                                         {"XDG_DATA_HOME", home.path().native()},
-                                         {"QV_TEST_PART", "session"}}});
-        ASSERT_TRUE(finished) << finished.error().message();
-        EXPECT_EQ(finished->exit_code, 0) << finished->output << finished->errors;
-        return;
-    }
+    if (test::rerun_with_keyring()) return;
     const std::string one = "app.quorvane2.test/session";
     const std::string two = "app.quorvane2.test/password";
     EXPECT_EQ(read_credential(one).error().kind(), ErrorKind::not_found);

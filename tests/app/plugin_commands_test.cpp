@@ -1,0 +1,61 @@
+#include <gtest/gtest.h>
+
+#include "tests/app/scripted_player.h"
+#include "tests/support/plugin_package.h"
+
+namespace qv::app {
+namespace {
+
+using PluginCommands = test::ScriptedPlayer;
+
+TEST_F(PluginCommands, InstallGrantAndRemoveAcrossARestart) {
+    player.write("demo.qvplugin",
+                 test::zip_of(test::plugin_files("demo", "1.0.0",
+                                                 R"("permissions": [{"name": "toast", "optional": true}])")));
+    const auto first = run(R"(
+        const plugins = native("plugins");
+        const failure = (error) => console.log(error.message);
+        (async () => {
+            const { plugin, installed, incumbent } = await plugins.inspect(here + "/demo.qvplugin");
+            console.log(installed, incumbent, (await plugins.list()).length);
+            await plugins.install(here + "/demo.qvplugin", plugin.hash, incumbent, [], [], false);
+            await plugins.source("demo").catch(failure);
+            await plugins.setEnabled("demo", true, plugin.hash, ["toast"], []);
+            await plugins.setLevel("demo", "process");
+            await plugins.installFetched("0", plugin.hash, [], [], true).catch(failure);
+            console.log((await plugins.capabilities()).video.includes("h264"));
+            plugins.fetchLink(7, "https://127.0.0.1/demo", "sha256:" + plugin.hash);
+            console.log((await new Promise((done) => plugins.on("done", done))).error);
+        })().catch(failure).then(() => ui.close());)");
+    EXPECT_EQ(first.output,
+              "null none 0\nthe plugin demo is not on\nplugin-failure:{\"kind\":\"gone\"}\ntrue\n"
+              "plugin-failure:{\"kind\":\"privateAddress\",\"host\":\"127.0.0.1\"}\n")
+        << first.errors;
+
+    player.write("data/plugins/.incoming-demo-1/main.js", "left by a crash");
+    const auto second = run(R"(
+        const plugins = native("plugins");
+        (async () => {
+            const [entry] = await plugins.list();
+            const { main, locales, hash } = await plugins.source("demo");
+            console.log(JSON.stringify({ ...entry, hash: hash === entry.hash }));
+            console.log(main, locales.de["manifest.name"]);
+            await plugins.remove("demo");
+            console.log((await plugins.list()).length);
+        })().catch((error) => console.log(error.message)).then(() => ui.close());)");
+    EXPECT_EQ(
+        second.output,
+        R"({"id":"demo","name":"Demo","version":"1.0.0","api":1,"author":"","description":"","hosts":[],)"
+        R"("userHosts":false,"mediaHosts":[],"permissions":[{"name":"toast","optional":true,"granted":true}],)"
+        R"("sections":[],"settings":false,"glyph":null,"icon":null,"accent":null,)"
+        R"("labels":{"de":{"name":"Beispiel","description":null,"sections":{},"reasons":{}}},"hash":true,)"
+        R"("enabled":true,"approved":true,"origins":[],"addresses":{},"pins":{},"level":"process",)"
+        R"("source":{"kind":"file","name":"demo.qvplugin"},"fetch":[],"error":null})"
+        "\n// version 1.0.0 Beispiel\n0\n")
+        << second.errors;
+    EXPECT_FALSE(player.has("data/plugins/demo"));
+    EXPECT_FALSE(player.has("data/plugins/.incoming-demo-1"));
+}
+
+}  // namespace
+}  // namespace qv::app

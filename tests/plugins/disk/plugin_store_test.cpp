@@ -1,0 +1,341 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <random>
+#include <set>
+#include <thread>
+
+#include "platform/files.h"
+#include "platform/processes.h"
+#include "platform/program.h"
+#include "src/home/secrets.h"
+#include "src/plugins/disk/developer_folders.h"
+#include "src/plugins/disk/install.h"
+#include "src/plugins/disk/key_value_store.h"
+#include "src/plugins/disk/plugin_secrets.h"
+#include "src/plugins/disk/primitives.h"
+#include "src/plugins/disk/removal.h"
+#include "tests/support/full_disk.h"
+#include "tests/support/keyring_session.h"
+#include "tests/support/plugin_package.h"
+#include "tests/support/results.h"
+#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_variable.h"
+
+namespace qv::plugins {
+namespace {
+
+namespace fs = std::filesystem;
+using test::failure_of;
+using test::plugin_files;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+using enum Permission;
+
+constexpr std::string_view asks =
+    R"("hosts": ["*.example.org"], "userHosts": true, "permissions": [{"name": "net"},
+    {"name": "storage"}, {"name": "secrets"}, {"name": "storage.synced", "optional": true}, {"name": "toast", "optional": true}])";
+
+struct InstalledPlugins : testing::Test {
+    Result<PluginListEntry> install(const test::PluginFiles& files, PermissionChoices choices = {}) {
+        QV_TRY(platform::replace_file(package, test::zip_of(files), {.durable = false}));
+        QV_TRY(const PackageReview review, review_package(folders, package));
+        return install_package(folders, package, FileSource{"p"},
+                               {review.plugin.hash, review.incumbent, std::move(choices), true});
+    }
+    PluginCopy run(const std::string& id, PermissionChoices choices = {}) {
+        return {id, install(plugin_files(id, "1.0.0", asks), std::move(choices)).value().hash};
+    }
+    Result<> remove(const std::string& id) {
+        return remove_plugin(folders, id, [] {});
+    }
+    PluginStore store(const PluginCopy& copy, StoreKind kind = StoreKind::local) {
+        return PluginStore::open(folders, copy, kind).value();
+    }
+    void write(const fs::path& path, std::string_view text) {
+        write_file_atomically(home / path, text).value();
+    }
+    std::string text_of(const fs::path& path) {
+        return platform::read_file(home / path).value_or("(missing)");
+    }
+    std::set<std::string> names_in(const fs::path& folder) {
+        std::set<std::string> names;
+        for (const auto& entry : fs::directory_iterator(folder)) names.insert(entry.path().filename());
+        return names;
+    }
+
+    test::TemporaryFolder home;
+    PluginFolders folders = plugin_folders(home.path());
+    fs::path package = home / "p.qvplugin";
+};
+
+TEST_F(InstalledPlugins, AnUpdateKeepsGrantsAndDataAndCutsTheOldCopyOff) {
+    const PluginCopy old_copy = run("demo", {.give = {toast, storage_synced}, .refuse = {net}});
+    ASSERT_OK(store(old_copy).set("a", "1"));
+    ASSERT_OK(change_plugins_state(folders, [](State& state) -> Result<> {
+        state.plugins["demo"].origins = {"https://nas:443"};
+        state.plugins["demo"].addresses = {{"https://nas:443", {"https://[fd00::1]:443"}}};
+        return {};
+    }));
+
+    const auto updated =
+        install(plugin_files("demo", "1.1.0", asks), {.give = {toast}, .refuse = {toast}}).value();
+    EXPECT_THAT(updated.record.permissions, ElementsAre(net, storage, secrets, storage_synced));
+    EXPECT_THAT(updated.fetch,
+                ElementsAre("https://*.example.org/*", "https://nas/*", R"(https://[fd00\:\:1]/*)"));
+    EXPECT_EQ(store({"demo", updated.hash}).get("a"), "1");
+    EXPECT_THAT(failure_of(PluginStore::open(folders, old_copy, StoreKind::local)),
+                HasSubstr("was replaced"));
+    ASSERT_OK(check_plugin_may_reach(folders, "demo", "https://NAS/film?key"));
+    EXPECT_EQ(failure_of(check_plugin_may_reach(folders, "demo", "http://nas/film?key")),
+              "nas:80 is not an address this plugin may reach");
+
+    EXPECT_EQ(failure_of(install(plugin_files("demo", "1.1.0-rc.1"))),
+              R"(plugin-failure:{"kind":"older","id":"demo","version":"1.1.0-rc.1","installed":"1.1.0"})");
+    EXPECT_THAT(install(plugin_files("demo", "2.0.0")).value().record.origins, ElementsAre());
+    EXPECT_THAT(names_in(folders.plugins), ElementsAre(".state.lock", "demo", "state.json"));
+}
+
+TEST_F(InstalledPlugins, OnlyWhatTheViewerSawIsInstalledOrRun) {
+    const PluginCopy copy = run("demo");
+    const PackageReview review = review_package(folders, package).value();
+    const InstallDecisions decisions{review.plugin.hash, review.incumbent};
+    ASSERT_OK(set_optional_permission(folders, "demo", toast, true));
+    EXPECT_EQ(failure_of(install_package(folders, package, FileSource{}, decisions)),
+              R"(plugin-failure:{"kind":"changed","id":"demo"})");
+    write(package, test::zip_of(plugin_files("demo", "9.0.0")));
+    EXPECT_EQ(failure_of(install_package(folders, package, FileSource{}, decisions)),
+              "the package changed since it was looked at");
+    EXPECT_THAT(failure_of(set_optional_permission(folders, "demo", net, false)),
+                HasSubstr("does not ask for this"));
+
+    write("plugins/demo/main.js", "edited");
+    const PluginListEntry edited = list_plugins(folders).value().at(0);
+    EXPECT_FALSE(edited.approved || edited.enabled || edited.permissions[0].granted || !edited.fetch.empty());
+    EXPECT_THAT(failure_of(read_approved_package(folders, "demo")),
+                HasSubstr("changed since they were approved"));
+    EXPECT_THAT(failure_of(review_package(folders, package)), HasSubstr("are gone or changed"));
+    EXPECT_THAT(failure_of(enable_plugin(folders, "demo", copy.files, {})),
+                HasSubstr("since they were looked at"));
+    ASSERT_OK(enable_plugin(folders, "demo", edited.hash, {}));
+    EXPECT_EQ(read_approved_package(folders, "demo").value().script(), "edited");
+}
+
+TEST_F(InstalledPlugins, AFailedWriteOfTheStatePutsTheOldFilesBack) {
+    run("demo");
+    ASSERT_OK(change_plugins_state(folders, [](State& state) -> Result<> {
+        state.plugins["large"].approved = std::string(5000, 'x');
+        return {};
+    }));
+    const test::FullDisk full;
+    EXPECT_THAT(failure_of(install(plugin_files("demo", "2.0.0"))),
+                StartsWith("saving the plugins' state: "));
+    EXPECT_THAT(failure_of(install(plugin_files("new"))), StartsWith("saving the plugins' state: "));
+    EXPECT_EQ(read_approved_package(folders, "demo").value().manifest.version, "1.0.0");
+    EXPECT_THAT(names_in(folders.plugins), ElementsAre(".state.lock", "demo", "state.json"));
+}
+
+TEST_F(InstalledPlugins, ABrokenStateCostsNoFilesAndALaterOneIsNeverTouched) {
+    run("demo");
+    for (const std::string later :
+         {R"({"format": 2})", R"({"plugins": {"demo": {"permissions": ["new"]}}})"}) {
+        write("plugins/state.json", later);
+        EXPECT_THAT(failure_of(remove("demo")), HasSubstr("written by a later version"));
+        EXPECT_EQ(text_of("plugins/state.json"), later);
+    }
+    write("plugins/state.json", "{");
+    std::vector<std::string> cleared;
+    folders.partitions = {[&](const std::string& id) { return cleared.push_back(id), Result<>(); },
+                          [] {
+                              return std::vector<std::string>{"demo", "orphan", "../x"};
+                          }};
+    startup_plugin_sweep(folders);
+    EXPECT_EQ(text_of("plugins/state.json.broken"), "{");
+    EXPECT_EQ(list_plugins(folders).value().at(0).manifest.version, "1.0.0");
+    EXPECT_THAT(cleared, ElementsAre("orphan"));
+}
+
+TEST_F(InstalledPlugins, ANameThatIsNoIdNeverBecomesAPath) {
+    ASSERT_OK(store(run("demo")).set("a", "1"));
+    write("plugins/.removed--1f/x", "");
+    write("plugins/.removed-..-1f/x", "");
+    ASSERT_OK(change_plugins_state(folders, [](State& state) -> Result<> {
+        state.leaving = {{"../plugins", {}}, {"", {}}};
+        return {};
+    }));
+    ASSERT_OK(finish_leaving(folders, ""));
+    ASSERT_OK(finish_leaving(folders, "../plugins"));
+    EXPECT_EQ(failure_of(remove("..")), "not a plugin id: ..");
+    EXPECT_TRUE(list_plugins(folders).value().at(0).enabled);
+    EXPECT_EQ(text_of("plugin-data/demo/storage.json"), R"({"a":"1"})");
+}
+
+TEST_F(InstalledPlugins, ARemovalThatCannotFinishBlocksTheIdUntilItCan) {
+    ASSERT_OK(store(run("demo")).set("a", "1"));
+    ASSERT_OK(store(run("demo-two")).set("a", "2"));
+    folders.partitions.clear = [](const std::string&) { return fail("in use"); };
+    ASSERT_OK(remove("demo"));
+    EXPECT_EQ(failure_of(install(plugin_files("demo"))),
+              "what the removed plugin demo kept is not deleted yet: in use");
+    folders.partitions = {};
+    EXPECT_EQ(store(run("demo")).get("a"), std::nullopt);
+    EXPECT_THAT(names_in(folders.data), ElementsAre("demo-two"));
+    EXPECT_TRUE(read_plugins_state(folders).value().leaving.empty());
+}
+
+TEST_F(InstalledPlugins, StoresKeepToTheirLimits) {
+    const PluginCopy copy = run("demo");
+    EXPECT_EQ(failure_of(PluginStore::open(folders, copy, StoreKind::synced)),
+              R"(the plugin demo has no permission "storage.synced")");
+    ASSERT_OK(set_optional_permission(folders, "demo", storage_synced, true));
+
+    JsonObject tombstones;
+    for (int i = 0; i < 256; ++i) tombstones.append(fmt::format("gone{}", i), JsonArray{Json(), 1000 - i});
+    write("plugin-data/demo/synced.json", write_json(tombstones));
+    {
+        PluginStore synced = store(copy, StoreKind::synced);
+        ASSERT_OK(synced.set("a", std::string(65535, 'x')));
+        ASSERT_OK(synced.set("a", std::string(65535, 'y')));
+        EXPECT_EQ(failure_of(synced.set("b", "")), "the plugin's store is full: it holds 64 KiB");
+        EXPECT_THAT(failure_of(synced.set("a\tb", "")), StartsWith("a name in a store has 1 to 128 bytes"));
+        ASSERT_OK(synced.remove("a"));
+        EXPECT_TRUE(synced.live_entries().empty());
+    }
+    EXPECT_THAT(
+        text_of("plugin-data/demo/synced.json"),
+        AllOf(StartsWith(R"({"a":{"value":null,"at":1)"), HasSubstr("gone254"), Not(HasSubstr("gone255"))));
+
+    JsonObject crowd;
+    for (int i = 0; i < 4096; ++i) crowd.append(std::to_string(i), "");
+    write("plugin-data/demo/storage.json", write_json(crowd));
+    ASSERT_OK(store(copy).set("7", "again"));
+    EXPECT_EQ(failure_of(store(copy).set("new", "")), "the plugin's store is full: it holds 4096 names");
+
+    write("plugin-data/demo/storage.json", R"({"a":1})");
+    EXPECT_EQ(store(copy).get("a"), std::nullopt);
+    EXPECT_EQ(text_of("plugin-data/demo/storage.json.broken"), R"({"a":1})");
+}
+
+TEST_F(InstalledPlugins, SecretsLieInTheKeyringAndGoWithThePlugin) {
+    if (test::rerun_with_keyring()) return;
+    const PluginCopy copy = run("demo");
+    const std::string service = secret_service("demo", find_plugin_record(folders, "demo").value().vault);
+    for (int i = 0; i < 16; ++i) ASSERT_OK(set_plugin_secret(folders, copy, std::to_string(i), "hush"));
+    EXPECT_EQ(failure_of(set_plugin_secret(folders, copy, "more", "")),
+              "no more than 16 secrets for a plugin");
+    EXPECT_EQ(failure_of(get_plugin_secret(folders, copy, "../x")), "not a secret's name: ../x");
+    EXPECT_EQ(get_plugin_secret(folders, copy, "3").value(), "hush");
+    EXPECT_EQ(get_plugin_secret(folders, run("other"), "3").value(), std::nullopt);
+    EXPECT_THAT(text_of("plugins/state.json"), Not(HasSubstr("hush")));
+
+    ASSERT_OK(remove_plugin_secret(folders, copy, "3"));
+    EXPECT_EQ(home::read_stored_secret(service, "3").value(), std::nullopt);
+    {
+        const test::TemporaryVariable guest("QV_GUEST_DIR", home.path().native());
+        EXPECT_FALSE(set_plugin_secret(folders, copy, "3", "hush"));
+    }
+    EXPECT_EQ(find_plugin_record(folders, "demo").value().secrets.size(), 15u);
+
+    EXPECT_EQ(home::read_stored_secret(service, "15").value(), "hush");
+    ASSERT_OK(remove("demo"));
+    EXPECT_EQ(home::read_stored_secret(service, "15").value(), std::nullopt);
+}
+
+TEST_F(InstalledPlugins, ADevelopersFolderRunsAsItIsUntilAFileReplacesIt) {
+    const auto files = plugin_files(
+        "demo", "1.0.0", R"("hosts": ["http://localhost:3000"], "permissions": [{"name": "net"}])");
+    for (const auto& [name, content] : files) write("work/" + name, content);
+    const std::string link =
+        write_json(JsonObject{{"id", "demo"}, {"path", (home / "work").native()}, {"build", "7"}});
+    write("app.quorvane2/plugins-dev/demo.json", link);
+    write("app.quorvane2/plugins-dev/misnamed.json", link);
+    const test::TemporaryVariable roaming("APPDATA", home.path().native());
+    ASSERT_EQ(list_developer_links(folders).value().size(), 1u);
+
+    EXPECT_EQ(failure_of(link_developer_folder(folders, home / "work", LinkExpectation{"other"})),
+              "the folder now holds the plugin demo, not other");
+    EXPECT_THAT(link_developer_folder(folders, home / "work", LinkExpectation{"demo"}).value().fetch,
+                ElementsAre("http://localhost:3000/*"));
+    EXPECT_EQ(list_developer_links(folders).value().at(0).known, "on");
+    write("work/main.js", "edited");
+    const std::string digest = files_digest_hex(read_approved_package(folders, "demo").value().files);
+    EXPECT_EQ(find_plugin_record(folders, "demo").value().approved, digest);
+
+    EXPECT_FALSE(install(plugin_files("demo")).value().enabled);
+    EXPECT_THAT(failure_of(link_developer_folder(folders, home / "work")),
+                HasSubstr("is installed: remove it"));
+    ASSERT_OK(remove("demo"));
+    EXPECT_EQ(text_of("work/main.js"), "edited");
+
+    const test::TemporaryVariable no_roaming("APPDATA", std::nullopt);
+    const fs::path before = fs::current_path();
+    fs::current_path(home.path());
+    EXPECT_TRUE(list_developer_links(folders).value().empty());
+    fs::current_path(before);
+}
+
+// Goes round: nothing, installed, updated, nothing. The delay of the kill follows the length of each step.
+TEST_F(InstalledPlugins, AKillLeavesThePluginAsItWasOrAsItShouldBe) {
+    const std::array<std::string, 3> versions = {"", "1.0.0", "2.0.0"};
+    const std::array<PermissionChoices, 3> choices = {{{}, {.give = {toast}}, {.give = {storage_synced}}}};
+    const std::array<std::vector<Permission>, 3> grants = {
+        {{}, {net, storage, secrets, toast}, {net, storage, secrets, storage_synced, toast}}};
+    std::array<double, 3> max_delay_us = {5000, 5000, 5000};
+    std::mt19937 random(std::random_device{}());
+    int half_done = 0;
+
+    std::size_t stage = 0;
+    for (int round = 0; round < 300; ++round) {
+        const std::size_t next = (stage + 1) % 3;
+        const pid_t child = ::fork();
+        ASSERT_GE(child, 0);
+        if (child == 0) {
+            folders = plugin_folders(home.path());
+            const bool done =
+                next == 0 ? remove("demo").has_value()
+                          : install(plugin_files("demo", versions[next], asks), choices[next]).has_value();
+            ::_exit(done ? 0 : 1);
+        }
+        const double delay = std::uniform_real_distribution(0.0, max_delay_us[next])(random);
+        std::this_thread::sleep_for(std::chrono::duration<double, std::micro>(delay));
+        ::kill(child, SIGKILL);
+        int status = 0;
+        ::waitpid(child, &status, 0);
+        ASSERT_TRUE(WIFSIGNALED(status) || WEXITSTATUS(status) == 0);
+        max_delay_us[next] = std::min(max_delay_us[next] * (WIFSIGNALED(status) ? 1.05 : 0.8), 200'000.0);
+        if (!list_removed_entries(folders.plugins).empty()) ++half_done;
+
+        startup_plugin_sweep(folders);
+        const auto list = list_plugins(folders).value();
+        ASSERT_LE(list.size(), 1u);
+        ASSERT_TRUE(list.empty() || list[0].enabled) << list[0].error.value_or("not approved");
+        const std::string version = list.empty() ? "" : list[0].manifest.version;
+        if (version == versions[next]) stage = next;
+        ASSERT_EQ(version, versions[stage]);
+        ASSERT_TRUE(WIFSIGNALED(status) || stage == next);
+
+        ASSERT_OK(finish_leaving(folders, "demo"));
+        auto names = names_in(folders.plugins);
+        names.erase("state.json");
+        if (stage == 0) {
+            ASSERT_THAT(names, ElementsAre(".state.lock"));
+            ASSERT_FALSE(platform::path_exists(folders.data / "demo"));
+            continue;
+        }
+        ASSERT_THAT(names, ElementsAre(".state.lock", "demo"));
+        ASSERT_EQ(list[0].record.permissions, grants[stage]);
+        PluginStore kept = store({"demo", list[0].hash});
+        if (stage == 1 && !kept.get("a")) {
+            ASSERT_OK(kept.set("a", "1"));
+        }
+        ASSERT_EQ(kept.get("a"), "1");
+    }
+    EXPECT_GT(half_done, 0) << "no kill fell between a move and its recovery";
+    fmt::print("{} of 300 kills left a change half done\n", half_done);
+}
+
+}  // namespace
+}  // namespace qv::plugins

@@ -1,0 +1,34 @@
+// For a test that needs a keyring, one that nobody has to unlock by hand:
+//
+//     if (rerun_with_keyring()) return;
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "tests/support/second_process.h"
+#include "tests/support/temporary_folder.h"
+
+namespace qv::test {
+
+// Runs the present test once more, in a desktop session of its own, and returns true. Returns false in there.
+inline bool rerun_with_keyring() {
+    if (played_part() == "keyring") return false;
+    const TemporaryFolder home;
+    const auto* test = testing::UnitTest::GetInstance()->current_test_info();
+    const std::string session =
+        std::string("printf password | gnome-keyring-daemon --unlock --components=secrets; ") +
+        "exec \"$0\" --gtest_filter=" + test->test_suite_name() + "." + test->name();
+    const platform::Finished finished =
+        platform::run_program(
+            {.program = "/usr/bin/dbus-run-session",
+             .arguments = {"--", "/bin/sh", "-c", session, platform::program_path().value()},
+             .environment = {{"HOME", home.path().native()},
+                             {"XDG_RUNTIME_DIR", home.path().native()},
+                             {"XDG_DATA_HOME", home.path().native()},
+                             {"QV_TEST_PART", "keyring"}}})
+            .value();
+    EXPECT_EQ(finished.exit_code, 0) << finished.output << finished.errors;
+    return true;
+}
+
+}  // namespace qv::test
