@@ -111,7 +111,10 @@ Result<ByteView> find_data(ByteView archive, const ZipEntry& entry) {
 
 // Stops after `max_bytes`.
 Result<std::string> inflate_up_to(ByteView data, std::size_t max_bytes) {
-    z_stream stream{.next_in = data.data(), .avail_in = static_cast<uInt>(data.size())};
+    // No packer doubles a size. Without this bound, megabytes of empty blocks would cost seconds for each
+    // entry that points at them.
+    const std::size_t max_input = 2 * max_bytes + 1024;
+    z_stream stream{.next_in = data.data(), .avail_in = static_cast<uInt>(std::min(data.size(), max_input))};
     if (inflateInit2(&stream, -MAX_WBITS) != Z_OK) return fail("out of memory");
     const std::unique_ptr<z_stream, decltype(&inflateEnd)> end_stream(&stream, &inflateEnd);
 

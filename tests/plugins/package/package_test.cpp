@@ -138,6 +138,9 @@ TEST(PluginPackage, HostileArchivesAreRefused) {
     // One deflate block that never ends: a literal, then copies of 258 bytes in 13 bits each.
     std::string bomb = "\x4a\x1c";
     for (int i = 0; i < 3000; ++i) bomb += "\x05\xa3\x60\x14\x8c\x82\x51\x30\x0a\x46\xc1\x28\x18";
+    std::string idle;  // empty blocks, and a last one
+    for (int i = 0; i < 200'000; ++i) idle += "\0\0\0\xff\xff"s;
+    idle += "\1\0\0\xff\xff"s;
     std::string flipped = zip_of(good);
     flipped[flipped.find("// version")] = '#';
     std::string miscounted = zip_of(good);
@@ -170,6 +173,7 @@ TEST(PluginPackage, HostileArchivesAreRefused) {
         {script({.data = bomb.substr(0, 50), .method = 8}), "main.js: its compressed data is damaged"},
         {with({"locales/en.json", std::string(256 * 1024 + 1, ' ')}),
          "locales/en.json is larger than 256 KiB"},
+        {with({"locales/en.json", idle, 8}), "locales/en.json: its compressed data is damaged"},
         {flipped, "main.js: its checksum is wrong"},
     };
     for (const auto& [archive, text] : cases)
