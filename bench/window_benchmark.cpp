@@ -117,16 +117,20 @@ void morph() {
 
 void morphs() {
     DesktopPlayer player(red_film);
-    fmt::print("morphs: {} of 100 reach their target with one resize\n", player.run(R"(
+    fmt::print("morphs, 100 to their target with one resize each: {}\n", player.run(R"(
         ui.aspect(16 / 9);
         let reached = 0;
+        const missed = [];
         for (let i = 0; i < 100; ++i) {
             await ui.frame(i >= 50);
             heard = [];
-            const target = await morph(...(i % 2 ? [100, 100, 1280, 720] : [900, 700, 480, 270]), false, 0, 300, i % 2 === 1);
-            reached += JSON.stringify(target) === JSON.stringify(ui.bounds()) && heard.length === 1;
+            const { width, height } = mpv.windowBorder();  // the client area has the aspect
+            const [x, y, w, h] = i % 2 ? [100, 100, 1280, 720] : [900, 700, 480, 270];
+            const target = await morph(x, y, w + width, h + height, false, 0, 300, i % 2 === 1);
+            if (JSON.stringify(target) === JSON.stringify(ui.bounds()) && heard.length === 1) ++reached;
+            else missed.push({ i, target, bounds: ui.bounds(), heard });
         }
-        return reached;)"));
+        return { reached, missed };)"));
 }
 
 void drag() {

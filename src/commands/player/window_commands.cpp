@@ -27,7 +27,9 @@ std::optional<platform::Display> display_of(const Player& player) {
 void add_fullscreen_commands(Commands& commands, const Player& player) {
     const auto length = [player] { return windows::fs_animation_length(player->route).count(); };
     const auto target = [player] { return player->layer.placement().requests.target(); };
-    const auto animating = [player] { return player->layer.placement().fs_animation_busy(platform::Clock::now()); };
+    const auto animating = [player] {
+        return player->layer.placement().fs_animation_busy(platform::Clock::now());
+    };
     commands.implement("mpv", "fsAnimMs", length);
     commands.implement("mpv", "fsQueued", [length] { return length() != 0; });
     commands.implement("mpv", "fsAnimBusy", animating);
@@ -35,30 +37,39 @@ void add_fullscreen_commands(Commands& commands, const Player& player) {
     commands.implement("mpv", "fsTarget", target);
     commands.implement("mpv", "fsWanted", [target](bool on) { return target() == on; });
     commands.implement("mpv", "fsRequest", [player](bool on, bool actual) {
-        return player->layer.change([&](Placement& placement, auto) { return std::string(placement.requests.request(on, actual)); });
+        return player->layer.change(
+            [&](Placement& placement, auto) { return std::string(placement.requests.request(on, actual)); });
     });
     commands.implement("mpv", "fsNext", [player](bool actual) {
-        return player->layer.change([&](Placement& placement, auto) { return std::string(placement.requests.next(actual)); });
+        return player->layer.change(
+            [&](Placement& placement, auto) { return std::string(placement.requests.next(actual)); });
     });
-    commands.implement("mpv", "fsAnimEnter",
-                       [player](std::uint32_t ms) { return player->effects->glide().record_fs_enter(milliseconds(ms)); });
-    commands.implement("mpv", "fsAnimExit",
-                       [player](std::uint32_t ms) { return player->effects->glide().start_fs_exit(milliseconds(ms)); });
+    commands.implement("mpv", "fsAnimEnter", [player](std::uint32_t ms) {
+        return player->effects->glide().record_fs_enter(milliseconds(ms));
+    });
+    commands.implement("mpv", "fsAnimExit", [player](std::uint32_t ms) {
+        return player->effects->glide().start_fs_exit(milliseconds(ms));
+    });
     commands.implement("mpv", "fsDirect", [player](bool on) {
         player->layer.change([on](Placement& placement, auto now) { placement.note_fs_direct(on, now); });
     });
-    commands.implement("mpv", "fsLaidOut", [player](double unit) { player->effects->glide().set_laid_out(unit); });
+    commands.implement("mpv", "fsLaidOut",
+                       [player](double unit) { player->effects->glide().set_laid_out(unit); });
 }
 
 void add_morph_commands(Commands& commands, const Player& player) {
     commands.implement("mpv", "miniMorph",
-                       [player](double x, double y, double width, double height, bool corner, double pad, double ms, bool grow) {
-        const windows::MorphRequest request{x, y, width, height, corner, pad, ms, grow};
-        if (player->route != windows::OutputRoute::ux_layer) return std::optional<host::Place>();
-        // A window that has closed starts none.
-        return window_of(player).system().call([&] { return player->effects->morph().start_mini_morph(request); })
-            .value_or(std::nullopt);
-    });
+                       [player](double x, double y, double width, double height, bool corner, double pad,
+                                double ms, bool grow) {
+                           const windows::MorphRequest request{x, y, width, height, corner, pad, ms, grow};
+                           if (player->route != windows::OutputRoute::ux_layer)
+                               return std::optional<host::Place>();
+                           // A window that has closed starts none.
+                           return window_of(player)
+                               .system()
+                               .call([&] { return player->effects->morph().start_mini_morph(request); })
+                               .value_or(std::nullopt);
+                       });
     commands.implement("mpv", "morphEase", [player](std::string kind) {
         window_of(player).system().post([player, kind] { player->effects->morph().set_next_ease(kind); });
     });
@@ -82,7 +93,8 @@ void add_glass_commands(Commands& commands, const Player& player) {
     commands.implement("mpv", "glassDrive", [] { return variable_text("QVUI_GLASS_DRIVE"); });
     commands.implement("mpv", "glassCycle", [] { return variable_text("QVUI_GLASS_CYCLE"); });
     commands.implement("mpv", "glassEnv", [](std::string name) {
-        return name.starts_with("QVUI_GLASS_") || name.starts_with("QVUI_ONBOARDING") ? variable_text(name) : "";
+        return name.starts_with("QVUI_GLASS_") || name.starts_with("QVUI_ONBOARDING") ? variable_text(name)
+                                                                                      : "";
     });
     commands.implement("mpv", "glassStrip", [player](std::uint32_t css) {
         if (player->glass_strip_css.exchange(css) != css) player->render_signal.notify(windows::Redraw::yes);
@@ -91,13 +103,15 @@ void add_glass_commands(Commands& commands, const Player& player) {
     commands.implement("mpv", "pictureCovered", [player](bool on, std::string, double, std::string ground) {
         if (player->route != windows::OutputRoute::ux_layer) return;
         const auto colour = on ? parse_colour(ground) : std::nullopt;
-        player->layer.change([&](Placement& placement, auto now) { placement.ground_cover.set_colour(colour, now); });
+        player->layer.change(
+            [&](Placement& placement, auto now) { placement.ground_cover.set_colour(colour, now); });
     });
 }
 
 Json window_border(const platform::WindowState& state) {
     if (state.minimised || state.maximised) return {};
-    return JsonObject{{"width", state.frame.width - state.client.width}, {"height", state.frame.height - state.client.height}};
+    return JsonObject{{"width", state.frame.width - state.client.width},
+                      {"height", state.frame.height - state.client.height}};
 }
 
 void add_place_commands(Commands& commands, const Player& player) {
@@ -106,8 +120,8 @@ void add_place_commands(Commands& commands, const Player& player) {
         if (player->effects->morph().busy()) return;
         const platform::WindowState state = state_of(player);
         const double scale = windows::desktop_scale(state);
-        const platform::Rect frame{windows::to_pixels(x, scale), windows::to_pixels(y, scale), state.frame.width,
-                                   state.frame.height};
+        const platform::Rect frame{windows::to_pixels(x, scale), windows::to_pixels(y, scale),
+                                   state.frame.width, state.frame.height};
         window_of(player).window().set_client(windows::client_inside(frame, state));
     });
     commands.implement("mpv", "windowRole", [player](std::string role) {
@@ -121,17 +135,20 @@ void add_place_commands(Commands& commands, const Player& player) {
 }
 
 void add_pointer_commands(Commands& commands, const Player& player) {
-    commands.implement("mpv", "primaryButtonDown", [player] { return window_of(player).system().primary_button_down(); });
-    commands.implement("mpv", "doubleClickTime", [player] { return window_of(player).system().double_click_time().count(); });
+    commands.implement("mpv", "primaryButtonDown",
+                       [player] { return window_of(player).system().primary_button_down(); });
+    commands.implement("mpv", "doubleClickTime",
+                       [player] { return window_of(player).system().double_click_time().count(); });
     commands.implement("mpv", "pointerRefresh", [player] {
         const windows::SyntheticPointer& pointer = player->effects->pointer();
         auto position = pointer.read_pointer_override();
         if (!position) position = window_of(player).window().pointer();
         if (position) pointer.move(pointer.on_desktop(*position));
     });
-    commands.implement("mpv", "testPointer", [player](std::int32_t kind, double x, double y, std::string tag) {
-        return windows::test_pointer(player->effects->pointer(), kind, x, y, tag);
-    });
+    commands.implement("mpv", "testPointer",
+                       [player](std::int32_t kind, double x, double y, std::string tag) {
+                           return windows::test_pointer(player->effects->pointer(), kind, x, y, tag);
+                       });
 }
 
 void add_display_commands(Commands& commands, const Player& player) {
@@ -141,10 +158,12 @@ void add_display_commands(Commands& commands, const Player& player) {
         return JsonObject{{"supported", display->colour.hdr}, {"enabled", display->colour.hdr}};
     });
     // No driver of this system offers an upscaler of its own for video.
-    commands.implement("mpv", "systemUpscalers",
-                       [] { return JsonObject{{"rtx", false}, {"rtxHdr", false}, {"intel", false}}; });
-    commands.implement("mpv", "systemUpscalersActive",
-                       [] { return JsonObject{{"rtx", nullptr}, {"rtxHdr", nullptr}, {"rtxHdrPeak", nullptr}}; });
+    commands.implement("mpv", "systemUpscalers", [] {
+        return JsonObject{{"rtx", false}, {"rtxHdr", false}, {"intel", false}};
+    });
+    commands.implement("mpv", "systemUpscalersActive", [] {
+        return JsonObject{{"rtx", nullptr}, {"rtxHdr", nullptr}, {"rtxHdrPeak", nullptr}};
+    });
 }
 
 }  // namespace

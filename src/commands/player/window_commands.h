@@ -1,4 +1,5 @@
-// The commands of the module "mpv" about the window: its place, fullscreen, the morph, the glass and the pointer.
+// The commands of the module "mpv" about the window: its place, fullscreen, the morph, the glass and the
+// pointer.
 #pragma once
 
 #include <memory>

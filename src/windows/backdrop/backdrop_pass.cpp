@@ -29,7 +29,8 @@ constexpr int max_logged_rings = 6;
 
 template <class... Values>
 void log_detail(fmt::format_string<const Values&...> format, const Values&... values) {
-    if (home::glass_log_on()) log_line("[quorvane backdrop] t={:.1f} {}", now_ms(), fmt::format(format, values...));
+    if (home::glass_log_on())
+        log_line("[quorvane backdrop] t={:.1f} {}", now_ms(), fmt::format(format, values...));
 }
 
 }  // namespace
@@ -44,23 +45,29 @@ Rect backdrop_strip(const PictureView& view, std::uint32_t height) {
 
 std::unique_ptr<BackdropPass> BackdropPass::create(PlayerState& player, platform::GraphicsDevice* device) {
     host::Window* const window = player.window;
-    if (player.route != OutputRoute::ux_layer || !glass_mode_is_slang() || !window || !window->picture_surface())
+    if (player.route != OutputRoute::ux_layer || !glass_mode_is_slang() || !window ||
+        !window->picture_surface())
         return nullptr;
     return std::unique_ptr<BackdropPass>(new BackdropPass(player, *window, device));
 }
 
 BackdropPass::BackdropPass(PlayerState& player, host::Window& window, platform::GraphicsDevice* device)
-    : player_(player), composition_(*window.composition()), surface_(*window.picture_surface()), shrinker_(device) {}
+    : player_(player),
+      composition_(*window.composition()),
+      surface_(*window.picture_surface()),
+      shrinker_(device) {}
 
 BackdropPass::~BackdropPass() {
     surface_.clear();
     if (stats_.copies > 0) log_line("[quorvane backdrop] {}", backdrop_stats_text());
 }
 
-std::optional<BackdropPass::PictureParams> BackdropPass::params_of(platform::Size size, PixelFormat format) const {
+std::optional<BackdropPass::PictureParams> BackdropPass::params_of(platform::Size size,
+                                                                   PixelFormat format) const {
     const auto view = player_.layer.view_of(size);
     if (!view || size.width < 2 || size.height < 2) return std::nullopt;
-    const std::uint32_t strip = settings_.strip == 0 ? 0 : std::max(settings_.strip, player_.glass_strip_css.load());
+    const std::uint32_t strip =
+        settings_.strip == 0 ? 0 : std::max(settings_.strip, player_.glass_strip_css.load());
     return PictureParams{*view, size, format, strip};
 }
 
@@ -83,12 +90,14 @@ void BackdropPass::note_reading(bool read) {
         log_detail("{}", read ? "read: copying" : "unread: copying stopped, last frame kept");
 }
 
-bool BackdropPass::wants_unread_copy(const PictureParams& params, Time now, std::optional<Time> last_frame) const {
+bool BackdropPass::wants_unread_copy(const PictureParams& params, Time now,
+                                     std::optional<Time> last_frame) const {
     const bool moved = kept_ != params;
     const bool due = settings_.keep > 0ms && now - last_copy_ >= settings_.keep;
     if (!moved && !due && last_frame && now - *last_frame < slow_frame_gap) return false;
-    log_detail("unread render handed over ({} chain {}, moved {}, gap {:.0f} ms, due {})", text_of(params.view.box),
-               text_of(params.size), moved, platform::to_ms(now) - platform::to_ms(last_frame.value_or(now)), due);
+    log_detail("unread render handed over ({} chain {}, moved {}, gap {:.0f} ms, due {})",
+               text_of(params.view.box), text_of(params.size), moved,
+               platform::to_ms(now) - platform::to_ms(last_frame.value_or(now)), due);
     return true;
 }
 
@@ -106,11 +115,13 @@ void BackdropPass::backdrop_read_copy(const platform::Canvas& canvas, PixelForma
     stats_.copy_ms += now_ms() - platform::to_ms(now);
 }
 
-Result<BackdropPass::Copy> BackdropPass::render_backdrop(const platform::Canvas& canvas, const PictureParams& params) {
+Result<BackdropPass::Copy> BackdropPass::render_backdrop(const platform::Canvas& canvas,
+                                                         const PictureParams& params) {
     const Rect strip = backdrop_strip(params.view, params.strip);
     std::optional<float> hdr_white;
     if (params.format == PixelFormat::rgb10a2)
-        hdr_white = player_.display.get().value_or(host::DisplayInfo{}).sdr_white_nits.value_or(usual_sdr_white);
+        hdr_white =
+            player_.display.get().value_or(host::DisplayInfo{}).sdr_white_nits.value_or(usual_sdr_white);
     QV_TRY(auto picture, shrinker_.shrink(canvas, strip, hdr_white));
     if (std::exchange(ring_size_, strip.size()) != strip.size() &&
         (logged_lines_++ < max_logged_rings || home::glass_log_on())) {
@@ -132,8 +143,9 @@ std::unique_lock<std::mutex> BackdropPass::glass_sync_present() {
         ++stats_.sync_waits;
         stats_.sync_ms += now_ms() - began;
         if (home::glass_log_on()) {
-            log_line("[quorvane glass-sync] t={:.1f} present seq {} picture {} shown {} held after {:.2f} ms", now_ms(),
-                     stats_.copies + 1, surface_.state().presented + 1, surface_.state().shown, now_ms() - began);
+            log_line("[quorvane glass-sync] t={:.1f} present seq {} picture {} shown {} held after {:.2f} ms",
+                     now_ms(), stats_.copies + 1, surface_.state().presented + 1, surface_.state().shown,
+                     now_ms() - began);
         }
     }
     hand_over(*copy);
@@ -159,7 +171,8 @@ void BackdropPass::hand_over(const Copy& copy) {
         placement.jump_cover.note_backdrop_copy(*id, copy.params.size);
         return placement.jump_cover.first_copy_of_shape();
     });
-    log_detail("picture {}: a chain of {}, its shape's first picture {}", *id, text_of(copy.params.size), first);
+    log_detail("picture {}: a chain of {}, its shape's first picture {}", *id, text_of(copy.params.size),
+               first);
 }
 
 void BackdropPass::log_failure(const Error& error) {
@@ -170,12 +183,16 @@ void BackdropPass::log_failure(const Error& error) {
 std::string BackdropPass::backdrop_stats_text() const {
     const auto surface = surface_.state();
     return fmt::format(
-        "ring {:.1f} MB, copies {} ({} unread), present errors {}, skipped (texture still being copied) 0, CPU "
-        "recording copies {:.1f} ms; sync waits {} ({:.1f} ms); page late for the copy 0 (0.0 ms waited, 0 ran out, 0 "
-        "ended by the picture going unread, 0 by a page frame without it; 0 ended on shown before the exact take, 0 "
+        "ring {:.1f} MB, copies {} ({} unread), present errors {}, skipped (texture still being copied) 0, "
+        "CPU "
+        "recording copies {:.1f} ms; sync waits {} ({:.1f} ms); page late for the copy 0 (0.0 ms waited, 0 "
+        "ran out, 0 "
+        "ended by the picture going unread, 0 by a page frame without it; 0 ended on shown before the exact "
+        "take, 0 "
         "of them a frame behind); ring waits 0; unheld (unread) 0; picture presented {} shown {}",
-        static_cast<double>(stats_.ring_bytes) / (1 << 20), stats_.copies, stats_.unread, stats_.present_errors,
-        stats_.copy_ms, stats_.sync_waits, stats_.sync_ms, surface.presented, surface.shown);
+        static_cast<double>(stats_.ring_bytes) / (1 << 20), stats_.copies, stats_.unread,
+        stats_.present_errors, stats_.copy_ms, stats_.sync_waits, stats_.sync_ms, surface.presented,
+        surface.shown);
 }
 
 }  // namespace qv::windows

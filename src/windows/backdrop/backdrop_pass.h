@@ -33,8 +33,8 @@ public:
     // The glass shows nothing any more.
     ~BackdropPass();
 
-    // Once a turn, with the swap chain that is shown, or none. Whether the glass needs the present frame drawn once
-    // more.
+    // Once a turn, with the swap chain that is shown, or none. Whether the glass needs the present frame
+    // drawn once more.
     bool tend_backdrop_reader(const platform::SwapChain* swap_chain);
     void backdrop_read_copy(const platform::Canvas& canvas, platform::PixelFormat format);
     // Presents the copy, if one was made. Keep the lock until the frame is presented and shown.

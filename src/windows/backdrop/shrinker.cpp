@@ -22,8 +22,9 @@ constexpr int block = host::PictureSurface::shrink;
 constexpr std::size_t channels = 4;
 static_assert(block * block * 255 <= 0xffff, "the sum of a block fits 16 bits");
 
-// Each sample lies between four pixels, so the texture unit takes their mean. HDR10 is decoded from the PQ curve
-// (SMPTE ST 2084), turned from BT.2020 to BT.709, and given a shoulder on its largest channel so that hues hold.
+// Each sample lies between four pixels, so the texture unit takes their mean. HDR10 is decoded from the PQ
+// curve (SMPTE ST 2084), turned from BT.2020 to BT.709, and given a shoulder on its largest channel so that
+// hues hold.
 constexpr std::string_view shrink_shader = R"(
 uniform sampler2D input0;
 uniform float block;
@@ -82,7 +83,8 @@ Picture shrink_in_memory(const platform::Canvas& canvas, Rect area) {
     for (int top = area.y; top < area.bottom(); top += block) {
         const int rows = std::min(block, area.bottom() - top);
         std::ranges::fill(sums, 0);
-        for (int y = top; y < top + rows; ++y) add_row(sums, left + static_cast<std::size_t>(y) * canvas.stride);
+        for (int y = top; y < top + rows; ++y)
+            add_row(sums, left + static_cast<std::size_t>(y) * canvas.stride);
         append_means(copy.pixels, sums, rows);
     }
     return copy;
@@ -92,7 +94,8 @@ Picture shrink_in_memory(const platform::Canvas& canvas, Rect area) {
 
 Size shrunk_size(Size area) { return {(area.width + block - 1) / block, (area.height + block - 1) / block}; }
 
-Result<Picture> Shrinker::shrink(const platform::Canvas& canvas, Rect area, std::optional<float> hdr_white_nits) {
+Result<Picture> Shrinker::shrink(const platform::Canvas& canvas, Rect area,
+                                 std::optional<float> hdr_white_nits) {
     return device_ ? shrink_on_device(canvas, area, hdr_white_nits) : shrink_in_memory(canvas, area);
 }
 
@@ -108,7 +111,8 @@ Result<Picture> Shrinker::shrink_on_device(const platform::Canvas& canvas, Rect 
     }
     QV_TRY(device_->copy(canvas, area, *strip_, {}));
     const float white = hdr_white_nits ? std::max(*hdr_white_nits, 1.0F) : 0;
-    QV_TRY(device_->draw(*shader_, *shrunk_, {strip_.get()}, {{"block", {float{block}}}, {"sdr_nits", {white}}}));
+    QV_TRY(device_->draw(*shader_, *shrunk_, {strip_.get()},
+                         {{"block", {float{block}}}, {"sdr_nits", {white}}}));
     return device_->read(*shrunk_, PixelFormat::bgra8);
 }
 

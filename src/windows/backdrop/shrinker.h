@@ -1,5 +1,5 @@
-// Makes the small sRGB copy of a canvas that the glass is made of (host/picture_surface.h). Each of its pixels
-// is the mean of a block of the canvas.
+// Makes the small sRGB copy of a canvas that the glass is made of (host/picture_surface.h). Each of its
+// pixels is the mean of a block of the canvas.
 #pragma once
 
 #include <memory>

@@ -49,9 +49,11 @@ milliseconds fs_animation_length(OutputRoute route) {
     return text == "1" ? usual_length : milliseconds(parse_number<std::uint32_t>(text).value_or(0));
 }
 
-FullscreenGlide::FullscreenGlide(PlayerState& player, host::Window& window) : player_(player), window_(window) {
+FullscreenGlide::FullscreenGlide(PlayerState& player, host::Window& window)
+    : player_(player), window_(window) {
     player_.layer.on_span_over([this] {
-        const auto started = platform::start_detached_thread("span-restore", [this] { restore_span_shader_opts(); });
+        const auto started =
+            platform::start_detached_thread("span-restore", [this] { restore_span_shader_opts(); });
         if (!started) platform::log_line("[quorvane mpv] the span stays: {}", started.error().message());
     });
 }
@@ -63,12 +65,14 @@ std::optional<platform::Size> FullscreenGlide::monitor_size() const {
 
 bool FullscreenGlide::record_fs_enter(milliseconds duration) {
     if (const auto monitor = monitor_size()) lay_out_fs_span(*monitor);
-    return player_.layer.change([&](Placement& placement, auto now) { return placement.record_fs_enter(duration, now); });
+    return player_.layer.change(
+        [&](Placement& placement, auto now) { return placement.record_fs_enter(duration, now); });
 }
 
 bool FullscreenGlide::start_fs_exit(milliseconds duration) {
     if (const auto bounds = player_.layer.placement().windowed_bounds()) lay_out_fs_span(bounds->size());
-    return player_.layer.change([&](Placement& placement, auto now) { return placement.start_fs_exit(duration, now); });
+    return player_.layer.change(
+        [&](Placement& placement, auto now) { return placement.start_fs_exit(duration, now); });
 }
 
 void FullscreenGlide::set_laid_out(double unit) {
@@ -93,8 +97,9 @@ void FullscreenGlide::lay_out_fs_span(platform::Size other) {
         return platform::log_line("[quorvane mpv] no laid-out span: {}", set.error().message());
     options_ = ShaderOptions{*base, scaled};
     player_.layer.change([&](Placement& placement, auto time) { placement.set_span(span, time); });
-    platform::log_line("[quorvane mpv] laid-out span: {} <-> {}, chain {} for a measure of {:.1f} px, lengths x {:.4f}",
-                       text_of(now.box()->size()), text_of(other), text_of(span->size), span->measure, span->lengths);
+    platform::log_line(
+        "[quorvane mpv] laid-out span: {} <-> {}, chain {} for a measure of {:.1f} px, lengths x {:.4f}",
+        text_of(now.box()->size()), text_of(other), text_of(span->size), span->measure, span->lengths);
 }
 
 void FullscreenGlide::restore_span_shader_opts() {

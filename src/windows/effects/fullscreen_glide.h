@@ -1,8 +1,8 @@
-// The start of the picture's glide into fullscreen and out of it; Placement (src/windows/layer/placement.h) does the
-// rest.
+// The start of the picture's glide into fullscreen and out of it; Placement (src/windows/layer/placement.h)
+// does the rest.
 //
-// A picture that the interface has laid out itself may need a span for it: one swap chain for both boxes. While
-// that lasts, the lengths in mpv's `glsl-shader-opts` are scaled to it.
+// A picture that the interface has laid out itself may need a span for it: one swap chain for both boxes.
+// While that lasts, the lengths in mpv's `glsl-shader-opts` are scaled to it.
 #pragma once
 
 #include <chrono>

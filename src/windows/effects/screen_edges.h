@@ -1,4 +1,5 @@
-// Whether the sides of a display are outer edges of the desktop: no panel lies there, and no other display near.
+// Whether the sides of a display are outer edges of the desktop: no panel lies there, and no other display
+// near.
 #pragma once
 
 #include <span>

@@ -1,5 +1,5 @@
-// The interface's wishes for fullscreen, carried out one at a time. A wish that comes during a change replaces
-// any that waits.
+// The interface's wishes for fullscreen, carried out one at a time. A wish that comes during a change
+// replaces any that waits.
 #pragma once
 
 #include <optional>

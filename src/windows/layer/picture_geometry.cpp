@@ -31,7 +31,8 @@ PictureTransform stretched(const Place& area, const Place& over) {
     return {scale_x, scale_y, over.x - area.x * scale_x, over.y - area.y * scale_y};
 }
 
-PictureTransform laid_out_transform(const PictureShape& shape, const Place& whole, double measure, const Place& box) {
+PictureTransform laid_out_transform(const PictureShape& shape, const Place& whole, double measure,
+                                    const Place& box) {
     if (!(box.width > 0 && box.height > 0 && measure > 0)) return {.x = box.x, .y = box.y};
     const double fit = std::min(box.height, shape.unit * box.width) / measure;
     return centred(whole, std::max({fit, box.width / whole.width, box.height / whole.height}), box);

@@ -43,10 +43,10 @@ struct PictureTransform {
 
 host::Place place_of(const platform::Rect& box);
 
-// Puts the video where mpv would draw it in a swap chain of the box's own size. With `fill`, bars of a pixel or
-// so are stretched away.
-PictureTransform fs_placement_step(const PictureShape& shape, platform::Size swap_chain, const host::Place& box,
-                                   bool fill);
+// Puts the video where mpv would draw it in a swap chain of the box's own size. With `fill`, bars of a pixel
+// or so are stretched away.
+PictureTransform fs_placement_step(const PictureShape& shape, platform::Size swap_chain,
+                                   const host::Place& box, bool fill);
 
 // A laid-out picture gets more than its box shows, and more still while the window is being `dragged`.
 platform::Size wanted_chain_size(const PictureShape& shape, platform::Size box, bool dragged);
@@ -54,8 +54,8 @@ platform::Size wanted_chain_size(const PictureShape& shape, platform::Size box, 
 // Nothing unless the two boxes together need bars on both axes.
 std::optional<Span> fullscreen_span(double unit, platform::Size one, platform::Size other);
 
-// The share of the way between two boxes at which the box has the laid-out picture's own shape: there the scale
-// turns from following one side to following the other. Nothing when that is at either end, or nowhere.
+// The share of the way between two boxes at which the box has the laid-out picture's own shape: there the
+// scale turns from following one side to following the other. Nothing when that is at either end, or nowhere.
 std::optional<double> glide_corner(double unit, platform::Size from, platform::Size to);
 
 }  // namespace qv::windows

@@ -27,15 +27,17 @@ std::string numbers_text(const std::array<float, 4>& numbers) {
 host::Place box_at(const Glide& glide, double share) {
     const host::Place from = place_of(glide.from);
     const host::Place to = place_of(glide.to);
-    return {std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share), std::lerp(from.width, to.width, share),
-            std::lerp(from.height, to.height, share)};
+    return {std::lerp(from.x, to.x, share), std::lerp(from.y, to.y, share),
+            std::lerp(from.width, to.width, share), std::lerp(from.height, to.height, share)};
 }
 
 }  // namespace
 
 PictureVisuals::Motion PictureVisuals::at_rest(const Look& look) {
     const auto [scale_x, scale_y, x, y] = numbers_of(look.transform);
-    return {0, look.swap_chain->size(), {scale_x, scale_y, x, y},
+    return {0,
+            look.swap_chain->size(),
+            {scale_x, scale_y, x, y},
             {look.box.x, look.box.y, look.box.right(), look.box.bottom()}};
 }
 
@@ -48,8 +50,8 @@ PictureVisuals::Motion PictureVisuals::along(const Glide& glide, const PictureSh
     if (const auto corner = glide_corner(shape.unit, glide.from.size(), glide.to.size()))
         way.middle = {transform_at(*corner), *corner};
     platform::log_line("[quorvane mpv] fs-anim {}: {} -> {} over {} ms, chain {}, fit {} -> {}", glide.number,
-                       text_of(glide.from), text_of(glide.to), glide.duration.count(),
-                       text_of(swap_chain), numbers_text(way.start), numbers_text(way.end));
+                       text_of(glide.from), text_of(glide.to), glide.duration.count(), text_of(swap_chain),
+                       numbers_text(way.start), numbers_text(way.end));
 
     const auto part = [&](std::size_t component) { return make_split_ease_out_animation(way, component); };
     const auto edge = [&](int from, int to) {
@@ -57,8 +59,11 @@ PictureVisuals::Motion PictureVisuals::along(const Glide& glide, const PictureSh
     };
     const Rect& from = glide.from;
     const Rect& to = glide.to;
-    return {glide.number, swap_chain, {part(0), part(1), part(2), part(3)},
-            {edge(from.x, to.x), edge(from.y, to.y), edge(from.right(), to.right()), edge(from.bottom(), to.bottom())}};
+    return {glide.number,
+            swap_chain,
+            {part(0), part(1), part(2), part(3)},
+            {edge(from.x, to.x), edge(from.y, to.y), edge(from.right(), to.right()),
+             edge(from.bottom(), to.bottom())}};
 }
 
 bool PictureVisuals::update(const Placement& placement, const PictureShape& shape,
@@ -94,7 +99,8 @@ std::shared_ptr<platform::Visual> PictureVisuals::build(const Look& look, const 
     auto content = site_.composition->create_visual();
     const platform::Size size = look.swap_chain->size();
     content->set_content(look.swap_chain);
-    content->set_scale(motion.swap_chain.width * 1.0 / size.width, motion.swap_chain.height * 1.0 / size.height);
+    content->set_scale(motion.swap_chain.width * 1.0 / size.width,
+                       motion.swap_chain.height * 1.0 / size.height);
 
     auto moved = site_.composition->create_visual();
     moved->set_scale(motion.transform[0], motion.transform[1]);
@@ -114,7 +120,8 @@ bool PictureVisuals::update_ground(std::optional<platform::Colour> colour) {
         ground_ = site_.composition->create_visual();
         parent(true).add(ground_, platform::Order::below);
     }
-    ground_->set_content(colour ? platform::Content(platform::SolidColour{*colour, any_window}) : platform::Content());
+    ground_->set_content(colour ? platform::Content(platform::SolidColour{*colour, any_window})
+                                : platform::Content());
     return true;
 }
 

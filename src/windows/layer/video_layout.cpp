@@ -60,7 +60,8 @@ Extent place_on_axis(const VideoLayout& layout, Extent available, int length, do
                      double pan) {
     const int size = std::max(whole(std::exp2(single(layout.zoom)) * single(scale) * single(length)), 1);
     const float share = layout.recenter && size <= available.length ? 0.5F : (single(align) + 1) / 2;
-    return {available.start + whole(single(size) * single(pan) + single(available.length - size) * share), size};
+    return {available.start + whole(single(size) * single(pan) + single(available.length - size) * share),
+            size};
 }
 
 }  // namespace

@@ -29,8 +29,8 @@ struct VideoLayout {
     std::uint64_t keepaspect_generation = 0;
 };
 
-// The video's rectangle in a frame of this size, by mpv's own rules and with its rounding. Nothing while there
-// is no video, or while it is stretched over the whole frame.
+// The video's rectangle in a frame of this size, by mpv's own rules and with its rounding. Nothing while
+// there is no video, or while it is stretched over the whole frame.
 std::optional<platform::Rect> mpv_video_rect(const VideoLayout& layout, platform::Size frame);
 
 }  // namespace qv::windows

@@ -26,13 +26,14 @@ int to_pixels(double units, double scale) {
     return std::clamp(round_to_integer<int>(units * scale), -max_coordinate, max_coordinate);
 }
 
-std::optional<Rect> morph_target(const MorphRequest& request, bool unclamped, const platform::WindowState& window,
-                                 const platform::Displays& displays) {
+std::optional<Rect> morph_target(const MorphRequest& request, bool unclamped,
+                                 const platform::WindowState& window, const platform::Displays& displays) {
     if (!(request.width > 0 && request.height > 0)) return std::nullopt;
     const auto pixels = [scale = desktop_scale(window)](double units) { return to_pixels(units, scale); };
-    Rect target{pixels(request.x), pixels(request.y),
-                std::max(pixels(request.width), window.least.width + window.frame.width - window.client.width),
-                std::max(pixels(request.height), window.least.height + window.frame.height - window.client.height)};
+    Rect target{
+        pixels(request.x), pixels(request.y),
+        std::max(pixels(request.width), window.least.width + window.frame.width - window.client.width),
+        std::max(pixels(request.height), window.least.height + window.frame.height - window.client.height)};
     const auto display = displays.nearest(request.corner ? window.frame : target);
     if (!display) return std::nullopt;
     const Rect& work = display->work_area;

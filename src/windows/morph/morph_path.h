@@ -26,10 +26,11 @@ enum class MorphCurve { ease_in_out, ease_out };
 // The scale of the units above, and of all places on the desktop that the interface names.
 double desktop_scale(const platform::WindowState& window);
 
-// The outer rectangle in pixels: no smaller than the window can be, and inside the work area unless `unclamped`.
-// Nothing for a request without a size, or without a display.
+// The outer rectangle in pixels: no smaller than the window can be, and inside the work area unless
+// `unclamped`. Nothing for a request without a size, or without a display.
 std::optional<platform::Rect> morph_target(const MorphRequest& request, bool unclamped,
-                                           const platform::WindowState& window, const platform::Displays& displays);
+                                           const platform::WindowState& window,
+                                           const platform::Displays& displays);
 
 // `progress` is the share of the time, from 0 on.
 platform::Rect morph_step(platform::Rect from, platform::Rect to, double progress, MorphCurve curve);

@@ -37,12 +37,14 @@ void WindowMorph::set_next_ease(std::string_view kind) {
 }
 
 std::optional<host::Place> WindowMorph::start_mini_morph(const MorphRequest& request) {
-    const MorphCurve curve = std::exchange(ease_out_next_, false) ? MorphCurve::ease_out : MorphCurve::ease_in_out;
+    const MorphCurve curve =
+        std::exchange(ease_out_next_, false) ? MorphCurve::ease_out : MorphCurve::ease_in_out;
     const bool unclamped = std::exchange(unclamped_next_, false);
     const platform::WindowState state = window_.window().state();
     if (!enabled_ || run_ || state.minimised || state.maximised || state.fullscreen) return std::nullopt;
     const auto target = morph_target(request, unclamped, state, window_.system().displays());
-    if (!target || target == state.frame || !std::isfinite(request.ms) || request.ms <= 0) return std::nullopt;
+    if (!target || target == state.frame || !std::isfinite(request.ms) || request.ms <= 0)
+        return std::nullopt;
 
     const Rect client = client_inside(*target, state);
     const auto final_size = request.grow ? std::optional(client.size()) : std::nullopt;
@@ -76,8 +78,8 @@ bool WindowMorph::swap_chain_ready(Time now) {
         return false;
     run_->started_at = now;
     if (logs_) {
-        log_line("[quorvane morph] chain ready after {:.1f} ms, eased {}", to_ms(now) - to_ms(run_->accepted_at),
-                 run_->curve == MorphCurve::ease_out);
+        log_line("[quorvane morph] chain ready after {:.1f} ms, eased {}",
+                 to_ms(now) - to_ms(run_->accepted_at), run_->curve == MorphCurve::ease_out);
     }
     return true;
 }
@@ -101,8 +103,8 @@ void WindowMorph::step() {
         ++run_->steps;
     }
     if (logs_) {
-        log_line("[quorvane morph] {:.1f} step {} set {:.2f} ms", to_ms(now) - to_ms(*run_->started_at), text_of(next),
-                 platform::now_ms() - to_ms(now));
+        log_line("[quorvane morph] {:.1f} step {} set {:.2f} ms", to_ms(now) - to_ms(*run_->started_at),
+                 text_of(next), platform::now_ms() - to_ms(now));
     }
     step_at_next_refresh();
 }

@@ -1,7 +1,8 @@
-// Moves and resizes the window smoothly, one step for each refresh of the display: into the mini player and back.
+// Moves and resizes the window smoothly, one step for each refresh of the display: into the mini player and
+// back.
 //
-// The picture fills the window meanwhile, and the interface hears one `resize`, at the end. A size that the morph
-// did not ask for ends it. It has no thread: its steps are timers of the window's loop.
+// The picture fills the window meanwhile, and the interface hears one `resize`, at the end. A size that the
+// morph did not ask for ends it. It has no thread: its steps are timers of the window's loop.
 #pragma once
 
 #include <atomic>
@@ -43,7 +44,7 @@ private:
         bool grow = false;
         Time accepted_at;
         std::optional<Time> started_at;  // once the swap chain is ready
-        platform::Rect last;  // that was asked for
+        platform::Rect last;             // that was asked for
         Time last_at;
         int steps = 0;
     };

@@ -121,7 +121,8 @@ std::vector<Point> rz_drive_offsets(const RzDriveSettings& settings, Edge edge, 
         if (direction == 0) return offset;
         const double spread = std::max(settings.jitter, 0);
         const double jitter = std::fmod(xorshift32(random), 2 * spread + 1) - spread;
-        return to_integer<int>(std::clamp(offset + direction * std::abs(length * 1.0) + jitter, -max_offset, max_offset));
+        return to_integer<int>(
+            std::clamp(offset + direction * std::abs(length * 1.0) + jitter, -max_offset, max_offset));
     };
     const Point outward = direction_of(edge);
     std::vector<Point> offsets;
@@ -130,7 +131,8 @@ std::vector<Point> rz_drive_offsets(const RzDriveSettings& settings, Edge edge, 
         const int sign = (run % 2 == 0) == settings.first_in ? -1 : 1;
         for (int step = 0; step < settings.steps; ++step) {
             if (offsets.size() == max_drive_points) return offsets;
-            offset = {moved(offset.x, sign * outward.x, settings.dx), moved(offset.y, sign * outward.y, settings.dy)};
+            offset = {moved(offset.x, sign * outward.x, settings.dx),
+                      moved(offset.y, sign * outward.y, settings.dy)};
             offsets.push_back(offset);
         }
     }

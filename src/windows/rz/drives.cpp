@@ -33,7 +33,8 @@ Point shifted(Point point, Point by) { return {point.x + by.x, point.y + by.y}; 
 
 // Piece `index` as a number of pixels.
 int number_at(const std::vector<std::string_view>& pieces, std::size_t index, int otherwise) {
-    return to_pixels(index < pieces.size() ? parse_number<int>(pieces[index]).value_or(otherwise) : otherwise, 1);
+    return to_pixels(index < pieces.size() ? parse_number<int>(pieces[index]).value_or(otherwise) : otherwise,
+                     1);
 }
 
 class Drives {
@@ -47,11 +48,13 @@ public:
         const platform::WindowState start = pointer_.window_state();
         if (start.framed) return trace_.add("drive: a window with a frame has no sizing zones");
         std::uint32_t random = jitter_seed;
-        for (const auto edge : split_at(settings->edge == "all" ? "l,r,t,b,tl,tr,bl,br" : std::string_view(settings->edge), ',')) {
+        for (const auto edge : split_at(
+                 settings->edge == "all" ? "l,r,t,b,tl,tr,bl,br" : std::string_view(settings->edge), ',')) {
             pointer_.window().window().set_client(start.client);
             sleep_ms(settle_ms);
-            trace_.write("drive edge {} start {} steps {} ms {} d {},{} jitter {}", edge, edges_of(start.frame),
-                         settings->steps, settings->ms, settings->dx, settings->dy, settings->jitter);
+            trace_.write("drive edge {} start {} steps {} ms {} d {},{} jitter {}", edge,
+                         edges_of(start.frame), settings->steps, settings->ms, settings->dx, settings->dy,
+                         settings->jitter);
             pull(*settings, edge_named(edge), random);
             sleep_ms(settle_ms);
         }
@@ -85,15 +88,16 @@ private:
     void pull(const RzDriveSettings& settings, platform::Edge edge, std::uint32_t& random) {
         const Point direction = direction_of(edge);
         const platform::Size size = client_size();
-        const Point grip =
-            pointer_.on_desktop({(direction.x + 1) * (size.width - 1) / 2, (direction.y + 1) * (size.height - 1) / 2});
+        const Point grip = pointer_.on_desktop(
+            {(direction.x + 1) * (size.width - 1) / 2, (direction.y + 1) * (size.height - 1) / 2});
         const auto offsets = rz_drive_offsets(settings, edge, random);
         const auto interval = static_cast<double>(settings.ms);
         const double began = now_ms();
         Point point = grip;
         pointer_.set_button(grip, true);
         for (std::size_t index = 0; index < offsets.size(); ++index) {
-            const auto due = std::min(to_integer<std::size_t>((now_ms() - began) / std::max(interval, 1.0)), offsets.size() - 1);
+            const auto due = std::min(to_integer<std::size_t>((now_ms() - began) / std::max(interval, 1.0)),
+                                      offsets.size() - 1);
             if (settings.coalesce && due > index) trace_.write("skipped {}", due - std::exchange(index, due));
             point = shifted(grip, offsets[index]);
             trace_.write("cursor {},{}", point.x, point.y);
@@ -107,7 +111,8 @@ private:
         for (const std::string_view edge : {"t", "b", "l", "r"}) {
             std::string codes;
             for (int inset = probed_depth; inset >= -probed_depth; --inset)
-                codes += fmt::format(" {}:{}", inset, pointer_.hit_code(edge_press_point(client_size(), edge, inset)));
+                codes += fmt::format(" {}:{}", inset,
+                                     pointer_.hit_code(edge_press_point(client_size(), edge, inset)));
             trace_.write("nc hit {} (px inside the client edge:code){}", edge, codes);
         }
     }
@@ -116,7 +121,8 @@ private:
         const int inset = number_at(pieces, 1, 2);
         const Point position = edge_press_point(client_size(), pieces[0], inset);
         const Point point = pointer_.on_desktop(position);
-        trace_.write("nc dbl {} inset {} at {},{} hit {}", pieces[0], inset, point.x, point.y, pointer_.hit_code(position));
+        trace_.write("nc dbl {} inset {} at {},{} hit {}", pieces[0], inset, point.x, point.y,
+                     pointer_.hit_code(position));
         for (const bool pressed : {true, false, true}) pointer_.set_button(point, pressed);
         sleep_ms(80);
         pointer_.set_button(point, false);
@@ -134,15 +140,16 @@ private:
     void trace_rect() {
         const platform::WindowState state = pointer_.window_state();
         const auto display = pointer_.window().system().displays().nearest(state.frame);
-        trace_.write("nc rect {} size {} client {} zoomed {} arranged false held {} work {}", edges_of(state.frame),
-                     text_of(state.frame.size()), text_of(state.client.size()), state.maximised, state.aspect ? 1 : 0,
-                     edges_of(display ? display->work_area : Rect()));
+        trace_.write("nc rect {} size {} client {} zoomed {} arranged false held {} work {}",
+                     edges_of(state.frame), text_of(state.frame.size()), text_of(state.client.size()),
+                     state.maximised, state.aspect ? 1 : 0, edges_of(display ? display->work_area : Rect()));
     }
 
     static bool may_press(const GridPoint& point, int hit) {
         const std::string& label = point.label;
         const bool on_button = label.starts_with("top min ") || label.starts_with("top max ") ||
-                               label.starts_with("top close ") || (label.starts_with("topright ") && hit == 1);
+                               label.starts_with("top close ") ||
+                               (label.starts_with("topright ") && hit == 1);
         return !on_button && hit != 0 && point.inset >= -3 && point.inset <= probed_depth;
     }
 
@@ -157,7 +164,8 @@ private:
     void probe_grid(std::string_view groups) {
         const double scale = pointer_.window_state().scale;
         const auto points = grid_points(groups, client_size(), scale);
-        trace_.write("nc grid client {} scale {:.2f} points {}", text_of(client_size()), scale, points.size());
+        trace_.write("nc grid client {} scale {:.2f} points {}", text_of(client_size()), scale,
+                     points.size());
         const double gap = static_cast<double>(pointer_.window().system().double_click_time().count()) + 150;
         double next_press = 0;
         for (const GridPoint& point : points) {
@@ -186,7 +194,8 @@ private:
         Point position = edge_press_point(client_size(), edge.substr(0, 1), inset);
         if (edge == "tl") position.x = 3;
         if (edge == "tr") position.x = 2 * (client_size().width / 2) - 4;
-        const Point direction = is_one_of(edge, "t", "b", "l", "tl", "tr") ? direction_of(edge_named(edge)) : Point{1, 0};
+        const Point direction =
+            is_one_of(edge, "t", "b", "l", "tl", "tr") ? direction_of(edge_named(edge)) : Point{1, 0};
         const Point drag{direction.x * distance, direction.y * distance};
         const Point start = pointer_.on_desktop(position);
         const std::string before = frame_text();
@@ -205,9 +214,10 @@ private:
         const std::string released = notes_after(300, "-");
         const std::string later = notes_after(settle_ms, "-");
         trace_.write(
-            "nc press {} inset {} drag {},{} hit {} | press: {} | drag: {} | release: {} | cancel: {} | rect {} -> {} -> {}",
-            edge, inset, drag.x, drag.y, hit_code_name(hit), pressed, dragged, released, later, before, after_drag,
-            frame_text());
+            "nc press {} inset {} drag {},{} hit {} | press: {} | drag: {} | release: {} | cancel: {} | rect "
+            "{} -> {} -> {}",
+            edge, inset, drag.x, drag.y, hit_code_name(hit), pressed, dragged, released, later, before,
+            after_drag, frame_text());
     }
 
     SyntheticPointer& pointer_;

@@ -1,5 +1,5 @@
-// Test drives: they pull at and probe the sizing zones of a window without a frame, and write what happened into
-// the resize trace (src/windows/layer/window_trace.h). docs/switches.md has their grammars.
+// Test drives: they pull at and probe the sizing zones of a window without a frame, and write what happened
+// into the resize trace (src/windows/layer/window_trace.h). docs/switches.md has their grammars.
 #pragma once
 
 #include "src/windows/rz/synthetic_pointer.h"

@@ -25,21 +25,24 @@ Point position_of(const SyntheticPointer& pointer, double x, double y) {
     return {to_pixels(x, scale), to_pixels(y, scale)};
 }
 
-void run_pointer_feed(const SyntheticPointer& pointer, const char* kind, const std::string& tag, double x, double y) {
+void run_pointer_feed(const SyntheticPointer& pointer, const char* kind, const std::string& tag, double x,
+                      double y) {
     const double began = now_ms();
     sleep_ms(40);
-    log_line("[ptr] feed t={:.1f} {} {} at {:.1f},{:.1f} cursor {}", now_ms(), kind, tag, x, y, pointer.cursor_name());
+    log_line("[ptr] feed t={:.1f} {} {} at {:.1f},{:.1f} cursor {}", now_ms(), kind, tag, x, y,
+             pointer.cursor_name());
     for (const int offset : {150, 400}) {
         sleep_ms(began + offset - now_ms());
-        log_line("[ptr] after t={:.1f} {} {} +{} cursor {}", now_ms(), kind, tag, offset, pointer.cursor_name());
+        log_line("[ptr] after t={:.1f} {} {} +{} cursor {}", now_ms(), kind, tag, offset,
+                 pointer.cursor_name());
     }
 }
 
 void run_pointer_sweep(SyntheticPointer& pointer, const PointerSweep& sweep) {
     const double began = now_ms();
-    log_line("[ptr] sweep start t={:.3f} {}:{}:{}:{}:{}:{}", began, shortest_decimal(sweep.x0), shortest_decimal(sweep.x1),
-             shortest_decimal(sweep.y), shortest_decimal(sweep.period), shortest_decimal(sweep.duration),
-             shortest_decimal(sweep.interval));
+    log_line("[ptr] sweep start t={:.3f} {}:{}:{}:{}:{}:{}", began, shortest_decimal(sweep.x0),
+             shortest_decimal(sweep.x1), shortest_decimal(sweep.y), shortest_decimal(sweep.period),
+             shortest_decimal(sweep.duration), shortest_decimal(sweep.interval));
     Point position = position_of(pointer, sweep.x0, sweep.y);
     std::uint64_t moves = 0;
     while (now_ms() - began < sweep.duration) {
@@ -54,7 +57,8 @@ void run_pointer_sweep(SyntheticPointer& pointer, const PointerSweep& sweep) {
 
 Result<> start_sweep(SyntheticPointer& pointer, const std::string& tag) {
     if (const auto sweep = parse_pointer_sweep(tag))
-        return platform::start_detached_thread("ptr-sweep", [&pointer, sweep] { run_pointer_sweep(pointer, *sweep); });
+        return platform::start_detached_thread("ptr-sweep",
+                                               [&pointer, sweep] { run_pointer_sweep(pointer, *sweep); });
     log_line("[ptr] sweep bad spec {}", tag);
     return {};
 }
@@ -75,9 +79,10 @@ Result<> test_pointer(SyntheticPointer& pointer, int kind, double x, double y, c
     if (static_cast<Kind>(kind) == Kind::sweep) return start_sweep(pointer, tag);
     feed(pointer, static_cast<Kind>(kind), position_of(pointer, x, y));
     if (mode == "2") return {};
-    return platform::start_detached_thread("ptr-feed", [&pointer, name = kind_names.at(static_cast<std::size_t>(kind)), tag, x, y] {
-        run_pointer_feed(pointer, name, tag, x, y);
-    });
+    return platform::start_detached_thread(
+        "ptr-feed", [&pointer, name = kind_names.at(static_cast<std::size_t>(kind)), tag, x, y] {
+            run_pointer_feed(pointer, name, tag, x, y);
+        });
 }
 
 }  // namespace qv::windows

@@ -39,28 +39,33 @@ constexpr std::array<EdgeFacts, 9> edges{{
 
 auto facts_of(Edge edge) { return std::ranges::find(edges, edge, &EdgeFacts::edge); }
 
-int side_at(int position, int length, int band) { return position < band ? -1 : position >= length - band ? 1 : 0; }
+int side_at(int position, int length, int band) {
+    return position < band ? -1 : position >= length - band ? 1 : 0;
+}
 
 Rect anchored(Rect rect, Point direction, Size size) {
-    return {direction.x < 0 ? rect.right() - size.width : rect.x, direction.y < 0 ? rect.bottom() - size.height : rect.y,
-            size.width, size.height};
+    return {direction.x < 0 ? rect.right() - size.width : rect.x,
+            direction.y < 0 ? rect.bottom() - size.height : rect.y, size.width, size.height};
 }
 
 }  // namespace
 
 Point direction_of(Edge edge) { return facts_of(edge)->direction; }
-Edge edge_towards(Point direction) { return std::ranges::find(edges, direction, &EdgeFacts::direction)->edge; }
+Edge edge_towards(Point direction) {
+    return std::ranges::find(edges, direction, &EdgeFacts::direction)->edge;
+}
 Cursor cursor_of(Edge edge) { return facts_of(edge)->cursor; }
 int sizing_code(Edge edge) { return static_cast<int>(facts_of(edge) - edges.begin()); }
 
 Edge sizing_zone_at(const platform::WindowState& window, Point point, bool wide_top_corners) {
     const Size size = window.client.size();
-    if (window.framed || window.maximised || window.fullscreen || point.x < 0 || point.y < 0 || point.x >= size.width ||
-        point.y >= size.height)
+    if (window.framed || window.maximised || window.fullscreen || point.x < 0 || point.y < 0 ||
+        point.x >= size.width || point.y >= size.height)
         return Edge::none;
     const int band = round_to_integer<int>(zone_width * window.scale);
     const int y = side_at(point.y, size.height, band);
-    const int across = y < 0 && wide_top_corners ? round_to_integer<int>(top_corner_width * window.scale) : band;
+    const int across =
+        y < 0 && wide_top_corners ? round_to_integer<int>(top_corner_width * window.scale) : band;
     return edge_towards({side_at(point.x, size.width, across), y});
 }
 
@@ -70,9 +75,11 @@ Rect pulled_rect(Rect start, Edge edge, Point distance, Size least, std::optiona
     const int height = std::max(start.height + direction.y * distance.y, least.height);
     if (!aspect) return anchored(start, direction, {width, height});
     // The side that is pulled decides; of a corner's two the one that asks for more.
-    const double shaped = std::max({direction.x != 0 ? width * 1.0 : 0, direction.y != 0 ? height * *aspect : 0,
-                                    least.width * 1.0, least.height * *aspect});
-    return anchored(start, direction, {round_to_integer<int>(shaped), round_to_integer<int>(shaped / *aspect)});
+    const double shaped =
+        std::max({direction.x != 0 ? width * 1.0 : 0, direction.y != 0 ? height * *aspect : 0,
+                  least.width * 1.0, least.height * *aspect});
+    return anchored(start, direction,
+                    {round_to_integer<int>(shaped), round_to_integer<int>(shaped / *aspect)});
 }
 
 Rect fit_sizing_on_screen(Rect proposed, Rect incoming, Edge edge, Rect window, Rect work_area) {
@@ -81,9 +88,9 @@ Rect fit_sizing_on_screen(Rect proposed, Rect incoming, Edge edge, Rect window, 
     const int max_width = direction.x < 0
                               ? proposed.right() - std::min({work_area.x, incoming.x, window.x})
                               : std::max({work_area.right(), incoming.right(), window.right()}) - proposed.x;
-    const int max_height = direction.y < 0
-                               ? proposed.bottom() - std::min({work_area.y, incoming.y, window.y})
-                               : std::max({work_area.bottom(), incoming.bottom(), window.bottom()}) - proposed.y;
+    const int max_height =
+        direction.y < 0 ? proposed.bottom() - std::min({work_area.y, incoming.y, window.y})
+                        : std::max({work_area.bottom(), incoming.bottom(), window.bottom()}) - proposed.y;
     const double scale = std::min(max_width * 1.0 / proposed.width, max_height * 1.0 / proposed.height);
     if (!(scale > 0 && scale < 1)) return proposed;
     const int width = std::max(to_integer<int>(scale * proposed.width), 1);

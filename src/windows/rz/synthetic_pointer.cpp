@@ -39,8 +39,8 @@ int SyntheticPointer::hit_code(Point position) const {
     const platform::WindowState state = window_state();
     const platform::Edge edge = sizing_zone_at(state, position, sizing_.switches.wide_top_corners);
     if (edge != platform::Edge::none) return before_first_zone_code + sizing_code(edge);
-    const bool inside =
-        position.x >= 0 && position.y >= 0 && position.x < state.client.width && position.y < state.client.height;
+    const bool inside = position.x >= 0 && position.y >= 0 && position.x < state.client.width &&
+                        position.y < state.client.height;
     return inside ? 1 : 0;
 }
 
@@ -51,17 +51,21 @@ std::string_view SyntheticPointer::cursor_name() const {
 }
 
 std::vector<std::string> SyntheticPointer::take_drive_notes() const {
-    return window_.system().call([this] { return sizing_.take_drive_notes(); }).value_or(std::vector<std::string>());
+    return window_.system()
+        .call([this] { return sizing_.take_drive_notes(); })
+        .value_or(std::vector<std::string>());
 }
 
 std::string_view hit_code_name(int code) {
-    constexpr std::array zones{"left", "right", "top", "topleft", "topright", "bottom", "bottomleft", "bottomright"};
+    constexpr std::array zones{"left",     "right",  "top",        "topleft",
+                               "topright", "bottom", "bottomleft", "bottomright"};
     if (code <= before_first_zone_code) return code == 0 ? "nowhere" : "client";
     return zones.at(static_cast<std::size_t>(code - before_first_zone_code - 1));
 }
 
 void sleep_ms(double ms) {
-    if (ms > 0) std::this_thread::sleep_until(platform::Deadline(std::chrono::duration<double, std::milli>(ms)).at());
+    if (ms > 0)
+        std::this_thread::sleep_until(platform::Deadline(std::chrono::duration<double, std::milli>(ms)).at());
 }
 
 }  // namespace qv::windows

@@ -1,5 +1,5 @@
-// A pointer for tests and measurements. Its events go through the window's queue and the code that serves a real
-// one. Any thread; it must outlive those that use it.
+// A pointer for tests and measurements. Its events go through the window's queue and the code that serves a
+// real one. Any thread; it must outlive those that use it.
 #pragma once
 
 #include <optional>
