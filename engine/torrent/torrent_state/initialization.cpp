@@ -124,6 +124,11 @@ net::Task<Result<HaveBitfield>> run_full_check(TorrentCheck check) {
     if (check.progress->abandoned) co_return fail_paused();
     auto stored = co_await session.bitfield_factory->store_initial_bitfield(check.shared->info->info_hash,
                                                                             std::move(have));
+    // Deleted while the file was being written, which then came after the deletion had cleaned up.
+    if (stored && check.progress->abandoned) {
+        co_await clear_stored_bitfield(check.shared);
+        co_return fail_paused();
+    }
     co_return with_context(std::move(stored), "error storing initial check bitfield");
 }
 

@@ -327,6 +327,17 @@ TEST_F(SessionTest, DeletingForgetsTheTorrentAndItsFilesOnlyOnRequest) {
               "torrent with id 9 did not exist");
 }
 
+TEST_F(SessionTest, ADeletionDuringTheCheckLeavesNoBitfieldBehind) {
+    const auto session = start_session(folder.path(), stored_options());
+    for (int round = 0; round < 100; ++round) {
+        std::weak_ptr torrent = add_torrent(*session, film.torrent_bytes);
+        std::this_thread::sleep_for(10us * round);
+        await_or_throw(session->delete_torrent(film.info->info_hash, DeleteFiles::yes));
+        ASSERT_TRUE(eventually([&] { return torrent.expired(); }));
+        ASSERT_FALSE(platform::is_file(store_file(film, ".bitv")));
+    }
+}
+
 // Whether the session answers the handshake with its own.
 net::Task<Result<>> shake_hands(Endpoint session, Id160 info_hash, Id160 peer_id = generate_client_id()) {
     QV_CO_TRY(auto stream, co_await net::TcpStream::connect(session));
