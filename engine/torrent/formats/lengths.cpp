@@ -3,11 +3,13 @@
 #include <fmt/core.h>
 
 #include <algorithm>
-#include <limits>
 
 #include "base/assert.h"
 
 namespace qv::engine {
+
+// 8 TiB. A torrent keeps a bit for each chunk, and a few kilobytes of metainfo can claim any number of them.
+constexpr std::uint32_t max_chunks = std::uint32_t{1} << 29;
 
 std::string ChunkInfo::text() const {
     return fmt::format(
@@ -19,7 +21,7 @@ Result<Lengths> Lengths::create(std::uint64_t total_length, std::uint32_t piece_
     if (total_length == 0) return fail("the torrent has no content", ErrorKind::invalid_input);
     if (piece_length == 0) return fail("the piece length is 0", ErrorKind::invalid_input);
     const std::uint64_t pieces = (total_length - 1) / piece_length + 1;
-    if (pieces > std::numeric_limits<std::uint32_t>::max() / chunks_in(piece_length)) {
+    if (pieces > max_chunks / chunks_in(piece_length)) {
         return fail("the torrent is too large", ErrorKind::too_large);
     }
     return Lengths(total_length, piece_length, static_cast<std::uint32_t>(pieces));

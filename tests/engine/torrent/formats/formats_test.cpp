@@ -154,5 +154,11 @@ TEST(Bitfield, FillsAndCountsRangesAcrossBytes) {
     EXPECT_FALSE(Bitfield().all(0, 1));
 }
 
+TEST(Lengths, RefusesATorrentWhoseChunkBitsWouldFillTheMemory) {
+    constexpr std::uint64_t tebibyte = std::uint64_t{1} << 40;
+    EXPECT_TRUE(Lengths::create(8 * tebibyte, 1U << 24));
+    EXPECT_FALSE(Lengths::create(63 * tebibyte, 1U << 31));
+}
+
 }  // namespace
 }  // namespace qv::engine

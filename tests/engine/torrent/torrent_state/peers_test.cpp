@@ -200,6 +200,7 @@ TEST_F(Peers, RedialsWithABackOffAndGivesUpAfterADay) {
 TEST_F(Peers, DialsADeadPeerAgain) {
     create(show);
     start({peer_address});
+    transport->next_far_end()->close();  // the first time, it is dialled again at once
     transport->next_far_end()->close();
     const auto died = net::now();
     answer_as_seeder();
