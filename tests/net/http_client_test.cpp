@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <future>
+#include <thread>
 
 #include "base/digest.h"
 #include "net/http_server.h"
@@ -379,6 +380,27 @@ TEST(HttpClient, HoldsTheServerBackAndLeavesWhenDropped) {
     }
     EXPECT_EQ(future.wait_for(5s), std::future_status::ready);
     EXPECT_LT(sent, 100'000'000u);
+}
+
+TEST(HttpClient, FailsABodyThatPassesItsLimitWhileItIsHeldBack) {
+    // The chunk that fills the client's 128 KiB pauses the transfer, and libcurl keeps the next for later.
+    std::string answer = "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n";
+    for (int chunk = 0; chunk < 140; ++chunk) answer += "3e8\r\n" + std::string(1000, 'x') + "\r\n";
+    RawServer server([&](RawPeer& peer, int) {
+        peer.read_head();
+        peer.send(answer);
+        peer.read_to_end();
+    });
+    auto request = request_to(server.url("/"));
+    request.body_limit = 132'500;
+    auto response = block_on(make_client({.total_timeout = 30s}).send(std::move(request)));
+    ASSERT_TRUE(response);
+    std::this_thread::sleep_for(300ms);  // if the pause has not come by then, the outcome is the same
+    auto reading = std::async(std::launch::async, [&] { return block_on(response->body.read_all()); });
+    ASSERT_EQ(reading.wait_for(20s), std::future_status::ready) << "it waits for the total timeout";
+    const auto body = reading.get();
+    ASSERT_FALSE(body);
+    EXPECT_EQ(describe(body.error()), "request or response body error, too large");
 }
 
 TEST(HttpClient, ReusesConnections) {
