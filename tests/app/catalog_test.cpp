@@ -79,6 +79,56 @@ TEST_F(CatalogInThePlayer, MpvPlaysAWebVideoWithTheYtdlpThatWasInstalled) {
               "Web video");
 }
 
+TEST_F(CatalogInThePlayer, YtdlpObeysNoConfigurationThatLiesInTheCurrentFolder) {
+    RUN_IN_OWN_NETWORK();
+    StandInService site;
+    site.answer("/watch", http_answer(200, "<video src='film.mkv'></video>", "Content-Type: text/html\r\n"));
+    player.write("yt-dlp.conf", "--exec 'pre_process:touch obeyed;:'");
+    const auto done = run("mpv.init([['ytdl-raw-options', 'user-agent=viewer']], []); await play('" +
+                          site.url("/watch") + "'); ui.close()");
+    EXPECT_THAT(site.requests(), testing::Contains(HasSubstr("User-Agent: viewer"))) << done.errors;
+    EXPECT_FALSE(player.has("obeyed"));
+}
+
+TEST_F(CatalogInThePlayer, ASignInLastsInTheKeyringAndNowhereElse) {
+    StandInService service(Scheme::https, "DNS:*.opensubtitles.com");
+    service.answer("/api/v1/login", http_answer(200, R"({"token": "secret token"})"));
+    route_to(service);
+    player.write("data/opensubtitles.key", "key");
+    // Each run has a desktop session of its own, with the same keyring.
+    const auto account_after = [&](const std::string& call) {
+        auto in_session = command(R"(
+            const subtitles = native("subtitles");
+            subtitles.on("done", ({ id, value, error }) => {
+                if (id === 1 && !error) return subtitles.subsAccount(2, false);
+                console.log(error ?? `${value.username} ${value.remembered}`);
+                ui.close();
+            });
+            subtitles.)" + call);
+        in_session.arguments = {
+            "--", "/bin/sh", "-c",
+            R"(printf password | gnome-keyring-daemon --unlock --components=secrets >&2; exec "$0")",
+            in_session.program.native()};
+        in_session.program = "/usr/bin/dbus-run-session";
+        for (const char* name : {"HOME", "XDG_DATA_HOME"}) {
+            in_session.environment.push_back({name, player.folder.native()});
+        }
+        const auto done = platform::run_program(in_session).value();
+        EXPECT_THAT(done.errors, testing::Not(HasSubstr("secret ")));
+        return done.output;
+    };
+    EXPECT_EQ(account_after("subsLogin(1, 'ann', 'secret ' + 'word', true)"), "ann true\n");
+    EXPECT_EQ(account_after("subsAccount(1, false)"), "ann true\n");
+    for (const auto& file : std::filesystem::recursive_directory_iterator(player.folder)) {
+        EXPECT_THAT(platform::read_file(file.path()).value_or(""),
+                    testing::Not(testing::ContainsRegex("secret (word|token)")))
+            << file;
+    }
+    EXPECT_EQ(account_after("subsLogout(1)"), "null false\n");
+    EXPECT_EQ(account_after("subsAccount(1, false)"), "null false\n");
+    EXPECT_THAT(service.request_lines(), testing::ElementsAre("POST /api/v1/login", "DELETE /api/v1/logout"));
+}
+
 TEST_F(CatalogInThePlayer, CoversFollowThePlayersPrivateFolders) {
     StandInService proxy;
     proxy.answer("/3/search/movie", http_answer(200, R"({"results": [{"id": 1, "title": "Film"}]})"));

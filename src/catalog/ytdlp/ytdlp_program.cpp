@@ -32,9 +32,16 @@ std::vector<fs::path> program_folders() {
     return folders;
 }
 
+// In the program's own folder: yt-dlp obeys the "yt-dlp.conf" of the current one, which may have come with a
+// download and can name commands to run.
 Result<platform::Finished> run_with(const fs::path& program, std::string argument) {
-    return platform::run_program(
-        {.program = program, .arguments = {std::move(argument)}, .life = platform::Life::on_its_own});
+    std::error_code error;
+    const fs::path absolute = fs::absolute(program, error);
+    if (error) return fail(Error::from_system(error.value()));
+    return platform::run_program({.program = absolute,
+                                  .arguments = {std::move(argument)},
+                                  .folder = absolute.parent_path(),
+                                  .life = platform::Life::on_its_own});
 }
 
 std::string last_line(std::string_view text) {

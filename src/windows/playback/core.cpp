@@ -105,6 +105,14 @@ std::optional<std::string> log_file_of(const Mpv& mpv) {
     return path;
 }
 
+// yt-dlp obeys the "yt-dlp.conf" of its output folder, by default the current one, where the file may have
+// come with a download and can name commands to run. mpv has it write nothing, so any other folder will do.
+void keep_ytdlp_from_current_folder(const Mpv& mpv) {
+    const char* command[] = {"change-list", "ytdl-raw-options", "append", "paths=/", nullptr};
+    const int code = mpv.lib().mpv_command(mpv.handle(), command);
+    if (code < 0) log_line("[quorvane mpv] ytdl-raw-options: {}", mpv.lib().error_text(code));
+}
+
 Result<> observe(const Mpv& mpv, const ObservedProperties& properties) {
     std::uint64_t id = 0;
     for (const auto& [name, format] : properties) {
@@ -165,6 +173,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     const CoreTask task{player, *core->mpv, core->stop.get_token()};
     if (player.threads.render) QV_TRY(start_render_thread(*core, task));
     QV_TRY(core->mpv->start());
+    keep_ytdlp_from_current_folder(*core->mpv);
     home::note_mpv_log(log_file_of(*core->mpv));
     home::log_start_mark("mpv initialized");
     QV_TRY(observe(*core->mpv, observed));

@@ -108,6 +108,8 @@ TEST_F(Ytdlp, UpdatesItselfAndIsDownloadedOnlyWhenItNoLongerRuns) {
         {program("old", R"(sed -i s/old/new/ "$0")"), R"("new")", 0},
         {program("old", R"(printf 'first\nlast\r\n' >&2; exit 1)"), error("last"), 0},
         {program("old", "exit 1"), error("update failed"), 0},
+        // It obeys the yt-dlp.conf of the folder that it runs in.
+        {program("old", R"([ . -ef "${0%/*}" ] || exit 1)"), R"("old")", 0},
         {"damaged", R"("downloaded")", 2},
     };
     for (const auto& [copy, answer, requests] : cases) {
