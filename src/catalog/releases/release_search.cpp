@@ -67,17 +67,25 @@ bool fits_season(const CatalogRelease& release, const ReleaseQuery& query) {
            std::ranges::find(release.seasons, *query.season) != release.seasons.end();
 }
 
-// Greater is better.
-auto rank(const CatalogRelease& release) {
+// Greater is better: whether it has seeders, its quality, whether it is HDR, its seeders, its size.
+using Rank = std::tuple<bool, std::int64_t, bool, std::int64_t, std::uint64_t>;
+
+Rank rank_of(const CatalogRelease& release) {
     const std::string_view type = trim(release.video_type);
     const bool hdr = !type.empty() && !equals_ignoring_ascii_case(type, "sdr");
-    return std::tuple(release.seeders > 0, release.quality, hdr, release.seeders, release.size);
+    return {release.seeders > 0, release.quality, hdr, release.seeders, release.size};
 }
+
+// The rank is worked out once: that reads a text of any length.
+struct RankedRelease {
+    Rank rank;
+    const CatalogRelease* release;
+};
 
 std::vector<CatalogRelease> select_releases(const Answers& answers, const ReleaseQuery& query,
                                             const std::vector<std::string>& normal_forms) {
     const auto is_wanted = [&](const TitlePrefixes& titles) { return matches_title(titles, normal_forms); };
-    std::vector<CatalogRelease> kept;
+    std::vector<RankedRelease> kept;
     std::unordered_set<std::string> seen;
     for (const auto& answer : answers) {
         if (kept.size() >= max_releases) break;
@@ -86,12 +94,14 @@ std::vector<CatalogRelease> select_releases(const Answers& answers, const Releas
             if (!std::ranges::any_of(candidate.titles, is_wanted)) continue;
             if (!fits_year(candidate, query) || !fits_season(release, query)) continue;
             const auto key = release.magnet.empty() ? release.torrent : release_link_key(release.magnet);
-            if (seen.insert(key).second) kept.push_back(release);
+            if (seen.insert(key).second) kept.push_back({rank_of(release), &release});
         }
     }
-    std::ranges::stable_sort(kept, std::greater(), rank);
+    std::ranges::stable_sort(kept, std::greater(), &RankedRelease::rank);
     if (kept.size() > max_releases) kept.resize(max_releases);
-    return kept;
+    std::vector<CatalogRelease> best;
+    for (const RankedRelease& ranked : kept) best.push_back(*ranked.release);
+    return best;
 }
 
 }  // namespace

@@ -108,6 +108,14 @@ TEST_F(Releases, TheBestHundredAndTwentyComeFirst) {
     EXPECT_EQ(titles(), "\"a b c d e f" + std::string(114, ' ') + '"');
 }
 
+// A merge compares the worst row with half of the others. Reading its type each time would take many minutes.
+TEST_F(Releases, OneLongRowDoesNotSlowTheSortingOfAll) {
+    Texts rows(60'000, R"("sid": 1)");
+    rows.front() = R"("videotype": ")" + std::string(12 << 20, ' ') + '"';
+    list(rows);
+    EXPECT_EQ(run("return (await ask('catalogReleases', [web, null, 'Dune'])).length"), "120");
+}
+
 TEST_F(Releases, AnUpdateIsOnTheSamePageOrTheNewestOfTheSameName) {
     list({R"("title": "own", "url": "p1", "magnet": "magnet:?xt=urn:btih:AB")",
           R"("title": "replaced", "url": "p2")",
