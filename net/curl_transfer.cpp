@@ -39,6 +39,14 @@ bool is_unknown_transfer_coding(std::string_view name, std::string_view value) {
            !equals_ignoring_ascii_case(value, "chunked");
 }
 
+// libcurl does not say whether a connection is for a proxy, but no other goes to a port that is not the
+// URL's.
+bool is_system_proxy(const HttpClientSettings& settings, const std::string& url, const Endpoint& to) {
+    if (settings.proxy != http_system_proxy) return false;
+    const auto parsed = Url::parse(url);
+    return parsed && parsed->port_or_default() != to.port;
+}
+
 template <class Value>
 void set(CURL* easy, CURLoption option, Value value) {
     curl_easy_setopt(easy, option, value);
@@ -253,7 +261,8 @@ int CurlTransfer::open_socket(const curl_sockaddr& address) {
     if (const auto& allow = settings_of(*pool_).allow_address) {
         SocketAddress to;
         std::memcpy(to.get(), &address.addr, std::min<std::size_t>(address.addrlen, to.size));
-        if (!allow(to.endpoint().address)) {
+        if (!is_system_proxy(settings_of(*pool_), request_.url, to.endpoint()) &&
+            !allow(to.endpoint().address)) {
             address_refused_ = true;
             return CURL_SOCKET_BAD;
         }

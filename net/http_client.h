@@ -94,8 +94,8 @@ struct HttpClientSettings {
     // is impossible. Names are still looked up the system's way.
     std::string device;
 
-    // Asked for the very address that is about to be connected to, proxies included. Refused ones are passed
-    // over. Called on the client's own thread: it must neither wait nor call the client.
+    // Asked for the very address that is about to be connected to, unless it is the system's proxy. Refused
+    // ones are passed over. Called on the client's own thread: it must neither wait nor call the client.
     std::function<bool(const IpAddress& address)> allow_address;
 
     // Takes the place of the usual checks of the server's certificate: issuer, name and dates. Receives the

@@ -28,7 +28,8 @@ function better(a, b) {
 }
 
 async function fetchSubtitle(film) {
-    const name = film.split("/").pop().replace(/\.[^.]*$/, "");
+    const address = film.includes("://") ? film.split(/[?#]/)[0] : film;  // a link's query may hold a key
+    const name = address.split("/").pop().replace(/\.[^.]*$/, "");
     const { results } = await request("subsSearch", { path: film, text: name, languages: [language] });
     if (results.length === 0) throw new Error("none was found");
     const { path } = await request("subsDownload", results.sort(better)[0].file, film, language);

@@ -40,7 +40,8 @@ struct CatalogFixture : testing::Test {
 
     using Secrets = std::map<std::string, std::string>;
     platform::Locked<Secrets> keyring;
-    std::atomic<bool> keyring_refuses = false;
+    std::atomic<bool> keyring_refuses = false;    // to write and to delete
+    std::atomic<bool> keyring_is_locked = false;  // refuses to read
 
 private:
     std::unique_ptr<TestInterface> interface_;

@@ -56,7 +56,18 @@ Task<Result<Json>> cover_details(Modules modules, Json argument) {
 
 Task<Result<SubtitlePage>> subs_search(Modules modules, Json argument) {
     QV_CO_TRY(auto query, read_record<SubtitleQuery>(std::move(argument), "query"));
-    co_return co_await search_subtitles(&modules->subtitle_account, std::move(query));
+    co_return co_await search_subtitles(&modules->subtitle_account, std::move(query),
+                                        modules->torrents_folder);
+}
+
+Task<Result<AccountStatus>> subs_login(Modules modules, SubtitleAccount::Ticket ticket, Text username,
+                                       Text password, bool remember) {
+    co_return co_await modules->subtitle_account.sign_in(ticket, std::move(username), std::move(password),
+                                                         remember);
+}
+
+Task<Result<>> subs_logout(Modules modules, SubtitleAccount::Ticket ticket) {
+    co_return co_await modules->subtitle_account.sign_out(ticket);
 }
 
 void emit_progress(int percent) { host::emit_module_event("ytdlp", "progress", percent); }
@@ -114,10 +125,14 @@ void add_web_video_commands(Commands& commands, const Modules& modules) {
 void add_subtitle_commands(Commands& commands, const Modules& modules) {
     commands.implement("subtitles", "subsAccount",
                        [modules](bool refresh) { return modules->subtitle_account.status(refresh); });
-    commands.implement("subtitles", "subsLogin", [modules](Text username, Text password, bool remember) {
-        return modules->subtitle_account.sign_in(std::move(username), std::move(password), remember);
+    commands.implement_in_call_order(
+        "subtitles", "subsLogin", [modules](Text username, Text password, bool remember) {
+            return subs_login(modules, modules->subtitle_account.take_ticket(), std::move(username),
+                              std::move(password), remember);
+        });
+    commands.implement_in_call_order("subtitles", "subsLogout", [modules] {
+        return subs_logout(modules, modules->subtitle_account.take_ticket());
     });
-    commands.implement("subtitles", "subsLogout", [modules] { return modules->subtitle_account.sign_out(); });
     commands.implement("subtitles", "subsSearch",
                        [modules](Json query) { return subs_search(modules, std::move(query)); });
     commands.implement("subtitles", "subsDownload", [modules](double file, Text video, Text language) {

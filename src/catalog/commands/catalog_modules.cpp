@@ -7,10 +7,11 @@ namespace qv::catalog {
 
 CatalogModules::CatalogModules(const home::Services& services, const CatalogFolders& folders,
                                LoginStore login_store)
-    : catalog_client(catalog_client_settings(services)),
+    : torrents_folder(torrent::default_torrents_dir(folders.cache)),
+      catalog_client(catalog_client_settings(services)),
       movie_db(services, catalog_client),
-      torrents(services, torrent::default_torrents_dir(folders.cache)),
-      covers(services, movie_db, torrent::default_torrents_dir(folders.cache)),
+      torrents(services, torrents_folder),
+      covers(services, movie_db, torrents_folder),
       oembed(services),
       ytdlp(services, ytdlp_exe_path(folders.data)),
       subtitle_account(SubtitleApi(services, folders.data), std::move(login_store)),

@@ -25,7 +25,8 @@ struct CatalogModules {
     CatalogModules(const CatalogModules&) = delete;
     CatalogModules& operator=(const CatalogModules&) = delete;
 
-    ServiceClient catalog_client;  // for proxies, indexers and the configuration document
+    std::filesystem::path torrents_folder;  // the default one
+    ServiceClient catalog_client;           // for proxies, indexers and the configuration document
     MovieDb movie_db;
     TorrentDownloader torrents;
     Covers covers;

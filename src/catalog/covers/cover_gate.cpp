@@ -1,53 +1,17 @@
 #include "src/catalog/covers/cover_gate.h"
 
-#include <algorithm>
-
-#include "base/text.h"
+#include "src/catalog/film_privacy.h"
 #include "src/media/media_source.h"
-#include "src/media/private_media.h"
-#include "src/torrent/dirs/roots.h"
 
 namespace qv::catalog {
-
-namespace {
-
-// Where the info hash stands in "torrent:HASH…" and in a stream's address. Empty for a magnet link.
-std::string_view info_hash_text(std::string_view source) {
-    constexpr std::size_t hash_digits = 40;
-    for (const std::string_view mark : {"torrent:", "/t/"}) {
-        const std::size_t at = source.find(mark);
-        if (at != source.npos) return source.substr(at + mark.size(), hash_digits);
-    }
-    return {};
-}
-
-bool is_blank(std::string_view text) { return trim(text).empty(); }
-
-}  // namespace
 
 Result<> CoverGate::check_cover_source(std::string_view source) const {
     using media::MediaSourceKind;
     if (!covers_allowed_) return fail("cover_off");
     const MediaSourceKind kind = media::classify_media_source(source);
-    const bool is_torrent = kind == MediaSourceKind::torrent;
-    if (is_blank(source) || (kind != MediaSourceKind::local && !is_torrent)) return fail("cover_source");
-    if (media::is_private_media(source) || (is_torrent && torrent_may_be_private(source))) {
-        return fail("cover_private");
-    }
+    if (kind != MediaSourceKind::local && kind != MediaSourceKind::torrent) return fail("cover_source");
+    if (may_be_private(source, torrents_folder_)) return fail("cover_private");
     return {};
-}
-
-bool CoverGate::torrent_may_be_private(std::string_view source) const {
-    const media::PrivateMediaList list = media::private_media();
-    if (!std::ranges::all_of(list.paths, is_blank)) {
-        if (is_blank(list.torrent_root) || media::path_is_under_any_folder(list.torrent_root, list.paths)) {
-            return true;
-        }
-    } else if (!list.has_allowed_folders()) {
-        return false;
-    }
-    const auto folder = torrent::torrent_folder_for_source(torrents_folder_, info_hash_text(source));
-    return !folder || !*folder || media::is_private_media(**folder);
 }
 
 }  // namespace qv::catalog

@@ -20,13 +20,10 @@ public:
     void allow(bool on) { covers_allowed_ = on; }
 
     // Fails with "cover_off"; with "cover_source" for what is neither a file nor a torrent; with
-    // "cover_private" for what is private, or may be: a torrent whose folder is unknown while any folder is
-    // private or allowed. Blocks on the disk.
+    // "cover_private" for what is private or may be (src/catalog/film_privacy.h). Blocks on the disk.
     Result<> check_cover_source(std::string_view source) const;
 
 private:
-    bool torrent_may_be_private(std::string_view source) const;
-
     std::filesystem::path torrents_folder_;
     std::atomic<bool> covers_allowed_ = false;
 };

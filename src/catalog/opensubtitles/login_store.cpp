@@ -1,6 +1,5 @@
 #include "src/catalog/opensubtitles/login_store.h"
 
-#include "platform/log.h"
 #include "src/catalog/json_members.h"
 
 namespace qv::catalog {
@@ -13,16 +12,14 @@ constexpr std::string_view password_key = "password";
 
 }  // namespace
 
-std::optional<StoredLogin> LoginStore::load() const {
-    const auto text = read_secret(service, session_key);
-    if (!text) platform::log_line("[subtitles] no sign-in can be read: {}", text.error().message());
-    if (!text || !*text) return std::nullopt;
-    const Json session = parse_json(**text).value_or(Json());
+Result<std::optional<StoredLogin>> LoginStore::load() const {
+    QV_TRY(const auto text, read_secret(service, session_key));
+    const Json session = parse_json(text.value_or("")).value_or(Json());
     const auto token = text_member(session, "token");
     const auto username = text_member(session, "username");
     if (!token || !username) return std::nullopt;
-    return StoredLogin{{*token, text_member(session, "host").value_or(""), *username},
-                       read_secret(service, password_key).value_or(std::nullopt)};
+    QV_TRY(auto password, read_secret(service, password_key));
+    return StoredLogin{{*token, text_member(session, "host").value_or(""), *username}, std::move(password)};
 }
 
 Result<> LoginStore::save(const StoredLogin& login) const {

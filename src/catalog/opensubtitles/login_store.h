@@ -19,8 +19,8 @@ struct StoredLogin {
 };
 
 struct LoginStore {
-    // Nothing when there is none, or the store cannot be read.
-    std::optional<StoredLogin> load() const;
+    // Nothing when there is none.
+    Result<std::optional<StoredLogin>> load() const;
     // Replaces the earlier one. A failure leaves no half of either, as far as the store allows.
     Result<> save(const StoredLogin& login) const;
     Result<> erase() const;

@@ -46,27 +46,29 @@ net::Task<Result<AccountStatus>> SubtitleAccount::status(bool refresh) {
     co_return state.status;
 }
 
-net::Task<Result<AccountStatus>> SubtitleAccount::sign_in(std::string username, std::string password,
-                                                          bool remember_password) {
-    const State before = co_await snapshot();
+net::Task<Result<AccountStatus>> SubtitleAccount::sign_in(Ticket ticket, std::string username,
+                                                          std::string password, bool remember_password) {
     QV_CO_TRY(Login login, co_await request_login(std::move(username), password));
     std::optional<std::string> remembered;
     if (remember_password) remembered = std::move(password);
 
     const auto held = co_await state_mutex_.lock();
-    if (state_.sign_outs != before.sign_outs) co_return fail("signed_out");
+    if (ticket < state_.ticket) co_return fail("signed_out");
+    state_.ticket = ticket;
+    state_.loaded = true;  // what the store holds is replaced
     state_.status = AccountStatus();
     co_await adopt(std::move(login), std::move(remembered));
     co_return state_.status;
 }
 
-net::Task<Result<>> SubtitleAccount::sign_out() {
+net::Task<Result<>> SubtitleAccount::sign_out(Ticket ticket) {
     co_await snapshot();  // a stored session is ended at the service, too
     std::optional<SubtitleSession> ended;
     Result<> forgotten;
     {
         const auto held = co_await state_mutex_.lock();
-        ++state_.sign_outs;
+        if (ticket < state_.ticket) co_return Result<>();
+        state_.ticket = ticket;
         ended = state_.session;
         forgotten = co_await forget();
     }
@@ -94,7 +96,8 @@ net::Task<SubtitleAccount::State> SubtitleAccount::snapshot() {
     const auto held = co_await state_mutex_.lock();
     if (!state_.loaded) {
         const auto read = co_await net::on_pool(&LoginStore::load, store_);
-        state_.loaded = true;
+        state_.loaded = true;  // after a failure too: the viewer may have declined to unlock the keyring
+        if (!read) platform::log_line("[subtitles] no sign-in can be read: {}", read.error().message());
         if (const auto stored = read.value_or(std::nullopt)) {
             state_.session = stored->session;
             state_.status.signed_in = true;
@@ -125,7 +128,7 @@ net::Task<Result<SubtitleSession>> SubtitleAccount::renewed_session(State before
     const auto turn = co_await renewal_mutex_.lock();
     State now = co_await snapshot();
     if (now.renewals == before.renewals && is_same_session(now.session, *before.session)) {
-        const auto outcome = co_await renew(*before.session);
+        const auto outcome = co_await renew(*before.session, now.status.remembered);
         const auto held = co_await state_mutex_.lock();
         ++state_.renewals;
         state_.last_renewal = outcome;
@@ -136,11 +139,14 @@ net::Task<Result<SubtitleSession>> SubtitleAccount::renewed_session(State before
     co_return *now.session;
 }
 
-// Fails only when the service could not say whether the password is good; the session then stays.
-net::Task<Result<>> SubtitleAccount::renew(SubtitleSession expired) {
-    QV_CO_TRY(const auto stored, co_await net::on_pool(&LoginStore::load, store_));
+// Fails only when the store or the service could not say whether the password is good; the session then
+// stays.
+net::Task<Result<>> SubtitleAccount::renew(SubtitleSession expired, bool remembered) {
     std::optional<std::string> password;
-    if (stored && stored->session.username == expired.username) password = stored->password;
+    if (remembered) {
+        QV_CO_TRY(const auto stored, co_await net::on_pool(&LoginStore::load, store_));
+        if (stored && stored->session.username == expired.username) password = stored->password;
+    }
 
     Result<Login> login = fail(std::string(bad_login));
     if (password) login = co_await request_login(expired.username, *password);

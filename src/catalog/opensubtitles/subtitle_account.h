@@ -4,6 +4,7 @@
 // retried, and requests that find the session expired share one.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -46,13 +47,18 @@ public:
     // With `refresh` and a session it asks the service first.
     net::Task<Result<AccountStatus>> status(bool refresh);
 
-    // A failure changes nothing: "bad_login", or "signed_out" when a sign-out came in between. When the store
-    // refuses, the session lasts for this run.
-    net::Task<Result<AccountStatus>> sign_in(std::string username, std::string password,
+    // Sign-ins and sign-outs count in the order of their tickets, whichever ends first. Take one when the
+    // viewer asks.
+    using Ticket = std::uint64_t;
+    Ticket take_ticket() { return ++last_ticket_; }
+
+    // A failure changes nothing: "bad_login", or "signed_out" when a later ticket has overtaken it. When the
+    // store refuses, the session lasts for this run.
+    net::Task<Result<AccountStatus>> sign_in(Ticket ticket, std::string username, std::string password,
                                              bool remember_password);
 
-    // Always forgets the session. Fails when a secret cannot be deleted.
-    net::Task<Result<>> sign_out();
+    // Forgets the session, also when it fails because a secret cannot be deleted.
+    net::Task<Result<>> sign_out(Ticket ticket);
 
     // Sends the call, with the session if there is one. An expired session is renewed with the remembered
     // password and the call repeated, once; without a good password the viewer is "signed_out".
@@ -63,7 +69,7 @@ private:
         bool loaded = false;
         std::optional<SubtitleSession> session;
         AccountStatus status;
-        std::uint64_t sign_outs = 0;
+        Ticket ticket = 0;           // of the last sign-in or sign-out that took effect
         std::uint64_t renewals = 0;  // that have ended, well or not
         Result<> last_renewal;
     };
@@ -75,13 +81,14 @@ private:
     net::Task<State> snapshot();
     net::Task<Result<Login>> request_login(std::string username, std::string password) const;
     net::Task<Result<SubtitleSession>> renewed_session(State before);
-    net::Task<Result<>> renew(SubtitleSession expired);
+    net::Task<Result<>> renew(SubtitleSession expired, bool remembered);
     // These two are called with state_mutex_ held.
     net::Task<> adopt(Login login, std::optional<std::string> password);
     net::Task<Result<>> forget();
 
     SubtitleApi api_;
     LoginStore store_;
+    std::atomic<Ticket> last_ticket_ = 0;
 
     net::Mutex renewal_mutex_;  // makes renewals take turns; taken before state_mutex_
     // Held while the store is asked, so that the two never disagree; never while the service is.

@@ -9,7 +9,6 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "net/on_pool.h"
-#include "platform/environment.h"
 #include "platform/files.h"
 #include "src/catalog/json_members.h"
 #include "src/media/free_name.h"
@@ -31,13 +30,6 @@ bool may_fetch(const Url& link, const std::function<bool(const IpAddress&)>& is_
     return link.scheme() == "https" && (!address || is_public(*address));
 }
 
-bool system_names_https_proxy() {
-    constexpr std::string_view variables[] = {"https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY"};
-    return std::ranges::any_of(variables, [](std::string_view name) {
-        return !platform::environment_bytes(name).value_or("").empty();
-    });
-}
-
 net::HttpClientSettings link_settings(const home::Services& services) {
     auto settings = default_client_settings(services, 60s);
     settings.user_agent = subtitles_user_agent();
@@ -47,8 +39,7 @@ net::HttpClientSettings link_settings(const home::Services& services) {
     settings.judge_redirect = [is_public = services.is_public](const Url& next, std::span<const Url>) {
         return may_fetch(next, is_public) ? net::RedirectStep::follow : net::RedirectStep::refuse;
     };
-    // A proxy is usually not public, and looks names up by itself.
-    if (!system_names_https_proxy()) settings.allow_address = services.is_public;
+    settings.allow_address = services.is_public;
     return settings;
 }
 

@@ -9,9 +9,9 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "net/on_pool.h"
+#include "src/catalog/film_privacy.h"
 #include "src/catalog/json_members.h"
 #include "src/media/media_source.h"
-#include "src/media/private_media.h"
 #include "src/media/release_hash.h"
 
 namespace qv::catalog {
@@ -59,9 +59,10 @@ std::string languages_parameter(const Json& languages) {
 
 // Sorted, in lower case and without empty ones: the service redirects every other spelling. Blocks on the
 // disk.
-Result<QueryPairs> search_parameters(const SubtitleQuery& query) {
+Result<QueryPairs> search_parameters(const SubtitleQuery& query,
+                                     const std::filesystem::path& torrents_folder) {
     const std::string source = query.path.value_or("");
-    if (!source.empty() && media::is_private_media(source)) return fail("private");
+    if (!source.empty() && may_be_private(source, torrents_folder)) return fail("private");
     QueryPairs pairs{{"moviehash", hash_parameter(source)},
                      {"query", lower_case(trim(query.text.value_or("")))},
                      {"imdb_id", id_parameter(query.imdb_id)},
@@ -115,9 +116,11 @@ Result<SubtitlePage> parse_subtitle_page(const Json& answer) {
 
 }  // namespace
 
-net::Task<Result<SubtitlePage>> search_subtitles(SubtitleAccount* account, SubtitleQuery query) {
+net::Task<Result<SubtitlePage>> search_subtitles(SubtitleAccount* account, SubtitleQuery query,
+                                                 std::filesystem::path torrents_folder) {
     ApiCall search{.path = "/subtitles"};
-    QV_CO_TRY(search.query, co_await net::on_pool(search_parameters, std::move(query)));
+    QV_CO_TRY(search.query,
+              co_await net::on_pool(search_parameters, std::move(query), std::move(torrents_folder)));
     QV_CO_TRY(Json answer, co_await account->call(std::move(search)));
     co_return co_await net::on_pool(parse_subtitle_page, std::move(answer));
 }

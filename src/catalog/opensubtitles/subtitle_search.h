@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
@@ -71,8 +72,9 @@ struct SubtitlePage {
     };
 };
 
-// Fails before any request with "private" for a private film, and with "empty_query" without a hash, a text
-// or an id. `account` outlives the task.
-net::Task<Result<SubtitlePage>> search_subtitles(SubtitleAccount* account, SubtitleQuery query);
+// Fails before any request with "private" for a film that may be (src/catalog/film_privacy.h), and with
+// "empty_query" without a hash, a text or an id. `account` outlives the task.
+net::Task<Result<SubtitlePage>> search_subtitles(SubtitleAccount* account, SubtitleQuery query,
+                                                 std::filesystem::path torrents_folder);
 
 }  // namespace qv::catalog

@@ -4,6 +4,7 @@
 #include "src/media/private_media.h"
 #include "tests/catalog/catalog_fixture.h"
 #include "tests/support/eventually.h"
+#include "tests/support/temporary_variable.h"
 
 namespace qv::test {
 namespace {
@@ -87,6 +88,9 @@ TEST_F(Subtitles, ASearchSendsTheHashAndNeverThePath) {
               error("empty_query"));
     media::set_private_media({.paths = {folder.path().native()}});
     EXPECT_EQ(ask("subsSearch", "{ path: here + '/Film.mkv', text: 'Film' }"), error("private"));
+    media::set_private_media({.paths = {"/secret"}, .torrent_root = "/secret/torrents"});
+    const std::string stream = "http://127.0.0.1:9/t/" + std::string(40, 'a') + "/0";
+    EXPECT_EQ(ask("subsSearch", "{ path: '" + stream + "', text: 'Film' }"), error("private"));
     EXPECT_EQ(secure.requests(), Texts());
 }
 
@@ -211,6 +215,47 @@ TEST_F(Subtitles, ASignInThatEndsAfterASignOutStoresNothing) {
     }
 }
 
+TEST_F(Subtitles, SignInsAndSignOutsCountInTheOrderOfTheirCalls) {
+    const std::string in = "ask('subsLogin', 'ann', 'pw', true)";
+    const std::string out = "ask('subsLogout')";
+    for (int round = 0; round < 10; ++round) {
+        restart();
+        run(fmt::format("await Promise.all([{}, {}])", out, in));
+        ASSERT_EQ(keyring.get().size(), 2u);
+        run(fmt::format("await Promise.all([{}, {}])", in, out));
+        ASSERT_EQ(keyring.get(), Secrets());
+    }
+
+    std::binary_semaphore go_on(0);
+    secure.answer_with("/v1/login", [&](const std::string& request) {
+        if (request.contains("ann")) go_on.acquire();
+        return login("T1");
+    });
+    run("globalThis.late = " + in + "; await ask('subsLogin', 'bob', 'pw', false)");
+    go_on.release();
+    EXPECT_EQ(run("return late"), error("signed_out"));
+    EXPECT_EQ(keyring.get(), (Secrets{{"session", R"({"token":"T1","host":"","username":"bob"})"}}));
+}
+
+TEST_F(Subtitles, AKeyringThatCannotBeReadCostsNoSignIn) {
+    sign_in(true);
+    expire_session();
+    secure.answer("/v1/login", login("T2"));
+    keyring_is_locked = true;
+    EXPECT_EQ(search(), error("locked"));
+    keyring_is_locked = false;
+    EXPECT_EQ(search(), no_results);
+}
+
+TEST_F(Subtitles, ALinkThatGoesPastTheSystemsProxyMustBePublic) {
+    const TemporaryVariable proxy("https_proxy", web.url());
+    const TemporaryVariable exempt("no_proxy", "127.0.0.1,localhost");
+    services.is_public = is_public_address;
+    link_to(secure.url("/file", "localhost"));
+    EXPECT_EQ(download(), error("error sending request"));
+    EXPECT_EQ(secure.request_lines(), Texts{"POST /v1/download"});
+}
+
 TEST_F(Subtitles, ADownloadLiesBesideTheFilmAndOverwritesNothing) {
     sign_in(false);
     secure.requests();
@@ -268,6 +313,9 @@ TEST_F(Subtitles, OnlyAnUnchangedDownloadIsTakenBack) {
     for (const char* name : {"own.srt", "other.txt"}) write(name, cue);
     write("edited.srt", cue + "!");
     std::filesystem::create_symlink(folder / "own.srt", folder / "link.srt");
+    EXPECT_EQ(run("return native('subtitles').subsDeleteFile(`file://${here}/other.txt%00.srt`, '" +
+                  hex(sha256(cue)) + "')"),
+              "false");
     for (const std::string name : {"link.srt", "other.txt", "edited.srt", "own.srt"}) {
         const bool own = name == "own.srt";
         EXPECT_EQ(run(fmt::format("return native('subtitles').subsDeleteFile(here + '/{}', '{}')", name,

@@ -1,0 +1,46 @@
+#include "src/catalog/film_privacy.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+#include "src/media/media_source.h"
+#include "src/media/private_media.h"
+#include "src/torrent/dirs/roots.h"
+
+namespace qv::catalog {
+
+namespace {
+
+// Where the info hash stands in "torrent:HASH…" and in a stream's address. Empty for a magnet link.
+std::string_view info_hash_text(std::string_view source) {
+    constexpr std::size_t hash_digits = 40;
+    for (const std::string_view mark : {"torrent:", "/t/"}) {
+        const std::size_t at = source.find(mark);
+        if (at != source.npos) return source.substr(at + mark.size(), hash_digits);
+    }
+    return {};
+}
+
+bool is_blank(std::string_view text) { return trim(text).empty(); }
+
+bool torrent_may_be_private(std::string_view source, const std::filesystem::path& torrents_folder) {
+    const media::PrivateMediaList list = media::private_media();
+    if (!std::ranges::all_of(list.paths, is_blank)) {
+        if (is_blank(list.torrent_root) || media::path_is_under_any_folder(list.torrent_root, list.paths)) {
+            return true;
+        }
+    } else if (!list.has_allowed_folders()) {
+        return false;
+    }
+    const auto folder = torrent::torrent_folder_for_source(torrents_folder, info_hash_text(source));
+    return !folder || !*folder || media::is_private_media(**folder);
+}
+
+}  // namespace
+
+bool may_be_private(std::string_view source, const std::filesystem::path& torrents_folder) {
+    const bool is_torrent = media::classify_media_source(source) == media::MediaSourceKind::torrent;
+    return media::is_private_media(source) || (is_torrent && torrent_may_be_private(source, torrents_folder));
+}
+
+}  // namespace qv::catalog
