@@ -4,6 +4,7 @@
 
 #include "tests/app/scripted_player.h"
 #include "tests/support/film.h"
+#include "tests/support/keyring_session.h"
 #include "tests/support/network_namespace.h"
 #include "tests/support/stand_in_service.h"
 
@@ -17,7 +18,6 @@ struct CatalogInThePlayer : ScriptedPlayer {
         for (const auto& change : service.environment(player.folder / "trusted.pem")) {
             player.environment.push_back(change);
         }
-        player.environment.push_back({"DBUS_SESSION_BUS_ADDRESS", "unix:path=/none"});
     }
 
     // Runs an interface of the source tree, and returns the first line of its output.
@@ -39,6 +39,7 @@ TEST_F(CatalogInThePlayer, TheExampleShowsTheBestSubtitle) {
     service.answer("/api/v1/download", http_answer(200, R"({"link": "https://dl.opensubtitles.com/2"})"));
     service.answer("/2", http_answer(200, "1\n00:00:00,000 --> 00:00:09,000\nHello\n"));
     route_to(service);
+    player.environment.push_back({"DBUS_SESSION_BUS_ADDRESS", "unix:path=/none"});
     player.write("data/opensubtitles.key", "key");
     make_film(player.folder / "film.mkv", "1");
 
@@ -91,13 +92,13 @@ TEST_F(CatalogInThePlayer, YtdlpObeysNoConfigurationThatLiesInTheCurrentFolder) 
 }
 
 TEST_F(CatalogInThePlayer, ASignInLastsInTheKeyringAndNowhereElse) {
+    if (rerun_with_keyring()) return;
     StandInService service(Scheme::https, "DNS:*.opensubtitles.com");
     service.answer("/api/v1/login", http_answer(200, R"({"token": "secret token"})"));
     route_to(service);
     player.write("data/opensubtitles.key", "key");
-    // Each run has a desktop session of its own, with the same keyring.
     const auto account_after = [&](const std::string& call) {
-        auto in_session = command(R"(
+        const auto done = run(R"(
             const subtitles = native("subtitles");
             subtitles.on("done", ({ id, value, error }) => {
                 if (id === 1 && !error) return subtitles.subsAccount(2, false);
@@ -105,15 +106,6 @@ TEST_F(CatalogInThePlayer, ASignInLastsInTheKeyringAndNowhereElse) {
                 ui.close();
             });
             subtitles.)" + call);
-        in_session.arguments = {
-            "--", "/bin/sh", "-c",
-            R"(printf password | gnome-keyring-daemon --unlock --components=secrets >&2; exec "$0")",
-            in_session.program.native()};
-        in_session.program = "/usr/bin/dbus-run-session";
-        for (const char* name : {"HOME", "XDG_DATA_HOME"}) {
-            in_session.environment.push_back({name, player.folder.native()});
-        }
-        const auto done = platform::run_program(in_session).value();
         EXPECT_THAT(done.errors, testing::Not(HasSubstr("secret ")));
         return done.output;
     };
