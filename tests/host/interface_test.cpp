@@ -1,4 +1,5 @@
-// The development interface, run as it is against a module "mpv" that only takes notes.
+// The development interface, run as it is against a module "mpv" that only takes notes. Torrents and the
+// window's effects are tested in the real program (tests/app/).
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -24,6 +25,7 @@ protected:
         mpv.event("event");
         mpv.event("open");
         mpv.event("window");
+        torrents.event("done");
         mpv.at_once("takePendingFiles", {}, [] { return std::vector<std::string>{"/films/a.mkv"}; });
         mpv.at_once("userMpvConf", {}, [] { return JsonObject{{"options", JsonArray()}}; });
         mpv.at_once("takeFullscreenRequest", {}, [] { return false; });
@@ -45,6 +47,7 @@ protected:
         setup.package = QV_SOURCE_FOLDER "/interface/interface.js";
         setup.data_folder = folder.path();
         setup.modules.push_back(std::move(mpv));
+        setup.modules.push_back(std::move(torrents));
         setup.on_window_ready = on_window_ready;
         const Result<End> end = host::run(std::move(setup));
         EXPECT_TRUE(end) << end.error().message();
@@ -53,6 +56,7 @@ protected:
 
     test::VirtualDisplay display;
     Module mpv{"mpv"};
+    Module torrents{"torrents"};
     std::function<void(Window&)> on_window_ready;
     std::vector<std::string> notes;
 };
