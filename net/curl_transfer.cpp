@@ -258,19 +258,20 @@ std::size_t CurlTransfer::read_body(std::string_view bytes) {
 }
 
 int CurlTransfer::open_socket(const curl_sockaddr& address) {
-    if (const auto& allow = settings_of(*pool_).allow_address) {
-        SocketAddress to;
-        std::memcpy(to.get(), &address.addr, std::min<std::size_t>(address.addrlen, to.size));
-        if (!is_system_proxy(settings_of(*pool_), request_.url, to.endpoint()) &&
-            !allow(to.endpoint().address)) {
-            address_refused_ = true;
-            return CURL_SOCKET_BAD;
-        }
+    const HttpClientSettings& settings = settings_of(*pool_);
+    SocketAddress to;
+    std::memcpy(to.get(), &address.addr, std::min<std::size_t>(address.addrlen, to.size));
+    if (settings.allow_address && !is_system_proxy(settings, request_.url, to.endpoint()) &&
+        !settings.allow_address(to.endpoint().address)) {
+        address_refused_ = true;
+        return CURL_SOCKET_BAD;
     }
     address_allowed_ = true;
     platform::Descriptor opened(socket(address.family, address.socktype | SOCK_CLOEXEC, address.protocol));
-    if (const auto& device = settings_of(*pool_).device; opened.get() >= 0 && !device.empty()) {
-        if (auto bound = bind_to_device(opened.get(), device); !bound) {
+    // No device leads to a proxy on this machine, and nothing on the way to it leaves the machine.
+    const bool is_local_proxy = !settings.proxy.empty() && to.endpoint().address.is_loopback();
+    if (opened.get() >= 0 && !settings.device.empty() && !is_local_proxy) {
+        if (auto bound = bind_to_device(opened.get(), settings.device); !bound) {
             cause_ = bound.error();
             return CURL_SOCKET_BAD;
         }

@@ -91,7 +91,8 @@ struct HttpClientSettings {
     // The source address of connections, when the system is not to choose. It does not choose the route.
     std::optional<IpAddress> local_address;
     // "tun0": connections keep to this network interface (SO_BINDTODEVICE), and a request fails when that
-    // is impossible. Names are still looked up the system's way.
+    // is impossible. Names are still looked up the system's way, and a proxy on the loopback is reached
+    // there.
     std::string device;
 
     // Asked for the very address that is about to be connected to, unless it is the system's proxy. Refused
