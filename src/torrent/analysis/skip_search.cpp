@@ -32,9 +32,8 @@ WindowRequest window_request(const SkipRequest& request, const FileRef& file) {
 // only counts as no match.
 SkipSearch::Found run_skip_analysis(const std::shared_ptr<media::MediaServices>& media,
                                     const WindowFile& episode, const std::vector<WindowFile>& others,
-                                    SoundWindow sound) {
+                                    SoundWindow sound, media::CacheGeneration began) {
     const platform::BackgroundMode background;
-    const auto began = media->store.generation();
     for (const WindowFile& other : others) {
         const auto shared = media::find_shared_intro(media->fingerprints, torrent_part_source(episode),
                                                      torrent_part_source(other), sound, began);
@@ -58,6 +57,7 @@ SkipSearch::StopTest SkipSearch::begin_search() {
 
 net::Task<SkipSearch::Found> SkipSearch::find(SkipRequest request) {
     const StopTest should_stop = begin_search();
+    const auto began = media_->store.generation();  // what is forgotten from now on leaves no fingerprint
     if (request.others.empty()) co_return std::nullopt;
     const WindowRequest own = window_request(request, request.file);
     QV_CO_TRY(const auto episode, co_await prefetch_file_window(torrents_, own, should_stop));
@@ -71,21 +71,22 @@ net::Task<SkipSearch::Found> SkipSearch::find(SkipRequest request) {
             if (file) downloaded.push_back(*file);
             if (file && &other == &request.others.front()) has_first = true;
         }
-        QV_CO_TRY(const auto found,
-                  co_await net::on_pool(run_skip_analysis, media_, *episode, downloaded, request.sound));
+        QV_CO_TRY(const auto found, co_await net::on_pool(run_skip_analysis, media_, *episode, downloaded,
+                                                          request.sound, began));
         if (found || has_first) co_return found;
     }
-    co_return co_await compare_with_first(request, *episode, should_stop);
+    co_return co_await compare_with_first(request, *episode, should_stop, began);
 }
 
 net::Task<SkipSearch::Found> SkipSearch::compare_with_first(SkipRequest request, WindowFile episode,
-                                                            StopTest should_stop) {
+                                                            StopTest should_stop,
+                                                            media::CacheGeneration began) {
     WindowRequest wanted = window_request(request, request.others.front());
     QV_CO_TRY(const auto first, co_await prefetch_file_window(torrents_, wanted, should_stop));
     if (!first) co_return std::nullopt;
     const std::vector<WindowFile> others(1, *first);
     QV_CO_TRY(const auto found,
-              co_await net::on_pool(run_skip_analysis, media_, episode, others, request.sound));
+              co_await net::on_pool(run_skip_analysis, media_, episode, others, request.sound, began));
     if (request.ahead && request.sound == SoundWindow::opening) {
         wanted = window_request(request, request.file);
         wanted.sound = SoundWindow::ending;

@@ -70,7 +70,8 @@ private:
     using StopTest = std::function<bool()>;
 
     StopTest begin_search();
-    net::Task<Found> compare_with_first(SkipRequest request, WindowFile episode, StopTest should_stop);
+    net::Task<Found> compare_with_first(SkipRequest request, WindowFile episode, StopTest should_stop,
+                                        media::CacheGeneration began);
 
     std::shared_ptr<OpenTorrents> torrents_;
     std::shared_ptr<media::MediaServices> media_;
