@@ -114,6 +114,23 @@ TEST_F(Torrents, ATorrentIsOpenedProbedDownloadedAndForgotten) {
     )");
 }
 
+TEST_F(Torrents, WhatHasArrivedWhenThePlayerEndsIsThereAtTheNextStart) {
+    RUN_IN_OWN_NETWORK();
+    const test::Swarm swarm({.length = 8 << 20}, 200'000);
+    const std::string opening = "const link = '" + swarm.link + R"(';
+        const { info_hash: hash } = await ask("torrentAdd", link, prefs);
+        const status = () => ask("torrentStatus", hash, 0);)";
+    check(opening + R"(
+        torrents.torrentKeep([hash], hash, 0);
+        await ask("torrentPrefetch", hash, 0);
+        while ((await status()).file_done < 100000) await sleep(10);
+    )");
+    check(opening + R"(
+        while ((await status()).state !== "paused") await sleep(10);
+        expect((await status()).file_done >= 100000, true);
+    )");
+}
+
 TEST_F(Torrents, TheIntroAndTheCreditsAreFoundInEpisodesThatAreNotThereYet) {
     RUN_IN_OWN_NETWORK();
     test::Episode(1, 900).play(7, 40, 60).play(8, 830, 45).write(player.folder / "1.wav");

@@ -34,6 +34,13 @@ Result<RootsRecord> read_roots_record(const fs::path& default_dir) {
     return record;
 }
 
+bool holds_a_root(const TorrentRoots& roots, const fs::path& path) {
+    const auto folder = platform::canonical_path(path);
+    return folder && std::ranges::any_of(roots.roots, [&](const fs::path& root) {
+               return platform::lies_within(platform::canonical_path(root).value_or(root), *folder);
+           });
+}
+
 }  // namespace
 
 fs::path default_torrents_dir(const fs::path& cache_folder) { return cache_folder / "torrents"; }
@@ -81,8 +88,10 @@ bool path_within_roots(const TorrentRoots& roots, const fs::path& path) {
     const auto name = platform::last_name(path);
     if (!parent || !name || !is_valid_utf8(name->native())) return false;
     const auto is_parent = [&](const fs::path& root) { return is_same_folder(*parent, root); };
-    if (info_hash_folder_name(name->native())) return std::ranges::any_of(roots.roots, is_parent);
-    return !name->native().starts_with('.') && is_parent(roots.default_dir);
+    const bool is_in_place = info_hash_folder_name(name->native())
+                                 ? std::ranges::any_of(roots.roots, is_parent)
+                                 : !name->native().starts_with('.') && is_parent(roots.default_dir);
+    return is_in_place && !holds_a_root(roots, path);
 }
 
 std::optional<fs::path> find_folder_in_roots(const TorrentRoots& roots, const Id160& info_hash) {

@@ -40,7 +40,7 @@ Result<> set_download_root(const std::filesystem::path& default_dir, const std::
 bool is_same_folder(const std::filesystem::path& a, const std::filesystem::path& b);
 
 // Whether the player may delete this folder: it lies directly in a root and its name carries an info hash, or
-// directly in the default folder and its name does not begin with a dot.
+// directly in the default folder and its name does not begin with a dot. Never one that is or holds a root.
 bool path_within_roots(const TorrentRoots& roots, const std::filesystem::path& path);
 
 // The torrent's existing folder, under whatever title.

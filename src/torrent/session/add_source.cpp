@@ -11,6 +11,7 @@
 #include "src/torrent/dirs/roots.h"
 #include "src/torrent/http/stream_server.h"
 #include "src/torrent/session/source_resolving.h"
+#include "src/torrent/state/file_progress.h"
 
 namespace qv::torrent {
 namespace {
@@ -52,6 +53,25 @@ net::Task<Result<>> rename_untitled_folder(ModulePtr module, TorrentRoots roots,
     } else {
         platform::log_line("[torrent] could not rename {}: {}", info_hash.hex(), renamed.error().message());
     }
+    co_return Result<>();
+}
+
+// The engine creates every file when it takes a torrent.
+bool has_lost_files(const TorrentPtr& torrent) {
+    const auto& files = torrent->info().files;
+    for (std::size_t index = 0; index < files.size(); ++index) {
+        if (files[index].attributes.padding) continue;
+        if (!platform::path_exists(torrent_file_path(*torrent, index))) return true;
+    }
+    return false;
+}
+
+// The session would go on vouching for a file that the viewer has moved or deleted.
+net::Task<Result<>> remove_if_files_are_lost(ModulePtr module, SessionPtr session, Id160 info_hash) {
+    const TorrentPtr known = session->get_torrent(info_hash);
+    if (!known) co_return Result<>();
+    QV_CO_TRY(const bool lost, co_await net::on_pool(has_lost_files, known));
+    if (lost) co_await module->remove_torrent_from_session(info_hash);
     co_return Result<>();
 }
 
@@ -140,6 +160,7 @@ net::Task<Result<AddedTorrent>> add_torrent_from_source(ModulePtr module, std::s
     const auto turn = co_await module->lock_session();
     if (module->torrents()->session() != running.session) co_return fail("the torrent session was stopped");
     QV_CO_TRY(const TorrentRoots roots, co_await net::on_pool(load_torrent_roots, default_dir));
+    QV_CO_TRY(co_await remove_if_files_are_lost(module, running.session, resolved->document.info_hash()));
     QV_CO_TRY(co_await rename_untitled_folder(module, roots, resolved));
     QV_CO_TRY(const Placement place, co_await net::on_pool(place_torrent, roots, resolved));
     QV_CO_TRY(const TorrentPtr torrent, co_await add_paused(running.session, resolved, place.folder));

@@ -43,8 +43,8 @@ struct AddedTorrent {
 };
 
 // Starts the session if need be. A new torrent is paused, and nothing of it downloads until one of its
-// addresses is read. One that is open already stays as it is, unless it has failed, as on a full disk: then
-// its files are checked and it can be read again.
+// addresses is read. One that is open already stays as it is, unless it has failed, as on a full disk, or one
+// of its files has gone: then its files are checked and it can be read again.
 net::Task<Result<AddedTorrent>> add_torrent_from_source(std::shared_ptr<TorrentModuleState> module,
                                                         std::string source, SessionPrefs prefs);
 

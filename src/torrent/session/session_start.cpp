@@ -13,10 +13,12 @@ namespace {
 constexpr std::uint16_t first_listen_port = 42800;
 constexpr std::uint16_t last_listen_port = 42899;
 
-Result<> prepare_store(const std::filesystem::path& folder) {
+Result<std::optional<StoreClaim>> prepare_store(const std::filesystem::path& folder) {
     QV_TRY(with_context(platform::create_folders(folder), "cannot create the session store"));
+    auto lock = platform::FileLock::try_exclusive(folder / ".lock");
+    if (!lock && lock.error().kind() == ErrorKind::busy) return std::nullopt;
     prune_session_store(folder);
-    return {};
+    return lock ? StoreClaim{*std::move(lock)} : StoreClaim();
 }
 
 // 0, for the system's choice, when all are taken.
@@ -50,10 +52,13 @@ engine::EngineSessionOptions engine_options(const SessionSetup& setup) {
 
 }  // namespace
 
-net::Task<Result<SessionPtr>> start_engine_session(SessionSetup setup) {
-    QV_CO_TRY(co_await net::on_pool(prepare_store, session_store_folder(setup.default_dir)));
-    auto created = co_await engine::session_create(setup.default_dir, engine_options(setup));
-    co_return with_context(std::move(created), "torrent session failed");
+net::Task<Result<StartedSession>> start_engine_session(SessionSetup setup) {
+    QV_CO_TRY(auto store, co_await net::on_pool(prepare_store, session_store_folder(setup.default_dir)));
+    engine::EngineSessionOptions options = engine_options(setup);
+    if (!store) options.persistence.reset();
+    auto created = co_await engine::session_create(setup.default_dir, std::move(options));
+    QV_CO_TRY(SessionPtr session, with_context(std::move(created), "torrent session failed"));
+    co_return StartedSession{std::move(session), std::move(store)};
 }
 
 }  // namespace qv::torrent

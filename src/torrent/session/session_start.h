@@ -9,6 +9,7 @@
 
 #include "base/result.h"
 #include "net/task.h"
+#include "platform/file_lock.h"
 #include "src/torrent/state/open_torrents.h"
 #include "src/torrent/state/session_prefs.h"
 
@@ -26,8 +27,20 @@ struct SessionSetup {
     std::shared_ptr<engine::OpenFileLimiter> open_files;
 };
 
+// The right to the engine's store, for as long as it lives.
+struct StoreClaim {
+    std::optional<platform::FileLock> lock;  // none on a disk that has no locks
+};
+
+struct StartedSession {
+    SessionPtr session;
+    // Nothing when another player with the same data folder has the store. The session then keeps none,
+    // restores nothing, and checks the files of each torrent that is added.
+    std::optional<StoreClaim> store;
+};
+
 // Prunes the store, listens on the first free port from 42800 on, and leaves every restored torrent paused:
 // nothing downloads until the interface asks for it.
-net::Task<Result<SessionPtr>> start_engine_session(SessionSetup setup);
+net::Task<Result<StartedSession>> start_engine_session(SessionSetup setup);
 
 }  // namespace qv::torrent

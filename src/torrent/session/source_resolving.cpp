@@ -14,8 +14,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::string_view magnet_scheme = "magnet:";
-constexpr std::chrono::seconds download_timeout = 90s;
-constexpr std::chrono::seconds magnet_timeout = 180s;
+constexpr auto listing_timeout = 90s;
 
 Result<TorrentDocument> read_torrent_file(const std::filesystem::path& path) {
     QV_TRY(const std::string bytes, platform::read_file(path, max_torrent_file_size));
@@ -24,10 +23,9 @@ Result<TorrentDocument> read_torrent_file(const std::filesystem::path& path) {
 
 // Has the engine download the file, or ask peers, without adding anything.
 net::Task<Result<TorrentDocument>> list_through_session(SessionPtr session, std::string address,
-                                                        std::vector<Endpoint> peers,
-                                                        std::chrono::seconds timeout) {
+                                                        std::vector<Endpoint> peers) {
     const engine::TorrentAddOptions options{.list_only = true, .initial_peers = std::move(peers)};
-    const auto deadline = net::time_after(timeout);
+    const auto deadline = net::time_after(listing_timeout);
     auto listed = co_await net::with_deadline(deadline, session->add_torrent(std::move(address), options));
     if (!listed && net::now() >= deadline) co_return fail("resolve_timeout", ErrorKind::timed_out);
     if (!listed) co_return fail(listed.error());
@@ -51,8 +49,12 @@ net::Task<Result<ResolvedSource>> resolve_magnet(std::string link, RunningSessio
             .device = running.bind_interface.value_or("")};
         resolved.peers = co_await seed_peers_from_trackers(request);
     }
-    QV_CO_TRY(resolved.document,
-              co_await list_through_session(running.session, link, resolved.peers, magnet_timeout));
+    auto listed = co_await list_through_session(running.session, link, resolved.peers);
+    // A search asks each peer only once, and the one that has the metainfo may just have been busy.
+    if (!listed && listed.error().kind() == ErrorKind::timed_out) {
+        listed = co_await list_through_session(running.session, link, resolved.peers);
+    }
+    QV_CO_TRY(resolved.document, std::move(listed));
     co_return resolved;
 }
 
@@ -71,8 +73,7 @@ net::Task<Result<ResolvedSource>> resolve_source(std::string source, RunningSess
         QV_CO_TRY(resolved.document, co_await net::on_pool(read_torrent_file, *path));
     } else {
         resolved.kind = SourceKind::address;
-        QV_CO_TRY(resolved.document,
-                  co_await list_through_session(running.session, source, resolved.peers, download_timeout));
+        QV_CO_TRY(resolved.document, co_await list_through_session(running.session, source, resolved.peers));
     }
     co_return resolved;
 }

@@ -82,4 +82,12 @@ void forget_stored_pieces(const fs::path& store_folder, const Id160& info_hash) 
     remove_if_present(engine::bitfield_file_path(store_folder, info_hash));
 }
 
+void store_pieces(const fs::path& store_folder, const Id160& info_hash, const engine::Bitfield& have) {
+    const fs::path file = engine::bitfield_file_path(store_folder, info_hash);
+    if (platform::read_file(file) == ByteView(have.bytes()).text()) return;
+    if (const auto written = engine::write_store_file(file, have.bytes()); !written) {
+        platform::log_warn("torrent", "the latest pieces are not recorded: {}", written.error().message());
+    }
+}
+
 }  // namespace qv::torrent

@@ -1,9 +1,11 @@
-// Keeps the engine's store true to the disk while no session runs. All of it blocks.
+// Keeps the engine's store true to the disk where the engine cannot: before a session, without one, and at
+// the end of the process. All of it blocks.
 #pragma once
 
 #include <filesystem>
 
 #include "engine/primitives/id160.h"
+#include "engine/torrent/formats/bitfield.h"
 
 namespace qv::torrent {
 
@@ -15,5 +17,9 @@ void prune_session_store(const std::filesystem::path& store_folder);
 
 // Makes the next session check the torrent's files, instead of trusting its record of their pieces.
 void forget_stored_pieces(const std::filesystem::path& store_folder, const Id160& info_hash);
+
+// Writes that record now. The engine writes it in the background, for which an ending process does not wait.
+void store_pieces(const std::filesystem::path& store_folder, const Id160& info_hash,
+                  const engine::Bitfield& have);
 
 }  // namespace qv::torrent

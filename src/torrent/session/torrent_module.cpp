@@ -6,7 +6,6 @@
 #include "platform/log.h"
 #include "src/torrent/http/stream_server.h"
 #include "src/torrent/session/route.h"
-#include "src/torrent/session/session_start.h"
 #include "src/torrent/session/store_pruning.h"
 
 namespace qv::torrent {
@@ -60,8 +59,9 @@ net::Task<Result<RunningSession>> TorrentModuleState::ensure_torrent_session(Ses
                                  .bind_interface = bind_interface,
                                  .dht_bootstrap_hosts = settings_.dht_bootstrap_hosts,
                                  .open_files = open_files_};
-        QV_CO_TRY(SessionPtr started, co_await start_engine_session(setup));
-        torrents_->replace_session(std::move(started));
+        QV_CO_TRY(StartedSession started, co_await start_engine_session(setup));
+        store_.set(std::move(started.store));
+        torrents_->replace_session(std::move(started.session));
         prefs_ = prefs;
         bind_interface_ = bind_interface;
     }
@@ -71,6 +71,7 @@ net::Task<Result<RunningSession>> TorrentModuleState::ensure_torrent_session(Ses
 net::Task<> TorrentModuleState::stop_torrent_session() {
     const SessionPtr session = torrents_->replace_session(nullptr);
     if (session) co_await session->stop();
+    store_.set(std::nullopt);
 }
 
 net::Task<bool> TorrentModuleState::stop_session_if_changed(std::function<void(SessionPrefs&)> change) {
@@ -97,8 +98,12 @@ net::Task<> TorrentModuleState::remove_torrent_from_session(Id160 info_hash) {
 void TorrentModuleState::pause_for_exit() {
     const SessionPtr session = torrents_->session();
     if (!session) return;
+    const bool has_store = store_.with([](const auto& claim) { return claim.has_value(); });
     for (const TorrentPtr& torrent : session->torrents()) {
         static_cast<void>(torrent->pause_torrent());  // fails only for one that is not running
+        if (const auto have = torrent->torrent_have_bitfield(); have && has_store) {
+            store_pieces(session_store_folder(settings_.default_dir), torrent->info_hash(), *have);
+        }
     }
 }
 

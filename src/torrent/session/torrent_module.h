@@ -23,12 +23,10 @@
 
 #include "engine/primitives/id160.h"
 #include "net/sync.h"
+#include "platform/locked.h"
+#include "src/torrent/session/session_start.h"
 #include "src/torrent/state/open_torrents.h"
 #include "src/torrent/state/session_prefs.h"
-
-namespace qv::engine {
-class OpenFileLimiter;
-}
 
 namespace qv::torrent {
 
@@ -113,6 +111,7 @@ private:
     std::atomic<std::uint64_t> adds_in_flight_ = 0;
     std::atomic<std::uint64_t> session_use_generation_ = 0;
     std::atomic<std::uint16_t> stream_port_ = 0;
+    platform::Locked<std::optional<StoreClaim>> store_;  // of the running session
 
     net::Mutex session_lock_;  // guards the rest
     SessionPrefs prefs_;       // of the running session

@@ -1,4 +1,5 @@
 // The life of the session and its torrents, with real peers.
+#include "net/test_runtime.h"
 #include "net/udp.h"
 #include "src/torrent/dirs/kept_metainfo.h"
 #include "src/torrent/dirs/roots.h"
@@ -115,6 +116,55 @@ TEST_F(Sessions, FailuresAreOneSentence) {
     EXPECT_THAT(refusal, testing::Not(HasSubstr("secret")));
 }
 
+TEST_F(Sessions, ALinkIsSoughtTwiceAndAnAddressOnce) {
+    RUN_IN_OWN_NETWORK();
+    const net::TestRuntime runtime;
+    const auto timed = make_module();
+    const auto seconds_until_timeout = [&](const std::string& source) {
+        const auto start = net::now();
+        EXPECT_EQ(failure_of(net::block_on(add_torrent_from_source(timed, source, prefs))),
+                  "resolve_timeout");
+        return std::chrono::round<std::chrono::seconds>(net::now() - start).count();
+    };
+    const auto silent = net::TcpListener::bind({IpAddress::loopback_v4()}).value();
+    EXPECT_EQ(seconds_until_timeout("http://" + silent.local().text() + "/a.torrent"), 90);
+
+    int connections = 0;
+    const auto hang_up = [&](net::TcpListener listener) -> net::Task<> {
+        while (co_await listener.accept()) ++connections;
+    };
+    auto listener = net::TcpListener::bind({IpAddress::loopback_v4()}).value();
+    const test::Tracker tracker;
+    const test::TestTorrent torrent({.trackers = {tracker.udp_url()}});
+    tracker.add_peer(torrent.info->info_hash.hex(), listener.local());
+    const net::AbortOnDrop peer(net::spawn(hang_up(std::move(listener))));
+    prefs.encryption = EncryptionMode::off;                          // one connection an attempt
+    ASSERT_OK(net::block_on(timed->ensure_torrent_session(prefs)));  // the restart takes a second
+    EXPECT_EQ(seconds_until_timeout(torrent.magnet_link_with_trackers()), 180);
+    EXPECT_EQ(connections, 2);
+}
+
+TEST_F(Sessions, AReaderWaitsAMinuteForTheCheck) {
+    RUN_IN_OWN_NETWORK();
+    const net::TestRuntime runtime;
+    const auto timed = make_module();
+    const auto add_now = [&](const test::TestTorrent& torrent) {
+        return net::block_on(add_torrent_from_source(timed, file_of(torrent), prefs)).value().info_hash;
+    };
+    const TorrentPtr first = timed->torrents()->find(add_now(test::TestTorrent({.seed = 1})));
+    std::vector<net::Semaphore::Permit> checks;
+    while (checks.size() < engine::EngineSessionOptions().concurrent_init_limit) {
+        checks.push_back(net::block_on(first->shared().session->init_permits.acquire()));
+    }
+    const std::string key = add_now(test::TestTorrent({.seed = 2}));
+    const auto start = net::now();
+    EXPECT_EQ(failure_of(net::block_on(timed->torrents()->select_file_and_resume(key, 0))),
+              "torrent did not initialize in time");
+    EXPECT_EQ(std::chrono::round<std::chrono::seconds>(net::now() - start), 60s);
+    checks.clear();
+    EXPECT_OK(net::block_on(timed->torrents()->select_file_and_resume(key, 0)));
+}
+
 TEST_F(Sessions, AfterAFullDiskTheNextAddGoesOn) {
     RUN_IN_OWN_NETWORK();
     const test::Swarm swarm;
@@ -172,6 +222,46 @@ TEST_F(Sessions, DeletedFilesAreNeverTakenForPresent) {
     fs::remove_all(home);
     EXPECT_TRUE(test::await_or_throw(module->ensure_torrent_session(prefs)).session->torrents().empty());
     EXPECT_FALSE(fs::exists(home) || fs::exists(own / ".session" / (swarm.hash + ".torrent")));
+}
+
+TEST_F(Sessions, AFolderDeletedByHandIsDownloadedAgain) {
+    RUN_IN_OWN_NETWORK();
+    const test::Swarm swarm;
+    const AddedTorrent added = open(swarm.link);
+    ASSERT_OK(read(added.files[0]));
+    fs::remove_all(*added.created);
+    EXPECT_TRUE(read(open(swarm.link).files[0]) == swarm.torrent.content);
+}
+
+TEST_F(Sessions, ASecondPlayerLeavesTheStoreToTheFirst) {
+    RUN_IN_OWN_NETWORK();
+    const test::Swarm swarm({.seed = 1});
+    const auto first = module;
+    const std::string one = add(file_of(test::TestTorrent({.seed = 2}))).info_hash;
+    const auto second = make_module();
+    ASSERT_OK(net::block_on(second->ensure_torrent_session(prefs)));
+    const std::string another = add(file_of(test::TestTorrent({.seed = 3}))).info_hash;
+
+    module = second;
+    EXPECT_TRUE(read(open(swarm.link).files[0]) == swarm.torrent.content);
+    const auto stored = [&] { return platform::read_file(own / ".session/session.json").value(); };
+    EXPECT_THAT(stored(), testing::AllOf(HasSubstr(one), HasSubstr(another)));
+
+    stop_session();
+    module = first;
+    stop_session();
+    module = second;
+    add(swarm.link);
+    EXPECT_THAT(stored(), HasSubstr(swarm.hash));
+}
+
+TEST_F(Sessions, AFolderThatHoldsARootIsNeverDeleted) {
+    const fs::path chosen = own / "mine/films";
+    ASSERT_OK(set_download_root(own, chosen));
+    ASSERT_OK(platform::create_file(chosen / "holiday.mkv", "ours"));
+    EXPECT_EQ(failure_of(net::block_on(forget_torrent_folder(module, own / "mine"))), "not a torrent folder");
+    EXPECT_OK(net::block_on(clear_torrent_cache(module)));
+    EXPECT_TRUE(fs::exists(chosen / "holiday.mkv"));
 }
 
 TEST_F(Sessions, ClearingSparesOpenTorrents) {
@@ -232,6 +322,35 @@ TEST_F(Sessions, PackagedClientsSeedAMagnetLinkToItsLastByte) {
         }));
         EXPECT_TRUE(read(open(torrent.magnet_link_with_trackers()).files[0]) == torrent.content);
     }
+}
+
+TEST_F(Sessions, AProxyCarriesPeersAndTrackersAlsoBesideARoute) {
+    RUN_IN_OWN_NETWORK();
+    const test::NetworkHost far;
+    test::connect_to(far, {"v0", "10.1.0.1/24"}, {"v1", "10.1.0.2/24"});
+    far.configure("ip addr add 10.9.0.1/32 dev v1");
+    net::start_net_runtime();  // its threads belong here
+    const IpAddress remote(10, 9, 0, 1);
+    const auto tracker = far.run([&] { return std::make_unique<test::Tracker>(remote); });
+    test::TestTorrentSpec spec = two_files;
+    spec.trackers = {tracker->http_url()};
+    const test::TestTorrent torrent(spec);
+    const test::TorrentClient seeder(test::Client::libtorrent, far, test::TestTorrent(two_files),
+                                     {.port = 7000, .has_content = true});
+    tracker->add_peer(torrent.info->info_hash.hex(), {remote, 7000});
+
+    // Only the proxy has a way to them.
+    const auto distant = test::start_socks_proxy(far, "me", "secret");
+    prefs.proxy = "socks5://me:secret@10.1.0.2:1080";
+    EXPECT_EQ(read(open(torrent.magnet_link_with_trackers()).files[0]), torrent.file_content(0));
+
+    // No interface but the loopback leads to a proxy on this machine.
+    test::configure_network("ip route add default via 10.1.0.2");
+    const auto local = platform::start_program({.program = "/usr/bin/microsocks"}).value().process;
+    test::configure_network("until ss -ltn | grep -q :1080; do sleep 0.02; done");
+    prefs = {.proxy = "socks5://127.0.0.1:1080", .route = InterfaceRoute{"v0"}};
+    EXPECT_EQ(read(open(torrent.magnet_link_with_trackers()).files[1]), torrent.file_content(1));
+    for (const auto& proxy : {distant, local}) proxy.kill();
 }
 
 // Both links lead to the same far host, and the system prefers "open0".
