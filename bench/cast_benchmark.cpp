@@ -30,8 +30,7 @@ void wait_until(Condition condition) {
     if (!test::eventually(condition, std::chrono::minutes(5))) throw std::runtime_error("timed out");
 }
 
-// The stand-in starts a program to fetch with, which a receiver does not; so its report of the LOAD is timed
-// too.
+// From the call until the server has counted a request, which is looked for every 2 ms.
 void measure_load(const std::shared_ptr<CastState>& state, const test::TemporaryFolder& folder) {
     test::make_film(folder / "short.mkv", "1");
     auto receiver = platform::start_program({.program = "/usr/bin/python3",
@@ -46,15 +45,13 @@ void measure_load(const std::shared_ptr<CastState>& state, const test::Temporary
     };
     wait_until([&] { return is_in("connected"); });
     for (int round = 0; round < 3; ++round) {
-        const double loaded = milliseconds_of([&] {
+        const double fetched = milliseconds_of([&] {
             net::block_on(load_file_on_receiver(state, state->loads.take_ticket(), folder / "short.mkv",
                                                 std::nullopt, {}))
                 .value();
-            wait_until([&] { return is_in("buffering"); });
+            wait_until([&] { return state->server.fetches() > 0; });
         });
-        const double fetched =
-            loaded + milliseconds_of([&] { wait_until([&] { return state->server.fetches() > 0; }); });
-        fmt::print("load: answered after {:.1f} ms, first request after {:.0f} ms\n", loaded, fetched);
+        fmt::print("load: first request after {:.1f} ms\n", fetched);
         wait_until([&] { return is_in("ended"); });
     }
 }

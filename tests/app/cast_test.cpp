@@ -239,6 +239,11 @@ TEST_F(Casting, AReceiverThatMisbehavesEndsItsSessionAndTheLogKeepsTheIdSecret) 
             expect((await until("error")).error, "closed");
             await eventually(() => call("castControl", "play") === "!session ended");
         }
+        cast.castConnect(device);
+        await ask("castLoad", film, 0, "flood", false);
+        await until("playing");
+        cast.castControl("seek", 1000);
+        await eventually(() => cast.castStatus().time >= 1000);
         for (const wrong of [{ port: 9 }, { ip: "den.local" }]) {
             cast.castConnect({ ...device, ...wrong });
             expect((await until("error")).error, "unreachable");

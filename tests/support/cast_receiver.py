@@ -6,6 +6,8 @@ It speaks CASTV2 on port 8009 and, when it has a name, tells it on port 8008. It
 diary in FOLDER/receiver.log: one JSON object for each request and each film that it has played. A film is decoded
 at full speed, by ffmpeg and by mpv; one whose title is "held" stays playing afterwards. Some titles make it misbehave.
 """
+import contextlib
+import http.client
 import http.server
 import json
 import socket
@@ -14,6 +16,7 @@ import struct
 import subprocess
 import sys
 import threading
+import urllib.parse
 
 address, folder = sys.argv[1:3]
 APP = {"appId": "CC1AD845", "displayName": "Default Media Receiver", "sessionId": "session-1",
@@ -43,8 +46,18 @@ def read_fields(body):
     return fields
 
 
+def ask_for_head(url):
+    """A receiver asks at once; the programs that decode here take a while to start."""
+    parts = urllib.parse.urlsplit(url)
+    if parts.scheme == "http":
+        with contextlib.suppress(OSError), contextlib.closing(http.client.HTTPConnection(parts.netloc)) as server:
+            server.request("HEAD", parts.path)
+            server.getresponse()
+
+
 def decode(url, position):
     """The duration that the film announces and the number of pictures from the position on, or None."""
+    ask_for_head(url)
     probe = subprocess.run(["ffprobe", "-v", "error", "-show_entries", "format=duration", "-of", "csv=p=0", url],
                            capture_output=True, text=True)
     seek = ["-ss", str(position)] if position else []
@@ -124,6 +137,11 @@ class Connection:
             return self.stream.sendall(b"\xff\xff\xff\xff")
         if title == "vanish":
             return self.stream.shutdown(socket.SHUT_RDWR)
+        if title == "flood":
+            self.stream.settimeout(None)  # and it never reads again
+            while True:
+                self.send({**fields, 4: "urn:x-cast:com.google.cast.tp.heartbeat"}, {"type": "PONG"})
+                self.send(fields, {"type": "MEDIA_STATUS", "status": [{"playerState": "PLAYING"}]})
         position = request.get("currentTime") or 0
         media.clear()
         media.update(mediaSessionId=request["requestId"], playerState="BUFFERING", currentTime=position)

@@ -2,10 +2,9 @@
 //
 //     .instance        locked by every player that uses the folder
 //     NAME.mp4 …       prepared copies; NAME.N.part while they are written
-//     .private/        copies of private media; they do not outlast the last player
-//     .subs/           captions for renderers; neither do they
-//     .hls/            one folder for each HLS package: 16 digits, "ap-…" for AirPlay, "conv-…" for
-//     conversions
+//     .private/        copies of private media; the next player that starts alone deletes them
+//     .subs/           captions for renderers; likewise
+//     .hls/            a folder for each HLS package: 16 digits, "ap-…" (AirPlay), "conv-…" (conversion)
 //
 // Whatever is being written or served is claimed, and no sweep, trim or clearing touches a claimed path.
 //

@@ -20,6 +20,7 @@ constexpr double min_duration = 0.5;
 constexpr double max_duration = 7 * 24 * 3600;
 constexpr double max_frame_rate = 61;
 constexpr double default_frame_rate = 25;
+constexpr double time_tolerance = 0.001;
 constexpr double level_41_macroblock_rate = 245'760;
 constexpr std::uint32_t copied_audio_kbps = 640;
 constexpr std::uint64_t size_limit_margin = 256 << 20;
@@ -31,6 +32,8 @@ void plan_video(JobSettings& job, const SourceProbe& source) {
     const double macroblocks = std::ceil(source.width / 16.0) * std::ceil(source.height / 16.0);
     job.video_stream = source.video_index;
     job.gop = to_integer<std::uint32_t>(std::ceil(segment_seconds * rate));
+    const bool frames_fit_segments = job.gop == segment_seconds * rate && source.video_delay < time_tolerance;
+    if (!frames_fit_segments) job.unaligned_frame_period = 1 / rate;
     job.h264_level = macroblocks * rate > level_41_macroblock_rate ? "4.2" : "4.1";
     job.video_kbps =
         std::clamp(to_integer<std::uint32_t>(rate * source.width * source.height / 10'000), 1'000u, 12'000u);

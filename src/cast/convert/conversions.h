@@ -1,8 +1,7 @@
 // The one live conversion to H.264, for films whose picture a receiver cannot decode.
 //
-//     auto turn = conversions.supersede();                                          // when it is asked for
-//     QV_TRY(const auto status, conversions.run_conversion_job(args, std::move(turn)));   // on the blocking
-//     pool
+//     auto turn = conversions.supersede();                                         // when it is asked for
+//     QV_TRY(auto status, conversions.run_conversion_job(args, std::move(turn)));  // on the blocking pool
 //
 // Any thread.
 #pragma once

@@ -83,7 +83,8 @@ Result<Path> Preparations::segment_hls_for_cast(const PrepareArgs& args, Ticket 
     QV_TRY(const Path ffmpeg, require_ffmpeg());
     QV_TRY(const auto package, cache_->make_package(""));
     const auto made = check_output(
-        slot.run_ffmpeg_child({ffmpeg, cast_hls_arguments(args, package->path())}, args.duration, ticket),
+        slot.run_ffmpeg_child({ffmpeg, cast_hls_arguments(args, package->path()), package->path()},
+                              args.duration, ticket),
         package->path());
     if (made) return package->path() / "index.m3u8";
     package->discard();

@@ -167,8 +167,8 @@ FfmpegArguments cast_hls_arguments(const PrepareArgs& args, const std::filesyste
     append(arguments, {"-hls_flags", "independent_segments"});
     append(arguments, hevc_tag(args.fmp4));
     if (args.fmp4) append(arguments, {"-hls_segment_type", "fmp4", "-hls_fmp4_init_filename", "init.mp4"});
-    const std::string segments = media::pattern_in_folder(folder, args.fmp4 ? "seg%05d.m4s" : "seg%05d.ts");
-    append(arguments, {"-hls_segment_filename", segments, folder / "index.m3u8"});
+    const std::string segments = media::output_argument(folder, args.fmp4 ? "seg%05d.m4s" : "seg%05d.ts");
+    append(arguments, {"-hls_segment_filename", segments, media::output_argument(folder, "index.m3u8")});
     return arguments;
 }
 

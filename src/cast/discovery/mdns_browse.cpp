@@ -72,6 +72,8 @@ net::Task<> run_mdns_browse(net::UdpSocket socket, ReceiverListHandler on_change
             next_query = std::max(quiet_until, std::min(next_browse, cache.next_deadline(now)));
             if (!questions.empty()) co_await send_query(socket, std::move(questions));
         }
+        // A full response takes milliseconds, so a flood of them must not have the worker to itself.
+        co_await net::yield_now();
         const auto datagram = co_await net::with_deadline(next_query, socket.receive(buffer));
         if (!datagram || datagram->from.port != mdns_group.port) continue;
         const auto records = decode_dns_response(ByteView(buffer.data(), datagram->size));

@@ -21,6 +21,19 @@ const DnsName& service_type() {
     return name;
 }
 
+// Equal for names that are the same.
+std::string key_of(const DnsName& name) {
+    std::string key;
+    for (const std::string& label : name) key += static_cast<char>(label.size()) + ascii_lower(label);
+    return key;
+}
+
+std::string target_key_of(const DnsRecord& record) {
+    if (const auto* service = std::get_if<ServiceTarget>(&record.data)) return key_of(service->host);
+    if (const auto* name = std::get_if<DnsName>(&record.data)) return key_of(*name);
+    return {};
+}
+
 bool is_instance_name(const DnsName& name) {
     return !name.empty() && same_name(DnsName(name.begin() + 1, name.end()), service_type());
 }
@@ -68,36 +81,38 @@ bool MdnsCache::is_wanted(const DnsRecord& record) const {
         return same_name(record.name, service_type()) && is_instance_name(std::get<DnsName>(record.data));
     }
     if (record.type != DnsType::a) return is_instance_name(record.name);
+    const std::string host = key_of(record.name);
     return std::ranges::any_of(entries_, [&](const Entry& entry) {
-        const auto* target = std::get_if<ServiceTarget>(&entry.record.data);
-        return target != nullptr && same_name(target->host, record.name);
+        return entry.record.type == DnsType::srv && entry.target_key == host;
     });
 }
 
 bool MdnsCache::store(const DnsRecord& record, Time now) {
+    Entry fresh{record, now, key_of(record.name), target_key_of(record)};
     const bool is_single = record.type == DnsType::srv || record.type == DnsType::txt;
     const auto is_sibling = [&](const Entry& entry) {
-        return entry.record.type == record.type && same_name(entry.record.name, record.name);
+        return entry.record.type == record.type && entry.name_key == fresh.name_key;
     };
     const auto is_same = [&](const Entry& entry) {
-        if (!is_sibling(entry)) return false;
-        if (record.type != DnsType::ptr) return entry.record.data == record.data;
-        return same_name(std::get<DnsName>(entry.record.data), std::get<DnsName>(record.data));
+        return entry.target_key == fresh.target_key && is_sibling(entry) &&
+               (record.type == DnsType::ptr || entry.record.data == record.data);
     };
     if (record.ttl == 0) return std::erase_if(entries_, is_same) > 0;
 
     const auto is_replaced = [&](const Entry& entry) {
         const bool is_flushed =
             record.cache_flush && record.type == DnsType::a && now - entry.received > flush_grace;
-        return is_sibling(entry) && !is_same(entry) && (is_single || is_flushed);
+        return (is_single || is_flushed) && is_sibling(entry) && !is_same(entry);
     };
     const bool replaced = std::erase_if(entries_, is_replaced) > 0;
     if (const auto known = std::ranges::find_if(entries_, is_same); known != entries_.end()) {
-        *known = {record, now};
+        *known = std::move(fresh);
         return replaced;
     }
-    if (entries_.size() == max_entries) return false;
-    entries_.push_back({record, now});
+    // The oldest makes way, so that a flood of records cannot keep receivers out for as long as those live.
+    if (entries_.size() == max_entries)
+        entries_.erase(std::ranges::min_element(entries_, {}, &Entry::received));
+    entries_.push_back(std::move(fresh));
     return true;
 }
 
@@ -107,9 +122,10 @@ bool MdnsCache::expire(Time now) {
 }
 
 std::vector<const MdnsCache::Entry*> MdnsCache::find(const DnsName& name, DnsType type) const {
+    const std::string key = key_of(name);
     std::vector<const Entry*> found;
     for (const Entry& entry : entries_) {
-        if (entry.record.type == type && same_name(entry.record.name, name)) found.push_back(&entry);
+        if (entry.record.type == type && entry.name_key == key) found.push_back(&entry);
     }
     return found;
 }

@@ -2,6 +2,7 @@
 // argument.
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "net/timer.h"
@@ -34,6 +35,10 @@ private:
     struct Entry {
         DnsRecord record;
         Time received;
+        // The record's name, and the one that a PTR or SRV record points to, in a form that compares quickly:
+        // one response may hold hundreds of records, and each is held against every entry.
+        std::string name_key;
+        std::string target_key;
 
         Time at_percent_of_life(int percent) const;
     };

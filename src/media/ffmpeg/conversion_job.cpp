@@ -40,13 +40,13 @@ net::Task<SegmentWait> ConversionJob::wait_for_segment(std::uint64_t segment, Re
     if (segment >= settings_.segment_count) co_return SegmentWait::never;
     const auto deadline = net::time_after(output_timeout);
     const std::uint64_t first_run_id = state_.get().run_id;
-    while (!job_segment_exists(settings_.output_dir, segment)) {
+    for (;;) {
         std::optional<RunPlan> plan;
         const auto verdict = state_.with([&](RunState& state) -> std::optional<SegmentWait> {
+            // Under the lock, so that the run cannot write it and end between this look and the next lines.
+            if (job_segment_exists(settings_.output_dir, segment)) return SegmentWait::ready;
             if (state.progress.failure) return SegmentWait::never;
             if (will_reach_soon(state, segment)) return std::nullopt;
-            // The run may have written it and ended since the last look.
-            if (job_segment_exists(settings_.output_dir, segment)) return SegmentWait::ready;
             if (restart == Restart::forbidden) return SegmentWait::not_yet;
             if (state.run_id == first_run_id) plan = plan_job_restart(state, segment);
             return std::nullopt;
@@ -56,7 +56,6 @@ net::Task<SegmentWait> ConversionJob::wait_for_segment(std::uint64_t segment, Re
         if (net::now() >= deadline) co_return SegmentWait::not_yet;
         co_await net::sleep_for(output_poll_interval);
     }
-    co_return SegmentWait::ready;
 }
 
 void ConversionJob::cancel() {
@@ -117,7 +116,8 @@ void ConversionJob::run_ffmpeg_job(const RunPlan& plan) {
     if (!state_.get().is_current(plan.run_id)) return;
     const auto started = FfmpegChild::start(
         {.program = settings_.ffmpeg_path,
-         .arguments = job_arguments(settings_, plan.start_s, plan.start_segment, plan.length_s)},
+         .arguments = job_arguments(settings_, plan.start_s, plan.start_segment, plan.length_s),
+         .folder = settings_.output_dir},
         [&](std::string_view line) { note_progress(plan.run_id, line); });
     if (!started) {
         finish_job_run(plan.run_id, "no_ffmpeg");

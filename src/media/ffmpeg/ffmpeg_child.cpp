@@ -19,10 +19,9 @@ void replace_all(std::string& text, std::string_view what, std::string_view with
 
 }  // namespace
 
-std::string pattern_in_folder(const std::filesystem::path& folder, std::string_view pattern) {
-    std::string escaped = folder.native();
-    replace_all(escaped, "%", "%%");
-    return std::filesystem::path(escaped) / pattern;
+std::string output_argument(const std::filesystem::path& folder, std::string_view name) {
+    if (folder.is_relative() || folder.native().contains('%')) return std::string(name);
+    return folder / name;
 }
 
 std::optional<std::int64_t> progress_microseconds(std::string_view line) {

@@ -34,8 +34,9 @@ inline void append(FfmpegArguments& arguments, const FfmpegArguments& more) {
 inline constexpr const char* stereo_downmix_filter =
     "pan=stereo|c0=0.4142*c0+0.2929*c2+0.2929*c4+0.2929*c3|c1=0.4142*c1+0.2929*c2+0.2929*c5+0.2929*c3";
 
-// A file name pattern such as "seg%05d.ts" inside a folder, whose own "%" must not count as a part of it.
-std::string pattern_in_folder(const std::filesystem::path& folder, std::string_view pattern);
+// How to name a file, or a pattern such as "seg%05d.ts", in the folder in which ffmpeg runs. A folder with a
+// "%" is left out: the HLS muxer would read it as a part of the pattern, and does not take "%%" for "%".
+std::string output_argument(const std::filesystem::path& folder, std::string_view name);
 
 // The time of a progress line "out_time_us=…" or "out_time_ms=…". Both hold microseconds.
 std::optional<std::int64_t> progress_microseconds(std::string_view line);

@@ -13,10 +13,14 @@ namespace {
 
 std::string seconds_text(double seconds) { return fmt::format("{:.3f}", seconds); }
 
-std::string video_filters(std::uint32_t frame_step) {
-    return fmt::format(
-        "bwdif=mode=send_frame:deint=interlaced,{}scale=trunc(iw/2)*2:trunc(ih/2)*2,format=nv12",
-        frame_step >= 2 ? fmt::format("framestep={},", frame_step) : "");
+std::string video_filters(const JobSettings& job) {
+    std::string filters = "bwdif=mode=send_frame:deint=interlaced,";
+    if (job.frame_step >= 2) filters += fmt::format("framestep={},", job.frame_step);
+    // A first frame that comes over half a period after the run's start would be shown twice, and push the
+    // last frame before the next run's segment out. So it is moved to the start, by one period at most.
+    if (job.unaligned_frame_period > 0)
+        filters += fmt::format("setpts='PTS-min(STARTPTS,{:.6f}/TB)',", job.unaligned_frame_period);
+    return filters + "scale=trunc(iw/2)*2:trunc(ih/2)*2,format=nv12";
 }
 
 FfmpegArguments audio_arguments(const JobSettings& job, double start_s) {
@@ -33,14 +37,14 @@ FfmpegArguments audio_arguments(const JobSettings& job, double start_s) {
 }
 
 FfmpegArguments output_arguments(const JobSettings& job, double start_s, std::uint64_t start_segment) {
-    if (job.single_file) return {"-f", "mpegts", job.output_dir / stream_file_name};
+    if (job.single_file) return {"-f", "mpegts", output_argument(job.output_dir, stream_file_name)};
     FfmpegArguments arguments{"-f", "hls", "-hls_time", std::to_string(segment_seconds), "-hls_list_size",
                               "0"};
     append(arguments, {"-hls_flags", "temp_file+independent_segments"});
     append(arguments, {"-start_number", std::to_string(start_segment)});
     if (start_s > 0) append(arguments, {"-output_ts_offset", seconds_text(start_s)});
-    append(arguments, {"-hls_segment_filename", pattern_in_folder(job.output_dir, "seg%05d.ts")});
-    arguments.push_back(job.output_dir / "ffmpeg.m3u8");
+    append(arguments, {"-hls_segment_filename", output_argument(job.output_dir, "seg%05d.ts")});
+    arguments.push_back(output_argument(job.output_dir, "ffmpeg.m3u8"));
     return arguments;
 }
 
@@ -65,7 +69,7 @@ FfmpegArguments job_arguments(const JobSettings& job, double start_s, std::uint6
     append(arguments, {"-i", job.input_path, "-map", fmt::format("0:{}", job.video_stream)});
     if (job.audio_mode != AudioMode::none)
         append(arguments, {"-map", fmt::format("0:a:{}?", job.audio_stream)});
-    append(arguments, {"-sn", "-t", seconds_text(length_s), "-vf", video_filters(job.frame_step)});
+    append(arguments, {"-sn", "-t", seconds_text(length_s), "-vf", video_filters(job)});
     append(arguments, hardware_encoder_args(job.encoder, job.video_kbps, job.h264_level));
     append(arguments, {"-g", std::to_string(job.gop)});
     append(arguments, {"-force_key_frames", fmt::format("expr:gte(t,n_forced*{})", segment_seconds)});

@@ -44,6 +44,8 @@ struct JobSettings {
     std::uint32_t video_kbps = 0;
     std::uint32_t gop = 0;
     std::uint32_t frame_step = 1;  // keeps one frame in so many
+    // The seconds from one frame to the next, when segments do not begin with a frame's own time; else 0.
+    double unaligned_frame_period = 0;
 
     std::uint64_t audio_stream = 0;  // among the audio streams
     std::optional<std::string> source_audio_codec;
@@ -55,6 +57,7 @@ struct JobSettings {
 // How a run that begins at `start_s` encodes the sound; nothing when it copies it, or there is none.
 std::optional<AudioEncoding> audio_encoding(const JobSettings& job, double start_s);
 
+// For an ffmpeg that runs in the output folder.
 FfmpegArguments job_arguments(const JobSettings& job, double start_s, std::uint64_t start_segment,
                               double length_s);
 

@@ -61,6 +61,7 @@ Result<SourceProbe> probe_conversion_source(const std::filesystem::path& source,
         probe.bit_depth = format->comp[0].depth;
     }
     probe.hdr = picture.color_trc == AVCOL_TRC_SMPTE2084 || picture.color_trc == AVCOL_TRC_ARIB_STD_B67;
+    probe.video_delay = std::max(0.0, stream_start_time(*video) - input->start_time());
 
     std::uint64_t position = 0;
     for (const AVStream* stream : input->streams()) {

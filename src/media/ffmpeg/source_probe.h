@@ -19,7 +19,8 @@ struct SourceProbe {
     std::uint32_t width = 0;
     std::uint32_t height = 0;
     int bit_depth = 8;
-    bool hdr = false;  // PQ or HLG
+    bool hdr = false;        // PQ or HLG
+    double video_delay = 0;  // seconds from the start of the file to the first frame
 };
 
 // `audio_index` counts the audio streams alone. Blocks. Fails with "unreadable" or "no_video"; a cover

@@ -79,6 +79,17 @@ TEST_F(MdnsRecords, ReplaceOlderOnesAndSayGoodbye) {
     EXPECT_THAT(cache.receivers(), IsEmpty());
 }
 
+TEST_F(MdnsRecords, OfAFloodKeepNoReceiverOutAndAreBounded) {
+    DnsRecord junk = pointer;
+    for (int i = 0; i < 2000; ++i) {
+        std::get<DnsName>(junk.data).front() = std::to_string(i);
+        cache.add({junk}, start);
+    }
+    cache.add({pointer, service, address({10, 0, 0, 1})}, start + 1s);
+    EXPECT_THAT(cache.receivers(), SizeIs(1));
+    EXPECT_THAT(cache.open_questions(start + 1s), SizeIs(testing::Le(1024)));
+}
+
 TEST(LocalNetworks, AreSweptOnlyWherePrivateAndReal) {
     const std::vector<LocalNetwork> networks{{{11, 0, 0, 2}, 24},
                                              {{172, 17, 0, 1}, 16, 0, true},

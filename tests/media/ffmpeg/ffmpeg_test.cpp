@@ -123,6 +123,20 @@ TEST_F(Ffmpeg, ARestartConvertsUpToTheNextSegmentThatExists) {
     EXPECT_FALSE(fs::exists(wanted.output_dir));
 }
 
+TEST_F(Ffmpeg, ASegmentThatAnEndedRunHasWrittenStartsNoOther) {
+    const auto job = std::make_shared<ConversionJob>(settings(stub(R"(touch "${last%/*}/seg00007.ts")")),
+                                                     JobLimits{.min_free_bytes = 0});
+    job->start_run(7);
+    ASSERT_TRUE(eventually([&] { return !job->progress().running; }));
+    stub("exec sleep 100");
+    for (const Restart restart : {Restart::forbidden, Restart::allowed}) {
+        EXPECT_EQ(net::block_on(job->wait_for_segment(7, restart)), SegmentWait::ready);
+        EXPECT_FALSE(job->progress().running);
+    }
+    EXPECT_EQ(net::block_on(job->wait_for_segment(8, Restart::forbidden)), SegmentWait::not_yet);
+    job->stop_conversion_job();
+}
+
 TEST_F(Ffmpeg, AFailedRunStopsItsJobForGood) {
     const struct {
         std::string script;

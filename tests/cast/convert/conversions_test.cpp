@@ -1,0 +1,74 @@
+// Conversions and preparations with the real ffmpeg.
+#include "src/cast/convert/conversions.h"
+
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "net/runtime.h"
+#include "platform/files.h"
+#include "src/cast/convert/preparations.h"
+#include "tests/support/film.h"
+#include "tests/support/results.h"
+#include "tests/support/temporary_folder.h"
+
+namespace qv::cast {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Converting : testing::Test {
+    // Each picture shows its own number: the left half the units of base 25, the right half the rest.
+    void make_numbered_film(const std::string& rate, int frames) const {
+        test::run_ffmpeg({"-f", "lavfi", "-i",
+                          "color=s=32x16:r=" + rate +
+                              ",format=yuv420p,geq='20+8*if(lt(X,16),mod(N,25),floor(N/25))':128:128",
+                          "-frames:v", std::to_string(frames), "-c:v", "libx264", "-qp", "1", film});
+    }
+
+    std::set<int> numbers_shown(const fs::path& playlist) const {
+        constexpr std::size_t frame_size = 32 * 16 * 3 / 2;
+        test::run_ffmpeg({"-i", playlist, "-fps_mode", "passthrough", "-f", "rawvideo", folder / "frames"});
+        const std::string frames = platform::read_file(folder / "frames").value();
+        const auto digit = [&](std::size_t at) { return (static_cast<std::uint8_t>(frames[at]) - 16) / 8; };
+        std::set<int> numbers;
+        for (std::size_t at = 0; at < frames.size(); at += frame_size)
+            numbers.insert(digit(at + 4) + 25 * digit(at + 28));
+        return numbers;
+    }
+
+    test::TemporaryFolder folder;
+    const fs::path film = folder / "film.mkv";
+};
+
+// Here, as at 23.976 frames a second, each segment's first frame has another distance from its start.
+TEST_F(Converting, RunsJoinWithoutALostFrameAtARateThatDoesNotFitTheSegments) {
+    make_numbered_film("26/5", 100);
+    Conversions conversions(std::make_shared<CastCache>(folder / "cast"));
+    ASSERT_OK(conversions.run_conversion_job({film, ConvertTarget::hls, 16}, conversions.supersede()));
+    const auto job = conversions.current().value().job;
+    for (const std::uint64_t segment : {3, 0, 1, 2})
+        ASSERT_EQ(net::block_on(job->wait_for_segment(segment, media::Restart::allowed)),
+                  media::SegmentWait::ready);
+    EXPECT_THAT(numbers_shown(job->settings().output_dir / "index.m3u8"), testing::SizeIs(100));
+    conversions.close().clean_up();
+}
+
+TEST_F(Converting, NoNameIsTakenForAPatternAnOptionOrAProtocol) {
+    make_numbered_film("25", 25);
+    const fs::path odd_film = folder / "-i concat:%d|'a'\n.mkv";
+    fs::rename(film, odd_film);
+    const auto cache = std::make_shared<CastCache>(folder / "100% %d %v");
+
+    Preparations preparations(cache);
+    const auto playlist = preparations.segment_hls_for_cast({odd_film}, preparations.slot.take_ticket());
+    ASSERT_OK(playlist);
+    EXPECT_THAT(numbers_shown(*playlist), testing::SizeIs(25));
+
+    Conversions conversions(cache);
+    EXPECT_OK(conversions.run_conversion_job({odd_film}, conversions.supersede()));
+    conversions.close().clean_up();
+}
+
+}  // namespace
+}  // namespace qv::cast
