@@ -258,6 +258,7 @@ TEST_F(Casting, AReceiverThatMisbehavesEndsItsSessionAndTheLogKeepsTheIdSecret) 
           "[cast] ERROR: code=104 (MEDIA_SRC_NOT_SUPPORTED) reason=- "}) {
         EXPECT_THAT(log, HasSubstr(line));
     }
+    EXPECT_LT(std::ranges::count(log, '\n'), 200) << "a receiver must not fill the disk through the log";
     EXPECT_THAT(log, testing::Not(testing::ContainsRegex("[0-9a-f]{32}")));
     EXPECT_THAT(diary("LOAD").back(), testing::Not(testing::ContainsRegex("Secret|film")));
 }

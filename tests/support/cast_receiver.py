@@ -140,7 +140,8 @@ class Connection:
         if title == "flood":
             self.stream.settimeout(None)  # and it never reads again
             while True:
-                self.send({**fields, 4: "urn:x-cast:com.google.cast.tp.heartbeat"}, {"type": "PONG"})
+                for _ in range(200):
+                    self.send(fields, {"type": "INVALID_REQUEST"})
                 self.send(fields, {"type": "MEDIA_STATUS", "status": [{"playerState": "PLAYING"}]})
         position = request.get("currentTime") or 0
         media.clear()

@@ -12,6 +12,8 @@ constexpr std::chrono::seconds load_timeout{60};
 constexpr std::chrono::seconds silence_limit{15};
 constexpr std::chrono::seconds ping_interval{5};
 constexpr std::chrono::seconds media_poll_interval{1};
+// The log has no limit of its own, and a receiver could fill the disk through it.
+constexpr unsigned max_logged_errors = 100;
 
 }  // namespace
 
@@ -91,7 +93,7 @@ void SenderProtocol::on_message(const CastMessage& message, Time now) {
 void SenderProtocol::on_media_message(std::string_view type, const Json& payload, Time now) {
     if (type == "MEDIA_STATUS" && !load_timed_out_) on_media_status(payload, now);
     if (!is_one_of(type, "ERROR", "LOAD_FAILED", "LOAD_CANCELLED", "INVALID_REQUEST")) return;
-    log_cast_error(type, payload);
+    log_error(type, payload);
     if (pending_load_ && member(payload, "requestId").as_u64() == pending_load_->request_id)
         fail_load("load_failed");
 }
@@ -112,7 +114,7 @@ void SenderProtocol::on_media_status(const Json& payload, Time now) {
         if (request_id != pending_load_->request_id && session_id && session_id == media_session_id_) return;
         if (member_text(entry, "playerState") == "IDLE") {
             if (member_text(entry, "idleReason") != "ERROR") return;
-            log_cast_error("IDLE/ERROR", payload);
+            log_error("IDLE/ERROR", payload);
             fail_load("load_failed");
             return;
         }
@@ -202,6 +204,12 @@ void SenderProtocol::set_state(std::string_view state) {
 
 void SenderProtocol::set_error(std::string_view code) {
     status_->with([&](CastStatus& status) { status.set_error(code); });
+}
+
+void SenderProtocol::log_error(std::string_view kind, const Json& payload) {
+    if (logged_errors_ == max_logged_errors) return;
+    ++logged_errors_;
+    log_cast_error(kind, payload);
 }
 
 void SenderProtocol::fail_load(std::string_view code) {

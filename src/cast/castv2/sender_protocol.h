@@ -89,10 +89,12 @@ private:
     void send_media_command(std::string_view type, const JsonObject& more = {});
     void set_state(std::string_view state);
     void set_error(std::string_view code);
+    void log_error(std::string_view kind, const Json& payload);
     void fail_load(std::string_view code);
 
     SharedStatus status_;
     std::vector<Outgoing> outgoing_;
+    unsigned logged_errors_ = 0;
     bool ended_ = false;
     std::uint64_t last_request_id_ = 0;
     std::optional<AppSession> app_;
