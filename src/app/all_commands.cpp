@@ -14,6 +14,7 @@
 #include "src/home/folders.h"
 #include "src/media/services/media_services.h"
 #include "src/plugins/commands/plugin_module.h"
+#include "src/plugins/gate/gate.h"
 
 namespace qv::app {
 
@@ -43,9 +44,11 @@ commands::Commands all_commands(commands::Launch launch, const Subsystems& subsy
     cast::add_preparation_commands(commands, subsystems.casting);
     cast::add_airplay_commands(commands, subsystems.casting);
     plugins::add_plugin_commands(commands, subsystems.plugins,
-                                 [media = subsystems.media](const std::string& id) {
+                                 [gate = subsystems.gate, media = subsystems.media](const std::string& id) {
+                                     gate->forget_plugin(id);
                                      media->fingerprints.forget_keys_with_prefix("plugin://" + id + "/");
                                  });
+    plugins::add_gate_commands(commands, subsystems.gate, subsystems.media);
     plugins::add_plugin_api_commands(commands, subsystems.plugins->folders);
     return commands;
 }

@@ -36,6 +36,7 @@
 #include "src/home/services.h"
 #include "src/home/switches.h"
 #include "src/media/services/thumb_selftest.h"
+#include "src/plugins/gate/plugin_fetch.h"
 #include "src/torrent/session/torrent_module.h"
 #include "src/windows/effects/window_effects.h"
 #include "src/windows/playback/core.h"
@@ -185,6 +186,10 @@ Result<host::End> run_interface(const Subsystems& subsystems, host::Setup setup,
     setup.on_later_launch = [](std::vector<std::string> sources) {
         host::emit_module_event("mpv", "open", JsonObject{{"sources", to_json(std::move(sources))}});
         return 0;
+    };
+    setup.plugin_fetch = [gate = subsystems.gate](const host::Caller& caller, const std::string& url,
+                                                  Json options) {
+        return plugins::plugin_fetch(*gate, caller.plugin, url, std::move(options));
     };
     QV_TRY(setup.modules, all_commands(std::move(launch), subsystems).modules());
     auto end = host::run(std::move(setup));

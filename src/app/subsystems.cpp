@@ -8,6 +8,7 @@
 #include "src/home/switches.h"
 #include "src/media/services/media_services.h"
 #include "src/plugins/commands/plugin_module.h"
+#include "src/plugins/gate/gate.h"
 #include "src/torrent/dirs/roots.h"
 #include "src/torrent/http/file_request.h"
 #include "src/windows/playback/core.h"
@@ -52,6 +53,12 @@ std::shared_ptr<cast::CastState> make_casting(const fs::path& cache_folder,
         });
 }
 
+// A plugin's cookies go when it does.
+plugins::CookiePartitions cookies_in(const std::shared_ptr<host::Partitions>& partitions) {
+    return {.clear = [partitions](const std::string& id) { return partitions->clear(id); },
+            .list = [partitions] { return partitions->list(); }};
+}
+
 }  // namespace
 
 Subsystems::Subsystems(const fs::path& data_folder, const fs::path& cache_folder,
@@ -62,7 +69,9 @@ Subsystems::Subsystems(const fs::path& data_folder, const fs::path& cache_folder
       catalog(std::make_shared<catalog::CatalogModules>(services,
                                                         catalog::CatalogFolders{data_folder, cache_folder})),
       casting(make_casting(cache_folder, torrents)),
+      partitions(std::make_shared<host::Partitions>(data_folder)),
       plugins(std::make_shared<plugins::PluginModule>(
-          plugins::PluginSettings{data_folder, cache_folder, services})) {}
+          plugins::PluginSettings{data_folder, cache_folder, services, cookies_in(partitions)})),
+      gate(std::make_shared<plugins::Gate>(plugins->folders, partitions)) {}
 
 }  // namespace qv::app

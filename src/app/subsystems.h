@@ -10,9 +10,14 @@
 #include "src/catalog/commands/catalog_commands.h"
 #include "src/home/services.h"
 #include "src/media/commands/media_commands.h"
+#include "src/plugins/commands/gate_commands.h"
 #include "src/plugins/commands/plugin_commands.h"
 #include "src/torrent/commands/torrent_commands.h"
 #include "src/windows/playback/player_state.h"
+
+namespace qv::host {
+class Partitions;
+}
 
 namespace qv::app {
 
@@ -26,7 +31,9 @@ struct Subsystems {
     const std::shared_ptr<torrent::TorrentModuleState> torrents;
     const std::shared_ptr<catalog::CatalogModules> catalog;
     const std::shared_ptr<cast::CastState> casting;
+    const std::shared_ptr<host::Partitions> partitions;
     const std::shared_ptr<plugins::PluginModule> plugins;
+    const std::shared_ptr<plugins::Gate> gate;
 };
 
 }  // namespace qv::app

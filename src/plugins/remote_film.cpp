@@ -34,15 +34,17 @@ Result<FilmPart> read_range(RemoteFilmState& film, const std::string& address, s
 
 }  // namespace
 
+void RemoteFilmState::record_failure(const Error& error) {
+    failure.with([&](std::optional<Error>& first) {
+        if (!first) first = error;
+    });
+}
+
 Result<FilmPart> read_remote_range_blocking(RemoteFilmState& film, const std::string& address,
                                             std::uint64_t offset) {
     if (auto failure = film.failure.get()) return fail(*std::move(failure));
     auto part = read_range(film, address, offset);
-    if (!part) {
-        film.failure.with([&](std::optional<Error>& failure) {
-            if (!failure) failure = part.error();
-        });
-    }
+    if (!part) film.record_failure(part.error());
     return part;
 }
 

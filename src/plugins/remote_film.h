@@ -29,6 +29,9 @@ namespace qv::plugins {
 struct FilmPart {
     std::string address;  // where the server says that the film lies
     Bytes bytes;
+    std::optional<std::uint64_t> length;  // of the whole film
+    std::string validator;                // its ETag, else its Last-Modified
+    bool has_ranges = false;              // false: the bytes are the whole film
 };
 
 struct PartRequest {
@@ -45,6 +48,9 @@ struct RemoteFilmState {
     RemoteFilmState(ReadRemoteFilm reader, net::Clock::time_point end, std::uint64_t bytes)
         : read(std::move(reader)), deadline(end), budget(bytes) {}
 
+    // Keeps the first one.
+    void record_failure(const Error& error);
+
     const ReadRemoteFilm read;
     const net::Clock::time_point deadline;
     const std::uint64_t budget;  // in bytes, for all reads together
@@ -59,7 +65,6 @@ Result<FilmPart> read_remote_range_blocking(RemoteFilmState& film, const std::st
 struct RemoteFilmReader {
     FilmPart first;  // the film's beginning
     std::shared_ptr<RemoteFilmState> film;
-    std::uint64_t position = 0;
 };
 Result<RemoteFilmReader> open_remote_film_reader(std::shared_ptr<RemoteFilmState> film,
                                                  const std::string& address);

@@ -40,7 +40,6 @@ TEST_F(RemoteFilm, IsReadWithinItsBudget) {
     const auto reader = open_remote_film_reader(state, "https://a.example/film");
     ASSERT_TRUE(reader);
     EXPECT_EQ(reader->first.address, "https://real.example/film");
-    EXPECT_EQ(reader->position, 0);
     EXPECT_EQ(asked[0].address, "https://a.example/film");
     EXPECT_EQ(asked[0].length, 2'097'152);
     EXPECT_EQ(asked[0].most, 50'331'648);

@@ -73,9 +73,11 @@ public:
         return lines;
     }
 
+    std::string certificate_digest() const { return tls_.value().digest(); }
+
     // For home::Services: accepts this server alone.
     std::function<Result<>(ByteView)> certificate_rule() const {
-        return [digest = tls_.value().digest()](ByteView certificate) -> Result<> {
+        return [digest = certificate_digest()](ByteView certificate) -> Result<> {
             if (hex(sha256(certificate)) != digest) return fail("not the stand-in");
             return {};
         };

@@ -16,6 +16,8 @@ constexpr double length_tolerance = 2;
 constexpr double max_gap = 30;
 constexpr double min_length = 20;
 constexpr double max_length = 240;
+// Credits that end no more than this before the episode does run on to its end.
+constexpr double max_gap_after_credits = 45;
 
 // Null when the window has none.
 Result<SharedFingerprint> open_and_fingerprint_media(FingerprintCache& cache, const FingerprintSource& source,
@@ -83,6 +85,21 @@ Result<std::optional<SharedSegment>> find_shared_intro(FingerprintCache& cache,
     const auto range = choose_shared_range(match_fingerprints(a->items, b->items), a->start);
     if (!range) return std::nullopt;
     return SharedSegment{*range, a->start + static_cast<double>(a->items.size()) * fingerprint_item_seconds};
+}
+
+Result<std::optional<TimeRange>> find_skip_range(FingerprintCache& cache, const FingerprintSource& episode,
+                                                 std::span<const FingerprintSource> neighbours,
+                                                 SoundWindow window, CacheGeneration began) {
+    for (const FingerprintSource& neighbour : neighbours) {
+        const auto shared = find_shared_intro(cache, episode, neighbour, window, began);
+        if (!shared && window == SoundWindow::opening) return fail(shared.error());
+        if (!shared || !*shared) continue;
+        auto [range, window_end] = **shared;
+        if (window == SoundWindow::ending && window_end - range.end <= max_gap_after_credits)
+            range.end = window_end;
+        return range;
+    }
+    return std::nullopt;
 }
 
 }  // namespace qv::media

@@ -38,8 +38,14 @@ Result<std::optional<SharedSegment>> find_shared_intro(FingerprintCache& cache,
                                                        const FingerprintSource& neighbour, SoundWindow window,
                                                        CacheGeneration began);
 
-// Its last step: the longest segment, joined with those of about its length that lie near it. `start` is the
-// time of the fingerprint's first item.
+// What to skip: the first neighbour with which the episode shares a segment decides. For credits, a
+// comparison that fails only counts as no match. Blocks like the above.
+Result<std::optional<TimeRange>> find_skip_range(FingerprintCache& cache, const FingerprintSource& episode,
+                                                 std::span<const FingerprintSource> neighbours,
+                                                 SoundWindow window, CacheGeneration began);
+
+// The last step of a comparison: the longest segment, joined with those of about its length that lie near it.
+// `start` is the time of the fingerprint's first item.
 std::optional<TimeRange> choose_shared_range(std::span<const MatchedSegment> segments, double start);
 
 }  // namespace qv::media

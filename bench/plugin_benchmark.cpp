@@ -1,0 +1,133 @@
+// What a running plugin costs, and how fast mpv reads a film through the gate beside reading it directly.
+// Runs the real program on a virtual display.
+#include <fmt/core.h>
+
+#include <filesystem>
+
+#include "net/http_server.h"
+#include "tests/app/player.h"
+#include "tests/support/virtual_display.h"
+
+using namespace qv;
+
+namespace {
+
+constexpr const char* script = R"js(
+    const plugins = native("plugins");
+    const mpv = native("mpv");
+    const sleep = (ms) => new Promise((done) => setTimeout(done, ms));
+    const next = (source, event, wanted = () => true) => new Promise((done) => {
+        const off = source.on(event, (value) => wanted(value) && (off(), done(value)));
+    });
+    async function timed(work) {
+        const begin = performance.now();
+        await work();
+        return performance.now() - begin;
+    }
+    const median = (times) => times.sort((a, b) => a - b)[times.length >> 1];
+    const show = (what, time) => console.log(`${what.padEnd(48)} ${time.toFixed(2).padStart(8)} ms`);
+
+    const echo = "plugin.on('message', plugin.post); plugin.post(0)";
+    const starts = [], firsts = [], trips = [], stops = [];
+    for (let round = 0; round < 10; ++round) {
+        const begin = performance.now();
+        const isolate = isolates.start("echo#1", echo);
+        starts.push(performance.now() - begin);
+        await next(isolate, "message");
+        firsts.push(performance.now() - begin);
+        for (let n = 0; n < 200; ++n) trips.push(await timed(() => (isolate.post(n), next(isolate, "message"))));
+        stops.push(await timed(() => (isolate.stop(), next(isolate, "end"))));
+    }
+    show("isolates.start returns", median(starts));
+    show("the first message arrives", median(firsts));
+    show("a message there and back", median(trips));
+    show("from stop to end", median(stops));
+
+    async function lateness() {
+        let latest = 0;
+        for (let n = 0; n < 200; ++n) latest = Math.max(latest, (await timed(() => sleep(10))) - 10);
+        return latest;
+    }
+    show("the latest timer, without plugins", await lateness());
+    const hostile = [isolates.start("spin#1", "for (;;) {}"),
+                     isolates.start("flood#1", "for (;;) { plugin.post(1); native('pluginapi').storeAll(false); }")];
+    show("the latest timer, beside a spin and a flood", await lateness());
+    hostile.forEach((isolate) => isolate.stop());
+
+    const { plugin, incumbent } = await plugins.inspect(folder);
+    await plugins.install(folder, plugin.hash, incumbent, [], [], true);
+    await plugins.grantOrigin(plugin.id, film, []);
+    await next(isolates.start(`${plugin.id}#${plugin.hash}`, `await plugin.fetch("${film}", { method: "HEAD" }); plugin.post(0)`), "message");
+    const { file } = await plugins.filmCookies(plugin.id, film, []);
+    mpv.init([["ao", "null"], ["ytdl", false], ["demuxer", "lavf"], ["cookies", true], ["cookies-file", file],
+              ["stream-dump", "/dev/null"]], []);
+    const proxies = { directly: "", "through the gate": await plugins.filmProxy(plugin.id) };
+    const reads = { directly: [], "through the gate": [] };
+    for (let round = 0; round < 5; ++round) {
+        for (const way in proxies) {
+            mpv.setProperty("http-proxy", proxies[way]);
+            reads[way].push(await timed(async () => {
+                mpv.command("loadfile", [film]);
+                const { reason } = await next(mpv, "event", ({ event }) => event === "end-file");
+                if (reason === "error") console.log("the film was not read");
+            }));
+        }
+    }
+    for (const way in reads) show(`mpv reads 256 MiB ${way}`, median(reads[way]));
+
+    const idle = Array.from({ length: 10 }, () => isolates.start("idle#1", echo));
+    await Promise.all(idle.map((isolate) => next(isolate, "message")));
+    console.log("idle");
+)js";
+
+constexpr std::uint64_t film_size = 256 << 20;
+
+net::Task<Result<net::HttpAnswer>> serve(std::shared_ptr<const platform::File> film,
+                                         net::IncomingRequest request) {
+    net::HttpAnswer answer;
+    answer.headers.add("set-cookie", "key=1");
+    if (request.method == "GET" && request.headers.find("cookie") != "key=1") answer.status = 403;
+    answer.body = net::HttpFile{film, 0, film_size};
+    co_return answer;
+}
+
+// Over all children of the player.
+void print_idle_cost(std::uint32_t player) {
+    const std::string measure = fmt::format(R"sh(
+        children=$(pgrep -P {} -f -- --plugin-isolate)
+        time() {{ for id in $children; do cat /proc/$id/task/*/schedstat; done | awk '{{ ns += $1 }} END {{ printf "%.0f", ns / 1000 }}'; }}
+        sleep 1; before=$(time); sleep 10
+        echo "ten idle isolates use $(( $(time) - before )) us of processor time in 10 s"
+        echo "each has $(grep Private_Dirty /proc/${{children##*[!0-9]}}/smaps_rollup | tr -dc 0-9) KiB of its own")sh",
+                                            player);
+    fmt::print("{}",
+               platform::run_program({.program = "/bin/sh", .arguments = {"-c", measure}}).value().output);
+}
+
+}  // namespace
+
+int main() {
+    const test::VirtualDisplay display;
+    const test::Player player;
+    player.write("film", "");
+    std::filesystem::resize_file(player.folder / "film", film_size);
+    const auto film = std::make_shared<const platform::File>(
+        platform::File::open(player.folder / "film", platform::OpenFor::reading).value());
+    const net::HttpServer server(net::TcpListener::bind(Endpoint{IpAddress::loopback_v4()}).value(),
+                                 std::bind_front(serve, film));
+
+    player.write("demo/main.js", "// The benchmark hands in what runs.");
+    player.write("demo/plugin.json", R"({"id": "demo", "name": "Demo", "version": "1.0.0", "api": 1,
+                                         "userHosts": true, "permissions": [{"name": "net"}]})");
+    player.write("interface.js", fmt::format("const folder = '{}/demo', film = 'http://{}/film'; {}",
+                                             player.folder.native(), server.local().text(), script));
+    auto command = player.command();
+    command.environment.push_back({"QVUI_PAYLOAD", (player.folder / "interface.js").native()});
+    command.output = platform::Stream::pipe;
+    command.errors = platform::Stream::same;
+    auto started = platform::start_program(command).value();
+    for (auto line = started.output.next_line(); line && line != "idle"; line = started.output.next_line()) {
+        fmt::print("{}\n", *line);
+    }
+    print_idle_cost(started.process.id());
+}

@@ -1,0 +1,16 @@
+// The work of `plugin.fetch`: a plugin's own requests, with its own cookies.
+#pragma once
+
+#include <string>
+
+#include "base/json.h"
+
+namespace qv::plugins {
+
+class Gate;
+
+// Takes {method, headers, body} and returns {status, url, headers, text}. The plugin's record is read anew
+// for every redirect; media hosts do not count. Blocks, for about 30 s at most.
+Result<Json> plugin_fetch(Gate& gate, const std::string& isolate, const std::string& address, Json options);
+
+}  // namespace qv::plugins

@@ -1,0 +1,283 @@
+// Plugins at work in the real program: their processes, their cookies and their films.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <csignal>
+
+#include "net/http.h"
+#include "tests/app/scripted_player.h"
+#include "tests/support/episode.h"
+#include "tests/support/keyring_session.h"
+#include "tests/support/stand_in_service.h"
+
+namespace qv::test {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+struct RunningPlugins : ScriptedPlayer {
+    RunningPlugins() {
+        for (const char* name : {"no_proxy", "NO_PROXY", "http_proxy", "all_proxy", "ALL_PROXY"}) {
+            player.environment.push_back({name, std::nullopt});
+        }
+        if (played_part() != "keyring")
+            player.environment.push_back({"DBUS_SESSION_BUS_ADDRESS", "unix:path=/none"});
+        for (const std::string id : {"one", "two"}) {
+            player.write(id + "/plugin.json",
+                         R"({"id": ")" + id + R"(", "name": "N", "version": "1.0.0", "api": 1,
+                "userHosts": true, "permissions": [{"name": "net"}, {"name": "secrets"},
+                {"name": "storage", "optional": true}]})");
+            // Does what it is told.
+            player.write(id + "/main.js", R"(const api = native("pluginapi");
+                plugin.on("message", (code) => (async () => eval(code))().catch((error) => error.message).then(plugin.post));)");
+        }
+    }
+
+    // `install(id)` installs a plugin and grants it the server; `inside(id, code)` answers what the code
+    // yields in that plugin.
+    std::string with_helpers(const std::string& script) const {
+        return "const server = '" + server.url() + R"js(';
+            const plugins = native("plugins");
+            const once = (source, event) => new Promise((done) => source.on(event, done));
+            async function install(id) {
+                const { plugin, incumbent } = await plugins.inspect(`${here}/${id}`);
+                await plugins.install(`${here}/${id}`, plugin.hash, incumbent, ["storage"], [], true);
+                await plugins.grantOrigin(id, server, []);
+            }
+            async function inside(id, code, digest) {
+                const { main, hash } = await plugins.source(id);
+                const isolate = isolates.start(`${id}#${digest ?? hash}`, main);
+                isolate.post(code);
+                const answer = await Promise.race([once(isolate, "message"), once(isolate, "end")]);
+                isolate.stop();
+                return answer;
+            }
+            try {)js" +
+               script + "} catch (error) { console.log(error); } ui.close();";
+    }
+    std::string output_of(const std::string& script) { return run(with_helpers(script)).output; }
+
+    static void serve_file(StandInService& from, const std::string& path, const std::filesystem::path& file) {
+        from.answer_with(path, [bytes = platform::read_file(file).value()](const std::string& request) {
+            const std::size_t begin = request.find("bytes=");
+            const auto range =
+                net::choose_range(request.substr(begin, request.find('\r', begin) - begin), bytes.size());
+            return http_answer(range.status, std::string_view(bytes).substr(range.first, range.length),
+                               "Content-Range: " + range.content_range.value() + "\r\n");
+        });
+    }
+
+    StandInService server;
+};
+
+TEST_F(RunningPlugins, TheExampleInstallsAndRunsItsPlugin) {
+    const std::string example = platform::read_file(QV_SOURCE_FOLDER "/interface/examples/plugin.js").value();
+    for (const char* count : {"1", "2"}) {
+        const auto done = run(example, {QV_SOURCE_FOLDER "/interface/examples/hello"});
+        EXPECT_EQ(done.output, fmt::format("Hello, viewer! This is greeting {}.\n", count)) << done.errors;
+    }
+}
+
+TEST_F(RunningPlugins, APluginHasItsOwnThingsAndNoOthers) {
+    EXPECT_EQ(output_of(R"js(
+        await install("one");
+        await install("two");
+        await inside("one", "api.storeSet(false, 'key', 'mine')");
+        const get = "api.storeGet(false, 'key')";
+        console.log(await inside("one", get), await inside("two", get));
+        console.log(await inside("one", get, "old"));
+        console.log(await inside("one", "api.storeGet('no', 'key')"));
+        console.log(await inside("one", "native('plugins').remove({ get id() { throw 'looked at'; } })"));
+        console.log(await inside("one", "[typeof ui, typeof localStorage, typeof isolates, typeof setTimeout]"));
+        await plugins.setPermission("one", "storage", false);
+        console.log(await inside("one", get));
+        try { isolates.start("", ""); } catch (error) { console.log(error.message); }
+    )js"),
+              R"(mine null
+the plugin one was replaced while this copy of it ran: its calls are refused
+native:pluginapi.storeGet: argument 1: invalid type: string "no", expected a boolean
+native:plugins is the player's own
+["undefined","undefined","undefined","undefined"]
+the plugin one has no permission "storage"
+an isolate needs a name
+)");
+}
+
+TEST_F(RunningPlugins, ASecretComesBackToItsPluginAlone) {
+    if (rerun_with_keyring()) return;
+    EXPECT_EQ(output_of(R"js(
+        await install("one");
+        await install("two");
+        await inside("one", "api.secretSet('key', 'mine')");
+        console.log(await inside("one", "api.secretGet('key')"), await inside("two", "api.secretGet('key')"));
+    )js"),
+              "mine null\n");
+}
+
+TEST_F(RunningPlugins, HostileScriptsEndAndHarmNobody) {
+    EXPECT_EQ(output_of(R"js(
+        async function end(main, act) {
+            const isolate = isolates.start("bad#1", main);
+            if (act) once(isolate, "message").then(() => act(isolate));
+            console.log((await once(isolate, "end")).error);
+        }
+        const stop = (isolate) => sleep(50).then(isolate.stop);
+        await end("plugin.post(1); for (;;) {}", stop);
+        await end("plugin.post(1); for (;;) await 0", stop);
+        await end("for (;;) plugin.post('x'.repeat(1000))", stop);
+        await end("plugin.post(1); for (;;) native('pluginapi').storeAll(false)", stop);
+        await end("await 0;\nthrow new Error('late')");
+        await end("plugin.on('message', () => { throw 'plain'; }); plugin.post(1)", (isolate) => isolate.post(2));
+        await end("\n\n)");
+        await end("plugin.post('x'.repeat(9 << 20))");
+        await end("plugin.post(1); for (;;) {}", (isolate) => {
+            for (let count = 0; count < 34; ++count) isolate.post("x".repeat(1 << 20));
+        });
+
+        const counter = isolates.start("good#1", "for (let n = 0; n < 1000; ++n) plugin.post(n)");
+        let next = 0;
+        await new Promise((done) => counter.on("message", (n) => n === next && ++next === 1000 && done()));
+    )js"),
+              R"(null
+null
+null
+null
+bad#1:2: Error: late
+bad#1: plain
+bad#1:3: SyntaxError: Unexpected token ')'
+bad#1: it sent more than 8 MiB at once
+bad#1: it left 32 MiB unread
+)");
+}
+
+TEST_F(RunningPlugins, AKilledProcessIsReportedAndAKilledPlayerLeavesNone) {
+    auto started = start(command(with_helpers(R"js(
+        for (;;) {
+            const isolate = isolates.start("spin#1", "plugin.post('runs'); for (;;) {}");
+            isolate.on("message", console.log);
+            console.log((await once(isolate, "end")).error);
+        }
+    )js")));
+    const auto child = [&] {
+        const auto found = platform::run_program(
+            {.program = "/usr/bin/pgrep", .arguments = {"-n", "-P", std::to_string(started.process.id())}});
+        return static_cast<std::uint32_t>(std::stoul(found.value().output));
+    };
+    ASSERT_EQ(started.output.next_line(), "runs");
+    EXPECT_EQ(player.text_of(fmt::format("/proc/{}/oom_score_adj", child())), "1000\n");
+    ::kill(static_cast<pid_t>(child()), SIGKILL);
+    EXPECT_EQ(started.output.next_line(), "spin#1: its process ended");
+    ASSERT_EQ(started.output.next_line(), "runs");
+    const std::uint32_t second = child();
+    started.process.kill();
+    EXPECT_TRUE(platform::wait_for_process(second, 20s));
+}
+
+TEST_F(RunningPlugins, CookiesLastUntilThePluginIsRemoved) {
+    server.answer(
+        "/login",
+        http_answer(302, "", "Set-Cookie: a=1; Max-Age=999\r\nSet-Cookie: b=2\r\nLocation: /me\r\n"));
+    server.answer_with("/me", [](const std::string& request) {
+        return http_answer(200, request.contains("Cookie: a=1; b=2\r\n") ? "known" : "unknown");
+    });
+    const std::string show = "console.log((await plugins.filmCookies('one', server, []))?.values);";
+    EXPECT_EQ(output_of(R"js(
+        await install("one");
+        await install("two");
+        console.log((await inside("one", `plugin.fetch("${server}/login")`)).text);
+        console.log((await inside("two", `plugin.fetch("${server}/me")`)).text);
+    )js" + show),
+              "known\nunknown\n[\"a=1\",\"b=2\"]\n");
+
+    player.write("data/partitions/orphan.json", "[]");
+    EXPECT_EQ(output_of("await plugins.list();" + show), "[\"a=1\"]\n");
+    EXPECT_FALSE(player.has("data/partitions/orphan.json"));
+    EXPECT_EQ(output_of("await plugins.remove('one'); await install('one');" + show), "undefined\n");
+    EXPECT_FALSE(player.has("data/partitions/one.json"));
+}
+
+TEST_F(RunningPlugins, AFilmPlaysThroughTheGateWithItsCookies) {
+    StandInService secure(Scheme::https, "IP:127.0.0.1");
+    StandInService home;
+    make_film(player.folder / "film.mkv", "1");
+    serve_file(server, "/films/a.mkv", player.folder / "film.mkv");
+    serve_file(secure, "/a.mkv", player.folder / "film.mkv");
+    static_cast<void>(secure.environment(player.folder / "trusted.pem"));  // only the file is wanted
+    server.answer(
+        "/login",
+        http_answer(200, "", "Set-Cookie: all=secret1\r\nSet-Cookie: films=secret2; Path=/films\r\n"));
+    server.answer("/list.m3u8", http_answer(200, "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n" +
+                                                     home.url("/a.ts") + "\n#EXT-X-ENDLIST\n"));
+    server.answer("/away", http_redirect(home.url("/")));
+
+    EXPECT_EQ(
+        output_of("const secure = '" + secure.url() + R"js(';
+        await install("one");
+        await plugins.grantOrigin("one", secure, []);
+        await inside("one", `plugin.fetch("${server}/login")`);
+        const film = `${server}/films/a.mkv`;
+        const { file, values } = await plugins.filmCookies("one", film, []);
+        mpv.init([["ao", "null"], ["ytdl", false], ["demuxer", "lavf"], ["tls-verify", true], ["cookies", true],
+                  ["tls-ca-file", `${here}/trusted.pem`], ["cookies-file", file], ["keep-open", true]], []);
+        mpv.setProperty("http-proxy", await plugins.filmProxy("one"));
+        console.log(await play(film));
+        mpv.setProperty("cookies-file", "");
+        mpv.command("loadfile", [film, "replace", `pause=no,cookies-file=${file}`]);
+        await new Promise((done) => mpv.on("event", ({ event }) => event === "playback-restart" && done()));
+        console.log(await play(`${secure}/a.mkv`), await play(`${server}/away`), await play(`${server}/list.m3u8`));
+        console.log(await plugins.refusals("one"));
+        await plugins.blankLog(values, film);
+    )js"),
+        fmt::format("true\ntrue false false\n[\"a film was not opened: 127.0.0.1:{} is not an address this "
+                    "plugin may reach\"]\n",
+                    home.port()));
+
+    auto requests = server.requests();
+    std::erase_if(requests, [](const std::string& request) { return !request.starts_with("GET /films/"); });
+    EXPECT_GE(requests.size(), 2U);
+    EXPECT_THAT(requests, testing::Each(AllOf(HasSubstr("all=secret1"), HasSubstr("films=secret2"))));
+    EXPECT_THAT(home.requests(), testing::IsEmpty());
+    std::string logs;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(player.folder)) {
+        if (entry.path().filename() == "mpv.log") logs += player.text_of(entry.path());
+    }
+    EXPECT_THAT(logs, AllOf(HasSubstr("****"), Not(HasSubstr("secret1")), Not(HasSubstr("film:"))));
+
+    player.environment.push_back({"NO_PROXY", "localhost"});
+    EXPECT_THAT(output_of("await plugins.filmProxy('one')"), HasSubstr("was started with NO_PROXY set"));
+}
+
+TEST_F(RunningPlugins, TheIntroOfAPluginsFilmIsFound) {
+    serve_file(server, "/1", Episode(1, 910).play(7, 30, 60).write(player.folder / "1.wav"));
+    serve_file(server, "/2", Episode(2, 910).play(7, 100, 60).write(player.folder / "2.wav"));
+    EXPECT_EQ(output_of(R"js(
+        await install("one");
+        const film = (name) => ({ plugin: "one", reference: `plugin://one/${name}`, address: `${server}/${name}` });
+        async function find(kind, others) {
+            try {
+                plugins.skipFind(1, kind, film(1), others);
+            } catch (error) {
+                return `at once: ${error.message}`;
+            }
+            const { value, error } = await once(plugins, "done");
+            return error ?? (value && [value.start, value.end].map((time) => Math.round(time / 10) * 10));
+        }
+        console.log(await find("Intro", []));
+        console.log(await find("intro", [{ ...film(2), reference: "plugin://one-more/2" }]));
+        console.log(await find("intro", [film(2)]));
+        console.log(await find("intro", [film("missing"), film(2)]));
+        console.log(await find("credits", [film("missing")]));
+    )js"),
+              R"(at once: no search called Intro
+at once: a film is kept under its own plugin's reference
+[30,90]
+the server answered 404
+null
+)");
+}
+
+}  // namespace
+}  // namespace qv::test
