@@ -131,7 +131,7 @@ TEST_F(RunningPlugins, HostileScriptsEndAndHarmNobody) {
         await end("plugin.post(1); for (;;) native('pluginapi').storeAll(false)", stop);
         await end("await 0;\nthrow new Error('late')");
         await end("plugin.on('message', () => { throw 'plain'; }); plugin.post(1)", (isolate) => isolate.post(2));
-        await end("\n\n)");
+        await end("\n\nlet a = ;");
         await end("plugin.post('x'.repeat(9 << 20))");
         await end("plugin.post(1); for (;;) {}", (isolate) => {
             for (let count = 0; count < 34; ++count) isolate.post("x".repeat(1 << 20));
@@ -147,7 +147,7 @@ null
 null
 bad#1:2: Error: late
 bad#1: plain
-bad#1:3: SyntaxError: Unexpected token ')'
+bad#1:3: SyntaxError: Unexpected token ';'
 bad#1: it sent more than 8 MiB at once
 bad#1: it left 32 MiB unread
 )");
@@ -211,6 +211,8 @@ TEST_F(RunningPlugins, AFilmPlaysThroughTheGateWithItsCookies) {
         http_answer(200, "", "Set-Cookie: all=secret1\r\nSet-Cookie: films=secret2; Path=/films\r\n"));
     server.answer("/list.m3u8", http_answer(200, "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n" +
                                                      home.url("/a.ts") + "\n#EXT-X-ENDLIST\n"));
+    secure.answer("/moved", http_redirect("/a.mkv"));
+    std::filesystem::create_directories(player.folder / "data/cache/logs");
     server.answer("/away", http_redirect(home.url("/")));
 
     EXPECT_EQ(
@@ -219,15 +221,16 @@ TEST_F(RunningPlugins, AFilmPlaysThroughTheGateWithItsCookies) {
         await plugins.grantOrigin("one", secure, []);
         await inside("one", `plugin.fetch("${server}/login")`);
         const film = `${server}/films/a.mkv`;
-        const { file, values } = await plugins.filmCookies("one", film, []);
+        const { file, values } = await plugins.filmCookies("one", film, [secure]);
         mpv.init([["ao", "null"], ["ytdl", false], ["demuxer", "lavf"], ["tls-verify", true], ["cookies", true],
-                  ["tls-ca-file", `${here}/trusted.pem`], ["cookies-file", file], ["keep-open", true]], []);
+                  ["tls-ca-file", `${here}/trusted.pem`], ["cookies-file", file], ["keep-open", true],
+                  ["log-file", `${here}/data/cache/logs/mpv.log`]], []);
         mpv.setProperty("http-proxy", await plugins.filmProxy("one"));
         console.log(await play(film));
         mpv.setProperty("cookies-file", "");
         mpv.command("loadfile", [film, "replace", `pause=no,cookies-file=${file}`]);
         await new Promise((done) => mpv.on("event", ({ event }) => event === "playback-restart" && done()));
-        console.log(await play(`${secure}/a.mkv`), await play(`${server}/away`), await play(`${server}/list.m3u8`));
+        console.log(await play(`${secure}/moved`), await play(`${server}/away`), await play(`${server}/list.m3u8`));
         console.log(await plugins.refusals("one"));
         await plugins.blankLog(values, film);
     )js"),
@@ -239,12 +242,11 @@ TEST_F(RunningPlugins, AFilmPlaysThroughTheGateWithItsCookies) {
     std::erase_if(requests, [](const std::string& request) { return !request.starts_with("GET /films/"); });
     EXPECT_GE(requests.size(), 2U);
     EXPECT_THAT(requests, testing::Each(AllOf(HasSubstr("all=secret1"), HasSubstr("films=secret2"))));
+    EXPECT_THAT(secure.requests(),
+                AllOf(testing::SizeIs(testing::Ge(2)), testing::Each(HasSubstr("Cookie: all=secret1\r\n"))));
     EXPECT_THAT(home.requests(), testing::IsEmpty());
-    std::string logs;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(player.folder)) {
-        if (entry.path().filename() == "mpv.log") logs += player.text_of(entry.path());
-    }
-    EXPECT_THAT(logs, AllOf(HasSubstr("****"), Not(HasSubstr("secret1")), Not(HasSubstr("film:"))));
+    EXPECT_THAT(player.text_of("data/cache/logs/mpv.log"),
+                AllOf(HasSubstr("****"), Not(HasSubstr("secret1")), Not(HasSubstr("film:"))));
 
     player.environment.push_back({"NO_PROXY", "localhost"});
     EXPECT_THAT(output_of("await plugins.filmProxy('one')"), HasSubstr("was started with NO_PROXY set"));

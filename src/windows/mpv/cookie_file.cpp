@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <map>
 #include <utility>
 
 #include "base/address.h"
@@ -35,11 +36,38 @@ std::string with_port(const std::string& host) {
     return host.contains(':') ? host : host + ":80";
 }
 
+// Makes two changes to a Netscape cookie file.
+//
+// For plain http through a proxy, FFmpeg compares a cookie's path with the whole address. So each line that
+// is not secure gets a twin whose path is the beginning of such an address.
+//
+// After its first request, such as the one that a proxy answers with 407, FFmpeg keeps only the last line of
+// each name. So a repeated name gets blanks in front, which count there and are not sent.
+std::string adapt_to_ffmpeg(std::string_view cookies) {
+    enum Field { host = 0, path = 2, secure = 3, name = 5, count = 7 };
+    std::string text;
+    std::map<std::string, std::size_t> repeats;
+    const auto add_line = [&](std::vector<std::string> fields) {
+        const std::size_t blanks = repeats[ascii_lower(fields[name])]++;
+        fields[name].insert(0, blanks, ' ');
+        text += fmt::format("{}\n", fmt::join(fields, "\t"));
+    };
+    for (const std::string& line : split(cookies, '\n')) {
+        auto fields = split(line, '\t');
+        if (fields.size() != count) continue;
+        add_line(fields);
+        if (fields[secure] != "FALSE") continue;
+        fields[path] = fields[path] == "/" ? "http://" : "http://" + with_port(fields[host]) + fields[path];
+        add_line(fields);
+    }
+    return text;
+}
+
 Result<std::string> memory_file_of(std::string_view digits) {
     static auto& files = *new platform::Locked<std::deque<platform::MemoryFile>>;
     const auto bytes = parse_hex(digits);
     if (!bytes) return fail("the cookie file is not written in hex digits", ErrorKind::invalid_input);
-    QV_TRY(auto file, with_context(platform::MemoryFile::create(add_proxy_twins(ByteView(*bytes).text())),
+    QV_TRY(auto file, with_context(platform::MemoryFile::create(adapt_to_ffmpeg(ByteView(*bytes).text())),
                                    "the cookie file cannot be made"));
     std::string path = file.path();
     files.with([&](auto& kept) {
@@ -65,20 +93,6 @@ Result<> replace_in_options(std::string& list) {
 }
 
 }  // namespace
-
-std::string add_proxy_twins(std::string_view cookies) {
-    enum Field { host = 0, path = 2, secure = 3, count = 7 };
-    std::string text;
-    for (const std::string& line : split(cookies, '\n')) {
-        if (line.empty()) continue;
-        text += line + '\n';
-        auto fields = split(line, '\t');
-        if (fields.size() != count || fields[secure] != "FALSE") continue;
-        fields[path] = fields[path] == "/" ? "http://" : "http://" + with_port(fields[host]) + fields[path];
-        text += fmt::format("{}\n", fmt::join(fields, "\t"));
-    }
-    return text;
-}
 
 Result<std::string> with_cookie_file(std::string_view name, std::string value) {
     if (name.contains('/')) name.remove_prefix(name.rfind('/') + 1);  // "options/", "file-local-options/"
