@@ -2,7 +2,12 @@
 // Runs the real program on a virtual display.
 #include <fmt/core.h>
 
+#include <ctime>
 #include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <sstream>
+#include <thread>
 
 #include "net/http_server.h"
 #include "tests/app/player.h"
@@ -91,17 +96,29 @@ net::Task<Result<net::HttpAnswer>> serve(std::shared_ptr<const platform::File> f
     co_return answer;
 }
 
-// Over all children of the player.
 void print_idle_cost(std::uint32_t player) {
-    const std::string measure = fmt::format(R"sh(
-        children=$(pgrep -P {} -f -- --plugin-isolate)
-        time() {{ for id in $children; do cat /proc/$id/task/*/schedstat; done | awk '{{ ns += $1 }} END {{ printf "%.0f", ns / 1000 }}'; }}
-        sleep 1; before=$(time); sleep 10
-        echo "ten idle isolates use $(( $(time) - before )) us of processor time in 10 s"
-        echo "each has $(grep Private_Dirty /proc/${{children##*[!0-9]}}/smaps_rollup | tr -dc 0-9) KiB of its own")sh",
-                                            player);
-    fmt::print("{}",
-               platform::run_program({.program = "/bin/sh", .arguments = {"-c", measure}}).value().output);
+    const platform::Command search{.program = "/usr/bin/pgrep", .arguments = {"-P", std::to_string(player)}};
+    std::istringstream found(platform::run_program(search).value().output);
+    const std::vector<pid_t> children{std::istream_iterator<pid_t>(found), {}};
+    const auto milliseconds_used = [&] {
+        double sum = 0;
+        for (const pid_t child : children) {
+            clockid_t clock{};
+            timespec used{};
+            if (::clock_getcpuclockid(child, &clock) == 0) ::clock_gettime(clock, &used);
+            sum += static_cast<double>(used.tv_sec) * 1e3 + static_cast<double>(used.tv_nsec) / 1e6;
+        }
+        return sum;
+    };
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    const double before = milliseconds_used();
+    std::this_thread::sleep_for(std::chrono::seconds(10));
+    fmt::print("{} idle isolates use {:.2f} ms of processor time in 10 s\n", children.size(),
+               milliseconds_used() - before);
+    std::ifstream memory(fmt::format("/proc/{}/smaps_rollup", children.back()));
+    for (std::string line; std::getline(memory, line);) {
+        if (line.starts_with("Private_Dirty")) fmt::print("one of them has {}\n", line);
+    }
 }
 
 }  // namespace

@@ -227,14 +227,16 @@ TEST_F(RunningPlugins, AFilmPlaysThroughTheGateWithItsCookies) {
                   ["log-file", `${here}/data/cache/logs/mpv.log`]], []);
         mpv.setProperty("http-proxy", await plugins.filmProxy("one"));
         console.log(await play(film));
+        mpv.command("set", ["cookies-file", file]);
+        console.log(await play(`${secure}/moved`));
         mpv.setProperty("cookies-file", "");
         mpv.command("loadfile", [film, "replace", `pause=no,cookies-file=${file}`]);
         await new Promise((done) => mpv.on("event", ({ event }) => event === "playback-restart" && done()));
-        console.log(await play(`${secure}/moved`), await play(`${server}/away`), await play(`${server}/list.m3u8`));
+        console.log(await play(`${server}/away`), await play(`${server}/list.m3u8`));
         console.log(await plugins.refusals("one"));
         await plugins.blankLog(values, film);
     )js"),
-        fmt::format("true\ntrue false false\n[\"a film was not opened: 127.0.0.1:{} is not an address this "
+        fmt::format("true\ntrue\nfalse false\n[\"a film was not opened: 127.0.0.1:{} is not an address this "
                     "plugin may reach\"]\n",
                     home.port()));
 

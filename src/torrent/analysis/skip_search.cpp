@@ -1,7 +1,6 @@
 #include "src/torrent/analysis/skip_search.h"
 
 #include "net/on_pool.h"
-#include "platform/threads.h"
 #include "src/media/services/media_services.h"
 #include "src/torrent/analysis/window_source.h"
 
@@ -21,30 +20,18 @@ using namespace std::chrono_literals;
 using media::SoundWindow;
 
 constexpr auto prefetch_timeout = 600s;
-// Credits that end no more than so many seconds before the episode does run on to its end.
-constexpr double max_gap_after_credits = 45;
 
 WindowRequest window_request(const SkipRequest& request, const FileRef& file) {
     return {file.info_hash, file.index.value, request.duration, request.sound};
 }
 
-// The first other episode with which this one shares a segment decides. For credits, a comparison that fails
-// only counts as no match.
 SkipSearch::Found run_skip_analysis(const std::shared_ptr<media::MediaServices>& media,
                                     const WindowFile& episode, const std::vector<WindowFile>& others,
                                     SoundWindow sound, media::CacheGeneration began) {
-    const platform::BackgroundMode background;
-    for (const WindowFile& other : others) {
-        const auto shared = media::find_shared_intro(media->fingerprints, torrent_part_source(episode),
-                                                     torrent_part_source(other), sound, began);
-        if (!shared && sound == SoundWindow::opening) return fail(shared.error());
-        if (!shared || !*shared) continue;
-        auto [range, window_end] = **shared;
-        if (sound == SoundWindow::ending && window_end - range.end <= max_gap_after_credits)
-            range.end = window_end;
-        return range;
-    }
-    return std::nullopt;
+    std::vector<media::FingerprintSource> neighbours;
+    for (const WindowFile& other : others) neighbours.push_back(torrent_part_source(other));
+    return media::find_skip_range(media->fingerprints, torrent_part_source(episode), neighbours, sound,
+                                  began);
 }
 
 }  // namespace
