@@ -62,7 +62,10 @@ constexpr const char* script = R"js(
     const { plugin, incumbent } = await plugins.inspect(folder);
     await plugins.install(folder, plugin.hash, incumbent, [], [], true);
     await plugins.grantOrigin(plugin.id, film, []);
-    await next(isolates.start(`${plugin.id}#${plugin.hash}`, `await plugin.fetch("${film}", { method: "HEAD" }); plugin.post(0)`), "message");
+    const login = `await plugin.fetch("${film}", { method: "HEAD" }); plugin.post(0)`;
+    const fetcher = isolates.start(`${plugin.id}#${plugin.hash}`, login);
+    await next(fetcher, "message");
+    fetcher.stop();
     const { file } = await plugins.filmCookies(plugin.id, film, []);
     mpv.init([["ao", "null"], ["ytdl", false], ["demuxer", "lavf"], ["cookies", true], ["cookies-file", file],
               ["stream-dump", "/dev/null"]], []);
@@ -110,7 +113,7 @@ void print_idle_cost(std::uint32_t player) {
         }
         return sum;
     };
-    std::this_thread::sleep_for(std::chrono::seconds(1));
+    std::this_thread::sleep_for(std::chrono::seconds(15));  // until the engine's helper thread has ended
     const double before = milliseconds_used();
     std::this_thread::sleep_for(std::chrono::seconds(10));
     fmt::print("{} idle isolates use {:.2f} ms of processor time in 10 s\n", children.size(),
