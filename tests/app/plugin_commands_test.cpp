@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "src/media/cache/cache_files.h"
+#include "src/media/intro/fingerprint_file.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/plugin_package.h"
 
@@ -55,6 +57,28 @@ TEST_F(PluginCommands, InstallGrantAndRemoveAcrossARestart) {
         << second.errors;
     EXPECT_FALSE(player.has("data/plugins/demo"));
     EXPECT_FALSE(player.has("data/plugins/.incoming-demo-1"));
+}
+
+TEST_F(PluginCommands, ARemovalTakesTheFingerprintsAlongEvenAfterACrash) {
+    const auto file_of = [](const std::string& id) {
+        return "data/cache/intro/" + media::cache_file_stem(id) + ".qv";
+    };
+    for (const std::string id : {"demo", "demo-two", "crashed"}) {
+        const Bytes file = media::build_fingerprint_file({"plugin://" + id + "/film"}, {{1, 2, 3}});
+        player.write(file_of(id), std::string(ByteView(file).text()));
+    }
+    player.write("data/plugins/state.json", R"({"leaving": {"crashed": {"generation": 1}}})");
+    player.write("data/plugins/no\xffname/main.js", "");
+    const auto finished = run(R"(
+        const plugins = native("plugins");
+        (async () => {
+            console.log((await plugins.list()).map(({ id }) => escape(id)).join());
+            await plugins.remove("demo");
+        })().catch((error) => console.log(error.message)).then(() => ui.close());)");
+    EXPECT_EQ(finished.output, "no%uFFFDname\n") << finished.errors;
+    EXPECT_FALSE(player.has(file_of("demo")));
+    EXPECT_FALSE(player.has(file_of("crashed")));
+    EXPECT_TRUE(player.has(file_of("demo-two")));
 }
 
 }  // namespace

@@ -51,11 +51,11 @@ net::Task<Result<Json>> catalog_card(Module module, string id) {
     co_return *std::move(card);
 }
 
-void add_listing(commands::Commands& commands, const Module& module) {
-    commands.implement("plugins", "list", [module] {
+void add_listing(commands::Commands& commands, const Module& module, const ForgetPlugin& forget) {
+    commands.implement("plugins", "list", [module, forget] {
         std::call_once(module->swept, [&] {
             home::settle_private_mpv_log();
-            startup_plugin_sweep(module->folders);
+            startup_plugin_sweep(module->folders, forget);
         });
         return list_plugins(module->folders);
     });
@@ -108,7 +108,7 @@ void add_installing(commands::Commands& commands, const Module& module, ForgetPl
                                ticket, {.digest = hash, .permissions = choices, .enable = on});
                        });
     commands.implement("plugins", "remove", [module, forget = std::move(forget)](const string& id) {
-        return remove_plugin(module->folders, id, [&] { forget(id); });
+        return remove_plugin(module->folders, id, forget);
     });
     commands.implement("plugins", "devFolder",
                        [module](const string& path) { return link_developer_folder(module->folders, path); });
@@ -140,7 +140,7 @@ void add_approving(commands::Commands& commands, const Module& module) {
 }  // namespace
 
 void add_plugin_commands(commands::Commands& commands, const Module& module, ForgetPlugin forget) {
-    add_listing(commands, module);
+    add_listing(commands, module, forget);
     add_fetching(commands, module);
     add_installing(commands, module, std::move(forget));
     add_approving(commands, module);

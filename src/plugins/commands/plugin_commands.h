@@ -13,8 +13,8 @@ namespace qv::plugins {
 struct PluginFolders;
 struct PluginModule;
 
-// Drops what other subsystems hold of a plugin that has just been removed. Called on a worker, with no lock
-// held.
+// Drops what other subsystems hold of a removed plugin: at the removal, and again at the first "list" when
+// the player died before that was finished. Called on a worker, with no lock held.
 using ForgetPlugin = std::function<void(const std::string& id)>;
 
 void add_plugin_commands(commands::Commands& commands, const std::shared_ptr<PluginModule>& module,

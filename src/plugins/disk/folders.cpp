@@ -45,7 +45,8 @@ PluginFolders plugin_folders(const fs::path& data_folder, CookiePartitions parti
 }
 
 Result<State> read_plugins_state(const PluginFolders& folders) {
-    const std::scoped_lock turn(folders.mutexes->state);
+    // No lock: the file is replaced in one step. Waiting would let a plugin that floods its store, which
+    // holds the StateLock for each write, stall the films and requests of all others.
     return load_plugins_state(folders.state_file(), BrokenFile::leave);
 }
 

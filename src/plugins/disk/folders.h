@@ -7,8 +7,8 @@
 // Folders move before the state is written, and what they replace is kept aside. Recovery then compares them
 // with the state, and completes or undoes the move: after a failure at once, after a crash at the next lock.
 //
-// Everything here blocks, look-ups too (up to 5 s behind a writer that waits for another player): call it on
-// the blocking pool. Locks are taken in this order: `removal`, `state`, the file ".state.lock".
+// Everything here blocks, look-ups on the disk and writers also up to 5 s on another player: call it on the
+// blocking pool. Locks are taken in this order: `removal`, `state`, the file ".state.lock".
 #pragma once
 
 #include <filesystem>
@@ -18,6 +18,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/fair_mutex.h"
 #include "platform/file_lock.h"
 #include "src/plugins/disk/state.h"
 
@@ -32,10 +33,11 @@ struct CookiePartitions {
 
 // A player makes one and copies it freely; the copies share the mutexes. Making it touches no disk.
 struct PluginFolders {
-    // Their job is to make the threads of this process take turns.
+    // Their job is to make the threads of this process take turns. Fairly, so that a plugin which floods
+    // its stores or secrets cannot keep the viewer from switching it off.
     struct Mutexes {
-        std::mutex removal;  // at the keyring
-        std::mutex state;    // at the state and the folders
+        platform::FairMutex removal;  // at the keyring
+        platform::FairMutex state;    // at the state and the folders
     };
 
     std::filesystem::path plugins;
@@ -48,12 +50,12 @@ struct PluginFolders {
 
 PluginFolders plugin_folders(const std::filesystem::path& data_folder, CookiePartitions partitions = {});
 
-// The state as it was last written, by whichever player. Changes nothing.
+// The state as it was last written, by whichever player. Changes nothing, and waits for no writer.
 Result<State> read_plugins_state(const PluginFolders& folders);
 
 // The state, and the locks that keep all threads and players from changing it meanwhile.
 struct StateLock {
-    std::unique_lock<std::mutex> threads;
+    std::unique_lock<platform::FairMutex> threads;
     platform::FileLock players;
     State state;
 };

@@ -99,8 +99,7 @@ void sweep_partitions(const PluginFolders& folders) {
 
 }  // namespace
 
-Result<> remove_plugin(const PluginFolders& folders, const std::string& id,
-                       const std::function<void()>& forget) {
+Result<> remove_plugin(const PluginFolders& folders, const std::string& id, const Forget& forget) {
     QV_TRY(check_plugin_id(id));
     QV_TRY(finish_leaving(folders, id));
     const auto change = [&](State& state) -> Result<> {
@@ -113,7 +112,7 @@ Result<> remove_plugin(const PluginFolders& folders, const std::string& id,
         return {};
     };
     QV_TRY(change_plugins_state(folders, change));
-    forget();
+    forget(id);
     finish_leaving_or_log(folders, id);
     return {};
 }
@@ -157,8 +156,11 @@ Result<> clear_earlier_plugin_traces(const PluginFolders& folders, const std::st
                         fmt::format("the cookies of an earlier plugin {} are not deleted yet", id));
 }
 
-void startup_plugin_sweep(const PluginFolders& folders) {
+void startup_plugin_sweep(const PluginFolders& folders, const Forget& forget) {
     if (auto state = sweep_folders(folders); state && !state->leaving.empty()) {
+        for (const auto& [id, entry] : state->leaving) {
+            if (is_valid_plugin_id(id)) forget(id);
+        }
         net::spawn_blocking([folders, leaving = std::move(state->leaving)] {
             for (const auto& [id, entry] : leaving) finish_leaving_or_log(folders, id);
         });

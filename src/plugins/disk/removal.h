@@ -10,9 +10,11 @@
 
 namespace qv::plugins {
 
+// Drops what other subsystems hold of a removed plugin. Called with no lock held, and perhaps more than once.
+using Forget = std::function<void(const std::string& id)>;
+
 // Calls `forget` between the stages, with no lock held. A failure of the second stage is only logged.
-Result<> remove_plugin(const PluginFolders& folders, const std::string& id,
-                       const std::function<void()>& forget);
+Result<> remove_plugin(const PluginFolders& folders, const std::string& id, const Forget& forget);
 
 // The second stage. Succeeds at once when the id is not leaving.
 Result<> finish_leaving(const PluginFolders& folders, const std::string& id);
@@ -26,6 +28,6 @@ Result<> clear_earlier_plugin_traces(const PluginFolders& folders, const std::st
 
 // Puts right what earlier runs left half done; once for each process, before the first list. Unfinished
 // removals go on in the background, since they may wait for the keyring. Failures are logged.
-void startup_plugin_sweep(const PluginFolders& folders);
+void startup_plugin_sweep(const PluginFolders& folders, const Forget& forget);
 
 }  // namespace qv::plugins

@@ -124,7 +124,7 @@ net::Task<FetchResult<PluginCatalog::SharedIndex>> PluginCatalog::fetch_index() 
 
 PluginCatalog::SharedIndex PluginCatalog::cached_index_if_current() const {
     const VerifiedIndex cached = cache_.get();
-    if (!cached.index || platform::AgeClock::now() - cached.at >= max_index_age) return nullptr;
+    if (!cached.index || now_() - cached.at >= max_index_age) return nullptr;
     const auto keys = load_index_keys();
     if (!keys) return nullptr;
     // Another player may have accepted a newer index since.
@@ -139,7 +139,7 @@ FetchResult<PluginCatalog::SharedIndex> PluginCatalog::verify_and_cache(const By
     QV_TRY(Index index,
            verify_plugin_index(sequence_file_, ByteView(document).text(), ByteView(signature).text(), keys));
     auto shared = std::make_shared<const Index>(std::move(index));
-    cache_.set({shared, platform::AgeClock::now()});
+    cache_.set({shared, now_()});
     return shared;
 }
 

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -20,8 +21,13 @@ namespace qv::plugins {
 // Lives in a shared_ptr, which its callers hold while they wait. Any number of tasks may use it.
 class PluginCatalog : public std::enable_shared_from_this<PluginCatalog> {
 public:
-    PluginCatalog(std::shared_ptr<Fetcher> fetcher, const std::filesystem::path& data_folder)
-        : fetcher_(std::move(fetcher)), sequence_file_(data_folder / "plugin-index.seq") {}
+    using Now = std::function<platform::AgeClock::time_point()>;
+
+    PluginCatalog(std::shared_ptr<Fetcher> fetcher, const std::filesystem::path& data_folder,
+                  Now now = platform::AgeClock::now)
+        : fetcher_(std::move(fetcher)),
+          sequence_file_(data_folder / "plugin-index.seq"),
+          now_(std::move(now)) {}
 
     // Fails with FailureKind::not_listed for an id that it does not have.
     net::Task<FetchResult<IndexEntry>> find_catalog_entry(std::string id);
@@ -46,6 +52,7 @@ private:
 
     const std::shared_ptr<Fetcher> fetcher_;
     const std::filesystem::path sequence_file_;
+    const Now now_;
     std::mutex verifying_;  // verifications take turns, so that the cache holds the last one
     platform::Locked<VerifiedIndex> cache_;
 };

@@ -4,6 +4,7 @@
 
 #include "base/json_record.h"
 #include "base/text.h"
+#include "net/on_pool.h"
 #include "src/plugins/package/package.h"
 #include "src/plugins/package/value_rules.h"
 
@@ -57,15 +58,19 @@ FetchResult<> check_github_api_url(const std::string& api_host, const Url& url) 
     return fail_fetch(FailureKind::bad_redirect, "GitHub's API leads elsewhere", {{"host", api_host}});
 }
 
+std::unexpected<FetchFailure> fail_unreadable(const Error& error, const std::string& api_host) {
+    return fail_fetch(FailureKind::unreachable,
+                      "GitHub's answer is not one this player reads: " + error.message(),
+                      {{"host", api_host}});
+}
+
 template <class Answer>
 FetchResult<Answer> read_answer(const FetchResult<Bytes>& body, const std::string& api_host) {
     if (!body && body.error().has_status(404)) return Answer();
     if (!body) return fail(body.error());
     auto answer = read_json<Answer>(ByteView(*body).text());
-    if (answer) return *std::move(answer);
-    return fail_fetch(FailureKind::unreachable,
-                      "GitHub's answer is not one this player reads: " + answer.error().message(),
-                      {{"host", api_host}});
+    if (!answer) return fail_unreadable(answer.error(), api_host);
+    return *std::move(answer);
 }
 
 // "Not found" reads as an empty answer.
@@ -74,8 +79,11 @@ net::Task<FetchResult<Answer>> github_get_json(std::shared_ptr<Fetcher> fetcher,
     const std::string& host = fetcher->services().github_api_host;
     QV_CO_TRY(const Url url, parse_download_address(fmt::format("https://{}/{}", host, path)));
     const AddressCheck check = std::bind_front(check_github_api_url, host);
-    const auto body = co_await fetcher->fetch_with_deadline(url, check, max_answer_bytes);
-    co_return read_answer<Answer>(body, host);
+    auto body = co_await fetcher->fetch_with_deadline(url, check, max_answer_bytes);
+    // Megabytes of JSON would hold up a thread that also carries films.
+    auto answer = co_await net::on_pool(read_answer<Answer>, std::move(body), host);
+    if (!answer) co_return fail_unreadable(answer.error(), host);
+    co_return *std::move(answer);
 }
 
 FetchResult<std::optional<ReleaseFile>> pick_release_package(const Release& release,

@@ -33,7 +33,8 @@ Result<Identity> identify(const std::shared_ptr<const FetchedPackage>& fetched) 
 net::Task<bool> catalog_lists(std::shared_ptr<PluginCatalog> catalog, Identity plugin,
                               net::Clock::time_point deadline) {
     const auto entry = co_await net::with_deadline(deadline, catalog->find_catalog_entry(plugin.id));
-    co_return entry&&* entry&& parse_sha256_digest((*entry)->hash) == plugin.digest;
+    if (!entry || !*entry) co_return false;
+    co_return parse_sha256_digest((*entry)->hash) == plugin.digest;
 }
 
 Result<PackageReview> save_and_review(const PluginFolders& folders, const fs::path& file, ByteView bytes) {

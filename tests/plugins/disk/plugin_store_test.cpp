@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <future>
 #include <random>
 #include <set>
 #include <thread>
@@ -17,6 +18,7 @@
 #include "src/plugins/disk/plugin_secrets.h"
 #include "src/plugins/disk/primitives.h"
 #include "src/plugins/disk/removal.h"
+#include "tests/support/eventually.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/keyring_session.h"
 #include "tests/support/plugin_package.h"
@@ -39,6 +41,8 @@ constexpr std::string_view asks =
     R"("hosts": ["*.example.org"], "userHosts": true, "permissions": [{"name": "net"},
     {"name": "storage"}, {"name": "secrets"}, {"name": "storage.synced", "optional": true}, {"name": "toast", "optional": true}])";
 
+void forget_nothing(const std::string& /*id*/) {}
+
 struct InstalledPlugins : testing::Test {
     Result<PluginListEntry> install(const test::PluginFiles& files, PermissionChoices choices = {}) {
         QV_TRY(platform::replace_file(package, test::zip_of(files), {.durable = false}));
@@ -49,9 +53,7 @@ struct InstalledPlugins : testing::Test {
     PluginCopy run(const std::string& id, PermissionChoices choices = {}) {
         return {id, install(plugin_files(id, "1.0.0", asks), std::move(choices)).value().hash};
     }
-    Result<> remove(const std::string& id) {
-        return remove_plugin(folders, id, [] {});
-    }
+    Result<> remove(const std::string& id) { return remove_plugin(folders, id, forget_nothing); }
     PluginStore store(const PluginCopy& copy, StoreKind kind = StoreKind::local) {
         return PluginStore::open(folders, copy, kind).value();
     }
@@ -152,7 +154,7 @@ TEST_F(InstalledPlugins, ABrokenStateCostsNoFilesAndALaterOneIsNeverTouched) {
                           [] {
                               return std::vector<std::string>{"demo", "orphan", "../x"};
                           }};
-    startup_plugin_sweep(folders);
+    startup_plugin_sweep(folders, forget_nothing);
     EXPECT_EQ(text_of("plugins/state.json.broken"), "{");
     EXPECT_EQ(list_plugins(folders).value().at(0).manifest.version, "1.0.0");
     EXPECT_THAT(cleared, ElementsAre("orphan"));
@@ -184,6 +186,32 @@ TEST_F(InstalledPlugins, ARemovalThatCannotFinishBlocksTheIdUntilItCan) {
     EXPECT_EQ(store(run("demo")).get("a"), std::nullopt);
     EXPECT_THAT(names_in(folders.data), ElementsAre("demo-two"));
     EXPECT_TRUE(read_plugins_state(folders).value().leaving.empty());
+}
+
+TEST_F(InstalledPlugins, AHeldLockFailsTheWritersOfAnotherPlayerAndDelaysNoLookUp) {
+    const PluginCopy copy = run("demo");
+    std::future<Result<Record>> found;
+    {
+        const PluginStore held = store(copy);
+        found = std::async(std::launch::async, [&] { return find_plugin_record(folders, "demo"); });
+        EXPECT_EQ(failure_of(disable_plugin(plugin_folders(home.path()), "demo")),
+                  R"(plugin-failure:{"kind":"locked"})");
+        EXPECT_EQ(found.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    }
+    ASSERT_OK(found.get());
+
+    write("other/plugins", "no folder");
+    EXPECT_EQ(failure_of(disable_plugin(plugin_folders(home / "other"), "demo")),
+              R"(plugin-failure:{"kind":"unwritable"})");
+}
+
+TEST_F(InstalledPlugins, APluginsNextCallNeverOvertakesTheViewer) {
+    const PluginCopy copy = run("demo");
+    std::optional<PluginStore> held = store(copy);
+    const std::jthread viewer([&] { EXPECT_TRUE(disable_plugin(folders, "demo")); });
+    EXPECT_TRUE(test::eventually([&] { return folders.mutexes->state.queue_length() == 2; }));
+    held.reset();
+    EXPECT_EQ(failure_of(PluginStore::open(folders, copy, StoreKind::local)), "the plugin demo is not on");
 }
 
 TEST_F(InstalledPlugins, StoresKeepToTheirLimits) {
@@ -308,7 +336,7 @@ TEST_F(InstalledPlugins, AKillLeavesThePluginAsItWasOrAsItShouldBe) {
         max_delay_us[next] = std::min(max_delay_us[next] * (WIFSIGNALED(status) ? 1.05 : 0.8), 200'000.0);
         if (!list_removed_entries(folders.plugins).empty()) ++half_done;
 
-        startup_plugin_sweep(folders);
+        startup_plugin_sweep(folders, forget_nothing);
         const auto list = list_plugins(folders).value();
         ASSERT_LE(list.size(), 1u);
         ASSERT_TRUE(list.empty() || list[0].enabled) << list[0].error.value_or("not approved");

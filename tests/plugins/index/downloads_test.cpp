@@ -4,6 +4,7 @@
 
 #include "net/cancel.h"
 #include "net/runtime.h"
+#include "net/test_runtime.h"
 #include "src/plugins/commands/plugin_module.h"
 #include "src/plugins/disk/developer_folders.h"
 #include "src/plugins/disk/primitives.h"
@@ -13,6 +14,7 @@
 #include "tests/support/results.h"
 #include "tests/support/stand_in_service.h"
 #include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_variable.h"
 
 namespace qv::plugins {
 namespace {
@@ -195,6 +197,53 @@ TEST_F(PluginDownloads, ADownloadOrAnInstallKeepsOtherDownloadsOut) {
     EXPECT_EQ(meanwhile, kind("busy"));
 }
 
+TEST_F(PluginDownloads, ASilentServerIsGivenUpAfterNinetySeconds) {
+    site.answer("/demo", test::http_silence);
+    site.answer("/plugins/index.json", test::http_silence);
+    const net::TestRuntime runtime;
+    const auto start = net::now();
+    const auto seconds = [&] { return (net::now() - start) / std::chrono::seconds(1); };
+    EXPECT_THAT(failure_of(fetch(LinkRequest{url, hash})), HasSubstr(R"("kind":"slow")"));
+    EXPECT_EQ(seconds(), 90);
+    EXPECT_EQ(card(), kind("catalogUnavailable"));
+    EXPECT_EQ(seconds(), 180);
+}
+
+TEST_F(PluginDownloads, OnlyTheBodyOfTheFileCountsAgainstItsLimit) {
+    const std::string page(5000, ' ');
+    site.answer("/moved", http_answer(302, page, "Location: /demo\r\n"));
+    publish(1, {{"package", site.url("/moved")}});
+    ASSERT_OK(fetch(CatalogRequest{"demo", hash, site.url("/moved")}));
+    site.answer("/plugins/index.json.sig", http_answer(500, page));
+    restart();
+    EXPECT_EQ(card(), kind("catalogUnavailable"));
+
+    site.answer("/endless", test::http_endless);
+    publish(1, {{"package", site.url("/endless")}, {"size", 0}});
+    EXPECT_EQ(failure_of(fetch(CatalogRequest{"demo", hash, site.url("/endless")})), kind("catalogMismatch"));
+}
+
+TEST_F(PluginDownloads, TheSwitchesReplaceTheAddressAndTheKeysUnlessBlank) {
+    publish(1);
+    const auto card_with = [&](const std::string& address, const std::string& keys) {
+        const test::TemporaryVariable address_switch("QVUI_PLUGIN_INDEX_URL", address);
+        const test::TemporaryVariable keys_switch("QVUI_PLUGIN_INDEX_KEY", keys);
+        restart();
+        return card();
+    };
+    EXPECT_THAT(card_with(" ", "\n"), HasSubstr(hash));
+    EXPECT_EQ(card_with("http://127.0.0.1/", ""), kind("catalogUnavailable"));
+    for (const std::string& keys : {SigningKey().public_key(), std::string("# none"), std::string("bad")}) {
+        EXPECT_EQ(card_with("", keys), kind("catalogUnverified")) << keys;
+    }
+    const std::string address = std::exchange(services.plugin_index_url, "");
+    services.plugin_index_keys.clear();
+    site.requests();
+    EXPECT_THAT(card_with(address + "?v=1", "# ours\n" + key.public_key()), HasSubstr(hash));
+    EXPECT_THAT(site.request_lines(),
+                ElementsAre("GET /plugins/index.json?v=1", "GET /plugins/index.json.sig?v=1"));
+}
+
 TEST_F(PluginDownloads, TheSweepSparesPlayersThatLive) {
     ASSERT_OK(write_file_atomically(home / "cache/plugin-downloads/ended/old.qvplugin", ""));
     ASSERT_OK(write_file_atomically(home / "cache/plugin-downloads/stray.qvplugin", ""));
@@ -243,6 +292,19 @@ TEST_F(PluginDownloads, TheIndexIsBelievedOnlyWhenSignedAndNotOlder) {
     services.plugin_index_url.clear();
     EXPECT_EQ(after_restart(), kind("catalogUnavailable"));
     ASSERT_OK(fetch(LinkRequest{url, hash}));
+}
+
+TEST_F(PluginDownloads, AnIndexServesForTenMinutesAndNoLongerWhenTheSiteIsDown) {
+    platform::AgeClock::time_point time;
+    const auto catalog = std::make_shared<PluginCatalog>(module->fetcher, home.path(), [&] { return time; });
+    const auto is_listed = [&] { return net::block_on(catalog->find_catalog_entry("demo")).has_value(); };
+    publish(1);
+    EXPECT_TRUE(is_listed());
+    site.answer("/plugins/index.json", http_answer(503));
+    time += std::chrono::seconds(599);
+    EXPECT_TRUE(is_listed());
+    time += std::chrono::seconds(1);
+    EXPECT_FALSE(is_listed());
 }
 
 TEST_F(PluginDownloads, ACardShowsOnlyPicturesThatTheIndexVouchesFor) {
