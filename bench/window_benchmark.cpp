@@ -11,6 +11,7 @@
 #include <set>
 #include <sstream>
 #include <thread>
+#include <vector>
 
 #include "tests/app/desktop_player.h"
 
@@ -29,6 +30,7 @@ struct Frames {
     std::size_t count = 0;
     std::size_t sizes = 0;  // how often the size changed
     double longest_gap = 0;
+    double first_of_last_size = 0;  // its time
 };
 
 Frames frames_between(const DesktopPlayer& player, double begin, double end) {
@@ -42,7 +44,10 @@ Frames frames_between(const DesktopPlayer& player, double begin, double end) {
         if (!line.contains(" frame ") || time < begin || time > end) continue;
         ++frames.count;
         const std::string size = line.substr(line.rfind(' '));
-        frames.sizes += std::exchange(last_size, size) != size ? 1U : 0U;
+        if (std::exchange(last_size, size) != size) {
+            ++frames.sizes;
+            frames.first_of_last_size = time;
+        }
         frames.longest_gap = std::max(frames.longest_gap, time - std::exchange(last, time));
     }
     return frames;
@@ -74,18 +79,21 @@ long wake_ups(const DesktopPlayer& player) {
     return count;
 }
 
-// The first one also has to get the memory for the larger window.
+// The first one also has to get the memory for the larger window. X11 moves a window's old pixels with it,
+// and gives no notice before: from the move until the next frame the picture stands in the screen's corner.
 void glide_once(bool again) {
     DesktopPlayer player(red_film);
     if (again)
         player.run(
             "await ui.fullscreen(true); await sharp(1920); await ui.fullscreen(false); await sharp(1280)");
     const int start = player.bounds().x + 1;
-    int outside = 0;
+    std::vector<double> misses;  // the times of looks at a point that lies in every box
     std::jthread watcher([&](std::stop_token stop) {
         const test::Screen screen;
-        for (; !stop.stop_requested(); std::this_thread::sleep_for(4ms))
-            outside += screen.colour(screen.root(), {start + 1270, 540}) < 0x800000 ? 1 : 0;  // in every box
+        for (; !stop.stop_requested(); std::this_thread::sleep_for(4ms)) {
+            const double time = now_ms();
+            if (screen.colour(screen.root(), {start + 1270, 540}) < 0x800000) misses.push_back(time);
+        }
     });
     const double began = number(player, R"(mpv.fsAnimEnter(220);
         const resized = new Promise((done) => ui.on("resize", () => done(mpv.glassMs())));
@@ -93,11 +101,13 @@ void glide_once(bool again) {
     const double sharp = number(player, "await sharp(1920); return mpv.glassMs()");
     watcher = {};
     const Frames frames = frames_between(player, began, began + 220 + 17);
+    const auto ours =
+        std::ranges::count_if(misses, [&](double at) { return at > frames.first_of_last_size; });
     fmt::print(
-        "glide, {}: {} pictures (13), longest gap {:.1f} ms (25), {} looks without the picture (0), sharp "
-        "after "
-        "{:.0f} ms (200)\n",
-        again ? "second" : "first", frames.count, frames.longest_gap, outside, sharp - began - 220);
+        "glide, {}: {} pictures (13), longest gap {:.1f} ms (25), sharp after {:.0f} ms (200); looks without "
+        "the picture: {} before the first frame in fullscreen, {} from it on (0)\n",
+        again ? "second" : "first", frames.count, frames.longest_gap, sharp - began - 220,
+        std::ssize(misses) - ours, ours);
 }
 
 void glide() {

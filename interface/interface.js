@@ -234,7 +234,8 @@ async function setFullscreen(on) {
 
 // The window manager has keys of its own for fullscreen.
 function followFullscreen({ on }) {
-    if (mpv.fsTarget() !== null) return;
+    if (mpv.fsTarget() !== null || on === full) return;
+    mpv.fsDirect(on);  // or the way out would glide to where the window stood before an earlier fullscreen
     full = on;
     mpv.setProperty("fullscreen", on);
 }
@@ -255,9 +256,9 @@ async function toggleMiniPlayer() {
     try {
         if (usualBounds) {
             const { x, y, width, height } = usualBounds;
-            usualBounds = null;
             await setRole(false);
-            mpv.miniMorph(x, y, width, height, false, 0, morphMs, true);
+            if (mpv.miniMorph(x, y, width, height, false, 0, morphMs, true)) usualBounds = null;
+            else await setRole(true);
         } else {
             const bounds = ui.bounds();
             await setRole(true);

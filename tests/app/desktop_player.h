@@ -1,8 +1,8 @@
 // The real program under a window manager (openbox) on a virtual display, with an interface that does what it
 // is told.
 //
-//     DesktopPlayer player("color=red:s=64x36");            // a film by ffmpeg's lavfi, playing and filling
-//     the window EXPECT_EQ(player.run("await ui.frame(false); return mpv.windowBorder().width"), "0");
+//     DesktopPlayer player("color=red:s=64x36");      // a film by ffmpeg's lavfi, filling the window
+//     EXPECT_EQ(player.run("await ui.frame(false); return mpv.windowBorder().width"), "0");
 //
 // Link PkgConfig::WINDOWS. Everything that fails throws.
 #pragma once
@@ -68,6 +68,7 @@ public:
             throw std::runtime_error("xdotool " + words);
     }
     std::uint32_t process() const { return program_->process.id(); }
+    int wait_for_exit() const { return program_->process.wait_before(std::chrono::seconds(60)).value(); }
 
     const VirtualDisplay display;
     const Screen screen;

@@ -184,6 +184,13 @@ TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToTheMiniPla
             std::chrono::seconds(5));
     };
     EXPECT_TRUE(eventually([&] { return ctrl_m_leads_to("480x270"); }));
+    // No morph begins during a drag, and the way back is not forgotten over it.
+    shell("xdotool mousemove 1426 900 mousedown 1");
+    EXPECT_TRUE(eventually([] {
+        return !shell("xdotool mousemove_relative -- -2 0 search --name Quorvane getwindowgeometry")
+                    .contains("480x270");
+    }));
+    shell("xdotool key ctrl+m sleep 0.5 mouseup 1");
     EXPECT_TRUE(eventually([&] { return ctrl_m_leads_to("1280x720"); }));
 }
 

@@ -61,7 +61,8 @@ TEST(WindowEffects, TheDesktopsDragIsReportedOnceAndAMoveNotAtAll) {
         player.xdotool("mousemove_relative -- -9 0");
         return player.bounds().x < start.x;
     }));
-    player.xdotool("mouseup 1 sleep 0.2");
+    player.xdotool("mouseup 1");
+    player.run("mpv.windowPlace(500, 100); await until(() => ui.bounds().y === 100)");  // the move is over
     const Rect moved = player.bounds();
     EXPECT_EQ(player.run("return heard"), "[]");
 
@@ -81,9 +82,8 @@ TEST(WindowEffects, AMorphReachesItsTargetWithOneResizeUnlessSomebodyElseSizes) 
     DesktopPlayer player(red_film);
     const Rect start = player.bounds();
     EXPECT_EQ(player.run(R"(await ui.frame(false); ui.aspect(16 / 9); heard = [];
-        const morphing = morph(0, 0, 480, 270, true, 16, 300, false);
-        return [mpv.miniMorphBusy(), mpv.miniMorph(0, 0, 500, 500, false, 0, 300, false), await morphing, heard])"),
-              R"([true,null,{"x":1424,"y":794,"width":480,"height":270},["480x270"]])");
+        return [await morph(0, 0, 480, 270, true, 16, 300, false), heard])"),
+              R"([{"x":1424,"y":794,"width":480,"height":270},["480x270"]])");
     EXPECT_TRUE(eventually([&] { return player.bounds() == Rect(1424, 794, 480, 270); }));
     EXPECT_TRUE(shows(player, 1900, 1060, red));
 
@@ -98,6 +98,8 @@ TEST(WindowEffects, AMorphReachesItsTargetWithOneResizeUnlessSomebodyElseSizes) 
         player.run(
             "ui.aspect(null); heard = []; return mpv.miniMorph(0, 0, 480, 270, true, 16, 600000, false)"),
         "null");
+    EXPECT_EQ(player.run("return [mpv.miniMorphBusy(), mpv.miniMorph(0, 0, 500, 500, false, 0, 300, false)]"),
+              "[true,null]");
     player.xdotool("search --onlyvisible --name Quorvane windowsize 700 500");
     EXPECT_EQ(player.run("await until(() => heard.length > 0); return [heard, mpv.miniMorphBusy()]"),
               R"([["700x500"],false])");
@@ -148,14 +150,15 @@ TEST_P(WithEachRenderer, ThePictureGlidesIntoFullscreenAndBack) {
         const std::size_t x = left_edge();
         return x > 20 && x < 380;
     };
+    // So slow that the busiest machine sees them; both are cut short.
     ASSERT_EQ(
-        player.run("const recorded = mpv.fsAnimEnter(2500); await ui.fullscreen(true); return recorded"),
+        player.run("const recorded = mpv.fsAnimEnter(40000); await ui.fullscreen(true); return recorded"),
         "true");
     EXPECT_TRUE(eventually(on_its_way));
-    ASSERT_EQ(player.run("await sharp(1920)"), "null");
+    ASSERT_EQ(player.run("ui.place('video', null); fill(); await sharp(1920)"), "null");
     EXPECT_TRUE(shows(player, 2, 1077, red));
 
-    ASSERT_EQ(player.run("return mpv.fsAnimExit(2500)"), "true");
+    ASSERT_EQ(player.run("return mpv.fsAnimExit(40000)"), "true");
     EXPECT_TRUE(eventually(on_its_way));
     ASSERT_EQ(
         player.run(
@@ -163,6 +166,9 @@ TEST_P(WithEachRenderer, ThePictureGlidesIntoFullscreenAndBack) {
         "null");
     EXPECT_TRUE(shows(player, 402, 302, red));
     EXPECT_TRUE(shows(player, 1037, 657, red));
+
+    ASSERT_EQ(player.run("mpv.fsAnimEnter(220); await ui.fullscreen(true); await sharp(1920)"), "null");
+    EXPECT_TRUE(shows(player, 2, 1077, red));
 }
 
 TEST_P(WithEachRenderer, GlassAlwaysBelongsToThePictureAroundIt) {
@@ -198,6 +204,49 @@ TEST_P(WithEachRenderer, GlassAlwaysBelongsToThePictureAroundIt) {
     EXPECT_TRUE(eventually([&] { return glass_at({{200, 300}}) == "n"; }));
 }
 
+// Each step begins in the middle of each other one.
+TEST_P(WithEachRenderer, EffectsThatMeetComeToRest) {
+    auto switches = renderer();
+    switches.push_back({"QVUI_PTR_TEST", "1"});
+    DesktopPlayer player(red_film, switches);
+    make_small(player);
+    ASSERT_EQ(player.run(R"(
+        ui.place("qvui-video-picture", { x: 50, y: 200, width: 100, height: 50 });
+        let full = false;
+        let morphs = 0;
+        const steps = [
+            () => mpv.miniMorph(300, 200, ...(++morphs % 2 ? [800, 450] : [480, 270]), false, 0, 80, morphs % 2 > 0),
+            async () => { (full = !full) ? mpv.fsAnimEnter(80) : mpv.fsAnimExit(80); await ui.fullscreen(full); },
+            () => { mpv.testPointer(1, 2, 100, ""); mpv.testPointer(0, -20, 100, ""); },
+            () => mpv.testPointer(2, 0, 100, ""),
+            () => mpv.command("loadfile", ["film.mkv"]),
+            () => { ui.place("video", null); setTimeout(fill, 10); },
+        ];
+        for (const first of steps) {
+            for (const second of steps) {
+                for (const step of [first, second]) await Promise.resolve(step()).then(() => sleep(25));
+            }
+        }
+        mpv.testPointer(2, 0, 100, "");
+        await ui.fullscreen(false);
+        const count = (word) => heard.filter((each) => each === word).length;
+        await until(() => count("on") === count("off"));
+        await until(() => !mpv.miniMorph(1000, 600, 720, 405, false, 0, 30, false) && !mpv.miniMorphBusy() &&
+                          ui.size().width === 720);
+        await sharp(720))"),
+              "null");
+    EXPECT_TRUE(eventually([&] { return player.bounds() == Rect(1000, 600, 720, 405); }));
+    EXPECT_TRUE(shows(player, 1717, 1002, red));
+    EXPECT_TRUE(shows(player, 1100, 825, red_glass));
+
+    // The player goes, and then the window, in the middle of a morph and a glide.
+    EXPECT_EQ(player.run(R"(mpv.miniMorph(0, 0, 480, 270, true, 16, 600000, true); mpv.fsAnimEnter(40000);
+        await ui.fullscreen(true); await until(() => ui.size().width === 1920);
+        setTimeout(() => { mpv.destroy(); ui.fullscreen(false); ui.close(); }))"),
+              "null");
+    EXPECT_EQ(player.wait_for_exit(), 0);
+}
+
 TEST(WindowEffects, CoversHideWhatLiesAtAStalePlace) {
     DesktopPlayer player(red_film);
     make_small(player);
@@ -205,8 +254,9 @@ TEST(WindowEffects, CoversHideWhatLiesAtAStalePlace) {
     ASSERT_TRUE(shows(player, 500, 550, 0xd80000));
     player.run("ui.place('qvui-video-picture', { x: 0, y: 200, width: 300, height: 100 })");
     ASSERT_TRUE(shows(player, 500, 550, red_glass));
-    ASSERT_NE(player.run("return mpv.miniMorph(400, 300, 800, 450, false, 0, 1500, false)"), "null");
+    ASSERT_NE(player.run("return mpv.miniMorph(400, 300, 800, 450, false, 0, 600000, false)"), "null");
     EXPECT_TRUE(shows(player, 500, 550, red));
+    player.xdotool("search --onlyvisible --name Quorvane windowsize 720 405");  // ends the morph
     EXPECT_TRUE(shows(player, 500, 550, red_glass));
     EXPECT_TRUE(eventually([&] { return player.files.text_of("fs.log").contains("fit cover off"); }));
 

@@ -56,6 +56,8 @@ bool WindowEffects::pass(const platform::WindowEvent& event) {
 
 // The picture comes last: how it follows depends on whether a morph has ended or a drag begun.
 bool WindowEffects::window_resized(const platform::Resized& resized) {
+    // A morph posts its last size, and a newer one from the desktop may overtake it.
+    if (resized.size != window_.window().state().client.size()) return false;
     const bool passes = morph_.window_resized(resized);
     sizing_.window_resized(resized);
     fullscreen_trace().write("size {}{}", passes ? "" : "withheld ", text_of(resized.size));

@@ -60,7 +60,12 @@ bool Placement::at_rest() const { return following_ == Following::no && !changin
 void Placement::window_moved(platform::Point origin) {
     client_.x = origin.x;
     client_.y = origin.y;
-    if (entry_ || exit_) land();
+    if (entry_ || exit_) return land();
+    if (!glide_ || !windowed_bounds_) return;
+    // The desktop has reported the fullscreen size before the move, and the glide has begun at a wrong place.
+    glide_->from = windowed_box();
+    if (glide_->number != 0) glide_->number = ++glides_;
+    glide_->seen = false;
 }
 
 void Placement::window_resized(Size size, Time now) {
@@ -163,7 +168,7 @@ void Placement::end_morph(Time now) {
     morph_final_size_.reset();
     jump_ = Jump{now};
     resized_at_ = now - size_settles;  // no further size is to come
-    if (switches_.fit_cover) jump_cover.await_fit();
+    if (switches_.fit_cover && box_) jump_cover.await_fit();
     fullscreen_trace().write("morph end {} chain {}", text_of(box_), text_of(swap_chain_));
 }
 
@@ -174,6 +179,7 @@ Rect Placement::windowed_box() const {
 
 // The window has moved under the picture, which stays where it is on the desktop.
 void Placement::land() {
+    if (glide_) resized_at_ = {};  // the sharp picture was to wait for its end
     glide_.reset();
     box_ = windowed_box();
     fullscreen_trace().write("fs_landed {}: bounds -> {}, commit", entry_ ? "enter" : "exit", text_of(box_));

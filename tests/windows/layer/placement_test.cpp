@@ -81,6 +81,36 @@ TEST_F(PlacementTest, KeepsThePictureOnTheDesktopWhileFullscreenChanges) {
     EXPECT_EQ(placement.box(), Rect(0, 0, 640, 300));
 }
 
+TEST_F(PlacementTest, AGlideStartsFromTheOldPlaceThoughTheSizeCameBeforeTheMove) {
+    placement.record_fs_enter(220ms, now);
+    placement.window_resized(large.size(), now);
+    placement.place(large, now);
+    const std::uint32_t first = placement.glide()->number;
+    placement.window_moved({0, 0});
+    EXPECT_EQ(placement.glide()->from, Rect(400, 300, 640, 360));
+    EXPECT_NE(placement.glide()->number, first);
+    EXPECT_EQ(placement.box(), large);
+}
+
+TEST_F(PlacementTest, ThePictureIsSharpAtOnceWhenTheWindowLandsBeforeItsGlideEnds) {
+    placement.record_fs_enter(220ms, now);
+    placement.window_moved({0, 0});
+    placement.place(large, now);
+    placement.start_fs_exit(5s, now);
+    placement.window_moved({400, 300});
+    EXPECT_LE(placement.wanted()->settles_at, now);
+}
+
+TEST_F(PlacementTest, APictureHiddenDuringAMorphAsksForNoFramesAfterIt) {
+    placement.jump_cover.set_glass_read(true);
+    ASSERT_TRUE(placement.morph_accepts({}));
+    placement.place(std::nullopt, now);
+    placement.end_morph(now);
+    show_frames(3);
+    pass(1s);
+    EXPECT_FALSE(placement.waits_for_frames());
+}
+
 TEST_F(PlacementTest, RecoversWhenTheDesktopRefusesFullscreen) {
     placement.record_fs_enter(220ms, now);
     placement.window_moved({500, 300});
