@@ -89,7 +89,8 @@ private:
                 return parse_json(line).value();
             }
             pollfd ready{.fd = connection_.get(), .events = POLLIN};
-            const auto timeout_ms = std::chrono::ceil<std::chrono::milliseconds>(deadline.remaining()).count();
+            const auto timeout_ms =
+                std::chrono::ceil<std::chrono::milliseconds>(deadline.remaining()).count();
             std::array<char, 4096> buffer{};
             if (::poll(&ready, 1, static_cast<int>(timeout_ms)) <= 0)
                 throw std::runtime_error("mpv does not answer");

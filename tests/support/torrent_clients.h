@@ -77,7 +77,8 @@ private:
             return platform::start_program(host.command(transmission(settings))).value().process;
 
         JsonObject config = libtorrent_config(settings);
-        config.append("source", settings.from_magnet_link ? torrent.magnet_link_with_trackers() : file.native());
+        config.append("source",
+                      settings.from_magnet_link ? torrent.magnet_link_with_trackers() : file.native());
         return start_libtorrent(host.command(libtorrent_command(config)));
     }
 

@@ -151,9 +151,12 @@ TEST_F(LogCommandsInAFolder, KeepSilentAboutPrivateFilms) {
     add_player_commands(commands, {});
     add_playback_commands(commands, player);
     test::TestInterface interface(std::move(commands).modules().value());
-    const auto mentions = [](const std::string& text, const char* word) { return text.find(word) != text.npos; };
+    const auto mentions = [](const std::string& text, const char* word) {
+        return text.find(word) != text.npos;
+    };
     const auto expect_silence = [&](const std::string& text) {
-        for (const char* word : {"Secret", "Midnight", "Moonshine"}) EXPECT_FALSE(mentions(text, word)) << text;
+        for (const char* word : {"Secret", "Midnight", "Moonshine"})
+            EXPECT_FALSE(mentions(text, word)) << text;
     };
 
     EXPECT_EQ(interface.run(R"(

@@ -98,9 +98,15 @@ TEST_P(Transfer, DownloadsAMagnetLinkFromTheClient) {
     const test::TemporaryFolder folder;
     const auto session = start_session(folder.path(), GetParam().our_options());
     const std::string link = torrent.magnet_link() + "&tr=" + tracker.udp_url();
-    const auto listing =
-        test::await_or_throw(session->add_torrent(link, {.list_only = true})).listing.value();
-    ASSERT_OK(test::wait_until_completed(*add_torrent(*session, listing.torrent_bytes)));
+    const auto resolve = [&] {
+        return net::block_on(
+            net::with_timeout(test::transfer_timeout, session->add_torrent(link, {.list_only = true})));
+    };
+    auto resolved = resolve();
+    // libtorrent hangs up on one encrypted dial in 256: whenever the shared secret begins with a zero byte.
+    if (!resolved && GetParam().encrypted) resolved = resolve();
+    ASSERT_OK(resolved);
+    ASSERT_OK(test::wait_until_completed(*add_torrent(*session, resolved->listing.value().torrent_bytes)));
     EXPECT_TRUE(has_all_files(torrent, folder / "show"));
 }
 

@@ -60,6 +60,12 @@ protected:
         return fetched == torrent.info->bytes ? "fetched" : test::failure_of(fetched);
     }
 
+    // The client hangs up on one encrypted dial in 256: whenever the shared secret begins with a zero byte.
+    std::string fetch_encrypted(MseMode mode, const StreamConnector::Options& connecting = {}) const {
+        const std::string first = fetch(mode, connecting);
+        return first == "fetched" ? first : fetch(mode, connecting);
+    }
+
     // Its dictionary takes three metadata pieces.
     const test::TestTorrent torrent{{.length = 2000 * 1024, .piece_length = 1024}};
     const test::TemporaryFolder folder;
@@ -71,7 +77,7 @@ TEST_F(PackagedPeer, AClientThatDemandsEncryptionServesMetadataAlsoThroughAProxy
     start({.program = "/usr/bin/microsocks",
            .arguments = {"-i", "127.0.0.1", "-p", "1080", "-u", "me", "-P", "p@ss"}});
     start_client("forced");
-    EXPECT_EQ(fetch(MseMode::forced), "fetched");
+    EXPECT_EQ(fetch_encrypted(MseMode::forced), "fetched");
     EXPECT_NE(fetch(MseMode::disabled), "fetched");
 
     const auto through = [](std::string_view url) {
@@ -80,7 +86,7 @@ TEST_F(PackagedPeer, AClientThatDemandsEncryptionServesMetadataAlsoThroughAProxy
     ASSERT_TRUE(test::eventually([] {
         return net::block_on(net::TcpStream::connect({peer.address, 1080})).has_value();
     }));
-    EXPECT_EQ(fetch(MseMode::preferred, through("socks5://me:p%40ss@127.0.0.1:1080")), "fetched");
+    EXPECT_EQ(fetch_encrypted(MseMode::preferred, through("socks5://me:p%40ss@127.0.0.1:1080")), "fetched");
     EXPECT_TRUE(fetch(MseMode::preferred, through("socks5://me:wrong@127.0.0.1:1080"))
                     .contains("error connecting through proxy"));
 }
