@@ -3,6 +3,8 @@
 #include <fmt/core.h>
 
 #include <algorithm>
+#include <ranges>
+#include <set>
 #include <utility>
 
 #include "base/text.h"
@@ -15,6 +17,7 @@ namespace {
 
 constexpr std::chrono::seconds connect_timeout{10};
 constexpr std::size_t max_kept_clients = 32;
+constexpr std::size_t max_request_headers = 100;
 
 std::vector<IpAddress> addresses_granted_with(const PluginReach& reach, const std::string& origin) {
     std::vector<IpAddress> addresses;
@@ -32,6 +35,18 @@ Error connection_error(const Route& route, const Error& error) {
     const std::string place = fmt::format("{}:{}", route.host, route.port);
     if (error.kind() != ErrorKind::access_denied) return error.with_context(place + " cannot be reached");
     return Error(place + " leads to an address this plugin may not reach", ErrorKind::access_denied);
+}
+
+// In lower case. Read once, because a server may send tens of thousands of headers.
+std::set<std::string> connection_options(const net::HttpHeaders& headers) {
+    std::set<std::string> options;
+    for (const auto& [name, value] : headers) {
+        if (!equals_ignoring_ascii_case(name, "connection")) continue;
+        for (const auto option : std::views::split(value, ',')) {
+            options.insert(ascii_lower(trim(std::string_view(option.begin(), option.end()))));
+        }
+    }
+    return options;
 }
 
 }  // namespace
@@ -86,6 +101,10 @@ Result<net::HttpClient> Connections::client_for(const std::string& plugin, const
 
 net::Task<Result<net::HttpResponse>> Connections::send(std::string plugin, Route route,
                                                        net::HttpRequest request) {
+    // libcurl's work grows with the square of their number, on a thread that all transfers share.
+    if (request.headers.size() > max_request_headers) {
+        co_return fail(fmt::format("a request has at most {} headers", max_request_headers));
+    }
     QV_CO_TRY(const auto client, client_for(plugin, route));
     auto response = co_await client.send(std::move(request));
     if (!response) co_return fail(connection_error(route, response.error()));
@@ -108,10 +127,11 @@ void Connections::forget_plugin(const std::string& plugin) {
 }
 
 net::HttpHeaders end_to_end_headers(const net::HttpHeaders& headers) {
+    const std::set<std::string> options = connection_options(headers);
     net::HttpHeaders kept;
     for (const auto& [name, value] : headers) {
         const std::string lower = ascii_lower(name);
-        const bool for_this_hop = lower.starts_with("proxy-") || headers.lists("connection", name) ||
+        const bool for_this_hop = lower.starts_with("proxy-") || options.contains(lower) ||
                                   is_one_of(lower, "host", "content-length", "connection", "keep-alive", "te",
                                             "trailer", "transfer-encoding", "upgrade");
         if (!for_this_hop) kept.add(name, value);

@@ -319,6 +319,17 @@ TEST_F(GateTest, SecretsDoNotFollowARedirectToAnotherOrigin) {
     EXPECT_THAT(error_of(fetch(second.url("/"))), EndsWith("is not an address this plugin may reach"));
 }
 
+// With work that grows with the square of their number, this takes many minutes.
+TEST_F(GateTest, AFloodOfHeadersIsRefused) {
+    StandInService server;
+    grant(server.url());
+    std::string headers = R"("first": "")";
+    for (int number = 0; number < 300'000; ++number) headers += fmt::format(R"(, "h{}": "")", number);
+    EXPECT_EQ(error_of(fetch(server.url("/"), R"({"headers": {)" + headers + "}}")),
+              "a request has at most 100 headers");
+    EXPECT_EQ(end_to_end_headers({{"Connection", "a, H1 "}, {"h1", "gone"}, {"h2", "kept"}}).size(), 1U);
+}
+
 TEST_F(GateTest, AFilmMustStayTheSameWhileItIsRead) {
     StandInService server;
     grant(server.url());
