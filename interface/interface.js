@@ -64,8 +64,9 @@ async function open(sources) {
         if (place === "replace") playlistTorrents.clear();
         if (isTorrent(source)) playlistTorrents.add(address);
         if (place === "replace" || isTorrent(source)) keepTorrents(place === "replace" ? address : property("path"));
-        // However long a piece takes, the film has not ended.
-        mpv.command("loadfile", isTorrent(source) ? [address, place, "network-timeout=0"] : [address, place]);
+        // However long a piece takes, the film has not ended; and no proxy can reach the player's own server.
+        const torrentOptions = "network-timeout=0,stream-lavf-o-append=http_proxy=";
+        mpv.command("loadfile", isTorrent(source) ? [address, place, torrentOptions] : [address, place]);
         place = "append";
     }
 }

@@ -41,6 +41,7 @@ TEST_F(Torrents, AMagnetLinkOnTheCommandLinePlaysItsLargestVideoAndSeeks) {
     player.write("notes.txt", std::string(15'000'000, 'x'));
     const test::Swarm swarm(test::files_of(player.folder, {"sample.mkv", "the film.mkv", "notes.txt"}),
                             1'000'000);
+    player.write("data/config/mpv.conf", "http-proxy=http://127.0.0.1:9\n");  // not for its own server
     player.environment.push_back(
         {"QVUI_MPV_EXTRA", "ao=null;log-file=mpv.log;msg-level=cplayer=trace;input-ipc-server=" +
                                (player.folder / "socket").native()});
@@ -54,6 +55,7 @@ TEST_F(Torrents, AMagnetLinkOnTheCommandLinePlaysItsLargestVideoAndSeeks) {
     };
     ASSERT_TRUE(plays_beyond(0.1));
     EXPECT_THAT(mpv.property("path").text(), testing::EndsWith("/t/" + swarm.hash + "/1/the%20film.mkv"));
+    EXPECT_EQ(mpv.property("http-proxy"), Json("http://127.0.0.1:9"));
     mpv.command({"seek", 80, "absolute"});
     EXPECT_TRUE(plays_beyond(80.5));
     // What the viewer was shown meanwhile.
