@@ -5,6 +5,9 @@
 #include <csignal>
 
 #include "net/http.h"
+#include "net/race.h"
+#include "net/runtime.h"
+#include "net/tcp.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/episode.h"
 #include "tests/support/keyring_session.h"
@@ -252,6 +255,33 @@ TEST_F(RunningPlugins, AFilmPlaysThroughTheGateWithItsCookies) {
 
     player.environment.push_back({"NO_PROXY", "localhost"});
     EXPECT_THAT(output_of("await plugins.filmProxy('one')"), HasSubstr("was started with NO_PROXY set"));
+}
+
+// The options are those of the manual, as they stand there.
+TEST_F(RunningPlugins, NoContainerLeadsRoundTheGate) {
+    const std::string manual = platform::read_file(QV_SOURCE_FOLDER "/interface/README.md").value();
+    const std::size_t begin = manual.find("const cookies = await plugins.filmCookies");
+    const std::string options = manual.substr(begin, manual.find(R"(mpv.command("loadfile")", begin) - begin);
+    auto home = net::TcpListener::bind(Endpoint{IpAddress::loopback_v4()}).value();
+    const std::string place = home.local().text();
+    make_film(player.folder / "film.mkv", "1");
+    serve_file(server, "/film", player.folder / "film.mkv");
+    server.answer("/concat", http_answer(200, "ffconcat version 1.0\nfile away\n"));
+    server.answer("/away", http_redirect("http://" + place));
+    server.answer("/edl", http_answer(200, "# mpv EDL v0\nrtmp://" + place + "/a\n"));
+
+    EXPECT_EQ(output_of(R"js(
+        await install("one");
+        const id = "one", url = `${server}/film`;
+        mpv.init([["ao", "null"], ["keep-open", true], ["network-timeout", 1]], []);
+    )js" + options + R"js(
+        console.log(await play(`${server}/concat`), await play(`${server}/edl`), await play(url));
+        for (const command of ["sub-add", "audio-add"]) {
+            try { mpv.command(command, [`${server}/edl`]); } catch { console.log("refused"); }
+        }
+    )js"),
+              "false false true\nrefused\nrefused\n");
+    EXPECT_FALSE(net::block_on(net::with_timeout(50ms, home.accept())));
 }
 
 TEST_F(RunningPlugins, TheIntroOfAPluginsFilmIsFound) {
