@@ -1,5 +1,5 @@
-// Sends the file on the command line to the first receiver found, and prints the receiver's state until the
-// film is over. Closing the window stops it.
+// Sends the file on the command line to the first Chromecast receiver or DLNA renderer found, and prints its
+// state until the film is over. Closing the window stops it.
 //
 //     QVUI_PAYLOAD=interface/examples/cast.js build/release/quorvane2 film.mp4
 const cast = native("cast");
@@ -19,13 +19,36 @@ function ask(command, ...values) {
     });
 }
 
-async function findReceiver() {
+// What differs between the two kinds of receiver.
+const chromecast = {
+    devices: () => cast.castDevices().filter(({ video }) => video !== false),
+    connect: (device) => cast.castConnect(device),
+    status: () => cast.castStatus(),
+    load: (path, title) => ask("castLoad", path, 0, title, false, null),
+    target: "hls",
+    loadConverted: (title) => ask("castLoadConverted", 0, title, false),
+};
+const dlna = {
+    devices: () => cast.dlnaDevices(),
+    connect: (device) => cast.dlnaConnect(device),
+    status: () => cast.dlnaStatus(),
+    load: (path, title) => ask("dlnaLoad", path, 0, title, false, null),
+    target: "ts",
+    loadConverted: (title) => ask("dlnaLoadConverted", title, false),
+};
+
+// Resolves to the kind of the receiver.
+async function connectToFirst() {
     cast.castDiscoverStart([]);
+    cast.dlnaDiscoverStart([]);
     for (let waited = 0; waited < 30000; waited += 100) {
-        const receiver = cast.castDevices().find(({ video }) => video !== false);
-        if (receiver) {
+        for (const kind of [chromecast, dlna]) {
+            const [device] = kind.devices();
+            if (!device) continue;
             cast.castDiscoverStop();
-            return receiver;
+            cast.dlnaDiscoverStop();
+            kind.connect(device);
+            return kind;
         }
         await sleep(100);
     }
@@ -33,32 +56,37 @@ async function findReceiver() {
 }
 
 // Resolves to the last status.
-async function follow() {
+async function follow(kind) {
     for (let shown; ; await sleep(250)) {
-        const status = cast.castStatus();
+        const status = kind.status();
         if (status.state !== shown) console.log(`${status.device}: ${(shown = status.state)}`);
         if (["ended", "stopped", "error"].includes(status.state)) return status;
     }
 }
 
-// A load is done when the session has it; its state follows a moment later.
-async function play(command, ...values) {
-    await ask(command, ...values);
+// A load is done when the session has it; its state follows a moment later. A renderer may refuse at once.
+async function play(kind, load) {
+    try {
+        await load;
+    } catch (error) {
+        if (!error.message.startsWith("refused:")) throw error;
+        return kind.status();
+    }
     await sleep(250);
-    return follow();
+    return follow(kind);
 }
 
 try {
     const [path] = native("mpv").takePendingFiles();
     if (!path) throw new Error("Name a file to cast.");
     const title = path.split("/").pop();
-    cast.castConnect(await findReceiver());
+    const kind = await connectToFirst();
 
-    let { error } = await play("castLoad", path, 0, title, false, null);
+    let { error } = await play(kind, kind.load(path, title));
     if (error === "load_failed") {
         console.log("The receiver cannot play it as it is: converting.");
-        await ask("castConvertStart", { path, target: "hls" });
-        ({ error } = await play("castLoadConverted", 0, title, false));
+        await ask("castConvertStart", { path, target: kind.target });
+        ({ error } = await play(kind, kind.loadConverted(title)));
     }
     if (error) console.error(error);
 } catch (error) {

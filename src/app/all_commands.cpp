@@ -1,5 +1,6 @@
 #include "src/app/all_commands.h"
 
+#include <functional>
 #include <utility>
 
 #include "src/commands/player/audio_output_commands.h"
@@ -10,6 +11,9 @@
 #include "src/commands/player/statistics_commands.h"
 #include "src/commands/player/update_commands.h"
 #include "src/commands/player/window_commands.h"
+#include "src/dlna/renderer/diagnosis.h"
+#include "src/dlna/router/port_mapping.h"
+#include "src/dlna/state/dlna_state.h"
 #include "src/guests/guest_folder.h"
 #include "src/home/folders.h"
 #include "src/media/services/media_services.h"
@@ -17,6 +21,22 @@
 #include "src/plugins/gate/gate.h"
 
 namespace qv::app {
+
+namespace {
+
+net::Task<torrent::PortStatus> ask_router(std::shared_ptr<dlna::DlnaState> upnp, std::uint16_t port) {
+    dlna::PortMapping mapping = co_await dlna::query_port_mapping(upnp->client(), port);
+    co_return torrent::PortStatus{std::move(mapping.state), port, std::move(mapping.detail)};
+}
+
+cast::RendererDiagnosis renderer_diagnosis(std::shared_ptr<dlna::DlnaState> renderers) {
+    return [renderers = std::move(renderers)](IpAddress device, std::string location,
+                                              net::Clock::time_point deadline) {
+        return dlna::diagnose_renderer(renderers->client(), device, std::move(location), deadline);
+    };
+}
+
+}  // namespace
 
 commands::Commands all_commands(commands::Launch launch, const Subsystems& subsystems) {
     const auto& player = subsystems.player;
@@ -38,9 +58,11 @@ commands::Commands all_commands(commands::Launch launch, const Subsystems& subsy
     torrent::add_folder_commands(commands, subsystems.torrents, guests::guest_root_dir(),
                                  home::guest_dir_env_is_set());
     torrent::add_analysis_commands(commands, subsystems.torrents, subsystems.media);
-    torrent::add_network_commands(commands, subsystems.torrents, torrent::PortMappingQuery());
+    torrent::add_network_commands(commands, subsystems.torrents,
+                                  std::bind_front(ask_router, subsystems.renderers));
     add_catalog_commands(commands, subsystems.catalog);
-    cast::add_receiver_commands(commands, subsystems.casting, cast::RendererDiagnosis());
+    cast::add_receiver_commands(commands, subsystems.casting, renderer_diagnosis(subsystems.renderers));
+    dlna::add_dlna_commands(commands, subsystems.renderers);
     cast::add_preparation_commands(commands, subsystems.casting);
     cast::add_airplay_commands(commands, subsystems.casting);
     plugins::add_plugin_commands(commands, subsystems.plugins,

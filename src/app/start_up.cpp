@@ -24,6 +24,7 @@
 #include "src/app/installer_hooks.h"
 #include "src/app/subsystems.h"
 #include "src/cast/state/cast_state.h"
+#include "src/dlna/state/dlna_state.h"
 #include "src/guests/first_player.h"
 #include "src/guests/guest_folder.h"
 #include "src/guests/guest_server.h"
@@ -163,6 +164,7 @@ void window_setup_hook(Running& running, host::Window& window) {
 void run_exit_cleanup(Running& running, const Result<host::End>& end) {
     if (running.guest_server) running.guest_server->stop();
     running.storage.reset();
+    running.subsystems.renderers->stop_dlna_at_exit();
     running.subsystems.casting->shut_down();
     running.subsystems.torrents->pause_for_exit();
     // A call that hangs in mpv, which is what an unclean end may mean, would keep the core's end waiting for

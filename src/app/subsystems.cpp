@@ -5,6 +5,7 @@
 #include "platform/environment.h"
 #include "src/cast/state/cast_state.h"
 #include "src/catalog/commands/catalog_modules.h"
+#include "src/dlna/state/dlna_state.h"
 #include "src/home/switches.h"
 #include "src/media/services/media_services.h"
 #include "src/plugins/commands/plugin_module.h"
@@ -69,6 +70,7 @@ Subsystems::Subsystems(const fs::path& data_folder, const fs::path& cache_folder
       catalog(std::make_shared<catalog::CatalogModules>(services,
                                                         catalog::CatalogFolders{data_folder, cache_folder})),
       casting(make_casting(cache_folder, torrents)),
+      renderers(std::make_shared<dlna::DlnaState>(casting)),
       partitions(std::make_shared<host::Partitions>(data_folder)),
       plugins(std::make_shared<plugins::PluginModule>(
           plugins::PluginSettings{data_folder, cache_folder, services, cookies_in(partitions)})),

@@ -8,6 +8,7 @@
 
 #include "src/cast/commands/cast_commands.h"
 #include "src/catalog/commands/catalog_commands.h"
+#include "src/dlna/commands/dlna_commands.h"
 #include "src/home/services.h"
 #include "src/media/commands/media_commands.h"
 #include "src/plugins/commands/gate_commands.h"
@@ -31,6 +32,7 @@ struct Subsystems {
     const std::shared_ptr<torrent::TorrentModuleState> torrents;
     const std::shared_ptr<catalog::CatalogModules> catalog;
     const std::shared_ptr<cast::CastState> casting;
+    const std::shared_ptr<dlna::DlnaState> renderers;
     const std::shared_ptr<host::Partitions> partitions;
     const std::shared_ptr<plugins::PluginModule> plugins;
     const std::shared_ptr<plugins::Gate> gate;

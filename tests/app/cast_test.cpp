@@ -2,6 +2,7 @@
 #include <fmt/core.h>
 #include <gmock/gmock.h>
 
+#include "tests/app/cast_script.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/eventually.h"
 #include "tests/support/ffmpeg_stub.h"
@@ -17,37 +18,8 @@ using namespace std::chrono_literals;
 using test::eventually;
 using testing::HasSubstr;
 
-// `ask` resolves to a command's value, or to "!" and its error; `call` does the same at once. `until` waits
-// for a state and resolves to the status.
-constexpr const char* script_tools = R"(
-    const cast = native("cast");
+const std::string script_tools = test::cast_script("castStatus") + R"(
     const device = { id: "1", name: "Den", model: "", ip: "192.168.77.2", port: 8009 };
-    const waiting = new Map();
-    let lastId = 0;
-    cast.on("done", ({ id, ok, value, error }) => {
-        if (!waiting.has(id)) console.log("a second answer to " + id);
-        waiting.get(id)(ok ? value : "!" + error);
-        waiting.delete(id);
-    });
-    const ask = (command, ...values) => new Promise((done) => {
-        waiting.set(++lastId, done);
-        cast[command](lastId, ...values);
-    });
-    const call = (command, ...values) => {
-        try { return cast[command](...values); } catch (error) { return "!" + error.message; }
-    };
-    const expect = (got, wanted) => {
-        if (JSON.stringify(got) !== JSON.stringify(wanted)) console.log(JSON.stringify({ got, wanted }));
-    };
-    const eventually = async (condition) => {
-        for (const end = Date.now() + 40000; !(await condition()); await sleep(10)) {
-            if (Date.now() > end) return console.log("never " + condition + JSON.stringify(cast.castStatus()));
-        }
-    };
-    const until = async (...states) => {
-        await eventually(() => states.includes(cast.castStatus().state));
-        return cast.castStatus();
-    };
     // Has a new session play something to its end.
     const played = async (load) => {
         cast.castConnect(device);

@@ -67,7 +67,7 @@ Task<Diagnosis> diagnose_receiver(RendererDiagnosis diagnose_renderer, std::stri
     }
     if (!dlna_location || dlna_location->empty()) {
         steps.push_back({"dlna_absent", "info", ""});
-    } else if (diagnose_renderer) {
+    } else {
         const Diagnosis more = co_await diagnose_renderer(*device, *dlna_location, deadline);
         steps.insert(steps.end(), more.begin(), more.end());
     }

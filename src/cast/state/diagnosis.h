@@ -29,7 +29,7 @@ using Diagnosis = std::vector<DiagnosisStep>;
 // "timeout" or "fail", with the error's text.
 DiagnosisStep failed_step(std::string id, const Error& error);
 
-// The steps for a DLNA renderer's description address, to be done by the deadline. May be empty.
+// The steps for a DLNA renderer's description address, to be done by the deadline.
 using RendererDiagnosis = std::function<net::Task<Diagnosis>(IpAddress device, std::string location,
                                                              net::Clock::time_point deadline)>;
 

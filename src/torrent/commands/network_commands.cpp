@@ -21,7 +21,6 @@ net::Task<Result<PortStatus>> port_status(ModulePtr module, PortMappingQuery ask
     const SessionPtr session = module->torrents()->session();
     const std::optional<Endpoint> listening = session ? session->listen_address() : std::nullopt;
     if (!listening) co_return PortStatus{.state = "no_session"};
-    if (!ask_router) co_return fail("not built yet", ErrorKind::unsupported);
     co_return co_await ask_router(listening->port);
 }
 

@@ -44,8 +44,7 @@ struct PortStatus {
 // Asks the routers whether they forward a TCP port to this machine.
 using PortMappingQuery = std::function<net::Task<PortStatus>(std::uint16_t port)>;
 
-// The session's preferences and the network under it. With an empty `ask_router`, a question that only a
-// router can answer fails with "not built yet".
+// The session's preferences and the network under it.
 void add_network_commands(commands::Commands& commands, const std::shared_ptr<TorrentModuleState>& module,
                           PortMappingQuery ask_router);
 

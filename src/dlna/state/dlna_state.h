@@ -1,0 +1,58 @@
+// Everything that is kept for DLNA renderers. The media server, the cache and the conversions are those of
+// CastState. src/app/ owns it. Making it starts nothing and touches nothing. Any thread.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "net/runtime.h"
+#include "src/dlna/renderer/discovery.h"
+#include "src/dlna/state/session.h"
+
+namespace qv::cast {
+struct CastState;
+}
+
+namespace qv::dlna {
+
+class DlnaState {
+public:
+    explicit DlnaState(std::shared_ptr<cast::CastState> shared) : casting(std::move(shared)) {}
+
+    // Made at first use. It reaches this machine itself only when the fixed list names a renderer.
+    DeviceClient client();
+
+    // Replaces the session before, whose renderer plays on.
+    void connect(DlnaDeviceInfo device);
+    // Fails with "not connected".
+    Result<SharedSession> current_dlna_renderer();
+
+    // Supersedes all loads, stops the server and ends the session, all in the call. The task then stops the
+    // renderer and returns the last position measured, or 0.
+    net::Task<double> stop_dlna_playback();
+
+    // Ends the discovery and stops the renderer. Blocks for at most 900 ms.
+    void stop_dlna_at_exit();
+
+    const std::shared_ptr<cast::CastState> casting;
+    DlnaDiscovery discovery;
+    cast::LoadQueue loads;
+
+private:
+    struct Connection {
+        SharedSession session;
+        net::AbortOnDrop polling;
+    };
+    using Slot = platform::Locked<std::optional<Connection>>;
+
+    net::Task<double> disconnect(net::Clock::time_point load_deadline);
+    static net::Task<double> stop_renderer(std::shared_ptr<Slot> slot, SharedSession ended,
+                                           cast::LoadTicket ticket, net::Clock::time_point load_deadline);
+
+    std::once_flag client_made_;
+    std::optional<DeviceClient> client_;
+    const std::shared_ptr<Slot> slot_ = std::make_shared<Slot>();
+};
+
+}  // namespace qv::dlna

@@ -1,0 +1,38 @@
+// The renderer that the viewer has chosen, and what can be done with it. Any thread.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "net/sync.h"
+#include "platform/locked.h"
+#include "src/cast/server/load_queue.h"
+#include "src/dlna/renderer/device_info.h"
+#include "src/dlna/state/status.h"
+
+namespace qv::dlna {
+
+struct DlnaSession {
+    DlnaSession(DeviceClient client, DlnaDeviceInfo chosen)
+        : device(std::move(chosen)), renderer(std::move(client), device.control_url, device.rendering_url) {}
+
+    const DlnaDeviceInfo device;
+    const Renderer renderer;
+    platform::Locked<DlnaStatus> status;
+    net::Mutex control_lock;  // makes controls take turns
+};
+using SharedSession = std::shared_ptr<DlnaSession>;
+
+// Polls the renderer into the status. Never ends by itself.
+net::Task<> run_dlna_session(SharedSession session);
+
+// "play", "pause", "seek", "volume" or "mute".
+net::Task<Result<>> control_renderer(SharedSession session, std::string action, std::optional<double> value);
+
+// Has the renderer play the media from `position`. The caller holds the ticket's turn. Fails with
+// "superseded", "refused:set_uri:MIME:…", "refused:play:MIME:…" or the words of a failed request.
+net::Task<Result<>> load_on_renderer(SharedSession session, cast::LoadTicket ticket, MediaResource media,
+                                     double position);
+
+}  // namespace qv::dlna

@@ -1,0 +1,94 @@
+#include "src/dlna/state/status.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace qv::dlna {
+
+namespace {
+
+constexpr unsigned max_unanswered_polls = 10;
+constexpr double max_end_margin_seconds = 8;
+
+bool is_near_end(double position, double duration) {
+    return duration > 0 && position >= duration - std::min(duration / 4, max_end_margin_seconds);
+}
+
+}  // namespace
+
+void DlnaStatus::set_state(std::string next) {
+    state = std::move(next);
+    error.reset();
+    if (state == "error") error = "load_failed";
+}
+
+void DlnaStatus::begin_load(double start, double known_duration) {
+    set_state("loading");
+    note_seek(start);
+    duration = known_duration;
+    awaits_first_play = true;
+    unanswered_polls = 0;
+}
+
+void DlnaStatus::accept_load(bool has_played) {
+    ++revision;
+    set_state("buffering");
+    awaits_first_play = !has_played;
+}
+
+void DlnaStatus::fail_load() {
+    ++revision;
+    set_state("error");
+}
+
+void DlnaStatus::abandon_load() { accept_load(true); }
+
+void DlnaStatus::note_state(std::string requested, net::Clock::time_point now) {
+    if (state == "loading") return;
+    note_seek(position_now(now));
+    set_state(std::move(requested));
+}
+
+void DlnaStatus::note_seek(double target) {
+    ++revision;
+    position = target;
+    measured_at.reset();
+}
+
+void DlnaStatus::apply(const Poll& poll) {
+    unanswered_polls = 0;
+    if (poll.revision != revision) return;
+    if (poll.volume) {
+        volume = *poll.volume;
+        volume_known = true;
+    }
+    if (state != "loading") apply_transport(poll);
+}
+
+void DlnaStatus::apply_transport(const Poll& poll) {
+    const std::string& reported = poll.transport.state;
+    if (poll.transport.failed) return set_state("error");
+    if (is_one_of(reported, "PLAYING", "PAUSED_PLAYBACK", "PAUSED_RECORDING")) {
+        set_state(reported == "PLAYING" ? "playing" : "paused");
+        awaits_first_play = false;
+        if (poll.position.duration > 0) duration = poll.position.duration;
+        if (poll.position.position) {
+            position = *poll.position.position;
+            measured_at = poll.measured_at;
+        }
+    } else if (reported == "TRANSITIONING" && !awaits_first_play) {
+        set_state("buffering");
+    } else if (is_one_of(reported, "STOPPED", "NO_MEDIA_PRESENT") && !awaits_first_play) {
+        set_state(is_near_end(position, duration) ? "ended" : "stopped");
+    }
+}
+
+bool DlnaStatus::is_unreachable() const { return unanswered_polls >= max_unanswered_polls; }
+
+double DlnaStatus::position_now(net::Clock::time_point now) const {
+    if (state != "playing" || !measured_at || is_unreachable()) return position;
+    return position + std::chrono::duration<double>(now - *measured_at).count();
+}
+
+}  // namespace qv::dlna

@@ -1,0 +1,55 @@
+// What is known of playback on a renderer. Renderers are polled, so an answer may be older than the player's
+// own last request: each request raises `revision`, and a poll that began before it is dropped.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "net/timer.h"
+#include "src/dlna/renderer/renderer.h"
+
+namespace qv::dlna {
+
+struct Poll {
+    std::uint64_t revision = 0;  // of the status when it began
+    TransportInfo transport;
+    PositionInfo position;
+    net::Clock::time_point measured_at;
+    std::optional<double> volume;
+};
+
+struct DlnaStatus {
+    // "connecting", "loading", "buffering", "playing", "paused", "stopped", "ended" or "error"
+    std::string state = "connecting";
+    std::optional<std::string> error;  // "load_failed"
+    double position = 0;               // the last one measured while it played: a stopped renderer reports 0
+    std::optional<net::Clock::time_point> measured_at;
+    double duration = 0;
+    double volume = 1;
+    bool volume_known = false;
+    bool muted = false;
+
+    std::uint64_t revision = 0;
+    bool awaits_first_play = false;  // STOPPED is not yet the end
+    unsigned unanswered_polls = 0;   // in a row
+
+    // While the state is "loading", polls tell nothing about playback: they may show the film before.
+    void begin_load(double start, double known_duration);
+    void accept_load(bool has_played);
+    void fail_load();
+    void abandon_load();
+
+    void note_state(std::string requested, net::Clock::time_point now);
+    void note_seek(double target);
+    void apply(const Poll& poll);
+
+    bool is_unreachable() const;
+    double position_now(net::Clock::time_point now) const;
+
+private:
+    void set_state(std::string next);
+    void apply_transport(const Poll& poll);
+};
+
+}  // namespace qv::dlna

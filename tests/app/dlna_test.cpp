@@ -1,0 +1,226 @@
+// DLNA in the real program, with packaged renderers and a packaged router on a second host.
+#include <gmock/gmock.h>
+
+#include "src/dlna/renderer/renderer.h"
+#include "tests/app/cast_script.h"
+#include "tests/app/scripted_player.h"
+#include "tests/support/eventually.h"
+#include "tests/support/film.h"
+#include "tests/support/network_namespace.h"
+#include "tests/support/swarm.h"
+
+namespace qv::app {
+namespace {
+
+using testing::HasSubstr;
+
+// Finds the renderer and connects to it.
+constexpr const char* connect = R"(
+    const film = here + "/film.mp4";
+    const began = Date.now();
+    cast.dlnaDiscoverStart([]);
+    await eventually(() => cast.dlnaDevices().length > 0);
+    console.error(`listed after ${Date.now() - began} ms`);
+    const [device, ...others] = cast.dlnaDevices();
+    expect([Object.keys(device).join(), device.name, device.ip, device.mimes.length > 0, others],
+           ["id,name,model,ip,location,control_url,rendering_url,mimes", "Den TV", "192.168.77.2", true, []]);
+    cast.dlnaDiscoverStop();
+    cast.dlnaConnect(device);
+)";
+
+constexpr const char* whole_evening = R"(
+    expect(cast.castSecrets(), [{ kind: "device", value: "Den TV" }]);
+    expect((await ask("castDiagnose", device.ip, null, device.location)).slice(2).map(({ id, state }) => `${id} ${state}`),
+           ["dlna_description ok", "dlna_renderer ok", "avtransport ok", "formats ok", "seeking ok", "volume ok"]);
+    expect(await Promise.all([ask("dlnaLoad", film, 0, "old", false), ask("dlnaLoad", film, 200, "<new> & é", false)]),
+           ["!superseded", null]);
+    await until("playing");
+    expect(await ask("dlnaControl", "pause"), null);
+    expect(await ask("dlnaControl", "volume", 0.25), null);
+    await sleep(2000);  // so that the status is the renderer's own word
+    await eventually(() => statusNow().duration > 0);
+    const { state, time, duration, volume, fetches } = statusNow();
+    expect([state, time >= 199 && time < 280 || time, Math.round(duration), Math.abs(volume - 0.25) < 0.02 || volume, fetches > 0],
+           ["paused", true, 300, true, true]);
+    expect([await ask("dlnaControl", "mute", 1), statusNow().muted], [null, true]);
+    expect(await ask("dlnaControl", "play"), null);
+    await eventually(async () => await ask("dlnaControl", "seek", 297) === null);
+    expect((await until("ended", "stopped", "error")).state, "ended");
+    expect([await ask("dlnaDisconnect") >= 292, statusNow().state], [true, "idle"]);
+)";
+
+struct Dlna : test::ScriptedPlayer {
+    void start_far(const std::string& script) {
+        far.emplace();
+        test::connect_to(*far, {"v0", "192.168.77.1/24"}, {"v1", "192.168.77.2/24"});
+        const std::string setting =
+            "export HOME=$PWD XDG_CONFIG_HOME=$PWD XDG_CACHE_HOME=$PWD; exec >far.log 2>&1; ";
+        far_end = platform::start_program(far->command({.program = "/bin/sh",
+                                                        .arguments = {"-ec", setting + script},
+                                                        .folder = player.folder}))
+                      .value();
+        far->configure("for i in $(seq 900); do ss -lun | grep -q :1900 && exit; sleep 0.1; done; exit 1");
+    }
+    void start_gmediarender() {
+        start_far(
+            "exec gmediarender -I v1 -p 49494 -f 'Den TV' --gstout-audiopipe 'fakesink sync=true' "
+            "--gstout-videopipe 'fakesink sync=true'");
+    }
+    void start_rygel() {
+        player.write("rygel.conf",
+                     "[general]\nipv6=false\nenable-transcoding=false\n[MediaExport]\nenabled=false\n"
+                     "[Tracker3]\nenabled=false\n[Playbin]\nenabled=true\ntitle=Den TV\n"
+                     "audio-sink=fakesink sync=true\nvideo-sink=fakesink sync=true\n");
+        start_far("exec rygel -n v1 -c rygel.conf");
+        ASSERT_TRUE(test::eventually([&] { return player.text_of("far.log").contains("New plugin"); },
+                                     std::chrono::seconds(90)));
+    }
+
+    void make_film(const std::string& seconds) const {
+        test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=r=5:s=64x48:d=" + seconds, "-f", "lavfi", "-i",
+                          "anullsrc=r=8000:cl=mono:d=" + seconds, "-c:v", "libx264", "-preset", "ultrafast",
+                          "-g", "5", "-movflags", "faststart", player.folder / "film.mp4"});
+    }
+
+    static std::string whole(const std::string& script) {
+        return test::cast_script("dlnaStatus") + "try {" + script +
+               "; console.log('end'); } finally { ui.close(); }";
+    }
+    // Returns the player's log.
+    std::string check(const std::string& script) {
+        const auto done = run(whole(script));
+        EXPECT_EQ(done.output, "end\n") << done.errors << player.text_of("far.log");
+        if (const auto at = done.errors.find("listed after"); at != std::string::npos) {
+            fmt::print("{}\n", done.errors.substr(at, done.errors.find('\n', at) - at));
+        }
+        return done.errors;
+    }
+
+    std::optional<test::NetworkHost> far;
+    std::optional<platform::Started> far_end;
+};
+
+TEST_F(Dlna, GmediarenderPlaysFromAPositionIsControlledAndEnds) {
+    RUN_IN_OWN_NETWORK();
+    make_film("300");
+    start_gmediarender();
+    check(std::string(connect) + whole_evening);
+}
+
+TEST_F(Dlna, RygelPlaysFromAPositionIsControlledAndEnds) {
+    RUN_IN_OWN_NETWORK();
+    make_film("300");
+    start_rygel();
+    check(std::string(connect) + whole_evening);
+}
+
+TEST_F(Dlna, ARefusedTypeIsNamedAndAConversionPlaysUnderAListedOne) {
+    RUN_IN_OWN_NETWORK();
+    make_film("60");
+    start_rygel();
+    check(std::string(connect) + R"(
+        expect(await ask("dlnaLoadConverted", null, false), "!no conversion");
+        await ask("castConvertStart", { path: film, target: "ts" });
+        cast.dlnaConnect({ ...device, mimes: [] });
+        expect((await ask("dlnaLoadConverted", null, false)).split(" 714")[0],
+               "!refused:set_uri:video/mp2t:SetAVTransportURI: HTTP 500, UPnP error");
+        expect([statusNow().state, statusNow().error], ["error", "load_failed"]);
+        cast.dlnaConnect(device);
+        expect(await ask("dlnaLoadConverted", null, false), "video/mpeg");
+        await until("playing"))");
+}
+
+TEST_F(Dlna, CaptionsAreOfferedAHiddenFilmIsNotNamedAndTheExitStopsTheRenderer) {
+    RUN_IN_OWN_NETWORK();
+    make_film("300");
+    start_gmediarender();
+    player.write("film.vtt", "WEBVTT\n\n00:01.000 --> 00:02.000\nGrüße\n");
+    auto running = start(command(whole(std::string(connect) + R"(
+        expect(await ask("dlnaLoad", film, 0, "Secret", true, here + "/film.vtt"), null);
+        await until("playing");
+        console.log(device.control_url);
+        await eventually(() => statusNow().fetches >= 20))")));
+    const std::string control_url = running.output.next_line().value();
+    const dlna::DeviceClient client(false);
+    const auto ask = [&](const char* action, const char* value) {
+        const dlna::SoapAction question{
+            control_url, "urn:schemas-upnp-org:service:AVTransport:1", action, {{"InstanceID", "0"}}};
+        return net::block_on(dlna::call_action(client, question)).value().value(value).value();
+    };
+    const auto item = dlna::parse_xml(ask("GetMediaInfo", "CurrentURIMetaData")).value().child("item");
+    EXPECT_EQ(item.child("title").text, "Quorvane 2");
+    EXPECT_THAT(item.child("res").text, testing::Not(HasSubstr("film")));
+    const net::HttpRequest captions(Url::parse(item.child("CaptionInfoEx").text).value());
+    EXPECT_THAT(net::block_on(client.send(captions)).value().body,
+                HasSubstr("00:00:01,000 --> 00:00:02,000\nGrüße"));
+
+    // The script ends when it has counted enough requests.
+    EXPECT_TRUE(test::eventually([&] { return !net::block_on(client.send(captions)); }));
+    EXPECT_EQ(running.output.next_line(), "end");
+    running.process.wait();
+    EXPECT_TRUE(
+        test::eventually([&] { return ask("GetTransportInfo", "CurrentTransportState") == "STOPPED"; }));
+}
+
+TEST_F(Dlna, TheExamplePlaysOnARendererThatOnlyTheSweepReaches) {
+    RUN_IN_OWN_NETWORK();
+    make_film("60");
+    start_gmediarender();
+    test::configure_network(
+        "nft 'add table ip t; add chain ip t out { type filter hook output priority 0; };"
+        "add rule ip t out ip daddr 239.255.255.250 drop'");
+    player.environment.push_back({"QVUI_PAYLOAD", QV_SOURCE_FOLDER "/interface/examples/cast.js"});
+    auto running = start(player.command({"film.mp4"}));
+    auto line = running.output.next_line();
+    while (line && line != "Den TV: playing") line = running.output.next_line();
+    EXPECT_TRUE(line);
+}
+
+TEST_F(Dlna, BadRequestsAndARendererThatIsGoneAreToldApart) {
+    RUN_IN_OWN_NETWORK();
+    check(R"(
+        const link = { url: "http://10.0.0.9/a.mp4", mime: "video/mp4" };
+        expect([await ask("dlnaLoad", here, 0, null, false), await ask("dlnaLoadUrl", link), await ask("dlnaLoadUrl", {}),
+                await ask("dlnaControl", "play"), await ask("dlnaDisconnect"), call("dlnaConnect", {}), cast.dlnaDevices()],
+               ["!no such file", "!not connected", "!load: missing field `url`", "!not connected", 0,
+                "!device: missing field `id`", []]);
+        cast.dlnaConnect({ id: "1", name: "Liar", model: "", ip: "10.0.0.2", control_url: "http://11.0.0.1/", mimes: [] });
+        expect(statusNow(), { state: "connecting", error: null, time: 0, duration: 0, volume: 1, muted: false,
+                              volume_known: false, volume_fixed: true, fetches: 0, device: "Liar" });
+        expect([await ask("dlnaControl", "volume", 1), await ask("dlnaControl", "eject"), await ask("dlnaLoadUrl", link)],
+               ["!device has no volume control", "!unknown action eject",
+                "!SetAVTransportURI: refused: 11.0.0.1 resolves outside the local network"]);
+        await eventually(() => statusNow().error === "unreachable"))");
+}
+
+TEST_F(Dlna, TheRouterTellsWhetherItForwardsTheTorrentPort) {
+    RUN_IN_OWN_NETWORK();
+    const test::Swarm swarm({.length = 1 << 20}, 200'000);
+    player.write("router.conf",
+                 "ext_ifname=w0\nlistening_ip=v1\nhttp_port=5000\nenable_upnp=yes\nsecure_mode=yes\n"
+                 "uuid=11111111-2222-3333-4444-555555555555\nallow 1024-65535 192.168.77.0/24 1024-65535\n");
+    start_far(R"(ip link add w0 type veth peer name w1; ip addr add 11.0.0.2/24 dev w0
+        ip link set w0 up; ip link set w1 up; nft add table inet filter
+        for chain in miniupnpd prerouting_miniupnpd postrouting_miniupnpd; do nft add chain inet filter $chain; done
+        exec miniupnpd -d -f router.conf -P router.pid)");
+    test::configure_network("ip route add default via 192.168.77.2");
+    const std::string log = check("const link = '" + swarm.link + R"(';
+        const torrents = native("torrents");
+        const answer = (command, ...values) => new Promise((done) => {
+            const own = ++lastId;
+            torrents.on("done", ({ id, value, error }) => id === own && done(value ?? error));
+            torrents[command](own, ...values);
+        });
+        const add = (portForward) => answer("torrentAdd", link, { seeding: false, portForward, encryption: "on", proxy: "" });
+        await add(false);
+        let status = await answer("torrentPortStatus", true);
+        expect([status.state, status.port > 0, status.detail], ["unmapped", true, null]);
+        await answer("torrentSetPortForward", true);
+        await add(true);
+        await eventually(async () => (status = await answer("torrentPortStatus", true)).state === "mapped");
+        expect(status.detail, "192.168.77.1:" + status.port))");
+    EXPECT_THAT(log, HasSubstr("[upnp] 1 gateway(s) answered for port "));
+}
+
+}  // namespace
+}  // namespace qv::app

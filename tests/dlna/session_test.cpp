@@ -1,0 +1,47 @@
+// Loads on renderers that refuse what the packaged ones take.
+#include "src/dlna/state/session.h"
+
+#include <gtest/gtest.h>
+
+#include "net/runtime.h"
+#include "tests/support/stand_in_service.h"
+
+namespace qv::dlna {
+namespace {
+
+struct StubbornRenderer : testing::Test {
+    // It refuses the requests that contain `refused`, and answers all others with `values`. Returns the
+    // error.
+    std::string load(const std::string& refused, const std::string& values, double position = 0) {
+        device.answer_with("/av", [=](const std::string& request) {
+            return request.contains(refused) ? test::http_answer(500, "<e><errorCode>701</errorCode></e>")
+                                             : test::http_answer(200, "<e>" + values + "</e>");
+        });
+        const auto loaded =
+            net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, position));
+        return loaded ? "" : loaded.error().message();
+    }
+
+    const std::string playing =
+        "<CurrentTransportState>PLAYING</CurrentTransportState><RelTime>0:00:01</RelTime>";
+    test::StandInService device;
+    cast::LoadQueue loads;
+    const SharedSession session =
+        std::make_shared<DlnaSession>(DeviceClient(true), DlnaDeviceInfo{.control_url = device.url("/av")});
+};
+
+TEST_F(StubbornRenderer, ARefusedPlayIsJudgedByTheTransportState) {
+    EXPECT_EQ(load("#Play", "<CurrentTransportStatus>ERROR_OCCURRED</CurrentTransportStatus>"),
+              "refused:play:video/mp4:renderer reported ERROR_OCCURRED");
+    EXPECT_EQ(session->status.get().error, "load_failed");
+    EXPECT_EQ(load("#Play", playing), "");
+    EXPECT_EQ(session->status.get().state, "buffering");
+}
+
+TEST_F(StubbornRenderer, ASeekTriesBothUnitsAndItsRefusalDoesNotFailTheLoad) {
+    EXPECT_EQ(load("#Seek", playing, 65), "");
+    EXPECT_TRUE(device.requests().back().contains("<Unit>ABS_TIME</Unit><Target>0:01:05</Target>"));
+}
+
+}  // namespace
+}  // namespace qv::dlna

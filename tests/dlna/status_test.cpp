@@ -1,0 +1,55 @@
+#include "src/dlna/state/status.h"
+
+#include <gtest/gtest.h>
+
+namespace qv::dlna {
+namespace {
+
+using namespace std::chrono_literals;
+
+struct RendererStatus : testing::Test {
+    // Returns the state afterwards.
+    std::string poll(std::string transport, double position = 0, double duration = 0) {
+        status.apply({status.revision, {std::move(transport)}, {position, duration}, start});
+        return status.state;
+    }
+
+    DlnaStatus status;
+    const net::Clock::time_point start;
+};
+
+TEST_F(RendererStatus, TheEndIsJudgedByTheLastPositionWhilePlaying) {
+    for (const auto& [last, state] : {std::pair{91.0, "stopped"}, {92.0, "ended"}}) {
+        poll("PLAYING", 1, 100);
+        poll("PLAYING", last, 0);
+        EXPECT_EQ(status.position_now(start + 2500ms), last + 2.5);
+        EXPECT_EQ(poll("STOPPED"), state);
+        EXPECT_EQ(status.position_now(start + 9s), last);
+    }
+}
+
+TEST_F(RendererStatus, TheFilmBeforeDoesNotShowThroughALoad) {
+    status.begin_load(30, 0);
+    EXPECT_EQ(poll("PLAYING", 99, 100), "loading");
+    const Poll late{status.revision, {"PLAYING"}, {99, 100}};
+    status.accept_load(false);
+    status.apply(late);
+    EXPECT_EQ(poll("STOPPED"), "buffering");
+    EXPECT_EQ(status.position, 30);
+
+    status.fail_load();
+    EXPECT_EQ(poll("STOPPED"), "error");
+    EXPECT_EQ(poll("PLAYING"), "playing");
+    EXPECT_FALSE(status.error);
+}
+
+TEST_F(RendererStatus, AnUnreachableRendererRecovers) {
+    poll("PLAYING", 5);
+    status.unanswered_polls = 10;
+    EXPECT_EQ(status.position_now(start + 60s), 5);
+    poll("PLAYING", 6);
+    EXPECT_FALSE(status.is_unreachable());
+}
+
+}  // namespace
+}  // namespace qv::dlna
