@@ -100,6 +100,7 @@ std::optional<std::uint64_t> PictureSurface::copy_shown_in(const platform::Shown
         std::ranges::find_if(copies_, [&](const Copy& each) { return each.presented_at <= frame.began; });
     if (!state_.read || copy == copies_.end()) return std::nullopt;
     if (!std::exchange(copy->shown, true)) ++state_.shown;
+    state_.last_shown = std::max(state_.last_shown, copy->id);
     return copy->id;
 }
 

@@ -32,6 +32,7 @@ public:
         bool read = false;  // the element is placed
         std::uint64_t presented = 0;
         std::uint64_t shown = 0;
+        std::uint64_t last_shown = 0;  // the id of the newest copy that a frame has shown
     };
     struct Listeners {
         std::function<void(const State&)> read_changed;

@@ -51,6 +51,9 @@ TEST(WindowEffects, AWindowWithoutAFrameIsSizedByItsEdges) {
     EXPECT_THAT(player.run("await until(() => heard.includes('off')); return heard.join()"),
                 MatchesRegex(R"("on,([0-9x]+,)*800x450,off")"));
     EXPECT_TRUE(shows(player, 1030, 740, 0));  // its own place holds again
+    EXPECT_TRUE(eventually([&] {
+        return player.files.text_of("rz.log").contains("sizing 1 in 240,300,1040,660 out 240,300,1040,750");
+    }));
 }
 
 TEST(WindowEffects, TheDesktopsDragIsReportedOnceAndAMoveNotAtAll) {
@@ -248,7 +251,7 @@ TEST_P(WithEachRenderer, EffectsThatMeetComeToRest) {
 }
 
 TEST(WindowEffects, CoversHideWhatLiesAtAStalePlace) {
-    DesktopPlayer player(red_film);
+    DesktopPlayer player(red_film, {{"QVUI_GLASS_LOG", "1"}});
     make_small(player);
     player.run("ui.place('qvui-video-picture', { x: 0, y: 200, width: 300, height: 100, opacity: 0.5 })");
     ASSERT_TRUE(shows(player, 500, 550, 0xd80000));
@@ -258,7 +261,9 @@ TEST(WindowEffects, CoversHideWhatLiesAtAStalePlace) {
     EXPECT_TRUE(shows(player, 500, 550, red));
     player.xdotool("search --onlyvisible --name Quorvane windowsize 720 405");  // ends the morph
     EXPECT_TRUE(shows(player, 500, 550, red_glass));
-    EXPECT_TRUE(eventually([&] { return player.files.text_of("fs.log").contains("fit cover off"); }));
+    EXPECT_TRUE(eventually([&] { return player.files.text_of("rz.log").contains("fit cover off"); }));
+    EXPECT_THAT(player.files.text_of("errors"),
+                testing::ContainsRegex("present seq [0-9]+ picture [0-9]+ taken true exact "));
 
     // It lasts 400 ms, which a busy machine may spend elsewhere.
     player.run("follows = false; mpv.pictureCovered(true, '', 0, '#00Ff00')");

@@ -33,6 +33,16 @@ void log_detail(fmt::format_string<const Values&...> format, const Values&... va
         log_line("[quorvane backdrop] t={:.1f} {}", now_ms(), fmt::format(format, values...));
 }
 
+// The surface takes a copy at once or not at all, so the only wait is that for the compositor.
+void log_glass_sync(std::uint64_t sequence, const host::PictureSurface::State& surface, bool taken,
+                    double waited_ms) {
+    log_line(
+        "[quorvane glass-sync] t={:.1f} present seq {} picture {} taken {} exact {} (page at {}) "
+        "skipped false shown {} dwm {:.2f} ms take-wait 0.00 ms",
+        now_ms(), sequence, surface.presented, taken, taken && surface.last_shown >= surface.presented,
+        surface.last_shown, surface.shown, waited_ms);
+}
+
 }  // namespace
 
 Rect backdrop_strip(const PictureView& view, std::uint32_t height) {
@@ -137,18 +147,17 @@ std::unique_lock<std::mutex> BackdropPass::glass_sync_present() {
     std::unique_lock<std::mutex> held;
     if (!copy) return held;
     // The compositor cannot finish a frame while the window itself is the canvas.
-    if (copying_ && settings_.sync && !copy->drawn_into_window) {
-        const double began = now_ms();
-        held = composition_.hold();
-        ++stats_.sync_waits;
-        stats_.sync_ms += now_ms() - began;
-        if (home::glass_log_on()) {
-            log_line("[quorvane glass-sync] t={:.1f} present seq {} picture {} shown {} held after {:.2f} ms",
-                     now_ms(), stats_.copies + 1, surface_.state().presented + 1, surface_.state().shown,
-                     now_ms() - began);
-        }
+    if (!copying_ || !settings_.sync || copy->drawn_into_window) {
+        hand_over(*copy);
+        return held;
     }
+    const double began = now_ms();
+    held = composition_.hold();
+    const double waited = now_ms() - began;
+    ++stats_.sync_waits;
+    stats_.sync_ms += waited;
     hand_over(*copy);
+    if (home::glass_log_on()) log_glass_sync(stats_.copies, surface_.state(), !failed_, waited);
     return held;
 }
 

@@ -72,8 +72,8 @@ void JumpCover::backdrop_fit_cover_off(std::optional<std::uint64_t> shown_copy, 
     const std::string first = optional_text(shapes_match ? std::optional(first_copy_) : std::nullopt);
     const double waited = to_ms(now) - to_ms(*fit_held_since_);
     const char* const suffix = late && !taken ? " (limit)" : "";
-    fullscreen_trace().write("fit cover off: picture {}, first of the box's shape {}, after {:.1f} ms{}",
-                             shown, first, waited, suffix);
+    resize_trace().write("fit cover off: picture {}, first of the box's shape {}, after {:.1f} ms{}", shown,
+                         first, waited, suffix);
     if (home::glass_log_on()) {
         platform::log_line(
             "[quorvane backdrop] t={:.1f} fit cover off: page picture {}, first of the box's shape {}, "

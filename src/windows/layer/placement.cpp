@@ -269,6 +269,8 @@ void Placement::advance(Time now) {
     if (glide_ && now >= glide_->deadline) glide_.reset();
     if (exit_ && now >= exit_->limit) exit_.reset();
     if (jump_ && now >= jump_->since + jump_limit) end_jump(now);
+    if (const auto limit = jump_cover.limit(); limit && now >= *limit)
+        resize_trace().add("fit cover: its limit passed with no page frame to end it");
     if (box_) jump_cover.backdrop_fit_cover_off(std::nullopt, wanted_size(), now);
     ground_cover.expire(now);
     follow_interface(now);

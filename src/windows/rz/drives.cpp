@@ -118,7 +118,7 @@ private:
     }
 
     void double_click(const std::vector<std::string_view>& pieces) {
-        const int inset = number_at(pieces, 1, 2);
+        const int inset = pieces.size() == 2 ? number_at(pieces, 1, 2) : 2;
         const Point position = edge_press_point(client_size(), pieces[0], inset);
         const Point point = pointer_.on_desktop(position);
         trace_.write("nc dbl {} inset {} at {},{} hit {}", pieces[0], inset, point.x, point.y,

@@ -1,5 +1,6 @@
 #include "src/windows/rz/window_sizing.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "host/module.h"
@@ -120,13 +121,17 @@ void WindowSizing::end_drag() {
     resize_trace().write_out();
 }
 
-Rect WindowSizing::rect_for_pointer() const {
-    const platform::WindowState state = window_.window().state();
+Rect WindowSizing::pulled_by_pointer(std::optional<double> aspect) const {
     const platform::Point distance{drag_->pointer.x - drag_->pressed_at.x,
                                    drag_->pointer.y - drag_->pressed_at.y};
-    const Rect incoming = pulled_rect(drag_->start, drag_->edge, distance, state.least, std::nullopt);
-    if (!state.aspect || !switches.aspect || distance == platform::Point()) return incoming;
-    const Rect shaped = pulled_rect(drag_->start, drag_->edge, distance, state.least, state.aspect);
+    return pulled_rect(drag_->start, drag_->edge, distance, window_.window().state().least, aspect);
+}
+
+Rect WindowSizing::rect_for_pointer() const {
+    const platform::WindowState state = window_.window().state();
+    const Rect incoming = pulled_by_pointer(std::nullopt);
+    if (!state.aspect || !switches.aspect || drag_->pointer == drag_->pressed_at) return incoming;
+    const Rect shaped = pulled_by_pointer(state.aspect);
     const auto display = window_.system().displays().nearest(incoming);
     if (!display || !switches.shape_guard) return shaped;
     const Rect fit = fit_sizing_on_screen(shaped, incoming, drag_->edge, drag_->last, display->work_area);
@@ -145,8 +150,8 @@ void WindowSizing::take_step() {
         return arrived || now >= *drag_->released_at + arrival_timeout ? end_drag() : begin_step(now);
     }
     push_drive_note(fmt::format("sizing {}", sizing_code(drag_->edge)));
-    resize_trace().write("sizing {} in {} out {}", sizing_code(drag_->edge), edges_of(drag_->last),
-                         edges_of(next));
+    resize_trace().write("sizing {} in {} out {}", sizing_code(drag_->edge),
+                         edges_of(pulled_by_pointer(std::nullopt)), edges_of(next));
     drag_->last = next;
     begin_step(Clock::now());
     window_.window().set_client(next);
@@ -174,7 +179,7 @@ void WindowSizing::step_shown(const platform::ShownFrame& frame, Time at) {
     const auto pause = std::chrono::ceil<Clock::duration>(pacer_.probe_composition_timing(cost, period));
     resize_trace().write("flushed slot {} period {:.2f} cost {:.1f} idle {:.1f}", pacer_.slot(),
                          period.count(), cost.count(), idle.count());
-    end_step_at(step_->began + pause);
+    end_step_at(step_->began + std::min<Clock::duration>(pause, step_timeout));
 }
 
 void WindowSizing::end_step_at(Time time) {

@@ -70,6 +70,7 @@ private:
     void begin_drag(const Drag& drag);
     void end_drag();
     void watch_button();
+    platform::Rect pulled_by_pointer(std::optional<double> aspect) const;
     platform::Rect rect_for_pointer() const;
     void take_step();
     void begin_step(Time now);
