@@ -7,6 +7,7 @@
 #include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/network_namespace.h"
+#include "tests/support/stand_in_service.h"
 #include "tests/support/swarm.h"
 
 namespace qv::app {
@@ -191,6 +192,95 @@ TEST_F(Dlna, BadRequestsAndARendererThatIsGoneAreToldApart) {
                ["!device has no volume control", "!unknown action eject",
                 "!SetAVTransportURI: refused: 11.0.0.1 resolves outside the local network"]);
         await eventually(() => statusNow().error === "unreachable"))");
+}
+
+// A renderer on this machine, which the fixed list names. The script finds it connected.
+struct ListedRenderer : Dlna {
+    std::string check_connected(const test::StandInService& renderer, const std::string& script) {
+        player.write("devices.json",
+                     fmt::format(R"({{"dlna": [{{"id": "1", "name": "Den TV", "model": "", "ip": "127.0.0.1",
+                                     "location": "{}", "control_url": "{}", "mimes": ["video/x-mkv"]}}]}})",
+                                 renderer.url("/description"), renderer.url("/av")));
+        player.environment.push_back({"QVUI_CAST_DEVICES", (player.folder / "devices.json").native()});
+        return check("const [device] = cast.dlnaDevices(); cast.dlnaConnect(device);" + script);
+    }
+};
+
+TEST_F(ListedRenderer, ATorrentIsServedAsAnnouncedAndCaptionsGoWithTheirLoad) {
+    RUN_IN_OWN_NETWORK();
+    player.write("film.mkv", std::string(50'000, 'x'));
+    player.write("words.srt",
+                 "Gr\xFC\xDF"
+                 "e");
+    const test::Swarm swarm(test::files_of(player.folder, {"film.mkv"}));
+    platform::Locked<std::vector<std::string>> fetched;
+    test::StandInService renderer;
+    renderer.answer_with("/av", [&](const std::string& request) {
+        if (!request.contains("#SetAVTransportURI")) return test::http_answer(200, "<e/>");
+        const auto fetch = [](std::string_view url) {
+            net::HttpRequest get(Url::parse(url).value());
+            get.headers = {{"getcaptionInfo.sec", "1"}};
+            return net::block_on(dlna::DeviceClient(true).send(get)).value();
+        };
+        const auto envelope = dlna::parse_xml(request.substr(request.find("<?xml"))).value();
+        const auto media = fetch(envelope.find("CurrentURI")->text);
+        const auto captions = media.headers.text("captioninfo.sec");
+        const std::string seen = fmt::format("{} {} {}", media.headers.text("content-type").value_or(""),
+                                             media.body.size(), captions ? fetch(*captions).body : "none");
+        fetched.with([&](auto& list) { list.push_back(seen); });
+        return test::http_answer(200, "<e/>");
+    });
+    const std::string log =
+        check_connected(renderer, fmt::format("const link = '{}', hash = '{}';", swarm.link, swarm.hash) + R"(
+        const torrents = native("torrents");
+        await new Promise((done) => {
+            torrents.on("done", done);
+            torrents.torrentAdd(1, link, { seeding: false, portForward: false, encryption: "on", proxy: "" });
+        });
+        torrents.torrentKeep([hash], hash, 0);
+        const url = await ask("castServeTorrent", hash, 0, "film.mkv", device.ip, true);
+        for (const subtitle of [here + "/words.srt", null, here + "/Secret.srt"]) {
+            expect(await ask("dlnaLoadUrl", { url, mime: "video/webm", subtitle }), null);
+        })");
+    EXPECT_THAT(fetched.get(), testing::ElementsAre("video/x-mkv 50000 Grüße", "video/x-mkv 50000 none",
+                                                    "video/x-mkv 50000 none"));
+    EXPECT_THAT(log, HasSubstr("[dlna] no captions: "));
+    EXPECT_THAT(log, testing::Not(HasSubstr("Secret")));
+}
+
+TEST_F(ListedRenderer, TheExitSendsTheStopThatADisconnectStillOwes) {
+    RUN_IN_OWN_NETWORK();
+    test::StandInService renderer;
+    renderer.answer_with("/av", [](const std::string& request) {
+        return request.contains("#Play") ? test::http_silence : test::http_answer(200, "<e/>");
+    });
+    check_connected(renderer, R"(
+        ask("dlnaLoadUrl", { url: "http://10.0.0.9/a.mp4", mime: "video/mp4" });
+        await until("loading");
+        await sleep(500);
+        ask("dlnaDisconnect"))");
+    int stops = 0;  // the load begins with one
+    EXPECT_TRUE(test::eventually([&] {
+        for (const std::string& request : renderer.requests()) stops += request.contains("#Stop") ? 1 : 0;
+        return stops >= 2;
+    }));
+}
+
+TEST_F(ListedRenderer, TheDiagnosisNamesWhatFails) {
+    RUN_IN_OWN_NETWORK();
+    test::StandInService renderer;
+    renderer.answer("/printer", test::http_answer(200, "<root><device/></root>"));
+    renderer.answer("/description", test::http_answer(200, R"(<root><device><serviceList>
+        <service><serviceType>a:AVTransport:1</serviceType><controlURL>/av</controlURL><SCPDURL>/s</SCPDURL></service>
+        <service><serviceType>a:RenderingControl:1</serviceType><controlURL>/rc</controlURL></service>
+        </serviceList></device></root>)"));
+    check_connected(renderer, R"(
+        const steps = async (ip, path) => (await ask("castDiagnose", ip, null, device.location.replace("description", path)))
+            .slice(2).map(({ id, state }) => `${id} ${state}`).join();
+        expect(await steps("127.0.0.2", "description"), "dlna_description fail");
+        expect(await steps(device.ip, "printer"), "dlna_description ok,dlna_renderer fail");
+        expect(await steps(device.ip, "description"),
+               "dlna_description ok,dlna_renderer ok,avtransport fail,formats warn,seeking info,volume warn"))");
 }
 
 TEST_F(Dlna, TheRouterTellsWhetherItForwardsTheTorrentPort) {

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 #include "net/runtime.h"
 #include "tests/support/stand_in_service.h"
 
@@ -36,6 +38,15 @@ TEST_F(StubbornRenderer, ARefusedPlayIsJudgedByTheTransportState) {
     EXPECT_EQ(session->status.get().error, "load_failed");
     EXPECT_EQ(load("#Play", playing), "");
     EXPECT_EQ(session->status.get().state, "buffering");
+}
+
+TEST_F(StubbornRenderer, ARefusedPlayIsSentAgain) {
+    std::atomic<int> plays = 0;
+    device.answer_with("/av", [&](const std::string& request) {
+        return test::http_answer(request.contains("#Play") && ++plays == 1 ? 500 : 200, "<e/>");
+    });
+    EXPECT_TRUE(net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, 0)));
+    EXPECT_EQ(plays, 2);
 }
 
 TEST_F(StubbornRenderer, ASeekTriesBothUnitsAndItsRefusalDoesNotFailTheLoad) {

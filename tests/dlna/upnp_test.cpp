@@ -98,6 +98,12 @@ TEST(MediaTypes, FollowTheRenderersSpelling) {
     EXPECT_EQ(choose_conversion_mime({}), "video/mp2t");
 }
 
+TEST(MediaTypes, AnEndlessListIsCut) {
+    std::string sink;
+    for (int i = 0; i < 10'000; ++i) sink += fmt::format("http-get:*:a/{}:*,", i);
+    EXPECT_EQ(sink_mimes(sink).size(), 1024);
+}
+
 TEST(Metadata, SurvivesBothEscapingsAndTimesReadBack) {
     const std::string didl =
         didl_lite({.url = "http://h/?a&b", .mime = "audio/mpeg", .title = "<Tom>\x01 & \"Co\""});

@@ -160,8 +160,9 @@ std::uint64_t MediaServer::fetches() const {
 
 void MediaServer::set_announced_type(std::string_view url, std::string content_type) {
     const std::scoped_lock lock(state_->mutex);
-    if (state_->current && state_->current->is_at(url))
-        state_->current->item.content_type = std::move(content_type);
+    if (!state_->current || !state_->current->is_at(url)) return;
+    ServedItem& item = state_->current->item;
+    if (std::holds_alternative<ServedTorrent>(item.source)) item.content_type = std::move(content_type);
 }
 
 std::optional<std::string> MediaServer::attach_captions(std::string_view url, CastCache::SharedClaim file) {

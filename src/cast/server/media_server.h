@@ -44,9 +44,10 @@ public:
     std::uint64_t fetches() const;
 
     // For DLNA renderers. Both do nothing unless the address is the current item's.
-    // The type that was announced to the renderer replaces the item's own.
+    // The type that was announced to the renderer replaces a torrent's own; other items keep theirs.
     void set_announced_type(std::string_view url, std::string content_type);
-    // Serves a SubRip file beside the item and deletes it with the item. Returns its address.
+    // Serves a SubRip file beside the item and deletes it with the item. Returns its address. With nullptr it
+    // only withdraws the file before.
     std::optional<std::string> attach_captions(std::string_view url, CastCache::SharedClaim file);
 
 private:

@@ -11,6 +11,7 @@ namespace qv::dlna {
 namespace {
 
 constexpr std::size_t max_extension_size = 5;
+constexpr std::size_t max_sink_mimes = 1024;  // the list goes to the interface at each of its polls
 
 // Both are lists of words; the types stand in the order of preference.
 struct Format {
@@ -72,6 +73,7 @@ std::vector<std::string> sink_mimes(std::string_view sink) {
     std::vector<std::string> mimes;
     std::set<std::string_view> seen;
     for (const std::string_view entry : split(sink, ',')) {
+        if (mimes.size() == max_sink_mimes) break;
         const Words fields = split(entry, ':');
         if (fields.size() < 3 || fields[0] != "http-get" || fields[2].empty()) continue;
         if (seen.insert(fields[2]).second) mimes.emplace_back(fields[2]);

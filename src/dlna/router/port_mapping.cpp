@@ -69,10 +69,11 @@ PortMapping mapping_in(const SoapAnswer& answer) {
 Task<PortMapping> query_port_mapping(DeviceClient client, std::uint16_t port) {
     const std::vector<Service> gateways = co_await find_gateways(client);
     platform::log_line("[upnp] {} gateway(s) answered for port {}", gateways.size(), port);
+    net::TaskSet<Result<SoapAnswer>> answers;  // side by side: silent gateways cost one timeout together
+    for (const Service& gateway : gateways) answers.add(send_action(client, mapping_query(gateway, port)));
     PortMapping mapping{"no_router"};
-    for (const Service& gateway : gateways) {
-        const auto answer = co_await send_action(client, mapping_query(gateway, port));
-        if (answer) mapping = mapping_in(*answer);
+    while (const auto answer = co_await answers.next()) {
+        if (*answer) mapping = mapping_in(**answer);
         if (mapping.state != "no_router") break;
     }
     co_return mapping;

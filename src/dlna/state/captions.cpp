@@ -67,6 +67,7 @@ Result<std::string> attach_copy(const std::shared_ptr<cast::CastState>& casting,
 net::Task<std::optional<std::string>> prepare_dlna_captions(std::shared_ptr<cast::CastState> casting,
                                                             std::optional<std::string> subtitle,
                                                             std::string media_url) {
+    casting->server.attach_captions(media_url, nullptr);
     if (!subtitle || !media_url.contains("/c/")) co_return std::nullopt;
     const auto url = co_await net::on_pool(attach_copy, casting, *subtitle, media_url);
     if (url) co_return *url;

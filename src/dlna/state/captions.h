@@ -14,7 +14,8 @@ struct CastState;
 namespace qv::dlna {
 
 // Has the media server offer a copy of the subtitle file beside its current item, and returns its address.
-// Nothing when `media_url` is not that item's, or the file cannot be prepared (which is logged).
+// Nothing when `media_url` is not that item's, or the file cannot be prepared (which is logged). The
+// captions of an earlier load of the item go in any case.
 net::Task<std::optional<std::string>> prepare_dlna_captions(std::shared_ptr<cast::CastState> casting,
                                                             std::optional<std::string> subtitle,
                                                             std::string media_url);

@@ -1,5 +1,6 @@
 #include "src/dlna/state/dlna_state.h"
 
+#include "net/task_set.h"
 #include "src/cast/discovery/fixed_receivers.h"
 #include "src/cast/state/cast_state.h"
 
@@ -11,6 +12,10 @@ namespace {
 
 constexpr std::chrono::seconds stop_timeout{2};
 constexpr std::chrono::milliseconds exit_timeout{900};
+
+Task<> wait_for_all(net::TaskSet<double> tasks) {
+    while (!tasks.empty()) co_await tasks.wait_next();
+}
 
 }  // namespace
 
@@ -24,31 +29,43 @@ DeviceClient DlnaState::client() {
 
 void DlnaState::connect(DlnaDeviceInfo device) {
     const auto session = std::make_shared<DlnaSession>(client(), std::move(device));
-    slot_->set(Connection{session, net::AbortOnDrop(net::spawn(run_dlna_session(session)))});
+    Connection connection{session, net::AbortOnDrop(net::spawn(run_dlna_session(session)))};
+    slot_->with([&](Sessions& sessions) { sessions.connection = std::move(connection); });
 }
 
 Result<SharedSession> DlnaState::current_dlna_renderer() {
-    return slot_->with([](const auto& connection) -> Result<SharedSession> {
-        if (!connection) return fail("not connected");
-        return connection->session;
+    return slot_->with([](const Sessions& sessions) -> Result<SharedSession> {
+        if (!sessions.connection) return fail("not connected");
+        return sessions.connection->session;
     });
 }
 
-Task<double> DlnaState::stop_dlna_playback() { return disconnect(net::Clock::time_point::max()); }
+Task<double> DlnaState::stop_dlna_playback() {
+    cast::LoadTicket ticket = loads.take_ticket();
+    casting->stop_active_serving();
+    return stop_renderer(slot_, end_session(), std::move(ticket), net::Clock::time_point::max());
+}
 
 void DlnaState::stop_dlna_at_exit() {
     discovery.stop_dlna_discovery();
-    if (!current_dlna_renderer()) return;
+    end_session();
+    const auto stopping = slot_->with([](const Sessions& sessions) { return sessions.stopping; });
+    if (stopping.empty()) return;
+    const cast::LoadTicket ticket = loads.take_ticket();
+    casting->stop_active_serving();
+    net::TaskSet<double> stops;
+    for (const SharedSession& ended : stopping) {
+        stops.add(stop_renderer(slot_, ended, ticket, net::time_after(exit_timeout / 2)));
+    }
     // A renderer that does not answer is left as it is.
-    static_cast<void>(
-        net::block_on(net::with_timeout(exit_timeout, disconnect(net::time_after(exit_timeout / 2)))));
+    static_cast<void>(net::block_on(net::with_timeout(exit_timeout, wait_for_all(std::move(stops)))));
 }
 
-Task<double> DlnaState::disconnect(net::Clock::time_point load_deadline) {
-    cast::LoadTicket ticket = loads.take_ticket();
-    casting->stop_active_serving();
-    const auto ended = slot_->with([](auto& connection) { return std::exchange(connection, std::nullopt); });
-    return stop_renderer(slot_, ended ? ended->session : nullptr, std::move(ticket), load_deadline);
+SharedSession DlnaState::end_session() {
+    return slot_->with([](Sessions& sessions) -> SharedSession {
+        const auto ended = std::exchange(sessions.connection, std::nullopt);
+        return ended ? sessions.stopping.emplace_back(ended->session) : nullptr;
+    });
 }
 
 Task<double> DlnaState::stop_renderer(std::shared_ptr<Slot> slot, SharedSession ended,
@@ -56,13 +73,15 @@ Task<double> DlnaState::stop_renderer(std::shared_ptr<Slot> slot, SharedSession 
     if (!ended) co_return 0;
     // The Stop must come after the last request of a load under way.
     const auto turn = co_await net::with_deadline(load_deadline, ticket.wait_for_turn());
-    const bool is_loaded_anew = !turn && slot->with([&](const auto& connection) {
-        return connection && connection->session->device.control_url == ended->device.control_url;
+    const bool is_loaded_anew = !turn && slot->with([&](const Sessions& sessions) {
+        return sessions.connection &&
+               sessions.connection->session->device.control_url == ended->device.control_url;
     });
     if (!is_loaded_anew) {
         // It may be switched off.
         static_cast<void>(co_await net::with_timeout(stop_timeout, ended->renderer.stop()));
     }
+    slot->with([&](Sessions& sessions) { std::erase(sessions.stopping, ended); });
     co_return ended->status.get().position;
 }
 

@@ -5,6 +5,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <vector>
 
 #include "net/runtime.h"
 #include "src/dlna/renderer/discovery.h"
@@ -32,7 +33,8 @@ public:
     // renderer and returns the last position measured, or 0.
     net::Task<double> stop_dlna_playback();
 
-    // Ends the discovery and stops the renderer. Blocks for at most 900 ms.
+    // Ends the discovery and stops the renderer, also one whose disconnect is still under way. Blocks for at
+    // most 900 ms.
     void stop_dlna_at_exit();
 
     const std::shared_ptr<cast::CastState> casting;
@@ -44,9 +46,14 @@ private:
         SharedSession session;
         net::AbortOnDrop polling;
     };
-    using Slot = platform::Locked<std::optional<Connection>>;
+    struct Sessions {
+        std::optional<Connection> connection;
+        std::vector<SharedSession> stopping;  // ended, but their renderers may still play
+    };
+    using Slot = platform::Locked<Sessions>;
 
-    net::Task<double> disconnect(net::Clock::time_point load_deadline);
+    // Returns the session that was connected, which is now among those stopping, or nullptr.
+    SharedSession end_session();
     static net::Task<double> stop_renderer(std::shared_ptr<Slot> slot, SharedSession ended,
                                            cast::LoadTicket ticket, net::Clock::time_point load_deadline);
 

@@ -23,6 +23,7 @@ constexpr std::chrono::seconds listen_time{3};
 constexpr std::chrono::milliseconds multicast_interval{100};
 constexpr std::chrono::milliseconds sweep_interval{4};
 constexpr std::size_t max_answers = 64;
+constexpr std::ptrdiff_t max_answers_per_host = 8;  // so that one host cannot crowd the others out
 constexpr std::size_t max_datagram_size = 2048;
 // A datagram for an absent host stays in its socket's send buffer until ARP gives up, 3 s later.
 constexpr std::size_t addresses_per_socket = 128;
@@ -47,6 +48,12 @@ std::string_view take_line(std::string_view& rest) {
     return trim(line);
 }
 
+// Returns whether the answer is new and within its host's share.
+bool admit(std::set<SsdpAnswer>& admitted, const SsdpAnswer& answer) {
+    return std::ranges::count(admitted, answer.from, &SsdpAnswer::from) < max_answers_per_host &&
+           admitted.insert(answer).second;
+}
+
 Task<> send_probes(net::UdpSocket* socket, Probes probes) {
     for (const Endpoint& target : probes.targets) {
         // An address that cannot be reached has no device to offer.
@@ -64,7 +71,7 @@ Task<> receive_answers(net::UdpSocket* socket, net::Sender<SsdpAnswer> answers) 
         const auto location = ssdp_location({reinterpret_cast<const char*>(buffer.data()), datagram->size});
         if (!location) continue;
         SsdpAnswer answer{datagram->from.address, std::string(*location)};
-        if (passed_on.insert(answer).second) answers.push(std::move(answer));
+        if (admit(passed_on, answer)) answers.push(std::move(answer));
     }
 }
 
@@ -120,7 +127,7 @@ Task<std::optional<SsdpAnswer>> SsdpSearch::next() {
     while (seen_.size() < max_answers) {
         auto answer = co_await net::with_deadline(deadline_, answers_.receiver.receive());
         if (!answer || !*answer) break;
-        if (seen_.insert(**answer).second) co_return *std::move(answer);
+        if (admit(seen_, **answer)) co_return *std::move(answer);
     }
     co_return std::nullopt;
 }

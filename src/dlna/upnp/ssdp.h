@@ -31,7 +31,8 @@ public:
     // Starts asking: the multicast group on every interface, and each address of `sweep` by itself.
     SsdpSearch(std::string_view target, std::span<const IpAddress> sweep);
 
-    // Each answer once. Nothing when 3 s have passed since the start, or after 64 answers.
+    // Each answer once, and 8 of one host at most. Nothing when 3 s have passed since the start, or after 64
+    // answers.
     net::Task<std::optional<SsdpAnswer>> next();
 
 private:

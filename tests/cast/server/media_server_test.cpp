@@ -125,7 +125,7 @@ TEST_F(MediaServerTest, ServesOnlyThePackagesOwnFilesAndUsesItUp) {
     EXPECT_TRUE(test::eventually([&] { return !fs::exists(playlist.parent_path()); }));
 }
 
-TEST_F(MediaServerTest, AnnouncesTypeAndCaptionsToRenderers) {
+TEST_F(MediaServerTest, AnnouncesCaptionsToRenderersAndAFileKeepsItsType) {
     const std::string url = serve(file_item(*cache, put("a.mkv", "film"), false));
     const fs::path captions = put("cast/.subs/1.srt", "words");
     EXPECT_FALSE(server.attach_captions("http://127.0.0.1/c/other/a.mkv", cache->claim(captions)));
@@ -133,7 +133,7 @@ TEST_F(MediaServerTest, AnnouncesTypeAndCaptionsToRenderers) {
     server.set_announced_type(url, "video/x-mkv");
     const Fetched head = fetch(url, "HEAD", {{"GETCAPTIONINFO.SEC", "1"}});
     EXPECT_EQ(head.headers.text("captioninfo.sec"), address);
-    EXPECT_EQ(head.headers.text("content-type"), "video/x-mkv");
+    EXPECT_EQ(head.headers.text("content-type"), "video/x-matroska");
     EXPECT_FALSE(fetch(url, "HEAD", {{"getcaptionInfo.sec", "01"}}).headers.find("captioninfo.sec"));
     EXPECT_EQ(fetch(address.value()).body, "words");
     server.stop_active_serving();
