@@ -1,6 +1,6 @@
 // The development interface: mpv fills the window and draws its own controller on the picture, and
-// everything the viewer does goes to mpv. Its own are only Ctrl+N, for another window, and Ctrl+M,
-// for the mini player.
+// everything the viewer does goes to mpv. Its own are only Ctrl+N, for another window, Ctrl+M,
+// for the mini player, and the preview over the seek bar.
 // interface/README.md describes what is used here.
 const mpv = native("mpv");
 
@@ -271,6 +271,75 @@ async function toggleMiniPlayer() {
     }
 }
 
+// --- Previews ---------------------------------------------------------------------------------------
+
+const previewWidth = 320;
+const previewMargin = 8;  // of glass around it
+const previewBudgetMs = 200;
+
+let hover = null;  // { time, x, bottom } while the pointer is on the seek bar
+let lastPreview = 0;
+let previewInFlight = null;  // the hover that was asked for
+let previewShown = false;
+
+// Where mpv's controller has its seek bar.
+function hoverAt({ x, y }) {
+    const { width, height } = ui.size();
+    const unit = Math.min(height / 720, width / 854);
+    const left = 236 * unit;
+    const right = width - 408 * unit;
+    if (y < height - 30 * unit || y > height || x < left || x > right) return null;
+    const duration = property("duration", "double");
+    if (!duration || !property("video-params/w")) return null;
+    return { time: (duration * (x - left)) / (right - left), x, bottom: height - 56 * unit - 2 * previewMargin };
+}
+
+function placePreview() {
+    const height = Math.round(previewWidth / (property("video-out-params/aspect", "double") || 16 / 9));
+    const maxX = ui.size().width - previewWidth - previewMargin;
+    const x = Math.round(Math.max(previewMargin, Math.min(hover.x - previewWidth / 2, maxX)));
+    const y = Math.round(hover.bottom - height);
+    const grown = (by) => ({
+        x: x - by, y: y - by, width: previewWidth + 2 * by, height: height + 2 * by, radii: Array(4).fill(8 + by),
+    });
+    ui.place("qvui-video-picture", grown(previewMargin));
+    ui.place("preview", grown(0));
+    previewShown = true;
+}
+
+function hidePreview() {
+    hover = null;
+    if (!previewShown) return;
+    previewShown = false;
+    ui.place("preview", null);
+    ui.place("qvui-video-picture", null);
+}
+
+// One at a time: a request that comes while the preview's core opens would be refused.
+function askForPreview() {
+    const path = property("path");
+    if (previewInFlight || !path) return;
+    previewInFlight = hover;
+    mpv.previewAsked(++lastPreview, true);
+    mpv.previewFrame(lastPreview, path, path, hover.time, previewWidth, false, previewBudgetMs);
+}
+
+// It appears with its first frame, so that a film without previews shows no empty glass.
+function onPreview({ ok }) {
+    const asked = previewInFlight;
+    previewInFlight = null;
+    if (!ok || !hover) return hidePreview();
+    placePreview();
+    if (hover.time !== asked.time) askForPreview();
+}
+
+function followPointer(event) {
+    hover = event.type === "leave" ? null : hoverAt(event);
+    if (!hover) return hidePreview();
+    if (previewShown) placePreview();
+    askForPreview();
+}
+
 // --- Other windows ----------------------------------------------------------------------------------
 
 const openWindow = (paths) => mpv.openWindow(paths).then(() => "", (error) => error.message);
@@ -334,6 +403,7 @@ if (start()) {
         const { event, name, data } = payload;
         if (event === "end-file" && payload.reason === "error") reportFault(payload);
         if (event === "start-file") keepTorrents(property("path"));
+        if (event === "end-file") hidePreview();
         if (event === "render-failed") console.error(payload.error);
         if (event === "property-change" && name === "eof-reached" && data) reportEndWithoutFrames();
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);
@@ -347,6 +417,8 @@ if (start()) {
     ui.on("fullscreen", followFullscreen);
     ui.on("key", handOnKey);
     ui.on("pointer", handOnPointer);
+    ui.on("pointer", followPointer);
+    mpv.on("preview", onPreview);
     ui.on("wheel", handOnWheel);
     fillWindow(ui.size());
     if (mpv.takeFullscreenRequest()) mpv.setProperty("fullscreen", true);

@@ -8,6 +8,7 @@
 #include "src/commands/player/guest_commands.h"
 #include "src/commands/player/log_commands.h"
 #include "src/commands/player/playback_commands.h"
+#include "src/commands/player/preview_commands.h"
 #include "src/commands/player/statistics_commands.h"
 #include "src/commands/player/update_commands.h"
 #include "src/commands/player/window_commands.h"
@@ -47,6 +48,7 @@ commands::Commands all_commands(commands::Launch launch, const Subsystems& subsy
     add_player_commands(commands, std::move(launch));
     add_guest_commands(commands);
     add_playback_commands(commands, player);
+    add_preview_commands(commands, player, subsystems.preview_layer, subsystems.media);
     add_statistics_commands(commands, player);
     add_window_commands(commands, player);
     add_update_commands(commands, player);

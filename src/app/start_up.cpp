@@ -42,6 +42,7 @@
 #include "src/windows/effects/window_effects.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/player_state.h"
+#include "src/windows/preview/preview_selftest.h"
 
 namespace qv::app {
 
@@ -150,6 +151,9 @@ struct Running {
 void window_setup_hook(Running& running, host::Window& window) {
     const auto& player = running.subsystems.player;
     window.provide_layer("video", [player] { return player->layer.video_layer_factory(); });
+    window.provide_layer("preview", [layer = running.subsystems.preview_layer] {
+        return windows::PreviewLayer::host_layer(layer);
+    });
     if (player->route == windows::OutputRoute::layer) window.fill_client_area("video");
     player->window = &window;
     player->effects = &windows::WindowEffects::install(player, window);
@@ -224,6 +228,10 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
         *new Subsystems(home::resolve_data_dir(), home::resolve_cache_dir(), home::built_in_services());
     if (!arguments.empty() && arguments.front() == "--thumb-selftest") {
         return media::run_thumb_selftest(*subsystems.media, arguments.subspan(1));
+    }
+    if (!arguments.empty() && arguments.front() == "--preview-selftest") {
+        return windows::run_preview_selftest(subsystems.player->libmpv, *subsystems.media,
+                                             arguments.subspan(1));
     }
     home::log_start_mark("main");
 

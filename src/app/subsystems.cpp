@@ -13,6 +13,7 @@
 #include "src/torrent/dirs/roots.h"
 #include "src/torrent/http/file_request.h"
 #include "src/windows/playback/core.h"
+#include "src/windows/preview/preview_player.h"
 #include "src/windows/render/render_thread.h"
 
 namespace qv::app {
@@ -65,6 +66,7 @@ plugins::CookiePartitions cookies_in(const std::shared_ptr<host::Partitions>& pa
 Subsystems::Subsystems(const fs::path& data_folder, const fs::path& cache_folder,
                        const home::Services& services)
     : player(make_player()),
+      preview_layer(windows::PreviewPlayer::install(*player, data_folder)),
       media(std::make_shared<media::MediaServices>(cache_folder)),
       torrents(make_torrents(cache_folder, services, media)),
       catalog(std::make_shared<catalog::CatalogModules>(services,

@@ -15,6 +15,7 @@
 #include "src/plugins/commands/plugin_commands.h"
 #include "src/torrent/commands/torrent_commands.h"
 #include "src/windows/playback/player_state.h"
+#include "src/windows/preview/preview_layer.h"
 
 namespace qv::host {
 class Partitions;
@@ -28,6 +29,7 @@ struct Subsystems {
                const home::Services& services);
 
     const std::shared_ptr<windows::PlayerState> player;
+    const std::shared_ptr<windows::PreviewLayer> preview_layer;
     const std::shared_ptr<media::MediaServices> media;
     const std::shared_ptr<torrent::TorrentModuleState> torrents;
     const std::shared_ptr<catalog::CatalogModules> catalog;

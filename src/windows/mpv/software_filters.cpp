@@ -153,19 +153,25 @@ void SoftwareFilters::run() {
         if (event.event_id == MPV_EVENT_SHUTDOWN) return;
         if (event.event_id == MPV_EVENT_NONE) continue;
         if (event.event_id == MPV_EVENT_HOOK) {
+            const std::scoped_lock lock(mutex_);
             rotation_ = expected_rotation(*mpv_);
             transfer_.clear();
             update();
             image_is_stale_ = false;
             mpv_->lib().mpv_hook_continue(mpv_->handle(), static_cast<const mpv_event_hook*>(event.data)->id);
         } else {
-            // Both are unknown for a moment while the decoder starts anew.
-            rotation_ = mpv_->integer("video-params/rotate", rotation_);
-            transfer_ = mpv_->text("video-params/gamma").value_or(transfer_);
-            update();
-            refresh_still_image();
+            update_now();
         }
     }
+}
+
+void SoftwareFilters::update_now() {
+    const std::scoped_lock lock(mutex_);
+    // Both are unknown for a moment while the decoder starts anew.
+    rotation_ = mpv_->integer("video-params/rotate", rotation_);
+    transfer_ = mpv_->text("video-params/gamma").value_or(transfer_);
+    update();
+    refresh_still_image();
 }
 
 void SoftwareFilters::update() {

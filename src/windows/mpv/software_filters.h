@@ -10,6 +10,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <stop_token>
 #include <string>
@@ -29,6 +30,9 @@ public:
     static Result<std::unique_ptr<SoftwareFilters>> start(const Mpv& core);
     ~SoftwareFilters();
 
+    // Does at once what the thread would do soon. Waits for mpv, so not on the render thread.
+    void update_now();
+
 private:
     using Filters = std::vector<std::string>;  // each as it stands in `vf`
 
@@ -44,7 +48,7 @@ private:
     const std::unique_ptr<Mpv> mpv_;
     std::stop_source stop_;
 
-    // The thread's own.
+    std::mutex mutex_;  // makes updates take turns; guards the following
     std::int64_t rotation_ = 0;  // of the decoded frames, in degrees clockwise
     std::string transfer_;
     Filters asked_;                                 // what was last added

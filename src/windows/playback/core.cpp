@@ -181,6 +181,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     QV_TRY(start_side_thread(*core, task, "mpv-events", run_mpv_event_loop));
     QV_TRY(start_side_thread(*core, task, "mpv-control", player.threads.control));
     QV_TRY(start_side_thread(*core, task, "mpv-render-watch", player.threads.render_watch));
+    QV_TRY(start_side_thread(*core, task, "mpv-preview-idle", player.threads.preview_idle));
     player.core = std::move(core);
     return {};
 }

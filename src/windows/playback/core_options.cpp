@@ -22,6 +22,8 @@ std::string choose_sdr_transfer(const std::vector<CoreOption>& options) {
     return "auto";
 }
 
+}  // namespace
+
 void add_extra_options(std::vector<CoreOption>& options, std::string_view extra) {
     while (!extra.empty()) {
         const std::size_t end = std::min(extra.find(';'), extra.size());
@@ -32,8 +34,6 @@ void add_extra_options(std::vector<CoreOption>& options, std::string_view extra)
         options.push_back({std::string(entry.substr(0, sign)), std::string(entry.substr(sign + 1))});
     }
 }
-
-}  // namespace
 
 bool follows_sound() { return platform::environment_text("QVUI_SYNC") == "audio"; }
 

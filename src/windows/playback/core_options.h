@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "src/windows/playback/core.h"
@@ -29,5 +30,8 @@ CoreOptions core_options(const WantedOptions& wanted, const PlayerState& player)
 
 // Whether QVUI_SYNC wants the film to follow the sound.
 bool follows_sound();
+
+// Appends the options of a switch, "NAME=VALUE;NAME=VALUE". A piece without "=" is skipped.
+void add_extra_options(std::vector<CoreOption>& options, std::string_view extra);
 
 }  // namespace qv::windows

@@ -43,6 +43,8 @@ struct CoreThreads {
     std::function<void(const CoreTask& task)> control;
     // "mpv-render-watch" reports to the interface when rendering a frame takes too long.
     std::function<void(const CoreTask& task)> render_watch;
+    // "mpv-preview-idle" measures what previews cost playback, and closes an unused preview core.
+    std::function<void(const CoreTask& task)> preview_idle;
 };
 
 }  // namespace qv::windows

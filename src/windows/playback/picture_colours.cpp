@@ -11,7 +11,6 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "platform/log.h"
-#include "src/windows/playback/player_state.h"
 
 namespace qv::windows {
 
@@ -28,6 +27,16 @@ constexpr auto swap_chain_timeout = 150ms;
 std::string whole(double nits) { return fmt::format("{:.0f}", nits); }
 
 }  // namespace
+
+MpvOptions colour_options(const LayerTarget& target, const std::string& sdr_transfer) {
+    const bool hdr = target.kind == LayerKind::hdr10;
+    return {
+        {"target-trc", hdr ? "pq" : sdr_transfer},
+        {"target-prim", hdr ? "bt.2020" : "bt.709"},
+        {"target-peak", hdr ? whole(target.peak) : "auto"},
+        {"hdr-reference-white", hdr ? whole(target.sdr_white) : "auto"},
+    };
+}
 
 Deadline PictureColours::follow(const host::DisplayInfo& display) {
     LayerTarget target = layer_target(player_, display);
@@ -66,14 +75,8 @@ void PictureColours::apply(const LayerTarget& target, const host::DisplayInfo& d
     const std::string sdr_transfer = player_.picture_options.get().sdr_transfer;
     player_.picture.confirmed_mpv_target.set({});
     std::string refused;
-    const std::pair<const char*, std::string> options[] = {
-        {"target-trc", hdr ? "pq" : sdr_transfer},
-        {"target-prim", hdr ? "bt.2020" : "bt.709"},
-        {"target-peak", hdr ? whole(target.peak) : "auto"},
-        {"hdr-reference-white", hdr ? whole(target.sdr_white) : "auto"},
-    };
-    for (const auto& [name, value] : options) {
-        if (!mpv_.set(name, value)) refused += (refused.empty() ? "" : ", ") + quoted(name);
+    for (const auto& [name, value] : colour_options(target, sdr_transfer)) {
+        if (!mpv_.set(name, value)) refused += (refused.empty() ? "" : ", ") + qv::quoted(name);
     }
     if (std::exchange(refused_, refused) != refused && !refused.empty()) {
         log_line("[quorvane mpv] layer target: mpv refused [{}]; tried again", refused);

@@ -7,9 +7,13 @@
 #include "host/host.h"
 #include "platform/clock.h"
 #include "src/windows/playback/core_threads.h"
+#include "src/windows/playback/player_state.h"
 #include "src/windows/tonemap/layer_target.h"
 
 namespace qv::windows {
+
+// The options that make a core draw for `target`.
+MpvOptions colour_options(const LayerTarget& target, const std::string& sdr_transfer);
 
 class PictureColours {
 public:

@@ -129,6 +129,10 @@ void MpvRenderer::skip() {
     lib_.mpv_render_context_render(context_, parameters.data());
 }
 
+void MpvRenderer::update_filters() {
+    if (filters_) filters_->update_now();
+}
+
 void MpvRenderer::shown() { lib_.mpv_render_context_report_swap(context_); }
 
 }  // namespace qv::windows

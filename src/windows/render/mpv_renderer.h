@@ -56,6 +56,9 @@ public:
     // To be called after each frame drawn or skipped, once it is on its way to the display: mpv's vsync.
     void shown();
 
+    // For any thread but this one: frames decoded from now on pass the filters that the film needs.
+    void update_filters();
+
 private:
     explicit MpvRenderer(const Mpv& mpv) : mpv_(mpv), lib_(mpv.lib()) {}
 

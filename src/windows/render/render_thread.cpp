@@ -48,15 +48,6 @@ struct RenderResources {
     std::unique_ptr<BackdropPass> backdrop;  // none without glass
 };
 
-// Whether mpv draws with the graphics card. QVUI_RENDERER chooses between its ways, "opengl" and "sw".
-bool wants_device() {
-    const auto named = platform::environment_text("QVUI_RENDERER");
-    if (named == "opengl") return true;
-    if (named == "sw") return false;
-    if (named) log_line("[quorvane mpv] this libmpv has no renderer \"{}\"", *named);
-    return !SwapChain::prefers_memory();
-}
-
 Result<std::unique_ptr<RenderResources>> make_resources(const CoreTask& task, bool with_device) {
     auto resources = std::make_unique<RenderResources>();
     if (with_device) {
@@ -305,6 +296,14 @@ private:
 };
 
 }  // namespace
+
+bool wants_device() {
+    const auto named = platform::environment_text("QVUI_RENDERER");
+    if (named == "opengl") return true;
+    if (named == "sw") return false;
+    if (named) log_line("[quorvane mpv] this libmpv has no renderer \"{}\"", *named);
+    return !SwapChain::prefers_memory();
+}
 
 void run_render_thread(const CoreTask& task, std::promise<Result<>> started) {
     const std::stop_callback wake(task.stop, [&] { task.player.render_signal.notify(); });

@@ -11,4 +11,7 @@ namespace qv::windows {
 
 void run_render_thread(const CoreTask& task, std::promise<Result<>> started);
 
+// Whether mpv draws with the graphics card. QVUI_RENDERER chooses between its ways, "opengl" and "sw".
+bool wants_device();
+
 }  // namespace qv::windows

@@ -1,0 +1,31 @@
+#include "src/commands/player/preview_commands.h"
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/numbers.h"
+#include "src/windows/preview/cell_preview.h"
+
+namespace qv::commands {
+
+void add_preview_commands(Commands& commands, const std::shared_ptr<windows::PlayerState>& player,
+                          const std::shared_ptr<windows::PreviewLayer>& layer,
+                          const std::shared_ptr<media::MediaServices>& media) {
+    commands.implement("mpv", "previewAsked", [layer](double number, bool exact) {
+        layer->note_asked({to_integer<std::uint64_t>(number), exact});
+    });
+    commands.implement_in_two_steps(
+        "mpv", "thumbShow",
+        [=](std::string path, double position, bool exact, double number, std::vector<double> crop) {
+            windows::CellRequest request{media->storyboard.request(std::move(path)),
+                                         position,
+                                         {to_integer<std::uint64_t>(number), exact},
+                                         std::move(crop)};
+            return [player, layer, media, request = std::move(request)]() mutable {
+                return windows::show_thumb_cell(*player, *layer, media->storyboard, std::move(request));
+            };
+        });
+}
+
+}  // namespace qv::commands

@@ -1,0 +1,199 @@
+#include <fmt/core.h>
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <string>
+
+#include "tests/app/desktop_player.h"
+#include "tests/app/scripted_player.h"
+#include "tests/support/eventually.h"
+#include "tests/support/stand_in_service.h"
+
+namespace qv::test {
+namespace {
+
+using testing::HasSubstr;
+
+// Frame N of its 20 is red by 12 N.
+constexpr const char* counting_film = "color=s=64x36:r=10:d=2,format=gbrp,geq=r='12*N':g=0:b=0";
+
+// `hover` resolves to the frame's time in tenths of a second, or to the error.
+constexpr const char* hovering = R"(
+    const answers = new Map();
+    let asked = 0;
+    mpv.on("preview", ({ id, ok, value, error }) => {
+        answers.get(id)(ok ? Math.round(value * 10) : error);
+        answers.set(id, () => console.log(`a second answer to ${id}`));
+    });
+    const hover = (time, source = "film.mkv", force = true) => new Promise((done) => {
+        answers.set(++asked, done);
+        mpv.previewAsked(asked, true);
+        mpv.previewFrame(asked, source, source, time, 320, force, 200);
+    });
+)";
+
+bool shows(const DesktopPlayer& player, platform::Point at, int red, int green, int blue) {
+    return eventually([&] {
+        const std::uint32_t colour = player.colour(at.x, at.y);
+        const auto near = [&](int shift, int wanted) {
+            return std::abs(static_cast<int>((colour >> shift) & 255) - wanted) <= 5;
+        };
+        return near(16, red) && near(8, green) && near(0, blue);
+    });
+}
+
+// Gives the script `hover`, and returns the corner of the window's inside.
+platform::Point prepare(DesktopPlayer& player) {
+    player.run(std::string(hovering) +
+               "globalThis.hover = hover; await ui.frame(false);"
+               "await until(() => mpv.windowBorder().height === 0)");
+    return player.bounds().origin();
+}
+
+class PreviewPixels : public testing::TestWithParam<const char*> {};
+
+TEST_P(PreviewPixels, ShowTheVeryFrameCutRoundedAndTranslucent) {
+    DesktopPlayer player("color=blue:s=64x36", {{"QVUI_RENDERER", GetParam()}});
+    run_ffmpeg(
+        {"-f", "lavfi", "-i", counting_film, "-c:v", "mpeg4", "-q:v", "2", player.files.folder / "red.mkv"});
+    const auto [x, y] = prepare(player);
+    EXPECT_EQ(player.run("return hover(1.5, 'red.mkv')"), "15");
+    player.run("globalThis.box = { x: 200, y: 200, width: 320, height: 180 }; ui.place('preview', box)");
+    EXPECT_TRUE(shows(player, {x + 510, y + 370}, 180, 0, 0));
+
+    EXPECT_EQ(
+        player.run(
+            "return (await Promise.all([1.9, 0.1, 1.2, 0.3].map((time) => hover(time, 'red.mkv')))).length"),
+        "4");
+    EXPECT_EQ(player.run("return hover(0.7, 'red.mkv')"), "7");
+    EXPECT_TRUE(shows(player, {x + 202, y + 202}, 84, 0, 0));
+
+    player.run(
+        "ui.place('preview', { ...box, clip: { ...box, width: 160 }, radii: [40, 0, 0, 0], opacity: 0.5 })");
+    EXPECT_TRUE(shows(player, {x + 300, y + 300}, 42, 0, 127));
+    EXPECT_TRUE(shows(player, {x + 202, y + 202}, 0, 0, 255));
+    EXPECT_TRUE(shows(player, {x + 400, y + 300}, 0, 0, 255));
+}
+
+INSTANTIATE_TEST_SUITE_P(Renderers, PreviewPixels, testing::Values("sw", "opengl"));
+
+TEST(PreviewLooks, TurnedAndPqFilmsLookAsInPlayback) {
+    DesktopPlayer player("color=blue:s=64x36", {{"QVUI_PREVIEW_LOG", ""}});
+    const auto& folder = player.files.folder;
+    run_ffmpeg({"-f", "lavfi", "-i", "color=red:s=32x32:d=1,pad=64:32:0:0:white", "-c:v", "mpeg4",
+                folder / "wide.mp4"});
+    run_ffmpeg(
+        {"-i", folder / "wide.mp4", "-c", "copy", "-metadata:s:v", "rotate=90", folder / "turned.mp4"});
+    run_ffmpeg({"-f", "lavfi", "-i", "color=0x707070:s=64x36:d=1", "-c:v", "ffv1", "-color_trc", "smpte2084",
+                folder / "pq.mkv"});
+    const auto [x, y] = prepare(player);
+    EXPECT_EQ(player.run("ui.place('preview', { x: 200, y: 200, width: 100, height: 200 }); return "
+                         "hover(0.4, 'turned.mp4')"),
+              "4");
+    EXPECT_TRUE(shows(player, {x + 220, y + 230}, 255, 255, 255));
+    EXPECT_TRUE(shows(player, {x + 280, y + 370}, 255, 0, 0));
+    EXPECT_THAT(player.files.text_of("errors"), HasSubstr("32x64 SDR"));
+
+    EXPECT_EQ(player.run("mpv.command('loadfile', ['pq.mkv']); return hover(0.4, 'pq.mkv')"), "4");
+    EXPECT_TRUE(eventually([&] {
+        const std::uint32_t film = player.colour(x + 600, y + 300);
+        return film >> 16 > 50 && film == player.colour(x + 250, y + 300);
+    }));
+}
+
+struct Previews : ScriptedPlayer {
+    Previews() {
+        run_ffmpeg({"-f", "lavfi", "-i", counting_film, "-c:v", "mpeg4", player.folder / "film.mkv"});
+    }
+
+    platform::Finished run_hovers(const std::string& script) {
+        return run(std::string(hovering) + R"(
+            const init = () => mpv.init([["idle", true], ["pause", true], ["ao", "null"]], []);
+            init();
+            await play("film.mkv");
+        )" + script +
+                   "; ui.close();");
+    }
+};
+
+TEST_F(Previews, RefusalsSayWhy) {
+    player.write("text.mkv", "no film");
+    const auto done = run_hovers(R"(
+        for (const source of ["text.mkv", "text.mkv", "ftp://host/film", "http://127.0.0.1:1/other"])
+            console.log(await hover(1, source));
+        console.log(await hover(NaN));
+        console.log(await hover(1), await hover(-5), await hover(99));
+        await mpv.thumbShow("film.mkv", 1, false, 1, []).catch((error) => console.log(error.message));
+    )");
+    EXPECT_EQ(done.output,
+              "the preview core could not open the file: unrecognized file format\n"
+              "the preview core could not open this file\n"
+              "the preview core opens local files and links only\n"
+              "playback opened another file\n"
+              "this hover: the position is not finite\n"
+              "10 0 19\n"
+              "the picture is not shown as HDR\n")
+        << done.errors;
+}
+
+TEST_F(Previews, EveryRequestIsAnsweredWhateverEndsTheFilm) {
+    const auto done = run_hovers(R"(
+        const endings = [() => play("film.mkv"), () => { mpv.destroy(); init(); return play("film.mkv"); }];
+        for (const end of endings) {
+            for (const [open, ms] of [[false, 0], [false, 10], [false, 40], [true, 0], [true, 2]]) {
+                if (open) await hover(0.2);
+                const answer = hover(1.3);
+                await sleep(ms);
+                await end();
+                await answer;
+            }
+        }
+        console.log(await hover(0.9));
+        await play("film.mkv");
+        hover(1);
+        await sleep(10);
+    )");
+    EXPECT_EQ(done.output, "9\n") << done.errors;
+    EXPECT_EQ(done.exit_code, 0) << done.errors;
+}
+
+TEST_F(Previews, ALinkIsOpenedWithPlaybacksSettings) {
+    StandInService server;
+    server.answer("/film.mkv", http_answer(200, player.text_of("film.mkv")));
+    const auto done = run_hovers(fmt::format(R"(
+        mpv.setProperty("user-agent", "the viewer's");
+        await play("{0}");
+        console.log(await hover(1.4, "{0}"));
+    )",
+                                             server.url("/film.mkv")));
+    EXPECT_EQ(done.output, "14\n") << done.errors;
+    EXPECT_THAT(server.requests(),
+                testing::AllOf(testing::SizeIs(testing::Ge(2)), testing::Each(HasSubstr("the viewer's"))));
+}
+
+TEST_F(Previews, ASlowKindStaysOffAfterARestart) {
+    player.environment.push_back({"QVUI_PREVIEW_AUTO_SLOW", "5000"});
+    EXPECT_EQ(
+        run_hovers("for (const time of [0.1, 0.5, 0.9]) console.log(await hover(time, 'film.mkv', false))")
+            .output,
+        "1\n5\n9\n");
+    EXPECT_THAT(player.text_of("data/preview-verdicts.json"), HasSubstr("mpeg4 720p 8-bit"));
+    EXPECT_EQ(
+        run_hovers("console.log(await hover(1, 'film.mkv', false)); console.log(await hover(1))").output,
+        "auto: the exact frame is off for this kind of file\n10\n");
+}
+
+TEST_F(Previews, TheSelfTestReportsAndLeavesPictures) {
+    EXPECT_EQ(player.run({"--preview-selftest", "--tune"}).exit_code, 2);
+    EXPECT_EQ(player.run({"--preview-selftest", "out", "--adapter=1"}).exit_code, 1);
+    EXPECT_EQ(player.run({"--preview-selftest", "out", "missing.mkv"}).exit_code, 1);
+    const auto done =
+        player.run({"--preview-selftest", "out", "--hwdec=no", "--sessions=1", "--cycles=1", "film.mkv"});
+    EXPECT_EQ(done.exit_code, 0) << done.errors;
+    EXPECT_THAT(done.output, HasSubstr("over 12 hovers"));
+    EXPECT_THAT(done.output, HasSubstr("after the first was asked (frame 0.900)"));
+    EXPECT_THAT(player.text_of("out/f0-sw-0.27.png"), testing::StartsWith("\x89PNG"));
+}
+
+}  // namespace
+}  // namespace qv::test
