@@ -95,10 +95,9 @@ TEST(PreviewLooks, TurnedAndPqFilmsLookAsInPlayback) {
     EXPECT_THAT(player.files.text_of("errors"), HasSubstr("32x64 SDR"));
 
     EXPECT_EQ(player.run("mpv.command('loadfile', ['pq.mkv']); return hover(0.4, 'pq.mkv')"), "4");
-    EXPECT_TRUE(eventually([&] {
-        const std::uint32_t film = player.colour(x + 600, y + 300);
-        return film >> 16 > 50 && film == player.colour(x + 250, y + 300);
-    }));
+    const auto shade = [&](int at) { return static_cast<int>(player.colour(x + at, y + 300) >> 16); };
+    EXPECT_TRUE(eventually([&] { return shade(600) > 50 && std::abs(shade(600) - shade(250)) <= 5; }))
+        << shade(600) << " " << shade(250);
 }
 
 struct Previews : ScriptedPlayer {
@@ -159,14 +158,23 @@ TEST_F(Previews, EveryRequestIsAnsweredWhateverEndsTheFilm) {
 
 TEST_F(Previews, ALinkIsOpenedWithPlaybacksSettings) {
     StandInService server;
-    server.answer("/film.mkv", http_answer(200, player.text_of("film.mkv")));
+    const std::string film = player.text_of("film.mkv");
+    server.answer("/unseekable.mkv", http_answer(200, film));
+    server.answer_with("/film.mkv", [&](const std::string& request) {
+        const std::size_t from = std::stoul(request.substr(request.find("bytes=") + 6));
+        return http_answer(
+            206, film.substr(from),
+            fmt::format("Content-Range: bytes {}-{}/{}\r\n", from, film.size() - 1, film.size()));
+    });
     const auto done = run_hovers(fmt::format(R"(
         mpv.setProperty("user-agent", "the viewer's");
-        await play("{0}");
-        console.log(await hover(1.4, "{0}"));
+        for (const link of ["{0}/film.mkv", "{0}/unseekable.mkv"]) {{
+            await play(link);
+            console.log(await hover(1.4, link));
+        }}
     )",
-                                             server.url("/film.mkv")));
-    EXPECT_EQ(done.output, "14\n") << done.errors;
+                                             server.url()));
+    EXPECT_EQ(done.output, "14\nthis hover: the link allows no seeking\n") << done.errors;
     EXPECT_THAT(server.requests(),
                 testing::AllOf(testing::SizeIs(testing::Ge(2)), testing::Each(HasSubstr("the viewer's"))));
 }

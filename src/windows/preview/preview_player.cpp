@@ -231,6 +231,9 @@ void PreviewPlayer::note_failure(const Hover& hover) {
 
 Result<double> PreviewPlayer::seek(const Hover& hover, const std::shared_ptr<PreviewCore>& core) {
     const double position = hover.request.position;
+    // mpv would ignore the seek without a word.
+    if (hover.stream && !core->mpv().flag("seekable", true))
+        return fail(this_hover(Error("the link allows no seeking")));
     apply_preview_wait(last_frame_ms_, hover.released);
     const auto frame = core->frame_at(position, frame_timeout);
     if (const auto file = dump_path(fmt::format("hover-{:.3f}.png", position))) {

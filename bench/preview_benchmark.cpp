@@ -1,0 +1,118 @@
+// Hover previews in the real program, under openbox on a virtual display. Each line names its goal for an
+// otherwise idle machine without a graphics card. The self-test's figures come first.
+//
+//     preview_benchmark
+#include <fmt/core.h>
+
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <string>
+#include <thread>
+
+#include "tests/app/desktop_player.h"
+
+using namespace qv;
+using namespace std::chrono_literals;
+using test::DesktopPlayer;
+
+namespace {
+
+constexpr const char* helpers = R"(
+    let asked = 0;
+    let answer = null;
+    mpv.on("preview", ({ ok, error }) => answer(ok || error));
+    globalThis.hover = (time) => new Promise((done) => {
+        answer = done;
+        mpv.previewAsked(++asked, true);
+        mpv.previewFrame(asked, "long.mkv", "long.mkv", time, 320, true, 200);
+    });
+    globalThis.timed = async (work) => {
+        const began = performance.now();
+        await work();
+        return Math.round(10 * (performance.now() - began)) / 10;
+    };
+    mpv.command("loadfile", ["long.mkv"]);
+    await sleep(2000);
+    ui.place("preview", { x: 400, y: 400, width: 320, height: 180, radii: [8, 8, 8, 8], opacity: 0.9 });
+)";
+
+// Sixty moves a second, with one request in flight, as interface/interface.js has it.
+constexpr const char* sweep = R"(
+    const drops = () => ["frame-drop-count", "decoder-frame-drop-count"].reduce((sum, name) => sum + mpv.getProperty(name, "int64"), 0);
+    const before = drops();
+    let wanted = 0;
+    let following = null;
+    async function follow() {
+        for (let shown = null; shown !== wanted; ) await hover(shown = wanted);
+        following = null;
+    }
+    for (const began = performance.now(); performance.now() - began < 10000; ) {
+        await sleep(1000 / 60);
+        wanted = (performance.now() - began) / 600;
+        following ??= follow();
+    }
+    return `${await timed(() => following)} ms behind, ${drops() - before} dropped`;
+)";
+
+void self_test(const test::Player& files, const std::string& film, const char* cycles, const char* goal) {
+    fmt::print("{} ({})\n", film, goal);
+    std::istringstream report(files.run({"--preview-selftest", "out", "--width=320", cycles, film}).output);
+    for (std::string line; std::getline(report, line);) {
+        if (line.contains("AFTER") || line.contains("memory") || line.contains("cycles"))
+            fmt::print("{}\n", line);
+    }
+}
+
+struct Threads {
+    int count = 0;
+    long wake_ups = 0;
+};
+
+Threads preview_threads(const DesktopPlayer& player) {
+    Threads threads;
+    for (const auto& task :
+         std::filesystem::directory_iterator(fmt::format("/proc/{}/task", player.process()))) {
+        std::ifstream status(task.path() / "status");
+        std::string word;
+        status >> word >> word;
+        if (!word.starts_with("mpv-preview")) continue;
+        ++threads.count;
+        for (long switches = 0; status >> word;)
+            if (word == "voluntary_ctxt_switches:" && status >> switches) threads.wake_ups += switches;
+    }
+    return threads;
+}
+
+}  // namespace
+
+int main() {
+    DesktopPlayer player("color=s=64x36");
+    const auto& folder = player.files.folder;
+    player.run("mpv.setProperty('pause', true)");
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=1920x1080:r=24:d=4", "-c:v", "libx264", "-preset",
+                      "veryfast", "-b:v", "6M", "-g", "48", folder / "part.mkv"});
+    test::run_ffmpeg({"-stream_loop", "7", "-i", folder / "part.mkv", "-c", "copy", folder / "long.mkv"});
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=640x360:r=24:d=4", "-c:v", "libx264", "-preset",
+                      "veryfast", "-g", "1", folder / "keyframes.mkv"});
+    self_test(player.files, "long.mkv", "--cycles=20",
+              "median 90 ms, worst 200 ms; 70 MB; cycles within 20 MB");
+    self_test(player.files, "keyframes.mkv", "--cycles=0", "median 15 ms");
+
+    player.run(std::string("mpv.setProperty('pause', false);") + helpers);
+    fmt::print("first hover: {} ms (350)\n", player.run("return timed(() => hover(7.1))"));
+    fmt::print(
+        "previewFrame returns: {} ms (1)\n",
+        player.run("let shown; const ms = await timed(() => { shown = hover(3); }); await shown; return ms"));
+    fmt::print("sweep: {} (250 ms, 0)\n", player.run(sweep));
+    fmt::print("loadfile with a parked core: {} ms (50)\n",
+               player.run("return timed(() => mpv.command('loadfile', ['long.mkv']))"));
+
+    player.run("await sleep(1000); mpv.setProperty('pause', true); await hover(1)");
+    std::this_thread::sleep_for(8s);
+    const Threads rest = preview_threads(player);
+    std::this_thread::sleep_for(2s);
+    fmt::print("8 s after a hover: {} threads (the idle one), {} wake-ups in 2 s (0)\n", rest.count,
+               preview_threads(player).wake_ups - rest.wake_ups);
+}
