@@ -60,7 +60,7 @@ void self_test(const test::Player& files, const std::string& film, const char* c
     fmt::print("{} ({})\n", film, goal);
     std::istringstream report(files.run({"--preview-selftest", "out", "--width=320", cycles, film}).output);
     for (std::string line; std::getline(report, line);) {
-        if (line.contains("AFTER") || line.contains("memory") || line.contains("cycles"))
+        if (line.contains("AFTER") || line.contains("core added") || line.contains("cycles"))
             fmt::print("{}\n", line);
     }
 }

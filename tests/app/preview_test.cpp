@@ -61,11 +61,9 @@ TEST_P(PreviewPixels, ShowTheVeryFrameCutRoundedAndTranslucent) {
     player.run("globalThis.box = { x: 200, y: 200, width: 320, height: 180 }; ui.place('preview', box)");
     EXPECT_TRUE(shows(player, {x + 510, y + 370}, 180, 0, 0));
 
-    EXPECT_EQ(
-        player.run(
-            "return (await Promise.all([1.9, 0.1, 1.2, 0.3].map((time) => hover(time, 'red.mkv')))).length"),
-        "4");
-    EXPECT_EQ(player.run("return hover(0.7, 'red.mkv')"), "7");
+    EXPECT_EQ(player.run("const burst = [1.9, 0.1, 1.2, 0.3, 1.8, 0.7].map((time) => hover(time, 'red.mkv'));"
+                         "return (await Promise.all(burst)).pop()"),
+              "7");
     EXPECT_TRUE(shows(player, {x + 202, y + 202}, 84, 0, 0));
 
     player.run(
@@ -195,9 +193,11 @@ TEST_F(Previews, TheSelfTestReportsAndLeavesPictures) {
     EXPECT_EQ(player.run({"--preview-selftest", "--tune"}).exit_code, 2);
     EXPECT_EQ(player.run({"--preview-selftest", "out", "--adapter=1"}).exit_code, 1);
     EXPECT_EQ(player.run({"--preview-selftest", "out", "missing.mkv"}).exit_code, 1);
-    const auto done =
-        player.run({"--preview-selftest", "out", "--hwdec=no", "--sessions=1", "--cycles=1", "film.mkv"});
+    player.environment.push_back({"QVUI_RENDERER", "opengl"});
+    const auto done = player.run({"--preview-selftest", "out", "--display=hdr", "--hwdec=no", "--sessions=1",
+                                  "--cycles=1", "film.mkv"});
     EXPECT_EQ(done.exit_code, 0) << done.errors;
+    EXPECT_THAT(done.output, HasSubstr("64x36 PQ"));
     EXPECT_THAT(done.output, HasSubstr("over 12 hovers"));
     EXPECT_THAT(done.output, HasSubstr("after the first was asked (frame 0.900)"));
     EXPECT_THAT(player.text_of("out/f0-sw-0.27.png"), testing::StartsWith("\x89PNG"));

@@ -1,5 +1,6 @@
 #include "src/windows/playback/preview_request.h"
 
+#include <atomic>
 #include <cmath>
 #include <utility>
 
@@ -40,6 +41,8 @@ void answer_preview_ask(PlayerState& player, const PreviewRequest& request) {
 }  // namespace
 
 void start_preview_thread(const std::shared_ptr<PlayerState>& player, PreviewRequest request) {
+    static std::atomic<std::uint64_t> calls = 0;
+    request.order = ++calls;
     const double id = request.id;
     const auto started = platform::start_detached_thread(
         "mpv-preview-ask", [player, request = std::move(request)] { answer_preview_ask(*player, request); });

@@ -25,6 +25,7 @@ struct PreviewRequest {
     std::int64_t width = 0;
     bool force = false;  // also where exact frames turned out to take too long
     double budget_ms = 0;
+    std::uint64_t order = 0;  // rises from call to call, which their threads may overtake
 };
 
 // What shows previews, with a core of its own. Any thread may call any of this.

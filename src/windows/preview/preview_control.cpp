@@ -163,7 +163,7 @@ Deadline PreviewControl::look_for_lost_restart(Wanted& wanted) {
 
 // mpv restarts as soon as the render thread has taken the frame, which is then still being drawn.
 Deadline PreviewControl::look_for_frame(const Wanted& wanted, Restart& restart, const RenderStatus& status) {
-    if (status.drawing) return Deadline::never();
+    if (status.drawing && !options_.playback) return Deadline::never();
     if (status.published > 0 && status.began + fresh_before_restart >= restart.at) {
         // Copies, since `wanted_` ends there.
         accept(Wanted(wanted), Restart(restart), status);

@@ -65,7 +65,7 @@ FrameRequest PreviewCore::request_frame(double position) {
 }
 
 Result<ExactFrame> PreviewCore::frame_at(double position, std::chrono::seconds timeout) {
-    return requests_.wait_for(request_frame(position), timeout);
+    return wait_for(request_frame(position), timeout);
 }
 
 void PreviewCore::stop() {

@@ -40,6 +40,10 @@ public:
     // Asks without waiting.
     FrameRequest request_frame(double position);
     // Fails as FrameRequests::wait_for does.
+    Result<ExactFrame> wait_for(const FrameRequest& request, std::chrono::seconds timeout) {
+        return requests_.wait_for(request, timeout);
+    }
+    // Both in one.
     Result<ExactFrame> frame_at(double position, std::chrono::seconds timeout);
     // Ends all requests, now and later. Does not wait.
     void stop();

@@ -235,7 +235,7 @@ Result<double> PreviewPlayer::seek(const Hover& hover, const std::shared_ptr<Pre
     if (hover.stream && !core->mpv().flag("seekable", true))
         return fail(this_hover(Error("the link allows no seeking")));
     apply_preview_wait(last_frame_ms_, hover.released);
-    const auto frame = core->frame_at(position, frame_timeout);
+    const auto frame = frame_in_call_order(hover.request, *core);
     if (const auto file = dump_path(fmt::format("hover-{:.3f}.png", position))) {
         const auto picture = frame ? frame->picture : core->renderer().status().picture;
         dump_frame(*file, *picture);
@@ -255,6 +255,15 @@ Result<double> PreviewPlayer::seek(const Hover& hover, const std::shared_ptr<Pre
     }
     QV_TRY(layer_->last_present());
     return frame->time;
+}
+
+Result<ExactFrame> PreviewPlayer::frame_in_call_order(const PreviewRequest& request, PreviewCore& core) {
+    std::unique_lock lock(mutex_);
+    if (request.order < newest_order_) return fail("superseded", ErrorKind::cancelled);
+    newest_order_ = request.order;
+    const FrameRequest asked = core.request_frame(request.position);
+    lock.unlock();
+    return core.wait_for(asked, frame_timeout);
 }
 
 void PreviewPlayer::set_option(const std::string& name, const std::string& value) {

@@ -55,6 +55,7 @@ private:
     Result<std::shared_ptr<PreviewCore>> open_core(const Hover& hover, const Mpv& playback,
                                                    CoreCloser::Slot slot, bool software_only);
     Result<double> seek(const Hover& hover, const std::shared_ptr<PreviewCore>& core);
+    Result<ExactFrame> frame_in_call_order(const PreviewRequest& request, PreviewCore& core);
     void run_idle(const CoreTask& task);
 
     // With mutex_ held.
@@ -78,6 +79,7 @@ private:
     std::stop_source film_;          // stopped and replaced by each release
     std::shared_ptr<PreviewCore> parked_;
     CoreKey parked_key_;
+    std::uint64_t newest_order_ = 0;  // of the requests that a core was asked for
     bool opening_ = false;
     bool software_only_ = false;
     std::optional<platform::Clock::time_point> last_use_;

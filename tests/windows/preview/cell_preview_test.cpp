@@ -55,6 +55,24 @@ TEST(CellPreview, ShowsThePartAskedForUnlessANewerRequestCameFirst) {
     EXPECT_FALSE(bright_at(90));
     ASSERT_OK(show({7, true}, {0, 0, 1, 0.25}));
     EXPECT_TRUE(bright_at(90));
+
+    // Only the film that plays gets its tone mapping, here to a very dim display.
+    const auto table = std::make_shared<CellToneTable>(build_tonemap_curve({.tone_mapping = "spline",
+                                                                            .gamut_mapping_mode = "auto",
+                                                                            .source_max_luma = 4000,
+                                                                            .target_max = 5,
+                                                                            .knee_adaptation = 0.4F,
+                                                                            .knee_minimum = 0.1F,
+                                                                            .knee_maximum = 0.8F,
+                                                                            .knee_default = 0.4F,
+                                                                            .slope_tuning = 1.5F,
+                                                                            .slope_offset = 0.2F,
+                                                                            .spline_contrast = 0.5F}));
+    for (const std::string& playing : {std::string("other.mkv"), film}) {
+        player->picture.cell_tone_map_state.set({.source_path = playing, .table = table});
+        ASSERT_OK(show({8, true}, {}));
+        EXPECT_EQ(bright_at(10), playing != film);
+    }
 }
 
 }  // namespace
