@@ -24,6 +24,7 @@ protected:
     InterfaceTest() {
         mpv.event("event");
         mpv.event("open");
+        mpv.event("preview");
         mpv.event("window");
         torrents.event("done");
         mpv.at_once("takePendingFiles", {}, [] { return std::vector<std::string>{"/films/a.mkv"}; });
