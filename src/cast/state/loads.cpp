@@ -13,11 +13,6 @@ Result<ServedItem> open_item(const std::shared_ptr<CastCache>& cache, const std:
     return is_playlist ? package_item(*cache, local_file(path)) : file_item(*cache, local_file(path), hidden);
 }
 
-bool is_canceled(const ServedItem& item) {
-    const auto* conversion = std::get_if<ServedConversion>(&item.source);
-    return conversion != nullptr && conversion->job->progress().failure == "canceled";
-}
-
 Task<Result<>> serve_and_load(std::shared_ptr<CastState> state, LoadTicket ticket, ServedItem item,
                               std::optional<std::string> segment_format, LoadOptions options) {
     const auto session = state->receiver.session();
@@ -25,22 +20,38 @@ Task<Result<>> serve_and_load(std::shared_ptr<CastState> state, LoadTicket ticke
     const auto device = IpAddress::parse(session->device.ip);
     if (!device) co_return fail("bad device ip");
     QV_CO_TRY(const auto turn, co_await ticket.wait_for_turn());
-    if (is_canceled(item)) co_return fail("canceled");
+    const ConversionWatch conversion(item);
+    QV_CO_TRY(conversion.check(*state));
 
     Load load{.segment_format = std::move(segment_format),
               .content_type = item.content_type,
               .position = options.position};
     if (!options.hidden) load.title = std::move(options.title);
     QV_CO_TRY(const ServedAddress served, state->server.serve_to_device(ticket, *device, std::move(item)));
+    // A stop or a newer load may come from another thread at any moment.
+    QV_CO_TRY(conversion.check(*state));
     if (const auto now = state->receiver.session(); !now || now->commands != session->commands) {
         state->server.stop_serving_if_current(served.id);
         co_return fail("session ended");
     }
+    QV_CO_TRY(ticket.check());
     load.url = served.url;
-    co_return session->send(std::move(load));
+    QV_CO_TRY(session->send(std::move(load)));
+    co_return conversion.check(*state);
 }
 
 }  // namespace
+
+ConversionWatch::ConversionWatch(const ServedItem& item) {
+    if (const auto* conversion = std::get_if<ServedConversion>(&item.source)) job_ = conversion->job;
+}
+
+Result<> ConversionWatch::check(CastState& state) const {
+    if (!job_) return {};
+    const auto running = state.conversions.current();
+    if (!running || running->job != job_ || job_->progress().failure == "canceled") return fail("canceled");
+    return {};
+}
 
 Task<Result<>> load_file_on_receiver(std::shared_ptr<CastState> state, LoadTicket ticket, std::string path,
                                      std::optional<std::string> segment_format, LoadOptions options) {

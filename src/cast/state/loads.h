@@ -19,6 +19,17 @@ struct LoadOptions {
     bool hidden = false;  // neither the title nor the file's name reaches the receiver
 };
 
+// Follows the conversion behind an item, if it has one, while the item is loaded.
+class ConversionWatch {
+public:
+    explicit ConversionWatch(const ServedItem& item);
+    // Fails with "canceled" once that conversion is stopped or replaced.
+    Result<> check(CastState& state) const;
+
+private:
+    std::shared_ptr<media::ConversionJob> job_;
+};
+
 // With `segment_format`, the path is the playlist of a prepared HLS package.
 net::Task<Result<>> load_file_on_receiver(std::shared_ptr<CastState> state, LoadTicket ticket,
                                           std::string path, std::optional<std::string> segment_format,

@@ -50,7 +50,10 @@ Task<Result<>> serve_and_load(State state, LoadTicket ticket, cast::ServedItem i
     if (!device) co_return fail("bad device address");
     item.content_type = load.media.mime;
     cast::MediaServer& server = state->casting->server;
+    const cast::ConversionWatch conversion(item);
+    QV_CO_TRY(conversion.check(*state->casting));
     QV_CO_TRY(const auto served, server.serve_to_device(ticket, *device, std::move(item)));
+    QV_CO_TRY(conversion.check(*state->casting));
     load.media.url = served.url;
     const auto loaded = co_await caption_and_load(state, ticket, std::move(load));
     if (!loaded && !state->current_dlna_renderer()) server.stop_serving_if_current(served.id);
@@ -93,7 +96,6 @@ Task<Result<std::string>> load_conversion(State state, LoadTicket ticket, cast::
     if (!conversion) co_return fail("no conversion");
     const cast::ConversionStatus& status = conversion->status;
     if (status.target != cast::ConvertTarget::ts) co_return fail("not a conversion for this transport");
-    if (conversion->job->progress().failure == "canceled") co_return fail("canceled");
 
     const std::string mime = choose_conversion_mime(load.session->device.mimes);
     load.media = {.mime = mime,
