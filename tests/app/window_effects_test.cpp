@@ -123,7 +123,7 @@ TEST(WindowEffects, TheTestDrivesPullLikeAHand) {
 
 TEST(WindowEffects, ScriptedDrivesWriteWhatTheyMeet) {
     std::string script;  // it starts with the player, so it goes on until the frame is gone
-    for (int round = 0; round < 100; ++round) script += "hit;press:l,3,30;drive;rect;";
+    for (int round = 0; round < 100; ++round) script += "hit;press:l,3,30;drive;sleep:1000;rect;";
     DesktopPlayer player(red_film,
                          {{"QVUI_NC_DRIVE", script}, {"QVUI_RZ_DRIVE", "at=0,edge=b,steps=3,reps=1"}});
     player.run("await ui.frame(false)");
@@ -131,6 +131,8 @@ TEST(WindowEffects, ScriptedDrivesWriteWhatTheyMeet) {
                              "nc press l inset 3 drag -30,0 hit left | press: loop entered | drag: sizing 1",
                              "drive edge b start ", "zoomed false arranged false held 0 work 0,0,1920,1080"})
         EXPECT_TRUE(eventually([&] { return player.files.text_of("rz.log").contains(line); })) << line;
+    for (const char* line : {" changing-in ", " changing-out ", " flags 0x0002 rect ", " size wparam 0 "})
+        EXPECT_TRUE(eventually([&] { return player.files.text_of("fs.log").contains(line); })) << line;
 }
 
 class WithEachRenderer : public testing::TestWithParam<const char*> {

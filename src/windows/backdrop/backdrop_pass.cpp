@@ -142,12 +142,23 @@ Result<BackdropPass::Copy> BackdropPass::render_backdrop(const platform::Canvas&
     return Copy{params, std::move(picture), params.view.transform.apply(strip), canvas.upside_down};
 }
 
+bool BackdropPass::holds_compositor_for(const Copy& copy) {
+    // The compositor cannot finish a frame while the window itself is the canvas.
+    if (!copying_ || !settings_.sync || copy.drawn_into_window) return false;
+    if (surface_.state().read) return true;
+    ++stats_.unheld;  // the glass has gone since the copy was made
+    if (home::glass_log_on()) {
+        log_line("[quorvane glass-sync] t={:.1f} present seq {} unheld (picture unread)", now_ms(),
+                 stats_.copies + 1);
+    }
+    return false;
+}
+
 std::unique_lock<std::mutex> BackdropPass::glass_sync_present() {
     const auto copy = std::exchange(pending_, std::nullopt);
     std::unique_lock<std::mutex> held;
     if (!copy) return held;
-    // The compositor cannot finish a frame while the window itself is the canvas.
-    if (!copying_ || !settings_.sync || copy->drawn_into_window) {
+    if (!holds_compositor_for(*copy)) {
         hand_over(*copy);
         return held;
     }
@@ -198,10 +209,10 @@ std::string BackdropPass::backdrop_stats_text() const {
         "ran out, 0 "
         "ended by the picture going unread, 0 by a page frame without it; 0 ended on shown before the exact "
         "take, 0 "
-        "of them a frame behind); ring waits 0; unheld (unread) 0; picture presented {} shown {}",
+        "of them a frame behind); ring waits 0; unheld (unread) {}; picture presented {} shown {}",
         static_cast<double>(stats_.ring_bytes) / (1 << 20), stats_.copies, stats_.unread,
-        stats_.present_errors, stats_.copy_ms, stats_.sync_waits, stats_.sync_ms, surface.presented,
-        surface.shown);
+        stats_.present_errors, stats_.copy_ms, stats_.sync_waits, stats_.sync_ms, stats_.unheld,
+        surface.presented, surface.shown);
 }
 
 }  // namespace qv::windows

@@ -62,6 +62,7 @@ private:
         std::uint64_t unread = 0;
         std::uint64_t present_errors = 0;
         std::uint64_t sync_waits = 0;
+        std::uint64_t unheld = 0;
         double copy_ms = 0;
         double sync_ms = 0;
         std::size_t ring_bytes = 0;
@@ -72,6 +73,7 @@ private:
     bool wants_unread_copy(const PictureParams& params, Time now, std::optional<Time> last_frame) const;
     void note_reading(bool read);
     Result<Copy> render_backdrop(const platform::Canvas& canvas, const PictureParams& params);
+    bool holds_compositor_for(const Copy& copy);
     void hand_over(const Copy& copy);
     void log_failure(const Error& error);
     std::string backdrop_stats_text() const;

@@ -13,6 +13,38 @@
 
 namespace qv::windows {
 
+namespace {
+
+// The "flags" of a traced change: what it leaves as it was.
+constexpr unsigned keeps_size = 0x1;
+constexpr unsigned keeps_position = 0x2;
+
+// X11 reports a change once it is made, so the stages "in" and "out" enclose our own handling of it.
+void trace_window_pos_change(platform::Window& window, unsigned flags, std::string_view stage) {
+    if (!fullscreen_trace().on()) return;
+    const platform::Rect frame = window.state().frame;
+    fullscreen_trace().write("changing-{} {},{} {} flags {:#06x}", stage, frame.x, frame.y,
+                             text_of(frame.size()), flags);
+}
+
+void trace_window_pos_changed(platform::Window& window, unsigned flags) {
+    if (!fullscreen_trace().on() && !resize_trace().on()) return;
+    trace_window_pos_change(window, flags, "out");
+    const platform::WindowState state = window.state();
+    fullscreen_trace().write("changed {},{} {} flags {:#06x} rect {} client {},{}", state.frame.x,
+                             state.frame.y, text_of(state.frame.size()), flags, edges_of(state.frame),
+                             state.client.x, state.client.y);
+    resize_trace().write("poschanged {}", edges_of(state.frame));
+}
+
+// The "wparam" of a traced size.
+int size_kind(const platform::WindowState& state) {
+    if (state.minimised) return 1;
+    return state.maximised ? 2 : 0;
+}
+
+}  // namespace
+
 WindowEffects& WindowEffects::install(std::shared_ptr<PlayerState> player, host::Window& window) {
     const std::shared_ptr<WindowEffects> effects(new WindowEffects(std::move(player), window));
     window.set_filter(effects);
@@ -57,19 +89,28 @@ bool WindowEffects::pass(const platform::WindowEvent& event) {
 // The picture comes last: how it follows depends on whether a morph has ended or a drag begun.
 bool WindowEffects::window_resized(const platform::Resized& resized) {
     // A morph posts its last size, and a newer one from the desktop may overtake it.
-    if (resized.size != window_.window().state().client.size()) return false;
+    const platform::WindowState state = window_.window().state();
+    if (resized.size != state.client.size()) return false;
+    trace_window_pos_change(window_.window(), keeps_position, "in");
     const bool passes = morph_.window_resized(resized);
     sizing_.window_resized(resized);
-    fullscreen_trace().write("size {}{}", passes ? "" : "withheld ", text_of(resized.size));
-    resize_trace().write("poschanged {}", edges_of(window_.window().state().frame));
+    if (passes) {
+        fullscreen_trace().write("size wparam {} {},{}", size_kind(state), resized.size.width,
+                                 resized.size.height);
+    } else {
+        fullscreen_trace().write("size withheld {}", text_of(resized.size));
+    }
     player_->layer.change(
         [&](Placement& placement, auto now) { placement.window_resized(resized.size, now); });
+    trace_window_pos_changed(window_.window(), keeps_position);
     return passes;
 }
 
 void WindowEffects::window_moved(platform::Point position) {
-    fullscreen_trace().write("move {},{}", position.x, position.y);
+    trace_window_pos_change(window_.window(), keeps_size, "in");
+    fullscreen_trace().write("move wparam 0 {},{}", position.x, position.y);
     player_->layer.change([&](Placement& placement, auto) { placement.window_moved(position); });
+    trace_window_pos_changed(window_.window(), keeps_size);
 }
 
 void WindowEffects::frame(const platform::ShownFrame& frame) {

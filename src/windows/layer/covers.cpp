@@ -17,6 +17,7 @@ using platform::Size;
 using platform::to_ms;
 
 constexpr auto fit_limit = 150ms;
+constexpr auto fit_limit_with_layout_pending = 192ms;
 constexpr auto ground_expected_for = 500ms;
 constexpr auto ground_limit = 400ms;
 constexpr auto ground_frame_time = 33ms;
@@ -31,7 +32,8 @@ bool has_shape_of(Size size, Size other) {
 }  // namespace
 
 std::optional<JumpCover::Time> JumpCover::limit() const {
-    return fit_held_since_ ? std::optional(*fit_held_since_ + fit_limit) : std::nullopt;
+    if (!fit_held_since_) return std::nullopt;
+    return *fit_held_since_ + (layout_pending_ ? fit_limit_with_layout_pending : fit_limit);
 }
 
 void JumpCover::put_on() {

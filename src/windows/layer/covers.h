@@ -32,6 +32,8 @@ public:
     // The interface has followed the jump, or has had its time.
     void release(Time now);
 
+    // From a new box of the interface until the next frame, which is worth a little more time.
+    void set_layout_pending(bool pending) { layout_pending_ = pending; }
     void set_glass_read(bool read) { glass_read_ = read; }
     void note_backdrop_copy(std::uint64_t id, platform::Size swap_chain);
     // Ends the fit cover when a frame has shown glass of the `wanted` swap chain's shape, when no such frame
@@ -45,6 +47,7 @@ private:
     bool on_ = false;
     bool fit_pending_ = false;
     std::optional<Time> fit_held_since_;
+    bool layout_pending_ = false;
     bool glass_read_ = false;
     platform::Size shape_;
     platform::Size newest_size_;

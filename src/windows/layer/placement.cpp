@@ -100,7 +100,7 @@ void Placement::end_jump(Time now) {
 }
 
 void Placement::place(const std::optional<Rect>& box, Time now) {
-    interface_box_ = box;
+    if (std::exchange(interface_box_, box) != box) jump_cover.set_layout_pending(true);
     if (box) ground_cover.placed(box->size(), now);
     if (!box || !box_) {
         entry_.reset();
@@ -128,6 +128,7 @@ void Placement::frame_shown(std::optional<std::uint64_t> backdrop, Time now) {
         glide_->deadline = now + glide_->duration;
         resized_at_ = glide_->deadline - size_settles;
     }
+    jump_cover.set_layout_pending(false);
     if (box_) jump_cover.backdrop_fit_cover_off(backdrop, wanted_size(), now);
     ground_cover.frame_shown(now);
     if (jump_ && ++jump_->frames >= jump_frames) end_jump(now);

@@ -37,7 +37,12 @@ int number_at(const std::vector<std::string_view>& pieces, std::size_t index, in
                      1);
 }
 
-class Drives {
+void start(std::string_view name, std::move_only_function<void()> drive) {
+    if (const auto started = platform::start_detached_thread(name, std::move(drive)); !started)
+        platform::log_line("[qvui] {} does not start: {}", name, started.error().message());
+}
+
+class Drives : public std::enable_shared_from_this<Drives> {
 public:
     explicit Drives(SyntheticPointer& pointer) : pointer_(pointer) {}
 
@@ -64,14 +69,15 @@ public:
     void run_nc_drive(std::string_view script) {
         for (const auto& [name, argument] : parse_nc_drive(script)) {
             if (name == "at") sleep_ms(1000 * parse_decimal(argument).value_or(3));
-            if (name == "sleep") sleep_ms(parse_number<std::uint32_t>(argument).value_or(500));
+            if (name == "sleep")
+                sleep_ms(static_cast<double>(parse_number<std::uint64_t>(argument).value_or(500)));
             if (name == "hit") probe_edges();
             if (name == "dbl") double_click(split_at(argument, ','));
             if (name == "pos") place(split_at(argument, ','));
             if (name == "rect") trace_rect();
             if (name == "grid") probe_grid(argument);
             if (name == "press") press(split_at(argument, ','));
-            if (name == "drive") run_rz_drive();
+            if (name == "drive") start("rz-drive", [self = shared_from_this()] { self->run_rz_drive(); });
             trace_.write_out();
         }
     }
@@ -224,11 +230,6 @@ private:
     Trace& trace_ = resize_trace();
     std::mutex rz_drive_;  // held while it plays: a second one is ignored
 };
-
-void start(std::string_view name, std::move_only_function<void()> drive) {
-    if (const auto started = platform::start_detached_thread(name, std::move(drive)); !started)
-        platform::log_line("[qvui] {} does not start: {}", name, started.error().message());
-}
 
 }  // namespace
 

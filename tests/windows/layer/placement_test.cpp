@@ -7,7 +7,6 @@ namespace {
 
 using namespace std::chrono_literals;
 using platform::Rect;
-using platform::Size;
 
 // A picture that fills a window of 640 by 360 at 400,300.
 class PlacementTest : public testing::Test {
@@ -145,6 +144,22 @@ TEST_F(PlacementTest, TheFitCoverWaitsForGlassOfTheNewShape) {
         placement.frame_shown(1, now);
         EXPECT_TRUE(placement.jump_cover.on());
         glass_comes ? placement.frame_shown(2, now) : pass(150ms);
+        EXPECT_FALSE(placement.jump_cover.on());
+    }
+}
+
+TEST_F(PlacementTest, TheFitCoverWaitsLongerForTheFrameOfANewLayout) {
+    placement.jump_cover.set_glass_read(true);
+    for (const bool frame_comes : {false, true}) {
+        const Rect square{0, 0, frame_comes ? 500 : 400, frame_comes ? 500 : 400};
+        ASSERT_TRUE(placement.morph_accepts({}));
+        placement.window_resized(square.size(), now);
+        placement.end_morph(now);
+        placement.place(square, now);
+        pass(160ms);
+        EXPECT_TRUE(placement.jump_cover.on());
+        EXPECT_EQ(placement.next_deadline(now), now + 32ms);
+        frame_comes ? show_frames(1) : pass(32ms);
         EXPECT_FALSE(placement.jump_cover.on());
     }
 }
