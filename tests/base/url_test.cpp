@@ -365,7 +365,7 @@ TEST(Url, StaysQuickWithHostileTexts) {
         while (text.size() < Url::size_limit / 16) text += piece;
         for (std::string_view prefix : {"http://", "http://a/", "foo:"}) {
             const auto url = Url::parse(std::string(prefix) + text);
-            if (url) url->join(text);
+            if (url) static_cast<void>(url->join(text));  // only its time counts
         }
     }
     EXPECT_FALSE(Url::parse("http://a/" + std::string(Url::size_limit, 'a')));

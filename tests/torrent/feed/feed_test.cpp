@@ -10,6 +10,7 @@
 
 namespace qv::torrent {
 
+// NOLINTNEXTLINE(readability-identifier-naming): the name that GoogleTest looks for
 void PrintTo(const FeedItem& item, std::ostream* out) { *out << write_json(to_json(item)); }
 
 namespace {

@@ -131,7 +131,11 @@ TEST_F(Sessions, ALinkIsSoughtTwiceAndAnAddressOnce) {
 
     int connections = 0;
     const auto hang_up = [&](net::TcpListener listener) -> net::Task<> {
-        while (co_await listener.accept()) ++connections;
+        for (;;) {
+            const auto accepted = co_await listener.accept();
+            if (!accepted) co_return;
+            ++connections;
+        }
     };
     auto listener = net::TcpListener::bind({IpAddress::loopback_v4()}).value();
     const test::Tracker tracker;
