@@ -39,8 +39,8 @@ inline bool in_own_network() { return platform::environment_text("QV_TEST_OWN_NE
 
 // The same command, run in new namespaces. For benchmarks; a test has RUN_IN_OWN_NETWORK.
 inline platform::Command with_own_network(platform::Command command) {
-    // Displays are numbered by what is free in the network, so their socket files must be apart as well. The
-    // shell stays as the first process, which ignores signals and collects orphans.
+    // Displays are numbered by what is free in the network, so their socket files and compiled keymaps must
+    // be apart as well. The shell stays as the first process, which ignores signals and collects orphans.
     std::vector<std::string> arguments{"--map-root-user",
                                        "--net",
                                        "--mount",
@@ -56,6 +56,7 @@ inline platform::Command with_own_network(platform::Command command) {
                                           mount -t sysfs sysfs /sys 2>/dev/null || true
                                           mkdir -p -m 1777 /tmp/.X11-unix
                                           mount -t tmpfs tmpfs /tmp/.X11-unix
+                                          mount -t tmpfs tmpfs /var/lib/xkb
                                           "$0" "$@" || exit)",
                                        command.program.native()};
     command.arguments.insert(command.arguments.begin(), arguments.begin(), arguments.end());
