@@ -48,7 +48,7 @@ private:
     const std::unique_ptr<Mpv> mpv_;
     std::stop_source stop_;
 
-    std::mutex mutex_;  // makes updates take turns; guards the following
+    std::mutex mutex_;           // makes updates take turns; guards the following
     std::int64_t rotation_ = 0;  // of the decoded frames, in degrees clockwise
     std::string transfer_;
     Filters asked_;                                 // what was last added
