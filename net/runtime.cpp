@@ -1,5 +1,7 @@
 #include "net/runtime.h"
 
+#include <openssl/crypto.h>
+
 #include <fmt/format.h>
 
 #include <stdexcept>
@@ -17,6 +19,10 @@ namespace detail {
 thread_local constinit Turn turn;
 
 namespace {
+
+// OpenSSL would free its tables at exit, under the threads that still run. Only its very first call can say
+// no.
+[[maybe_unused]] const int openssl_stays = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
 Runtime& shared_runtime() {
     static Runtime& runtime = []() -> Runtime& {
