@@ -26,7 +26,9 @@ public:
         program = platform::program_path().value().parent_path() / "quorvane2";
         environment = {{"QVUI_DATA_DIR", (folder / "data").native()},
                        {"APPDATA", (folder / "roaming").native()},
-                       {"LOCALAPPDATA", (folder / "local").native()}};
+                       {"LOCALAPPDATA", (folder / "local").native()},
+                       {"XDG_DATA_HOME", (folder / ".local/share").native()},
+                       {"XDG_CONFIG_HOME", (folder / ".config").native()}};
     }
 
     // Makes it an installed copy: the program and an interface side by side. `name` is a folder's name.
