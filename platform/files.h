@@ -118,6 +118,13 @@ std::uint64_t allocated_size(const std::filesystem::path& path);
 // folder only when it is empty. ErrorKind::not_found means that `from` does not exist.
 Result<> rename_path(const std::filesystem::path& from, const std::filesystem::path& to);
 
+// Gives two existing files or folders of one disk each other's path, in one step. ErrorKind::unsupported
+// where the file system cannot.
+Result<> exchange_paths(const std::filesystem::path& a, const std::filesystem::path& b);
+
+// Waits until the names in a folder lie on the disk itself, as File::flush does for a file's content.
+Result<> flush_folder(const std::filesystem::path& path);
+
 // Deletes a file, or a link itself.
 Result<> remove_file(const std::filesystem::path& path);
 Result<> remove_empty_folder(const std::filesystem::path& path);

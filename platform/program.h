@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -27,6 +28,14 @@ void begin_program();
 // The full path of the running program, as it was at the start: it stays right when an update replaces
 // the file later.
 Result<std::filesystem::path> program_path();
+
+// Whether the running program's file has been moved, deleted or replaced, and so is no longer what lies at
+// `path`.
+bool program_has_left(const std::filesystem::path& path);
+
+// Turns this process into another program, with the same id, streams and environment. Returns only a failure.
+// Called before other threads have work that must not be cut off.
+Error replace_program(const std::filesystem::path& program, std::span<const std::string> arguments);
 
 std::uint32_t process_id();
 

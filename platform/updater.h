@@ -1,9 +1,6 @@
 // The installer's other half: finds newer packages of an installed copy, fetches them, and has a helper put
 // one in place after the program has ended.
 //
-// So far no copy on this system comes from an installer, and nothing stands behind this header. It fixes what
-// the player's updates build on:
-//
 //     QV_TRY(auto updater, Updater::open(std::make_unique<SignedFeed>(address)));
 //     QV_TRY(auto update, updater->check());
 //     if (!update) return {};                                        // nothing newer
@@ -12,9 +9,11 @@
 //     window.request_close();                                        // the helper waits for that
 //
 // Every call blocks its thread for as long as disk and network take. One thread at a time uses an Updater.
+//
+// The feed is in updater/release_feed.h, an installed copy's files in updater/installation.h, and what every
+// start has to do in updater/start_step.h. Packages are opened only by the helper (src/installer/).
 #pragma once
 
-#include <cstdint>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -23,21 +22,10 @@
 #include <vector>
 
 #include "base/result.h"
+#include "platform/updater/installation.h"
+#include "platform/updater/release_feed.h"
 
 namespace qv::platform {
-
-// A package as the feed lists it. The texts are the feed's own and may be empty.
-struct UpdatePackage {
-    std::string package_id;
-    std::string version;
-    std::string type;  // "Full", or "Delta": what changed since the version before
-    std::string file_name;
-    std::string sha1;
-    std::string sha256;
-    std::uint64_t size = 0;
-    std::string notes_markdown;
-    std::string notes_html;
-};
 
 // Where packages come from. Called on the thread that called the Updater; a failure becomes that call's own.
 class UpdateSource {
@@ -45,8 +33,8 @@ public:
     virtual ~UpdateSource() = default;
     virtual Result<std::vector<UpdatePackage>> packages(const std::string& channel,
                                                         const std::string& package_id) = 0;
-    // Writes the package to `to`. That path is the same at every try and is kept between runs, so that a
-    // broken download can go on.
+    // Writes the package to `to`. That is its file name with the extension "partial", in the installation's
+    // folder of packages, and is kept between runs, so that a broken download can go on.
     virtual Result<> download(const UpdatePackage& package, const std::filesystem::path& to,
                               const std::function<void(int percent)>& progress) = 0;
 };
@@ -62,9 +50,12 @@ enum class AfterUpdate { stay_closed, start_again };
 class Updater {
 public:
     // Fails for a copy that was built or unpacked by hand.
-    static Result<std::unique_ptr<Updater>> open(std::unique_ptr<UpdateSource> source);
-    // Packages that lie in a folder of this machine.
-    static Result<std::unique_ptr<Updater>> open(const std::filesystem::path& folder);
+    static Result<std::unique_ptr<Updater>> open(std::unique_ptr<UpdateSource> source,
+                                                 Result<Installation> copy = Installation::own());
+    // Packages that lie in a folder of this machine, which must exist. Its feed needs no signature; entries
+    // and digests are checked as everywhere.
+    static Result<std::unique_ptr<Updater>> open(const std::filesystem::path& folder,
+                                                 Result<Installation> copy = Installation::own());
     virtual ~Updater() = default;
 
     virtual std::string installed_version() const = 0;
@@ -76,11 +67,13 @@ public:
     virtual Result<std::optional<Update>> check() = 0;
     // Everything that the source lists.
     virtual Result<std::vector<UpdatePackage>> packages() = 0;
-    // Tries the deltas first and the whole package when they fail.
+    // Tries the deltas first and the whole package when they fail. Every file is checked against its entry
+    // (verify_package_file). After a success the update is waiting: the next start applies it, if nobody has.
     virtual Result<> download(const Update& update, const std::function<void(int percent)>& progress) = 0;
 
     // Starts the helper, which outlives this process, waits for its end and installs the downloaded package
-    // without asking. A failure has started nothing.
+    // without asking. A failure has started nothing. While other windows of this copy are open, the update is
+    // left waiting, and `start_again` starts the old version.
     virtual Result<> apply(const UpdatePackage& package, AfterUpdate after) = 0;
 };
 

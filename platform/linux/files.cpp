@@ -177,10 +177,7 @@ Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions opt
         return fail_system(code);
     }
     if (!options.durable) return {};
-    QV_TRY(auto opened, open_folder(folder));
-    // Some file systems cannot flush a folder and need not.
-    if (::fsync(opened.get()) != 0 && errno != EINVAL) return fail_system(errno);
-    return {};
+    return flush_folder(folder);
 }
 
 void remove_unfinished_files(const fs::path& folder) {
@@ -294,6 +291,22 @@ Result<> rename_path(const fs::path& from, const fs::path& to) {
         return fail("the folder of the new path does not exist");
     }
     return fail(error);
+}
+
+Result<> exchange_paths(const fs::path& a, const fs::path& b) {
+    QV_TRY(check_path(a));
+    QV_TRY(check_path(b));
+    if (::renameat2(AT_FDCWD, a.c_str(), AT_FDCWD, b.c_str(), RENAME_EXCHANGE) == 0) return {};
+    if (errno != EINVAL) return fail_system(errno);
+    return fail("this file system cannot exchange two folders in one step", ErrorKind::unsupported);
+}
+
+Result<> flush_folder(const fs::path& path) {
+    QV_TRY(check_path(path));
+    QV_TRY(auto opened, open_folder(path));
+    // Some file systems cannot flush a folder and need not.
+    if (::fsync(opened.get()) != 0 && errno != EINVAL) return fail_system(errno);
+    return {};
 }
 
 Result<> remove_file(const fs::path& path) {

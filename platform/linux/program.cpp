@@ -13,6 +13,7 @@
 #include <cstring>
 #include <string>
 
+#include "platform/environment.h"
 #include "platform/folders.h"
 #include "platform/linux/open_files.h"
 #include "platform/open_file.h"
@@ -94,6 +95,26 @@ void begin_program() {
 }
 
 Result<std::filesystem::path> program_path() { return at_start().program; }
+
+bool program_has_left(const std::filesystem::path& path) {
+    const auto now = read_program_path();
+    return now && *now != path;
+}
+
+Error replace_program(const std::filesystem::path& program, std::span<const std::string> arguments) {
+    const auto pointers_to = [](std::vector<std::string>& texts) {
+        std::vector<char*> pointers;
+        pointers.reserve(texts.size() + 1);
+        for (std::string& text : texts) pointers.push_back(text.data());
+        pointers.push_back(nullptr);
+        return pointers;
+    };
+    std::vector<std::string> words{program.native()};
+    words.insert(words.end(), arguments.begin(), arguments.end());
+    auto environment = child_environment({});
+    ::execve(program.c_str(), pointers_to(words).data(), pointers_to(environment).data());
+    return Error::from_system(errno);
+}
 
 std::uint32_t process_id() { return static_cast<std::uint32_t>(::getpid()); }
 

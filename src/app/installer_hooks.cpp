@@ -5,13 +5,16 @@
 #include "base/text.h"
 #include "platform/program.h"
 #include "platform/registry.h"
+#include "platform/updater/start_step.h"
+#include "src/home/folders.h"
+#include "src/home/installed_version.h"
 #include "src/home/logs/updater_log.h"
 
 namespace qv::app {
 
 namespace {
 
-constexpr std::string_view prefix = "--installer-";
+constexpr std::string_view prefix = platform::hook_argument_prefix;
 
 // Links that begin with "quorvane2:" opened this copy. Another copy may have taken them over since; then they
 // stay as they are.
@@ -44,6 +47,19 @@ void run_installer_hook(std::span<const std::string> arguments) {
             home::append_update_log("link scheme: " + done.error().message());
         }
     }
+}
+
+bool pass_updater_start_step(std::span<const std::string> arguments) {
+    using platform::WaitingUpdate;
+    // Never freed: it holds this copy's files in place until the process ends.
+    static const auto& step = *new platform::StartStep(platform::run_start_step(
+        arguments, home::guest_dir_env_is_set() ? WaitingUpdate::leave : WaitingUpdate::apply));
+    if (step.first_run) home::append_update_log("first run " + home::installed_version_text());
+    if (step.updated) {
+        home::append_update_log("restarted after update " + home::installed_version_text());
+        home::note_restart_after_update();
+    }
+    return step.restarted;
 }
 
 }  // namespace qv::app

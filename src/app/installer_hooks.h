@@ -19,4 +19,8 @@ bool started_by_installer(std::span<const std::string> arguments);
 // Does what the installer asks for. Failures end up in the updater log and never stop the installer.
 void run_installer_hook(std::span<const std::string> arguments);
 
+// The updater's part in a normal start (platform/updater/start_step.h), with the hooks for the first run and
+// for the restart after an update. Returns whether the updater has started this process.
+bool pass_updater_start_step(std::span<const std::string> arguments);
+
 }  // namespace qv::app

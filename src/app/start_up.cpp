@@ -211,7 +211,9 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
     const bool installed = home::installed_layout_present();
     const bool guest = home::guest_dir_env_is_set();
     if (!guest) make_own_folders();
-    if (installed) keep_log_if_unseen(restarted || guest);
+    if (installed) home::route_updater_records();
+    const bool started_by_updater = pass_updater_start_step(arguments);
+    if (installed) keep_log_if_unseen(restarted || started_by_updater || guest);
     if (installed) note_start_of_installed_copy();
     move_old_caches();
 

@@ -1,10 +1,10 @@
 #include "src/home/folders.h"
 
-#include "base/text.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/folders.h"
 #include "platform/program.h"
+#include "platform/updater/installation.h"
 
 namespace qv::home {
 
@@ -33,8 +33,8 @@ std::optional<fs::path> beside_program(const char* name) {
 }
 
 std::optional<fs::path> find_portable_root() {
-    auto root = installation_root();
-    return root && platform::path_exists(*root / ".portable") ? root : std::nullopt;
+    const auto copy = platform::Installation::own();
+    return copy && copy->is_portable() ? std::optional(copy->root()) : std::nullopt;
 }
 
 // What lies beside the program in an installed copy lies here in the source tree.
@@ -57,12 +57,8 @@ fs::path resolve_cache_dir() {
 }
 
 std::optional<fs::path> installation_root() {
-    const auto program = platform::program_path();
-    if (!program) return std::nullopt;
-    const fs::path folder = program->parent_path();
-    if (!equals_ignoring_ascii_case(folder.filename().native(), "current")) return std::nullopt;
-    fs::path root = folder.parent_path();
-    return platform::path_exists(root / "Update.exe") ? std::optional(std::move(root)) : std::nullopt;
+    const auto copy = platform::Installation::own();
+    return copy ? std::optional(copy->root()) : std::nullopt;
 }
 
 const std::optional<fs::path>& portable_root() {

@@ -1,18 +1,26 @@
 #include "src/home/installed_version.h"
 
-#include "src/home/folders.h"
+#include <atomic>
 
 namespace qv::home {
 
-Result<std::string> installed_version() {
-    if (!installation_root()) return fail("no updater above the program's folder", ErrorKind::not_found);
-    return std::string(QV_VERSION);
+namespace {
+std::atomic<bool> restarted = false;
+}
+
+Result<platform::PackageManifest> installed_package() {
+    QV_TRY(const auto copy, platform::Installation::own());
+    return copy.manifest();
 }
 
 std::string installed_version_text() {
-    auto version = installed_version();
-    return version ? *std::move(version) : "(not installed: " + version.error().message() + ")";
+    const auto package = installed_package();
+    return package ? package->version : "(not installed: " + package.error().message() + ")";
 }
+
+bool restarted_after_update() { return restarted; }
+
+void note_restart_after_update() { restarted = true; }
 
 std::string_view program_version() { return QV_VERSION; }
 

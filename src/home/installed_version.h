@@ -5,14 +5,19 @@
 #include <string_view>
 
 #include "base/result.h"
+#include "platform/updater/installation.h"
 
 namespace qv::home {
 
-// Fails for a copy that was built or unpacked by hand.
-Result<std::string> installed_version();
+// Its version and its notes. Fails for a copy that was built or unpacked by hand.
+Result<platform::PackageManifest> installed_package();
 
-// The same for people: "2.0.0", or "(not installed: …)".
+// The version for people: "2.0.0", or "(not installed: …)".
 std::string installed_version_text();
+
+// Whether this process is the start that follows an update. Noted once, at start-up.
+bool restarted_after_update();
+void note_restart_after_update();
 
 // The version that this copy was built as, installed or not: "2.0.0".
 std::string_view program_version();

@@ -10,4 +10,7 @@ namespace qv::home {
 // Adds "SECONDS.MILLISECONDS pid ID TEXT". Any thread may call it; a line that cannot be written is lost.
 void append_update_log(std::string_view text);
 
+// From now on the log records of the installer and the updater go there, at every level.
+void route_updater_records();
+
 }  // namespace qv::home

@@ -1,0 +1,71 @@
+#include "platform/updater/start_step.h"
+
+#include "platform/environment.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/processes.h"
+#include "platform/program.h"
+#include "platform/updater/installation.h"
+
+namespace qv::platform {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Home {
+    Installation copy;
+    fs::path program;  // in "current"
+};
+
+// An update may have moved this program to "staging", and deleted it there, while its libraries were loading.
+std::optional<Home> find_home() {
+    const auto program = program_path();
+    if (!program) return std::nullopt;
+    if (const auto copy = Installation::own()) return Home{*copy, *program};
+    const Installation copy(program->parent_path().parent_path().parent_path());
+    if (program->parent_path() != copy.staging()) return std::nullopt;
+    const auto manifest = copy.manifest();
+    if (!manifest) return std::nullopt;
+    return Home{copy, copy.current() / manifest->program};
+}
+
+// The helper reports to the updater log by itself.
+void apply_waiting_update(const Installation& copy) {
+    if (!path_exists(copy.waiting_note()) || !FileLock::try_exclusive(copy.running_lock())) return;
+    const auto helper = start_program(
+        {.program = copy.helper(), .arguments = {"apply", copy.root()}, .life = Life::on_its_own});
+    if (helper) {
+        helper->process.wait();
+    } else {
+        log_warn(updater_log_target, "the helper does not start: {}", helper.error().message());
+    }
+}
+
+}  // namespace
+
+StartStep run_start_step(std::span<const std::string> arguments, WaitingUpdate waiting) {
+    const auto restart = environment_text(restart_variable);
+    remove_environment(restart_variable);
+    const auto home = find_home();
+    if (!home) return {};
+
+    if (waiting == WaitingUpdate::apply && !restart) apply_waiting_update(home->copy);
+    StartStep step{.restarted = restart.has_value(), .updated = restart == restart_updated};
+    // Waits for a helper that is at work.
+    if (auto lock = FileLock::shared(home->copy.running_lock())) {
+        step.files_in_use = *std::move(lock);
+    } else {
+        log_info(updater_log_target, "this copy is not marked as running: {}", lock.error().message());
+    }
+    if (program_has_left(home->program)) {
+        set_environment(restart_variable, restart_updated);
+        const Error failure = replace_program(home->program, arguments);
+        remove_environment(restart_variable);
+        log_error(updater_log_target, "the new version does not start: {}", failure.message());
+    }
+    step.first_run = remove_file(home->copy.first_run_marker()).has_value();
+    return step;
+}
+
+}  // namespace qv::platform
