@@ -147,13 +147,14 @@ TEST_F(Casting, APackagedSenderAgreesWithTheStandIn) {
     make_film("1");
     const auto done = platform::run_program({.program = "/usr/bin/python3",
                                              .arguments = {"-c", R"(
-import sys, time
+import sys
 from pychromecast.socket_client import SocketClient
 client = SocketClient("192.168.77.2", cast_type="cast")
-client.start()
-while not client.receiver_controller.status: time.sleep(0.05)
+# Without its thread, which would read from the TLS connection while this one writes.
+client.initialize_connection()
+while not client.receiver_controller.status: client.run_once(1)
 client.media_controller.play_media(sys.argv[1], "video/mp4", title="held")
-while client.media_controller.status.player_state != "PLAYING": time.sleep(0.05)
+while client.media_controller.status.player_state != "PLAYING": client.run_once(1)
 print(client.receiver_controller.status.app_id, round(client.media_controller.status.duration))
 )",
                                                            player.folder / "film.mkv"}})
