@@ -1,0 +1,196 @@
+#include "src/installer/install.h"
+
+#include <chrono>
+
+#include "base/semantic_version.h"
+#include "base/text.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/processes.h"
+#include "src/installer/compression.h"
+#include "src/installer/package.h"
+
+namespace qv::installer {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using namespace std::chrono_literals;
+using platform::FileLock;
+using platform::Installation;
+using platform::PackageManifest;
+using platform::UpdatePackage;
+
+constexpr std::string_view log_target = platform::updater_log_target;
+constexpr auto hook_timeout = 30s;
+// For windows that close together with the one that asked for the update.
+constexpr auto closing_timeout = 1s;
+
+Result<FileLock> lock_out_windows(const Installation& copy) {
+    auto lock = FileLock::exclusive_before(copy.running_lock(), closing_timeout);
+    if (!lock && lock.error().kind() == ErrorKind::busy)
+        return fail("a window of this copy is still open", ErrorKind::busy);
+    return lock;
+}
+
+void run_hook(const Installation& copy, const PackageManifest& manifest, std::string_view hook) {
+    const auto started = platform::start_program(
+        {.program = copy.current() / manifest.program,
+         .arguments = {std::string(platform::hook_argument_prefix).append(hook), manifest.version}});
+    if (!started) {
+        platform::log_warn(log_target, "the hook {} does not start: {}", hook, started.error().message());
+    } else if (const auto exit_code = started->process.wait_before(hook_timeout); !exit_code) {
+        platform::log_warn(log_target, "the hook {} hangs and is ended", hook);
+    } else if (*exit_code != 0) {
+        platform::log_warn(log_target, "the hook {} ended with {}", hook, *exit_code);
+    }
+}
+
+Result<> remove_if_there(const fs::path& path) {
+    if (!platform::path_exists(path, platform::Links::keep)) return {};
+    return with_context(platform::remove_tree(path), path_text(path));
+}
+
+// For what only takes up space.
+void clear_away(const fs::path& path) {
+    if (const auto removed = remove_if_there(path); !removed) {
+        platform::log_warn(log_target, "left behind: {}", removed.error().message());
+    }
+}
+
+Result<> stage(const Installation& copy, const Package& package) {
+    QV_TRY(remove_if_there(copy.staging()));
+    auto written = write_files(package.files, copy.staging());
+    if (!written) clear_away(copy.staging());
+    return written;
+}
+
+// A helper that is running goes on from its old file.
+Result<> take_helper_from_current(const Installation& copy) {
+    QV_TRY(const auto helper, platform::read_file(copy.current() / platform::helper_name));
+    platform::remove_unfinished_files(copy.root());
+    return platform::replace_file(copy.helper(), helper, {.access = platform::Access::program});
+}
+
+// The file is verified once more: it has lain on the disk since its download.
+Result<Package> open_update(const Installation& copy, const UpdatePackage& waiting,
+                            const PackageManifest& installed) {
+    const auto file = copy.packages() / waiting.file_name;
+    QV_TRY(platform::verify_package_file(waiting, file));
+    QV_TRY(const auto archive, load_archive(file));
+    QV_TRY(auto package, read_archive(archive));
+    const PackageManifest& offered = package.manifest;
+    if (!equals_ignoring_ascii_case(offered.id, installed.id))
+        return fail("it is another package: " + offered.id);
+    if (offered.channel != installed.channel) return fail("it is of another channel: " + offered.channel);
+    if (offered.version != waiting.version) return fail("it holds another version: " + offered.version);
+    QV_TRY(const auto from, SemanticVersion::parse(installed.version));
+    QV_TRY(const auto to, SemanticVersion::parse(offered.version));
+    if (to <= from) return fail("it is not newer than " + installed.version);
+    return package;
+}
+
+Result<> switch_to_update(const Installation& copy, const UpdatePackage& waiting) {
+    QV_TRY(const auto installed, copy.manifest());
+    if (installed.version == waiting.version) return {};  // by a helper that did not get to finish
+    QV_TRY(const auto package, open_update(copy, waiting, installed));
+    QV_TRY(stage(copy, package));
+    run_hook(copy, installed, "before-update");
+    return platform::exchange_paths(copy.staging(), copy.current());
+}
+
+void discard_downloads(const Installation& copy) {
+    clear_away(copy.staging());
+    clear_away(copy.packages());
+    clear_away(copy.waiting_note());
+}
+
+// Every step may be repeated.
+Result<> finish_update(const Installation& copy, const UpdatePackage& waiting) {
+    // The old version goes only when no power cut can bring back its name.
+    QV_TRY(platform::flush_folder(copy.root()));
+    clear_away(copy.staging());
+    QV_TRY(const auto manifest, copy.manifest());
+    QV_TRY(with_context(take_helper_from_current(copy), "the new helper"));
+    run_hook(copy, manifest, "after-update");
+    // Moved already, or else the next update comes as a full package.
+    static_cast<void>(platform::rename_path(copy.packages() / waiting.file_name, copy.installed_package()));
+    discard_downloads(copy);
+    return {};
+}
+
+// Installing over a folder of the viewer's own would delete what bears one of our names.
+Result<> check_folder_is_free(const Installation& copy) {
+    if (platform::is_folder(copy.state())) return {};
+    for (const auto& path : {copy.current(), copy.packages(), copy.helper()}) {
+        if (platform::path_exists(path, platform::Links::keep))
+            return fail(path_text(path) + " is in the way", ErrorKind::already_exists);
+    }
+    return {};
+}
+
+// Somebody watches an installation and can repeat it, so two steps will do where one is impossible.
+Result<> put_staging_in_place(const Installation& copy) {
+    if (platform::exchange_paths(copy.staging(), copy.current())) return {};
+    QV_TRY(remove_if_there(copy.current()));
+    return platform::rename_path(copy.staging(), copy.current());
+}
+
+}  // namespace
+
+Result<FileLock> lock_out_other_helpers(const Installation& copy) {
+    auto lock = FileLock::try_exclusive(copy.helper_lock());
+    if (!lock && lock.error().kind() == ErrorKind::busy)
+        return fail("another helper is at work on this copy", ErrorKind::busy);
+    return lock;
+}
+
+Result<> install(const Installation& copy, ByteView package_file, CopyKind kind) {
+    QV_TRY(const auto archive, with_context(decompress(package_file), "the package is damaged"));
+    QV_TRY(const auto package, read_archive(archive));
+    QV_TRY(check_folder_is_free(copy));
+    QV_TRY(with_context(platform::create_folders(copy.state()), path_text(copy.root())));
+    QV_TRY(const auto helper_lock, lock_out_other_helpers(copy));
+    QV_TRY(const auto running_lock, lock_out_windows(copy));
+    QV_TRY(stage(copy, package));
+    QV_TRY(remove_if_there(copy.waiting_note()));
+    if (kind == CopyKind::portable) QV_TRY(platform::replace_file(copy.portable_marker(), ""));
+    QV_TRY(put_staging_in_place(copy));
+    QV_TRY(take_helper_from_current(copy));
+    discard_downloads(copy);
+    QV_TRY(platform::replace_file(copy.installed_package(), package_file));
+    QV_TRY(platform::replace_file(copy.first_run_marker(), ""));
+    run_hook(copy, package.manifest, "after-install");
+    return {};
+}
+
+Result<> uninstall(const Installation& copy) {
+    QV_TRY(const auto helper_lock, lock_out_other_helpers(copy));
+    QV_TRY(const auto running_lock, lock_out_windows(copy));
+    // Without a manifest, an earlier try has got past the hook.
+    if (const auto manifest = copy.manifest()) run_hook(copy, *manifest, "before-uninstall");
+    for (const auto& path :
+         {copy.current(), copy.packages(), copy.portable_marker(), copy.helper(), copy.state()}) {
+        QV_TRY(remove_if_there(path));
+    }
+    static_cast<void>(platform::remove_empty_folder(copy.root()));  // stays for a portable copy's data
+    return {};
+}
+
+Result<> apply_waiting_update(const Installation& copy, const FileLock& /*helper_lock*/) {
+    QV_TRY(const auto running_lock, lock_out_windows(copy));
+    const auto waiting = with_context(copy.waiting_update(), "no update is waiting");
+    auto switched = waiting ? switch_to_update(copy, *waiting) : fail(waiting.error());
+    if (!switched) {
+        if (switched.error().kind() != ErrorKind::no_space) discard_downloads(copy);
+        return switched;
+    }
+    if (const auto finished = finish_update(copy, *waiting); !finished) {
+        platform::log_warn(log_target, "the next start finishes the update: {}", finished.error().message());
+    }
+    platform::log_info(log_target, "version {} is installed", waiting->version);
+    return {};
+}
+
+}  // namespace qv::installer

@@ -1,0 +1,49 @@
+// What tools/package runs:
+//
+//     packer KEY_FILE                                                      makes a key
+//     packer KEY_FILE CONTENT RELEASES VERSION CHANNEL NOTES fast|best     adds a release
+#include <fmt/core.h>
+
+#include <vector>
+
+#include "base/text.h"
+#include "platform/log.h"
+#include "src/installer/release.h"
+
+namespace qv::installer {
+namespace {
+
+Result<> make_key(const std::string& file) {
+    QV_TRY(const auto key, SigningKey::create(file));
+    QV_TRY(const auto public_key, key.public_key());
+    fmt::print("{}\n", public_key);
+    return {};
+}
+
+Result<> run_packer(const std::vector<std::string>& arguments) {
+    enum Place { key_file, content, releases, version, channel, notes, compression, count };
+    if (arguments.size() == 1) return make_key(arguments[key_file]);
+    if (arguments.size() != count) return fail("this program is run by tools/package");
+    if (!is_valid_utf8(arguments[notes])) return fail("the notes are not UTF-8");
+
+    QV_TRY(const auto key, SigningKey::load(arguments[key_file]));
+    Package package{.manifest = {.id = "Quorvane2",
+                                 .version = arguments[version],
+                                 .channel = arguments[channel],
+                                 .program = "quorvane2",
+                                 .notes = arguments[notes]}};
+    QV_TRY(package.files, read_files(arguments[content]));
+    const auto level = arguments[compression] == "fast" ? Compression::fast : Compression::best;
+    QV_TRY(const auto added, add_release(arguments[releases], std::move(package), key, level));
+    for (const auto& entry : added) fmt::print("{}: {} bytes\n", entry.file_name, entry.size);
+    return {};
+}
+
+}  // namespace
+}  // namespace qv::installer
+
+int main(int count, char** arguments) {
+    const auto done = qv::installer::run_packer({arguments + 1, arguments + count});
+    if (!done) qv::platform::log_line("{}", done.error().message());
+    return done ? 0 : 1;
+}

@@ -1,0 +1,83 @@
+// The real player from tools/package to its removal.
+#include <gmock/gmock.h>
+
+#include "platform/file_lock.h"
+#include "platform/updater.h"
+#include "tests/app/player.h"
+#include "tests/support/eventually.h"
+#include "tests/support/results.h"
+#include "tests/support/virtual_display.h"
+
+namespace qv::test {
+namespace {
+
+using testing::ContainsRegex;
+using testing::HasSubstr;
+using testing::Not;
+
+class InstalledCopy : public testing::Test {
+protected:
+    void run(const std::filesystem::path& program, std::vector<std::string> arguments) const {
+        auto command = player.command(std::move(arguments));
+        command.program = program;
+        const auto done = platform::run_program(command).value();
+        ASSERT_EQ(done.exit_code, 0) << done.errors;
+    }
+    void package(std::vector<std::string> arguments) const {
+        arguments.insert(arguments.end(), {"--fast", "--build", build});
+        run(QV_SOURCE_FOLDER "/tools/package", std::move(arguments));
+    }
+    void publish(const std::string& version, const std::string& interface) const {
+        player.write("script.js", interface);
+        package({version, "key", "releases", "--interface", "script.js"});
+    }
+
+    VirtualDisplay display;
+    Player player;
+    const std::filesystem::path build = player.program.parent_path();
+};
+
+TEST_F(InstalledCopy, UpdateLeftWaitingIsAppliedAtTheFirstStartWithoutAnotherWindow) {
+    package({"--new-key", "key"});
+    publish("1.0.0", "console.log('one')");
+    run(player.folder / "releases/Quorvane2-setup", {"--portable", "stick"});
+    publish("1.1.0", "console.log('two ' + native('mpv').takePendingFiles()); ui.close()");
+    const platform::Installation copy(player.folder / "stick");
+    player.program = copy.current() / "quorvane2";
+    player.environment.push_back({"QVUI_DATA_DIR", {}});
+    const auto log = [&] { return player.text_of("stick/Quorvane2-data/updater.log"); };
+
+    auto command = player.command();
+    command.output = platform::Stream::pipe;
+    auto window = platform::start_program(command).value();
+    ASSERT_EQ(window.output.next_line(), "one");
+    EXPECT_THAT(log(), ContainsRegex("first run 1.0.0\n[^\n]* start version 1.0.0 "));
+
+    const auto updater = platform::Updater::open(player.folder / "releases", copy).value();
+    const auto update = updater->check().value().value();
+    ASSERT_EQ(update.deltas.size(), 1u);
+    EXPECT_LT(update.deltas[0].size, update.target.size / 5);
+    ASSERT_OK(updater->download(update, {}));
+    EXPECT_EQ(player.run().exit_code, 0);  // handed to the open window
+    EXPECT_EQ(copy.manifest().value().version, "1.0.0");
+    window.process.kill();
+    window.process.wait();
+    ASSERT_TRUE(
+        eventually([&] { return platform::FileLock::try_exclusive(copy.running_lock()).has_value(); }));
+
+    const auto done = player.run({"https://example.org/film"});
+    EXPECT_EQ(done.output, "two https://example.org/film\n") << done.errors;
+    for (const char* line : {"hook before-update (obsolete) 1.0.0\n", "hook after-update 1.1.0\n",
+                             "updater INFO version 1.1.0 is installed\n", "restarted after update 1.1.0\n",
+                             "title Quorvane 2 1.1.0\n"}) {
+        EXPECT_THAT(log(), HasSubstr(line));
+    }
+    EXPECT_THAT(log(), Not(HasSubstr("first run 1.1.0")));
+
+    run(copy.helper(), {"uninstall"});
+    EXPECT_THAT(log(), HasSubstr("hook before-uninstall 1.1.0\n"));
+    EXPECT_FALSE(player.has("stick/current"));
+}
+
+}  // namespace
+}  // namespace qv::test

@@ -1,0 +1,245 @@
+// Installing, updating from a folder and uninstalling, also when something is wrong or in the way.
+#include <chrono>
+#include <thread>
+
+#include "tests/installer/stand_in.h"
+#include "tests/support/eventually.h"
+#include "tests/support/network_namespace.h"
+
+namespace qv::installer {
+namespace {
+
+using platform::path_exists;
+using platform::UpdatePackage;
+using test::failure_of;
+using testing::HasSubstr;
+
+class Updating : public StandIn {
+protected:
+    void begin_with_version_1() {
+        publish({"1.0.0", "2.0.0"});
+        ASSERT_OK(install_version("1.0.0"));
+    }
+
+    void expect_finished_as(const std::string& version) const {
+        EXPECT_TRUE(is_wholly(version)) << log();
+        EXPECT_EQ(text_of(copy.helper()), package_of(version).files.at("Update.exe").content);
+        EXPECT_EQ(read_archive(load_archive(copy.installed_package()).value()).value().manifest.version,
+                  version);
+        for (const auto& left : {copy.staging(), copy.packages(), copy.waiting_note()})
+            EXPECT_FALSE(path_exists(left)) << left;
+    }
+};
+
+TEST_F(Updating, DeltasLeadThroughALifeThatLeavesTheDataAlone) {
+    publish({"1.0.0", "2.0.0", "3.0.0"});
+    ASSERT_OK(install_version("1.0.0", CopyKind::portable));
+    ASSERT_OK(write_files({{"settings", {"mine"}}}, copy.root() / "Quorvane2-data"));
+    ASSERT_OK(platform::rename_path(published("3.0.0", "full"), folder / "hidden"));
+    ASSERT_OK(download());
+    EXPECT_EQ(apply(), 0);
+    expect_finished_as("3.0.0");
+    EXPECT_TRUE(copy.is_portable());
+    EXPECT_EQ(failure_of(download()), "nothing newer");
+
+    // What was rebuilt from deltas is the base of the next one.
+    ASSERT_OK(platform::rename_path(folder / "hidden", published("3.0.0", "full")));
+    publish({"4.0.0"});
+    ASSERT_OK(platform::remove_file(published("4.0.0", "full")));
+    ASSERT_OK(download());
+    EXPECT_EQ(apply(), 0);
+    EXPECT_EQ(copy.manifest().value().notes, "new in 4.0.0");
+
+    ASSERT_OK(uninstall(copy));
+    EXPECT_EQ(read_files(copy.root()).value(), (PackedFiles{{"Quorvane2-data/settings", {"mine"}}}));
+    EXPECT_EQ(text_of(starts),
+              "1.0.0 --installer-after-install 1.0.0\n"
+              "1.0.0 --installer-before-update 1.0.0\n"
+              "3.0.0 --installer-after-update 3.0.0\n"
+              "3.0.0 --installer-before-update 3.0.0\n"
+              "4.0.0 --installer-after-update 4.0.0\n"
+              "4.0.0 --installer-before-uninstall 4.0.0\n");
+}
+
+TEST_F(Updating, FullPackageFollowsWhenTheDeltasFail) {
+    publish({"1.0.0", "2.0.0", "3.0.0"});
+    // Another base, and a delta that is not the feed's.
+    for (const auto& file : {copy.installed_package(), published("3.0.0", "delta")}) {
+        ASSERT_OK(install_version("1.0.0"));
+        ASSERT_OK(platform::replace_file(file, compress(noise(200'000), Compression::fast).value()));
+        ASSERT_OK(download());
+        EXPECT_EQ(apply(), 0);
+        expect_finished_as("3.0.0");
+    }
+}
+
+TEST_F(Updating, PackageThatIsNotTiedToTheFeedIsRefused) {
+    begin_with_version_1();
+    const std::string sound_feed = text_of(feed);
+    const std::pair<std::function<void(UpdatePackage&)>, const char*> cases[] = {
+        {[](auto& entry) { entry.sha256[0] ^= 1; }, "does not match the feed"},
+        {[](auto& entry) { entry.sha256 = "", entry.sha1[0] ^= 1; }, "does not match the feed"},
+        {[](auto& entry) { ++entry.size; }, "does not match the feed"},
+        {[](auto& entry) { entry.sha256 = entry.sha1 = "", entry.size = 0; }, "the feed has no digest for"},
+        {[](auto& entry) { entry.file_name.insert(0, "../releases/"); }, "outside its folder"},
+        {[](auto& entry) { entry.package_id = "Other"; }, "the feed lists another package: Other"},
+        {[](auto& entry) { entry.version = "0." + entry.version.substr(0, 3); }, "nothing newer"}};
+    for (const auto& [change, failure] : cases) {
+        change_feed(change);
+        EXPECT_THAT(failure_of(download()), HasSubstr(failure));
+        EXPECT_FALSE(path_exists(copy.waiting_note()));
+        ASSERT_OK(platform::replace_file(feed, sound_feed));
+    }
+    change_feed([](auto& entry) { entry.sha256 = "", entry.size = 0; });
+    EXPECT_OK(download());
+    EXPECT_FALSE(platform::Updater::open("updates.example/win-x64", copy));
+}
+
+TEST_F(Updating, HelperChecksThePackageItself) {
+    begin_with_version_1();
+    const auto refused = [&](const std::string& reason) {
+        EXPECT_EQ(apply(), 1);
+        EXPECT_THAT(log(), HasSubstr(reason));
+        expect_finished_as("1.0.0");
+    };
+    ASSERT_OK(download());
+    const auto file = copy.packages() / copy.waiting_update().value().file_name;
+    ASSERT_OK(platform::append_to_file(file, "x"));
+    refused("updater ERROR not updated: StandIn-2.0.0-full.qvpkg does not match the feed");
+
+    const auto offer = [&](const platform::PackageManifest& manifest, const std::string& as_version) {
+        auto files = package_of(manifest.version).files;
+        files["manifest.json"] = {platform::write_package_manifest(manifest)};
+        ASSERT_OK(platform::create_folders(copy.packages()));
+        ASSERT_OK(
+            platform::replace_file(file, compress(write_archive(files).value(), Compression::fast).value()));
+        ASSERT_OK(
+            copy.set_waiting_update(platform::describe_package_file({.version = as_version}, file).value()));
+    };
+    offer({"StandIn", "2.0.0", "beta", "program"}, "2.0.0");
+    refused("another channel: beta");
+    offer({"Other", "2.0.0", "stable", "program"}, "2.0.0");
+    refused("another package: Other");
+    offer({"StandIn", "0.9.0", "stable", "program"}, "2.0.0");
+    refused("another version: 0.9.0");
+    offer({"StandIn", "0.9.0", "stable", "program"}, "0.9.0");
+    refused("not newer than 1.0.0");
+}
+
+TEST_F(Updating, OneHelperWaitsForThePlayerAndStartsItAgain) {
+    begin_with_version_1();
+    ASSERT_OK(download());
+    const auto player =
+        platform::start_program({.program = "/bin/sleep", .arguments = {"600"}}).value().process;
+    const std::vector<std::string> options{"--after", std::to_string(player.id()), "--restart"};
+    const auto first = start_helper(options);
+    ASSERT_TRUE(test::eventually([&] { return platform::FileLock::is_held(copy.helper_lock()); }));
+    EXPECT_EQ(start_helper(options).wait(), 1);
+    EXPECT_THAT(log(), HasSubstr("another helper is at work"));
+    EXPECT_TRUE(is_wholly("1.0.0"));
+
+    player.kill();
+    EXPECT_EQ(first.wait(), 0);
+    EXPECT_TRUE(
+        test::eventually([&] { return text_of(starts).ends_with("after-update 2.0.0\n2.0.0 updated\n"); }));
+}
+
+TEST_F(Updating, OpenWindowKeepsItsFiles) {
+    begin_with_version_1();
+    ASSERT_OK(download());
+    {
+        const auto window = platform::FileLock::shared(copy.running_lock()).value();
+        EXPECT_EQ(start_helper({"--restart"}).wait(), 1);
+        EXPECT_TRUE(test::eventually([&] { return text_of(starts).ends_with("\n1.0.0 unchanged\n"); }));
+        EXPECT_EQ(failure_of(uninstall(copy)), "a window of this copy is still open");
+        EXPECT_EQ(failure_of(install_version("2.0.0")), "a window of this copy is still open");
+        EXPECT_TRUE(is_wholly("1.0.0"));
+    }
+    EXPECT_EQ(apply(), 0);
+    expect_finished_as("2.0.0");
+}
+
+TEST_F(Updating, NothingIsInstalledOverTheViewersOwnFolder) {
+    publish({"1.0.0"});
+    ASSERT_OK(platform::create_folders(copy.packages() / "mine"));
+    EXPECT_THAT(failure_of(install_version("1.0.0")), HasSubstr("packages is in the way"));
+    EXPECT_TRUE(path_exists(copy.packages() / "mine"));
+}
+
+TEST_F(Updating, FullDiskLeavesAWholeVersionAndTheUpdateFollowsLater) {
+    RUN_IN_OWN_NETWORK();
+    test::configure_network(
+        fmt::format("mkdir {0}; mount -t tmpfs -o size=1m tmpfs {0}", copy.root().native()));
+    publish({"1.0.0", "2.0.0"});
+    const auto filler = copy.root() / "filler";
+    int failed_downloads = 0;
+    int failed_updates = 0;
+    for (std::uint64_t free = 0; free < 300'000; free += 20'000) {
+        ASSERT_OK(install_version("1.0.0"));
+        ASSERT_OK(platform::create_file(filler,
+                                        std::string(platform::free_space(copy.root()).value() - free, 'x')));
+        if (!download()) {
+            ++failed_downloads;
+        } else if (apply() != 0) {
+            ++failed_updates;
+            EXPECT_TRUE(path_exists(copy.waiting_note()));
+        }
+        EXPECT_TRUE(is_wholly("1.0.0") || is_wholly("2.0.0")) << free;
+
+        ASSERT_OK(platform::remove_file(filler));
+        if (is_wholly("1.0.0")) {
+            ASSERT_OK(download());
+        }
+        if (path_exists(copy.waiting_note())) {
+            EXPECT_EQ(apply(), 0);
+        }
+        expect_finished_as("2.0.0");
+    }
+    EXPECT_GT(failed_downloads, 0);
+    EXPECT_GT(failed_updates, 0);
+}
+
+// Eight shares of 25 kills. Each falls at random between the helper's first step and its last.
+class KilledHelper : public Updating, public testing::WithParamInterface<unsigned> {};
+
+TEST_P(KilledHelper, LeavesAWholeVersionAndTheNextOneFinishes) {
+    using platform::Clock;
+    begin_with_version_1();
+    ASSERT_OK(download());
+    std::filesystem::rename(copy.root(), folder / "before");
+    const auto start_afresh = [&] {
+        std::filesystem::remove_all(copy.root());
+        std::filesystem::copy(folder / "before", copy.root(), std::filesystem::copy_options::recursive);
+        std::filesystem::remove(starts);
+        std::filesystem::remove(copy.helper_lock());
+        auto helper = start_helper();
+        EXPECT_TRUE(test::eventually([&] { return path_exists(copy.helper_lock()); }));
+        return helper;
+    };
+    const auto undisturbed = start_afresh();
+    const auto begun = Clock::now();
+    ASSERT_TRUE(test::eventually([&] { return !path_exists(copy.waiting_note()); }));
+    const auto whole_time = Clock::now() - begun;
+    ASSERT_EQ(undisturbed.wait(), 0);
+
+    std::mt19937 random(GetParam());
+    for (int round = 0; round < 25; ++round) {
+        const auto helper = start_afresh();
+        helper.wait_before(whole_time * std::uniform_real_distribution()(random));
+        helper.kill();
+        helper.wait();
+        ASSERT_TRUE(is_wholly("1.0.0") || is_wholly("2.0.0"));
+        // A hook that was just being started has the helper's locks for a moment longer.
+        ASSERT_TRUE(test::eventually([&] { return !platform::FileLock::is_held(copy.helper_lock()); }));
+        if (path_exists(copy.waiting_note())) {
+            ASSERT_EQ(apply(), 0) << log();
+        }
+        expect_finished_as("2.0.0");
+        ASSERT_THAT(text_of(starts), HasSubstr("2.0.0 --installer-after-update 2.0.0\n"));
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Shares, KilledHelper, testing::Range(0u, 8u));
+
+}  // namespace
+}  // namespace qv::installer
