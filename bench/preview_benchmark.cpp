@@ -4,6 +4,8 @@
 //     preview_benchmark
 #include <fmt/core.h>
 
+#include <algorithm>
+#include <array>
 #include <chrono>
 #include <filesystem>
 #include <fstream>
@@ -33,9 +35,8 @@ constexpr const char* helpers = R"(
         await work();
         return Math.round(10 * (performance.now() - began)) / 10;
     };
-    mpv.command("loadfile", ["long.mkv"]);
-    await sleep(2000);
-    ui.place("preview", { x: 400, y: 400, width: 320, height: 180, radii: [8, 8, 8, 8], opacity: 0.9 });
+    globalThis.box = { x: 400, y: 400, width: 320, height: 180, radii: [8, 8, 8, 8], opacity: 0.9 };
+    ui.place("preview", box);
 )";
 
 // Sixty moves a second, with one request in flight, as interface/interface.js has it.
@@ -85,9 +86,30 @@ Threads preview_threads(const DesktopPlayer& player) {
     return threads;
 }
 
-}  // namespace
+// Takes turns with and without the preview, so that a change of the machine's load meets both.
+void cost_over_1080p60() {
+    DesktopPlayer player("testsrc2=s=1920x1080:r=60");
+    std::filesystem::copy_file(player.files.folder / "film.mkv", player.files.folder / "long.mkv");
+    player.run(std::string(helpers) + "await ui.fullscreen(true); await sharp(1920)");
+    const auto ms_a_frame = [&](const char* script) {
+        player.run(script);
+        const auto presented = [&] { return std::stod(player.run("return mpv.producerStats().presented")); };
+        const double frames = presented();
+        const double ms = player.processor_ms();
+        std::this_thread::sleep_for(2s);
+        return (player.processor_ms() - ms) / (presented() - frames);
+    };
+    std::array<double, 7> extra{};
+    for (double& ms : extra) {
+        ms = ms_a_frame("ui.place('preview', box); await hover(1)");
+        ms -= ms_a_frame("ui.place('preview', null)");
+    }
+    std::ranges::sort(extra);
+    fmt::print("over 1080p60: median {:.2f} ms of processor time more a frame, {:.2f} to {:.2f} (1)\n",
+               extra[extra.size() / 2], extra.front(), extra.back());
+}
 
-int main() {
+void hovers() {
     DesktopPlayer player("color=s=64x36");
     const auto& folder = player.files.folder;
     player.run("mpv.setProperty('pause', true)");
@@ -96,11 +118,15 @@ int main() {
     test::run_ffmpeg({"-stream_loop", "7", "-i", folder / "part.mkv", "-c", "copy", folder / "long.mkv"});
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=640x360:r=24:d=4", "-c:v", "libx264", "-preset",
                       "veryfast", "-g", "1", folder / "keyframes.mkv"});
+    test::run_ffmpeg({"-i", folder / "keyframes.mkv", "-c:v", "libx264", "-preset", "veryfast", "-g", "1",
+                      "-pix_fmt", "yuv420p10le", "-color_trc", "smpte2084", folder / "pq.mkv"});
     self_test(player.files, "long.mkv", "--cycles=20",
               "median 90 ms, worst 200 ms; 70 MB; cycles within 20 MB");
     self_test(player.files, "keyframes.mkv", "--cycles=0", "median 15 ms");
+    self_test(player.files, "pq.mkv", "--cycles=0", "the same with the tone filter");
 
-    player.run(std::string("mpv.setProperty('pause', false);") + helpers);
+    player.run(std::string(helpers) +
+               "mpv.setProperty('pause', false); mpv.command('loadfile', ['long.mkv']); await sleep(2000)");
     fmt::print("first hover: {} ms (350)\n", player.run("return timed(() => hover(7.1))"));
     fmt::print(
         "previewFrame returns: {} ms (1)\n",
@@ -115,4 +141,11 @@ int main() {
     std::this_thread::sleep_for(2s);
     fmt::print("8 s after a hover: {} threads (the idle one), {} wake-ups in 2 s (0)\n", rest.count,
                preview_threads(player).wake_ups - rest.wake_ups);
+}
+
+}  // namespace
+
+int main() {
+    hovers();
+    cost_over_1080p60();
 }

@@ -55,14 +55,6 @@ Frames frames_between(const DesktopPlayer& player, double begin, double end) {
 
 double number(DesktopPlayer& player, const std::string& script) { return std::stod(player.run(script)); }
 
-double processor_ms(const DesktopPlayer& player) {
-    clockid_t clock{};
-    timespec time{};
-    clock_getcpuclockid(static_cast<pid_t>(player.process()), &clock);
-    clock_gettime(clock, &time);
-    return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
-}
-
 // Of the threads that the effects run on.
 long wake_ups(const DesktopPlayer& player) {
     long count = 0;
@@ -175,9 +167,9 @@ void play_with_glass(const char* mode, bool placed) {
     const auto presented = [&] { return number(player, "return mpv.producerStats().presented"); };
     const double began = now_ms();
     const double pictures_before = presented();
-    const double ms_before = processor_ms(player);
+    const double ms_before = player.processor_ms();
     std::this_thread::sleep_for(5s);
-    const double ms = processor_ms(player) - ms_before;
+    const double ms = player.processor_ms() - ms_before;
     const double pictures = presented() - pictures_before;
     const Frames frames = frames_between(player, began, now_ms());
     player.run("mpv.destroy()");

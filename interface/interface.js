@@ -294,8 +294,14 @@ function hoverAt({ x, y }) {
     return { time: (duration * (x - left)) / (right - left), x, bottom: height - 56 * unit - 2 * previewMargin };
 }
 
+// Width by height, as it is shown. With a graphics card a film is turned only after these parameters.
+function filmAspect() {
+    const aspect = property("video-out-params/aspect", "double") || 16 / 9;
+    return property("video-out-params/rotate", "int64") % 180 === 90 ? 1 / aspect : aspect;
+}
+
 function placePreview() {
-    const height = Math.round(previewWidth / (property("video-out-params/aspect", "double") || 16 / 9));
+    const height = Math.round(previewWidth / filmAspect());
     const maxX = ui.size().width - previewWidth - previewMargin;
     const x = Math.round(Math.max(previewMargin, Math.min(hover.x - previewWidth / 2, maxX)));
     const y = Math.round(hover.bottom - height);

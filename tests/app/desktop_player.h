@@ -9,6 +9,7 @@
 
 #include <fmt/core.h>
 
+#include <ctime>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -68,6 +69,14 @@ public:
             throw std::runtime_error("xdotool " + words);
     }
     std::uint32_t process() const { return program_->process.id(); }
+    // The processor time of all its threads so far.
+    double processor_ms() const {
+        clockid_t clock{};
+        timespec time{};
+        clock_getcpuclockid(static_cast<pid_t>(process()), &clock);
+        clock_gettime(clock, &time);
+        return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
+    }
     int wait_for_exit() const { return program_->process.wait_before(std::chrono::seconds(60)).value(); }
 
     const VirtualDisplay display;

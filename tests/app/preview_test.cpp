@@ -1,9 +1,12 @@
+#include <fcntl.h>
 #include <fmt/core.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <cstdlib>
 #include <string>
 
+#include "platform/descriptor.h"
 #include "tests/app/desktop_player.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/eventually.h"
@@ -32,9 +35,9 @@ constexpr const char* hovering = R"(
     });
 )";
 
-bool shows(const DesktopPlayer& player, platform::Point at, int red, int green, int blue) {
+bool shows(const Screen& screen, platform::Point at, int red, int green, int blue) {
     return eventually([&] {
-        const std::uint32_t colour = player.colour(at.x, at.y);
+        const std::uint32_t colour = screen.colour(screen.root(), at);
         const auto near = [&](int shift, int wanted) {
             return std::abs(static_cast<int>((colour >> shift) & 255) - wanted) <= 5;
         };
@@ -59,18 +62,47 @@ TEST_P(PreviewPixels, ShowTheVeryFrameCutRoundedAndTranslucent) {
     const auto [x, y] = prepare(player);
     EXPECT_EQ(player.run("return hover(1.5, 'red.mkv')"), "15");
     player.run("globalThis.box = { x: 200, y: 200, width: 320, height: 180 }; ui.place('preview', box)");
-    EXPECT_TRUE(shows(player, {x + 510, y + 370}, 180, 0, 0));
+    EXPECT_TRUE(shows(player.screen, {x + 510, y + 370}, 180, 0, 0));
 
     EXPECT_EQ(player.run("const burst = [1.9, 0.1, 1.2, 0.3, 1.8, 0.7].map((time) => hover(time, 'red.mkv'));"
                          "return (await Promise.all(burst)).pop()"),
               "7");
-    EXPECT_TRUE(shows(player, {x + 202, y + 202}, 84, 0, 0));
+    EXPECT_TRUE(shows(player.screen, {x + 202, y + 202}, 84, 0, 0));
 
     player.run(
         "ui.place('preview', { ...box, clip: { ...box, width: 160 }, radii: [40, 0, 0, 0], opacity: 0.5 })");
-    EXPECT_TRUE(shows(player, {x + 300, y + 300}, 42, 0, 127));
-    EXPECT_TRUE(shows(player, {x + 202, y + 202}, 0, 0, 255));
-    EXPECT_TRUE(shows(player, {x + 400, y + 300}, 0, 0, 255));
+    EXPECT_TRUE(shows(player.screen, {x + 300, y + 300}, 42, 0, 127));
+    EXPECT_TRUE(shows(player.screen, {x + 202, y + 202}, 0, 0, 255));
+    EXPECT_TRUE(shows(player.screen, {x + 400, y + 300}, 0, 0, 255));
+}
+
+TEST_P(PreviewPixels, FollowThePointerOverTheSeekBarOfTheDevelopmentInterface) {
+    const VirtualDisplay display;
+    const Screen screen;
+    Player player;
+    run_ffmpeg(
+        {"-f", "lavfi", "-i", counting_film, "-c:v", "mpeg4", "-q:v", "2", player.folder / "wide.mp4"});
+    run_ffmpeg({"-i", player.folder / "wide.mp4", "-c", "copy", "-metadata:s:v", "rotate=90",
+                player.folder / "turned.mp4"});
+    player.environment.push_back({"QVUI_RENDERER", GetParam()});
+    player.environment.push_back({"QVUI_MPV_EXTRA", "ao=null;pause=yes;start=1.9"});
+    const auto running = platform::start_program(player.command({"turned.mp4"})).value();
+    const platform::Point corner = screen.place_of(screen.wait_for_window()).origin();
+    const auto point_at = [&](int x, int y) {
+        DesktopPlayer::xdotool(fmt::format("mousemove {} {}", corner.x + x, corner.y + y));
+    };
+    // Only a preview that is higher than wide reaches up there.
+    const auto red_above = [&](int x, int red) {
+        return shows(screen, {corner.x + x, corner.y + 100}, red, 0, 0);
+    };
+    ASSERT_TRUE(red_above(640, 228));
+
+    point_at(443, 705);  // 0.65 s on a bar from 236 to 872
+    EXPECT_TRUE(red_above(443, 84));
+    point_at(697, 705);
+    EXPECT_TRUE(red_above(697, 180));
+    point_at(697, 400);
+    EXPECT_TRUE(red_above(697, 228));
 }
 
 INSTANTIATE_TEST_SUITE_P(Renderers, PreviewPixels, testing::Values("sw", "opengl"));
@@ -88,14 +120,50 @@ TEST(PreviewLooks, TurnedAndPqFilmsLookAsInPlayback) {
     EXPECT_EQ(player.run("ui.place('preview', { x: 200, y: 200, width: 100, height: 200 }); return "
                          "hover(0.4, 'turned.mp4')"),
               "4");
-    EXPECT_TRUE(shows(player, {x + 220, y + 230}, 255, 255, 255));
-    EXPECT_TRUE(shows(player, {x + 280, y + 370}, 255, 0, 0));
+    EXPECT_TRUE(shows(player.screen, {x + 220, y + 230}, 255, 255, 255));
+    EXPECT_TRUE(shows(player.screen, {x + 280, y + 370}, 255, 0, 0));
     EXPECT_THAT(player.files.text_of("errors"), HasSubstr("32x64 SDR"));
 
     EXPECT_EQ(player.run("mpv.command('loadfile', ['pq.mkv']); return hover(0.4, 'pq.mkv')"), "4");
     const auto shade = [&](int at) { return static_cast<int>(player.colour(x + at, y + 300) >> 16); };
     EXPECT_TRUE(eventually([&] { return shade(600) > 50 && std::abs(shade(600) - shade(250)) <= 5; }))
         << shade(600) << " " << shade(250);
+}
+
+// A read from a silent pipe blocks as one from a stalled share does: nothing interrupts it.
+struct StalledPreviews : testing::Test {
+    // Begins a hover in a film that has `beginning` and then the pipe, and waits until its core reads there.
+    void stall(const std::string& beginning) {
+        const auto path = player.files.folder / "pipe";
+        ASSERT_EQ(::mkfifo(path.c_str(), 0600), 0);
+        player.files.write("list.ffconcat", "ffconcat version 1.0\n" + beginning + "file pipe\nduration 2\n");
+        prepare(player);
+        player.run("globalThis.answer = hover(5, 'list.ffconcat')");
+        ASSERT_TRUE(eventually([&] {
+            pipe = platform::Descriptor(::open(path.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC));
+            return static_cast<bool>(pipe);
+        }));
+    }
+
+    DesktopPlayer player{"color=blue:s=64x36"};
+    platform::Descriptor pipe;
+};
+
+TEST_F(StalledPreviews, AnOpeningDoesNotHoldUpTheEndOfPlayback) {
+    ASSERT_NO_FATAL_FAILURE(stall(""));
+    EXPECT_EQ(player.run("mpv.destroy(); setTimeout(ui.close, 0); return answer"),
+              R"("playback opened another file")");
+    EXPECT_EQ(player.wait_for_exit(), 0);
+}
+
+TEST_F(StalledPreviews, ASeekDoesNotHoldUpTheNextFilm) {
+    ASSERT_NO_FATAL_FAILURE(stall("file film.mkv\nduration 2\nfile film.mkv\nduration 2\n"));
+    EXPECT_EQ(player.run("mpv.command('loadfile', ['film.mkv']); return answer"),
+              R"("this hover: the preview core was closed")");
+    EXPECT_THAT(player.files.text_of("errors"),
+                HasSubstr("a preview core did not close within 2 s: playback goes on"));
+    pipe = {};
+    EXPECT_EQ(player.run("return hover(1)"), "10");
 }
 
 struct Previews : ScriptedPlayer {

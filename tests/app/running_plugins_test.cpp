@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <csignal>
 
 #include "net/http.h"
@@ -257,11 +258,14 @@ TEST_F(RunningPlugins, AFilmPlaysThroughTheGateWithItsCookies) {
     EXPECT_THAT(output_of("await plugins.filmProxy('one')"), HasSubstr("was started with NO_PROXY set"));
 }
 
-// The options are those of the manual, as they stand there.
-TEST_F(RunningPlugins, NoContainerLeadsRoundTheGate) {
+// The script that sets the options for the film `url` of the plugin `id`, as it stands in the manual.
+std::string film_options() {
     const std::string manual = platform::read_file(QV_SOURCE_FOLDER "/interface/README.md").value();
     const std::size_t begin = manual.find("const cookies = await plugins.filmCookies");
-    const std::string options = manual.substr(begin, manual.find(R"(mpv.command("loadfile")", begin) - begin);
+    return manual.substr(begin, manual.find(R"(mpv.command("loadfile")", begin) - begin);
+}
+
+TEST_F(RunningPlugins, NoContainerLeadsRoundTheGate) {
     auto home = net::TcpListener::bind(Endpoint{IpAddress::loopback_v4()}).value();
     const std::string place = home.local().text();
     make_film(player.folder / "film.mkv", "1");
@@ -274,7 +278,8 @@ TEST_F(RunningPlugins, NoContainerLeadsRoundTheGate) {
         await install("one");
         const id = "one", url = `${server}/film`;
         mpv.init([["ao", "null"], ["keep-open", true], ["network-timeout", 1]], []);
-    )js" + options + R"js(
+    )js" + film_options() +
+                        R"js(
         console.log(await play(`${server}/concat`), await play(`${server}/edl`), await play(url));
         for (const command of ["sub-add", "audio-add"]) {
             try { mpv.command(command, [`${server}/edl`]); } catch { console.log("refused"); }
@@ -282,6 +287,48 @@ TEST_F(RunningPlugins, NoContainerLeadsRoundTheGate) {
     )js"),
               "false false true\nrefused\nrefused\n");
     EXPECT_FALSE(net::block_on(net::with_timeout(50ms, home.accept())));
+}
+
+// The server gives playback a film, and may give the preview's core something else at the same address.
+TEST_F(RunningPlugins, APreviewStaysBehindTheGate) {
+    auto home = net::TcpListener::bind(Endpoint{IpAddress::loopback_v4()}).value();
+    const std::string place = home.local().text();
+    make_film(player.folder / "film.mkv", "1");
+    const std::string film = player.text_of("film.mkv");
+    const std::string tricks[] = {http_redirect("http://" + place),
+                                  http_answer(200, "# mpv EDL v0\nrtmp://" + place + "/a\n"),
+                                  http_answer(200, "ffconcat version 1.0\nfile away\n")};
+    for (std::size_t i = 0; i < std::size(tricks); ++i) {
+        server.answer_with(
+            fmt::format("/{}", i),
+            [film, trick = tricks[i], asked = std::make_shared<std::atomic<int>>()](const std::string&) {
+                return ++*asked == 1 ? http_answer(200, film) : trick;
+            });
+    }
+    server.answer("/away", tricks[0]);
+    server.answer("/login", http_answer(200, "", "Set-Cookie: all=secret\r\n"));
+    serve_file(server, "/film", player.folder / "film.mkv");
+
+    EXPECT_EQ(output_of(R"js(
+        await install("one");
+        await inside("one", `plugin.fetch("${server}/login")`);
+        mpv.init([["ao", "null"], ["pause", true]], []);
+        for (const name of ["0", "1", "2", "film"]) {
+            const id = "one", url = `${server}/${name}`;
+    )js" + film_options() +
+                        R"js(
+            await play(url);
+            mpv.previewFrame(1, url, url, 0.4, 320, true, 200);
+            const { value, error } = await once(mpv, "preview");
+            console.log(value ?? error.split(":")[0]);
+        }
+    )js"),
+              "the preview core could not open the file\nthe preview core could not open the file\n"
+              "the preview core could not open the file\n0.4\n");
+    EXPECT_FALSE(net::block_on(net::with_timeout(50ms, home.accept())));
+    auto requests = server.requests();
+    std::erase_if(requests, [](const std::string& request) { return request.starts_with("GET /login"); });
+    EXPECT_THAT(requests, testing::Each(HasSubstr("all=secret")));
 }
 
 TEST_F(RunningPlugins, TheIntroOfAPluginsFilmIsFound) {

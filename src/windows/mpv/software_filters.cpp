@@ -92,6 +92,12 @@ std::string rotating(std::int64_t degrees) {
     }
 }
 
+// FFmpeg works a table out for 65,536 values, whatever the film's depth, and anew after every seek. Leaving
+// out those that no sample can have saves most of the time.
+std::string luma_table(std::string_view expression) {
+    return fmt::format("lutyuv=y='if(gt(val,2*maxval),0,{})'", expression);
+}
+
 std::string toning(const std::string& transfer) {
     // Made to look right on a display that knows nothing of it.
     if (transfer == "hlg") return "format=gamma=bt.1886";
@@ -99,12 +105,13 @@ std::string toning(const std::string& transfer) {
     // Light with 1 for the white of SDR at 203 nits; highlights above 0.6 are pressed together below 1. mpv
     // takes 49.26 nits for white when it turns the result into SDR. In PQ, scaling light barely changes
     // colour, so that brightness alone is worked on.
-    return "lavfi=[lutyuv=y='"
-           "st(0,pow(clip((val-minval)/(maxval-minval),0,1),1/78.84375));"
-           "st(0,pow(max(ld(0)-0.8359375,0)/(18.8515625-18.6875*ld(0)),1/0.1593017578125)*10000/203);"
-           "st(0,if(gt(ld(0),0.6),1-0.4*exp((0.6-ld(0))/0.4),ld(0)));"
-           "st(0,pow(ld(0)*49.26/10000,0.1593017578125));"
-           "minval+(maxval-minval)*pow((0.8359375+18.8515625*ld(0))/(1+18.6875*ld(0)),78.84375)']";
+    constexpr std::string_view curve =
+        "st(0,pow(clip((val-minval)/(maxval-minval),0,1),1/78.84375));"
+        "st(0,pow(max(ld(0)-0.8359375,0)/(18.8515625-18.6875*ld(0)),1/0.1593017578125)*10000/203);"
+        "st(0,if(gt(ld(0),0.6),1-0.4*exp((0.6-ld(0))/0.4),ld(0)));"
+        "st(0,pow(ld(0)*49.26/10000,0.1593017578125));"
+        "minval+(maxval-minval)*pow((0.8359375+18.8515625*ld(0))/(1+18.6875*ld(0)),78.84375)";
+    return "lavfi=[" + luma_table(curve) + "]";
 }
 
 // The settings count from -100 to 100 and mean what they mean to mpv's other ways of drawing.
@@ -117,9 +124,9 @@ std::string adjusting(const Mpv& mpv) {
     const double gamma = std::pow(8, setting("gamma"));
     std::string filters;
     if (brightness != 0 || contrast != 1 || gamma != 1) {
-        filters = fmt::format(
-            "lutyuv=y='minval+(maxval-minval)*pow(clip((val-minval)/(maxval-minval)*{}+{},0,1),1/{})'",
-            contrast, brightness, gamma);
+        filters = luma_table(
+            fmt::format("minval+(maxval-minval)*pow(clip((val-minval)/(maxval-minval)*{}+{},0,1),1/{})",
+                        contrast, brightness, gamma));
     }
     if (hue != 0 || saturation * contrast != 1) {
         filters += fmt::format("{}hue=h={}:s={}", filters.empty() ? "" : ",", hue, saturation * contrast);

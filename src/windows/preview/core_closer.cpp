@@ -18,12 +18,12 @@ CoreCloser::Slot CoreCloser::reserve() {
     return slot;
 }
 
-std::shared_ptr<PreviewCore> CoreCloser::adopt(std::unique_ptr<PreviewCore> core, Slot slot) {
-    return {core.release(), [layer = layer_, slot = std::move(slot)](PreviewCore* unused) mutable {
+std::shared_ptr<PreviewCore> CoreCloser::adopt(std::unique_ptr<PreviewCore> core) {
+    return {core.release(), [layer = layer_, slot = reserve()](PreviewCore* unused) mutable {
                 auto close = [layer, held = std::move(slot),
                               owned = std::unique_ptr<PreviewCore>(unused)]() mutable {
+                    layer->release_when_hidden();  // first: after a slow close the picture is the next core's
                     owned.reset();
-                    layer->release_when_hidden();
                 };
                 // Without a thread the work is dropped, which closes the core here.
                 const auto started = platform::start_detached_thread("mpv-preview-close", std::move(close));

@@ -17,6 +17,8 @@ using platform::Clock;
 using platform::Deadline;
 
 constexpr std::int64_t min_width = 16;
+constexpr int min_height = 2;
+constexpr int max_side = 8192;  // a film can claim any shape; the layer stretches the frame to its place
 constexpr auto queued_seek_timeout = 2s;
 constexpr auto fresh_before_restart = 3ms;
 constexpr auto force_render_after = 40ms;
@@ -42,8 +44,10 @@ std::string decoder_kind(const Mpv& mpv) {
 }  // namespace
 
 platform::Size preview_size(platform::Size film, std::int64_t width) {
-    const auto used = static_cast<int>(std::min<std::int64_t>(std::max(min_width, width), film.width));
-    return {used, std::max(2, round_to_integer<int>(1.0 * used * film.height / film.width))};
+    const auto used =
+        static_cast<int>(std::min<std::int64_t>({std::max(min_width, width), film.width, max_side}));
+    return {used,
+            std::clamp(round_to_integer<int>(1.0 * used * film.height / film.width), min_height, max_side)};
 }
 
 PreviewControl::PreviewControl(Mpv& mpv, PreviewRenderer& renderer, FrameRequests& requests,

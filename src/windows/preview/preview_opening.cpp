@@ -39,10 +39,16 @@ Result<std::vector<NetworkOption>> network_options(const Mpv& playback, const Pr
     return options;
 }
 
-Result<std::unique_ptr<PreviewCore>> open_preview_core(const PreviewOpening& opening) {
+// The previous core gives up its decoder first, unless that takes too long.
+void wait_for_previous_core(CoreCloser& closer, const PreviewOpening& opening) {
+    closer.wait_until_at_most(1, preview_close_timeout, opening.links.cancel);
+}
+
+Result<std::shared_ptr<PreviewCore>> open_preview_core(CoreCloser& closer, const PreviewOpening& opening) {
     if (opening.links.cancel.stop_requested()) return fail(another_file());
-    QV_TRY(auto core, PreviewCore::start(opening.lib, opening.stream.value_or(opening.source),
-                                         opening.options, opening.links));
+    QV_TRY(auto started, PreviewCore::start(opening.lib, opening.stream.value_or(opening.source),
+                                            opening.options, opening.links));
+    auto core = closer.adopt(std::move(started));
     QV_TRY(core->wait_for_first_frame(first_frame_timeout, opening.links.cancel));
     trace_preview("core on {} (adapter {:08x}:{:08x})", core->renderer().device_name(), 0, 0);
     return core;
@@ -58,7 +64,8 @@ Result<std::string> playback_stream_url(const Mpv& playback, const std::string& 
     return stream.empty() ? link : stream;
 }
 
-OpenedPreview open_preview_with_hwdec(const Mpv& playback, PreviewOpening opening) {
+OpenedPreview open_preview_with_hwdec(const Mpv& playback, CoreCloser& closer, PreviewOpening opening) {
+    wait_for_previous_core(closer, opening);
     if (opening.stream) {
         auto options = network_options(playback, opening);
         if (!options) return {fail(options.error())};
@@ -66,7 +73,7 @@ OpenedPreview open_preview_with_hwdec(const Mpv& playback, PreviewOpening openin
     }
     const auto playback_decoder = [&] { return playback.text("hwdec-current").value_or(""); };
     const std::string before = playback_decoder();
-    auto core = open_preview_core(opening);
+    auto core = open_preview_core(closer, opening);
     const bool lost = core && opening.options.hwdec != "no" && is_hardware_decoder(before) &&
                       !is_hardware_decoder(playback_decoder()) && !opening.links.cancel.stop_requested();
     if (!lost) return {std::move(core)};
@@ -75,9 +82,11 @@ OpenedPreview open_preview_with_hwdec(const Mpv& playback, PreviewOpening openin
         "playback lost its hardware decoder ('{}') to the preview core: software previews from here on",
         before);
     core->reset();
+    wait_for_previous_core(closer, opening);
+    playback.set_property("hwdec", "no");  // mpv tries again only when the value changes
     playback.set_property("hwdec", opening.playback_hwdec);
     opening.options.hwdec = "no";
-    return {open_preview_core(opening), true};
+    return {open_preview_core(closer, opening), true};
 }
 
 }  // namespace qv::windows

@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 
+#include "src/windows/preview/core_closer.h"
 #include "src/windows/preview/preview_core.h"
 
 namespace qv::windows {
@@ -26,11 +27,12 @@ struct PreviewOpening {
 };
 
 struct OpenedPreview {
-    Result<std::unique_ptr<PreviewCore>> core;  // with its first frame
+    Result<std::shared_ptr<PreviewCore>> core;  // with its first frame
     bool playback_lost_decoder = false;         // it was given back; further cores must decode in software
 };
 
-// Blocks, 13 s at most for each core, or until `links.cancel`.
-OpenedPreview open_preview_with_hwdec(const Mpv& playback, PreviewOpening opening);
+// Blocks, 15 s at most for each core, or until `links.cancel`. Every core belongs to `closer`, also one that
+// fails; the caller holds one of its slots meanwhile.
+OpenedPreview open_preview_with_hwdec(const Mpv& playback, CoreCloser& closer, PreviewOpening opening);
 
 }  // namespace qv::windows

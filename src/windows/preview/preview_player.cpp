@@ -21,7 +21,6 @@ using platform::Clock;
 using platform::Deadline;
 
 constexpr auto frame_timeout = 10s;
-constexpr auto close_timeout = 2s;
 constexpr auto unused_core_life = 6s;
 constexpr auto tick_period = 1s;
 constexpr int max_link_attempts = 3;
@@ -158,10 +157,10 @@ Result<std::shared_ptr<PreviewCore>> PreviewPlayer::core_for(Hover& hover, const
         return fail("the preview core could not open this file");
     if (opening_) return fail(this_hover(Error("another preview core is opening")));
     opening_ = true;
-    CoreCloser::Slot slot = closer_->reserve();
+    const CoreCloser::Slot slot = closer_->reserve();
     const bool software_only = software_only_;
     lock.unlock();
-    return open_core(hover, playback, std::move(slot), software_only);
+    return open_core(hover, playback, software_only);
 }
 
 Result<> PreviewPlayer::consult_verdict(Hover& hover, const DropSample& sample) {
@@ -177,9 +176,7 @@ Result<> PreviewPlayer::consult_verdict(Hover& hover, const DropSample& sample) 
 }
 
 Result<std::shared_ptr<PreviewCore>> PreviewPlayer::open_core(const Hover& hover, const Mpv& playback,
-                                                              CoreCloser::Slot slot, bool software_only) {
-    // The previous core gives up its decoder first, unless that takes too long.
-    closer_->wait_until_at_most(1, close_timeout, hover.released);
+                                                              bool software_only) {
     const PictureOptions picture = player_.picture_options.get();
     const auto hardware = hover.verdict ? std::optional(hover.verdict->hardware) : std::nullopt;
     PreviewCoreOptions options{.hwdec = software_only || hardware == false ? "no" : picture.hwdec,
@@ -194,14 +191,14 @@ Result<std::shared_ptr<PreviewCore>> PreviewPlayer::open_core(const Hover& hover
     trace_preview("opening with hwdec '{}' (kept verdict: {}) for {} and playback's {}", options.hwdec,
                   optional_text(hardware), display_text(options.display), options_text(picture.options));
     const FrameSink sink = [layer = layer_](const platform::Picture& frame) { layer->present_frame(frame); };
-    const std::shared_ptr<const LibMpv> lib = std::make_shared<LibMpv>(playback.lib());
-    auto opened = open_preview_with_hwdec(playback, {lib,
-                                                     hover.key.source,
-                                                     hover.stream,
-                                                     std::move(options),
-                                                     picture.hwdec,
-                                                     {sink, known_kinds_, hover.released}});
-    const auto core = opened.core ? closer_->adopt(*std::move(opened.core), std::move(slot)) : nullptr;
+    const OpenedPreview opened = open_preview_with_hwdec(playback, *closer_,
+                                                         {.lib = std::make_shared<LibMpv>(playback.lib()),
+                                                          .source = hover.key.source,
+                                                          .stream = hover.stream,
+                                                          .options = std::move(options),
+                                                          .playback_hwdec = picture.hwdec,
+                                                          .links = {sink, known_kinds_, hover.released}});
+    const auto core = opened.core.value_or(nullptr);
 
     const std::scoped_lock lock(mutex_);
     if (hover.released.stop_requested()) return fail(another_file());
@@ -274,7 +271,7 @@ void PreviewPlayer::set_option(const std::string& name, const std::string& value
 }
 
 void PreviewPlayer::release() {
-    const Deadline deadline = close_timeout;
+    const Deadline deadline = preview_close_timeout;
     std::unique_lock lock(mutex_);
     judge(true);
     meter_.reset();
@@ -285,7 +282,7 @@ void PreviewPlayer::release() {
     lock.unlock();
     if (closer_->wait_until_at_most(0, deadline)) return;
     log_preview("a preview core {} within {:.0f} s: playback goes on",
-                taken.expired() ? "did not close" : "was not let go", in_seconds(close_timeout));
+                taken.expired() ? "did not close" : "was not let go", in_seconds(preview_close_timeout));
 }
 
 void PreviewPlayer::judge(bool final) {

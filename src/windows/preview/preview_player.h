@@ -53,7 +53,7 @@ private:
     void load_verdicts();
     Result<std::shared_ptr<PreviewCore>> core_for(Hover& hover, const Mpv& playback);
     Result<std::shared_ptr<PreviewCore>> open_core(const Hover& hover, const Mpv& playback,
-                                                   CoreCloser::Slot slot, bool software_only);
+                                                   bool software_only);
     Result<double> seek(const Hover& hover, const std::shared_ptr<PreviewCore>& core);
     Result<ExactFrame> frame_in_call_order(const PreviewRequest& request, PreviewCore& core);
     void run_idle(const CoreTask& task);
@@ -72,8 +72,7 @@ private:
     const std::shared_ptr<KindVerdicts> known_kinds_ = std::make_shared<KindVerdicts>();
     std::atomic<std::int64_t> last_frame_ms_ = 0;
 
-    // Held over single properties of a core and over the verdicts' file; never over an opening, seek or
-    // close.
+    // Held over single properties of a core and the verdicts' file; never over an opening, seek or close.
     std::mutex mutex_;
     const Mpv* playback_ = nullptr;  // the idle thread's handle on playback, while it runs
     std::stop_source film_;          // stopped and replaced by each release

@@ -47,6 +47,7 @@ TEST(PreviewRules, FileKindsAndSizes) {
     EXPECT_EQ(preview_size({2160, 3840}, 320), platform::Size(320, 569));
     EXPECT_EQ(preview_size({3840, 2160}, -5), platform::Size(16, 9));
     EXPECT_EQ(preview_size({64, 1}, 320), platform::Size(64, 2));
+    EXPECT_EQ(preview_size({64, 36'000'000}, 320), platform::Size(64, 8192));
 }
 
 TEST(PreviewRules, KeyframeGapIsTheNinetiethPercentileOfTheIndex) {
