@@ -20,6 +20,8 @@
 #include "src/media/services/media_services.h"
 #include "src/plugins/commands/plugin_module.h"
 #include "src/plugins/gate/gate.h"
+#include "src/update/commands/announcement_commands.h"
+#include "src/update/commands/feedback_commands.h"
 
 namespace qv::app {
 
@@ -63,6 +65,8 @@ commands::Commands all_commands(commands::Launch launch, const Subsystems& subsy
     torrent::add_network_commands(commands, subsystems.torrents,
                                   std::bind_front(ask_router, subsystems.renderers));
     add_catalog_commands(commands, subsystems.catalog);
+    add_announcement_commands(commands, subsystems.announcements);
+    add_feedback_commands(commands, subsystems.feedback);
     cast::add_receiver_commands(commands, subsystems.casting, renderer_diagnosis(subsystems.renderers));
     dlna::add_dlna_commands(commands, subsystems.renderers);
     cast::add_preparation_commands(commands, subsystems.casting);

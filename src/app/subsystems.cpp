@@ -71,6 +71,8 @@ Subsystems::Subsystems(const fs::path& data_folder, const fs::path& cache_folder
       torrents(make_torrents(cache_folder, services, media)),
       catalog(std::make_shared<catalog::CatalogModules>(services,
                                                         catalog::CatalogFolders{data_folder, cache_folder})),
+      announcements(services, data_folder),
+      feedback(services),
       casting(make_casting(cache_folder, torrents)),
       renderers(std::make_shared<dlna::DlnaState>(casting)),
       partitions(std::make_shared<host::Partitions>(data_folder)),

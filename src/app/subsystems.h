@@ -14,6 +14,8 @@
 #include "src/plugins/commands/gate_commands.h"
 #include "src/plugins/commands/plugin_commands.h"
 #include "src/torrent/commands/torrent_commands.h"
+#include "src/update/announce/announcements.h"
+#include "src/update/feedback/feedback.h"
 #include "src/windows/playback/player_state.h"
 #include "src/windows/preview/preview_layer.h"
 
@@ -33,6 +35,8 @@ struct Subsystems {
     const std::shared_ptr<media::MediaServices> media;
     const std::shared_ptr<torrent::TorrentModuleState> torrents;
     const std::shared_ptr<catalog::CatalogModules> catalog;
+    const update::Announcements announcements;
+    const update::Feedback feedback;
     const std::shared_ptr<cast::CastState> casting;
     const std::shared_ptr<dlna::DlnaState> renderers;
     const std::shared_ptr<host::Partitions> partitions;

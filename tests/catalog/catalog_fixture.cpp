@@ -3,6 +3,8 @@
 #include "src/catalog/commands/catalog_commands.h"
 #include "src/catalog/commands/catalog_modules.h"
 #include "src/media/private_media.h"
+#include "src/update/commands/announcement_commands.h"
+#include "src/update/commands/feedback_commands.h"
 #include "tests/support/interface.h"
 
 namespace qv::test {
@@ -69,6 +71,8 @@ std::string CatalogFixture::run(const std::string& script) {
         const catalog::CatalogFolders folders{folder / "data", folder / "cache"};
         add_catalog_commands(commands,
                              std::make_shared<catalog::CatalogModules>(services, folders, store_in(*this)));
+        add_announcement_commands(commands, update::Announcements(services, folders.data));
+        add_feedback_commands(commands, update::Feedback(services));
         interface_ = std::make_unique<TestInterface>(std::move(commands).modules().value());
         interface_->run(
             fmt::format("{} Object.assign(globalThis, {{ web: '{}', secure: '{}', here: '{}' }});", prelude,

@@ -8,6 +8,7 @@ using MissingServices = CatalogFixture;
 
 TEST_F(MissingServices, AreAnsweredWithoutARequest) {
     services.subtitles_base = secure.url("/api/v1");  // public, so every build has it
+    const std::string empty_view = R"({"serial":0,"base":"","entries":[],"devOrigin":null,"refused":false})";
     const std::tuple<std::string, std::string, std::string> cases[] = {
         {"catalogTrending", "'', 'en'", error("no_proxy")},
         {"catalogReady", "''", "false"},
@@ -17,6 +18,10 @@ TEST_F(MissingServices, AreAnsweredWithoutARequest) {
         {"subsSearch", "{ text: 'Dune' }", error("no_api_key")},
         {"subsDownload", "1, here + '/film.mkv', 'en'", error("no_api_key")},
         {"subsLogout", "", "null"},
+        {"announceCached", "'2.0.0'", empty_view},
+        {"announceFetch", "'2.0.0'", empty_view},
+        {"announceMedia", "secure + '/a.png', ''", error("host not allowed")},
+        {"feedbackSend", "'{}'", error("this build has no feedback address")},
     };
     for (const auto& [command, arguments, answer] : cases)
         EXPECT_EQ(ask(command, arguments), answer) << command;
