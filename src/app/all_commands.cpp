@@ -20,6 +20,7 @@
 #include "src/media/services/media_services.h"
 #include "src/plugins/commands/plugin_module.h"
 #include "src/plugins/gate/gate.h"
+#include "src/system/import_v1/import_commands.h"
 #include "src/update/commands/announcement_commands.h"
 #include "src/update/commands/feedback_commands.h"
 
@@ -67,6 +68,7 @@ commands::Commands all_commands(commands::Launch launch, const Subsystems& subsy
     add_catalog_commands(commands, subsystems.catalog);
     add_announcement_commands(commands, subsystems.announcements);
     add_feedback_commands(commands, subsystems.feedback);
+    system::add_import_commands(commands);
     cast::add_receiver_commands(commands, subsystems.casting, renderer_diagnosis(subsystems.renderers));
     dlna::add_dlna_commands(commands, subsystems.renderers);
     cast::add_preparation_commands(commands, subsystems.casting);

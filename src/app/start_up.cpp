@@ -38,6 +38,7 @@
 #include "src/home/switches.h"
 #include "src/media/services/thumb_selftest.h"
 #include "src/plugins/gate/plugin_fetch.h"
+#include "src/system/import_v1/staging.h"
 #include "src/torrent/session/torrent_module.h"
 #include "src/windows/effects/window_effects.h"
 #include "src/windows/playback/core.h"
@@ -216,6 +217,7 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
     if (installed) keep_log_if_unseen(restarted || started_by_updater || guest);
     if (installed) note_start_of_installed_copy();
     move_old_caches();
+    system::sweep_import_staging_in_background(home::resolve_data_dir());
 
     std::unique_ptr<guests::StorageHold> storage;
     if (!guest) {

@@ -65,17 +65,6 @@ std::string_view without_quotes(std::string_view text, char quote) {
     return text;
 }
 
-struct Option {
-    std::string_view key;
-    std::string_view value;
-};
-std::optional<Option> option_in(std::string_view line) {
-    line = trim(line);
-    const std::size_t sign = line.find('=');
-    if (line.starts_with('#') || sign == std::string_view::npos) return std::nullopt;
-    return Option{trim(line.substr(0, sign)), trim(line.substr(sign + 1))};
-}
-
 bool is_one_line(std::string_view text) {
     return text.find_first_of(std::string_view("\r\n\0", 3)) == std::string_view::npos;
 }
@@ -89,13 +78,20 @@ Result<> write_lines(const fs::path& file, const std::vector<std::string>& lines
 
 }  // namespace
 
+std::optional<MpvConfLine> parse_mpv_conf_line(std::string_view line) {
+    line = trim(line);
+    const std::size_t sign = line.find('=');
+    if (line.starts_with('#') || sign == std::string_view::npos) return std::nullopt;
+    return MpvConfLine{trim(line.substr(0, sign)), trim(line.substr(sign + 1))};
+}
+
 Result<MpvConf> read_mpv_conf() {
     QV_TRY(const fs::path file, find_file());
     if (!platform::path_exists(file)) QV_TRY(platform::replace_file(file, new_file));
     QV_TRY(const auto lines, read_lines(file));
     MpvConf conf{file, {}};
     for (const std::string& line : lines) {
-        const auto option = option_in(line);
+        const auto option = parse_mpv_conf_line(line);
         // The window that mpv draws into is never the viewer's choice.
         if (!option || option->key.empty() || option->key == "wid") continue;
         conf.options.emplace_back(option->key, without_quotes(without_quotes(option->value, '"'), '\''));
@@ -111,7 +107,8 @@ Result<> set_mpv_conf_key(const std::string& key, const std::optional<std::strin
     QV_TRY(auto lines, read_lines(file));
     std::vector<std::string*> found;
     for (std::string& line : lines) {
-        if (const auto option = option_in(line); option && option->key == key) found.push_back(&line);
+        if (const auto option = parse_mpv_conf_line(line); option && option->key == key)
+            found.push_back(&line);
     }
     if (!value) {
         for (std::string* line : found) line->insert(line->begin(), '#');

@@ -9,12 +9,21 @@
 #include <filesystem>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
 #include "base/result.h"
 
 namespace qv::home {
+
+// The two sides of "key=value", trimmed; they point into the line. Nothing for a comment or a line without
+// "=".
+struct MpvConfLine {
+    std::string_view key;
+    std::string_view value;
+};
+std::optional<MpvConfLine> parse_mpv_conf_line(std::string_view line);
 
 struct MpvConf {
     std::filesystem::path file;

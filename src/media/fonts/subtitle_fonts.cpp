@@ -21,8 +21,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::uint64_t largest_font = 100 * 1024 * 1024;
-
 std::vector<std::string> families_of(const fs::path& file) {
     const auto font = platform::File::open(file, platform::OpenFor::reading);
     return font ? read_font_family_names(*font) : std::vector<std::string>();
@@ -55,7 +53,7 @@ Error remove_incomplete_font_file(const fs::path& copy, Error reason) {
 Result<std::uint64_t> copy_content(const platform::File& from, const platform::File& to) {
     Bytes buffer(64 * 1024);
     std::uint64_t copied = 0;
-    while (copied <= largest_font) {
+    while (copied <= max_font_bytes) {
         QV_TRY(const std::size_t count, from.read_at(copied, buffer));
         if (count == 0) break;
         QV_TRY(to.write_at(copied, ByteView(buffer.data(), count)));
@@ -125,7 +123,7 @@ Result<SubtitleFont> add_subtitle_font(const fs::path& file) {
     if (!platform::is_file(source) || !is_font_file_name(name)) return fail("font_invalid");
     QV_TRY(const auto font, platform::File::open(source, platform::OpenFor::reading));
     QV_TRY(const auto info, font.info());
-    if (info.size == 0 || info.size > largest_font) return fail("font_size");
+    if (info.size == 0 || info.size > max_font_bytes) return fail("font_size");
     const auto families = read_font_family_names(font);
     if (families.empty()) return fail("font_invalid");
     QV_TRY(install(font, info.size, folder / name));

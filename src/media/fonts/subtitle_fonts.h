@@ -2,6 +2,7 @@
 // folder. Any thread; every call reads the disk.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <string>
 #include <string_view>
@@ -11,6 +12,8 @@
 #include "base/result.h"
 
 namespace qv::media {
+
+inline constexpr std::uint64_t max_font_bytes = 100 * 1024 * 1024;
 
 struct SubtitleFont {
     std::string name;                   // of the file

@@ -1,0 +1,121 @@
+#include "src/system/import_v1/web_storage.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/files.h"
+#include "src/system/import_v1/staging.h"
+#include "tests/support/results.h"
+#include "tests/support/temporary_folder.h"
+#include "tests/support/web_storage.h"
+
+namespace qv::system {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::literals;
+using test::failure_of;
+using test::WebStorage;
+using testing::ElementsAre;
+using testing::Pair;
+using testing::StartsWith;
+
+TEST(WebStorageParser, KeepsOnlySettingsThatAreText) {
+    WebStorageParser parser;
+    for (const auto key :
+         {"VERSION"sv, "_"sv, "_o"sv, "_o\0"sv, "o\0\1quorvane.a"sv, "_o\0\1other"sv, "_o\0\2quorvane.a"sv})
+        parser.add(key, "\1x");
+    parser.add("_o\0\1quorvane.no-bytes"sv, "");
+    parser.add("_o\0\1quorvane.no-text"sv, "\2x");
+    parser.add("_o\0\1quorvane.empty"sv, "\1");
+    parser.add("_o\0\1quorvane.\xe9"sv, "\1\x80\xff");
+    parser.add("_o\0\0q\0u\0o\0r\0v\0a\0n\0e\0.\0\x2f\x04"sv, "\0\x3d\xd8\x00\xde\x3d\xd8x\0odd"sv);
+    EXPECT_THAT(std::move(parser).finish(),
+                ElementsAre(Pair("quorvane.empty", ""), Pair("quorvane.é", "\u0080ÿ"),
+                            Pair("quorvane.Я", "😀\ufffdx\u646f")));
+}
+
+TEST(WebStorageParser, PrefersTheInterfacesOriginThenTheLargestThenTheLast) {
+    const auto chosen = [](const std::vector<std::string>& origins) {
+        WebStorageParser parser;
+        for (const std::string& origin : origins) parser.add("_" + origin + "\0\1quorvane.a"s, "\1" + origin);
+        return std::move(parser).finish().at(0).second;
+    };
+    EXPECT_EQ(chosen({"a", "a", "http://app.localhost", "z", "z"}), "http://app.localhost");
+    EXPECT_EQ(chosen({"a", "a", "b"}), "a");
+    EXPECT_EQ(chosen({"b", "a"}), "b");
+}
+
+struct Staging : testing::Test {
+    Result<std::vector<WebStorageEntry>> read(const std::vector<std::string>& folders) {
+        PreviousVersion copy;
+        for (const std::string& folder : folders) copy.storage_dirs.push_back(home / folder);
+        return staging.read_previous_web_storage(copy);
+    }
+    fs::path old_file(std::string_view extension) const {
+        for (const auto& entry : fs::directory_iterator(home / "old")) {
+            if (entry.path().extension() == extension) return entry.path();
+        }
+        return {};
+    }
+
+    const test::TemporaryFolder home;
+    ImportStaging staging{home.path()};
+};
+
+TEST_F(Staging, ReadsTheFolderWithTheMostSettings) {
+    WebStorage(home / "one").set("quorvane.a", "one");
+    WebStorage(home / "other").set("quorvane.a", "other");
+    WebStorage(home / "two")
+        .set("quorvane.b", "2")
+        .set("quorvane.c", "3")
+        .compact()
+        .remove("quorvane.c")
+        .set("quorvane.a", "1");
+    WebStorage(home / "none").set("unrelated", "");
+    fs::create_directories(home / "empty");
+    fs::create_directories(home / "import/left by an earlier process");
+
+    EXPECT_THAT(read({"one", "two"}).value(), ElementsAre(Pair("quorvane.a", "1"), Pair("quorvane.b", "2")));
+    EXPECT_THAT(read({"one", "other"}).value(), ElementsAre(Pair("quorvane.a", "one")));
+    EXPECT_THAT(read({"missing", "one"}).value(), ElementsAre(Pair("quorvane.a", "one")));
+    EXPECT_THAT(read({"none"}).value(), ElementsAre());
+    EXPECT_THAT(failure_of(read({"empty", "none"})), StartsWith("leveldb: "));
+    EXPECT_THAT(failure_of(read({"empty", "missing"})),
+                StartsWith("cannot read " + (home / "missing: ").native()));
+    EXPECT_EQ(platform::list_folder(home / "import")->size(), 6U);
+}
+
+TEST_F(Staging, ReportsADamagedTableOrReadsItRight) {
+    WebStorage(home / "old").set("quorvane.a", "1").set("quorvane.b", "2").compact();
+    const fs::path table = old_file(".ldb");
+    const std::string whole = platform::read_file(table).value();
+    for (std::size_t at = 0; at < whole.size(); at += 5) {
+        SCOPED_TRACE(at);
+        std::string damaged = whole;
+        damaged[at] ^= 0x10;
+        ASSERT_OK(platform::replace_file(table, damaged, {.durable = false}));
+        if (const auto entries = read({"old"})) {
+            EXPECT_THAT(*entries, ElementsAre(Pair("quorvane.a", "1"), Pair("quorvane.b", "2")));
+        }
+    }
+}
+
+TEST_F(Staging, ATornLogCostsOnlyItsLastRecord) {
+    WebStorage(home / "old").set("quorvane.a", "1").set("quorvane.b", "2");
+    std::string log = platform::read_file(old_file(".log")).value();
+    log.back() = '\0';
+    ASSERT_OK(platform::replace_file(old_file(".log"), log));
+    EXPECT_THAT(read({"old"}).value(), ElementsAre(Pair("quorvane.a", "1")));
+}
+
+TEST_F(Staging, IsSweptOfWhatIsOlderThanTenMinutes) {
+    const std::chrono::system_clock::time_point now(1'000'000ms);
+    const std::pair<const char*, bool> stays[] = {{"399999-0", false}, {"+5", false}, {"400000-0", true},
+                                                  {"2000000-0", true}, {"-1", true},  {"x-1", true}};
+    for (const auto& [name, kept] : stays) fs::create_directories(home / "import" / name / "0");
+    sweep_import_staging(home.path(), now);
+    for (const auto& [name, kept] : stays) EXPECT_EQ(fs::exists(home / "import" / name), kept) << name;
+}
+
+}  // namespace
+}  // namespace qv::system
