@@ -72,8 +72,8 @@ public:
     virtual Result<> download(const Update& update, const std::function<void(int percent)>& progress) = 0;
 
     // Starts the helper, which outlives this process, waits for its end and installs the downloaded package
-    // without asking. A failure has started nothing. While other windows of this copy are open, the update is
-    // left waiting, and `start_again` starts the old version.
+    // without asking. A failure has started nothing. No open window loses its files: with other windows of
+    // this copy open, `start_again` fails, and `stay_closed` leaves the update waiting.
     virtual Result<> apply(const UpdatePackage& package, AfterUpdate after) = 0;
 };
 

@@ -1,6 +1,10 @@
 #include "platform/updater/start_step.h"
 
+#include <atomic>
+#include <optional>
+
 #include "platform/environment.h"
+#include "platform/file_lock.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/processes.h"
@@ -12,6 +16,9 @@ namespace qv::platform {
 namespace fs = std::filesystem;
 
 namespace {
+
+// Held until the process ends. Null in a copy that is not installed, or cannot be written to.
+std::atomic<const FileLock*> running_lock = nullptr;
 
 struct Home {
     Installation copy;
@@ -54,7 +61,7 @@ StartStep run_start_step(std::span<const std::string> arguments, WaitingUpdate w
     StartStep step{.restarted = restart.has_value(), .updated = restart == restart_updated};
     // Waits for a helper that is at work.
     if (auto lock = FileLock::shared(home->copy.running_lock())) {
-        step.files_in_use = *std::move(lock);
+        running_lock = new FileLock(*std::move(lock));
     } else {
         log_info(updater_log_target, "this copy is not marked as running: {}", lock.error().message());
     }
@@ -66,6 +73,11 @@ StartStep run_start_step(std::span<const std::string> arguments, WaitingUpdate w
     }
     step.first_run = remove_file(home->copy.first_run_marker()).has_value();
     return step;
+}
+
+bool other_windows_are_open() {
+    const FileLock* lock = running_lock;
+    return lock && lock->is_shared_with_others();
 }
 
 }  // namespace qv::platform

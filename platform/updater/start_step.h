@@ -4,15 +4,14 @@
 // turns into the new version, with the same arguments, and passes this step again. So does a process whose
 // program was replaced while it was starting. Without a waiting update the step takes a few system calls.
 //
+// From then on, until the process ends, no update replaces this copy's files.
+//
 // Nothing here stops a start: failures are logged, and the version that is there runs.
 #pragma once
 
-#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
-
-#include "platform/file_lock.h"
 
 namespace qv::platform {
 
@@ -25,14 +24,14 @@ struct StartStep {
     bool first_run = false;  // the first start after the installation
     bool restarted = false;  // by the updater
     bool updated = false;    // and into a new version
-    // No update replaces this copy's files while it is held: keep it until the process ends. Nothing in a
-    // copy that is not installed, or cannot be written to.
-    std::optional<FileLock> files_in_use;
 };
 
 enum class WaitingUpdate { apply, leave };
 
 // Arguments without the program's own name. Called before any other thread is at work.
 StartStep run_start_step(std::span<const std::string> arguments, WaitingUpdate waiting);
+
+// Whether processes beside this one have passed the step in this copy and still run. Any thread.
+bool other_windows_are_open();
 
 }  // namespace qv::platform

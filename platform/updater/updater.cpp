@@ -9,6 +9,7 @@
 #include "platform/log.h"
 #include "platform/processes.h"
 #include "platform/program.h"
+#include "platform/updater/start_step.h"
 
 namespace qv::platform {
 
@@ -104,6 +105,9 @@ public:
 
     Result<> apply(const UpdatePackage& package, AfterUpdate after) override {
         if (!waiting_as(package)) return fail(package.file_name + " has not been downloaded");
+        if (after == AfterUpdate::start_again && other_windows_are_open()) {
+            return fail("close the player's other windows first", ErrorKind::busy);
+        }
         Command command{.program = copy_.helper(),
                         .arguments = {"apply", copy_.root(), "--after", std::to_string(process_id())},
                         .life = Life::on_its_own};

@@ -51,9 +51,8 @@ void run_installer_hook(std::span<const std::string> arguments) {
 
 bool pass_updater_start_step(std::span<const std::string> arguments) {
     using platform::WaitingUpdate;
-    // Never freed: it holds this copy's files in place until the process ends.
-    static const auto& step = *new platform::StartStep(platform::run_start_step(
-        arguments, home::guest_dir_env_is_set() ? WaitingUpdate::leave : WaitingUpdate::apply));
+    const auto step = platform::run_start_step(
+        arguments, home::guest_dir_env_is_set() ? WaitingUpdate::leave : WaitingUpdate::apply);
     if (step.first_run) home::append_update_log("first run " + home::installed_version_text());
     if (step.updated) {
         home::append_update_log("restarted after update " + home::installed_version_text());

@@ -74,6 +74,12 @@ TEST_F(InstalledCopy, UpdateLeftWaitingIsAppliedAtTheFirstStartWithoutAnotherWin
     }
     EXPECT_THAT(log(), Not(HasSubstr("first run 1.1.0")));
 
+    // As if an update had moved the program away while it was loading.
+    std::filesystem::copy(copy.current(), copy.staging());
+    player.write("stick/.updater/staging/interface.js", "console.log('outdated'); ui.close()");
+    player.program = copy.staging() / "quorvane2";
+    EXPECT_EQ(player.run().output, "two \n");
+
     run(copy.helper(), {"uninstall"});
     EXPECT_THAT(log(), HasSubstr("hook before-uninstall 1.1.0\n"));
     EXPECT_FALSE(player.has("stick/current"));
