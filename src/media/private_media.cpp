@@ -9,6 +9,7 @@
 #include "platform/locked.h"
 #include "src/media/media_source.h"
 #include "src/media/real_paths.h"
+#include "src/media/wrapped_sources.h"
 
 namespace qv::media {
 namespace {
@@ -106,6 +107,32 @@ bool allows(std::string_view folder, std::string_view path) {
     return path_is_under_folder(path, folder);
 }
 
+bool matches(std::string_view source, const PrivateMediaList& list) {
+    if (list.all || is_listed(source, list)) return true;
+    if (!list.has_allowed_folders()) return false;
+    switch (classify_media_source(source)) {
+        case MediaSourceKind::local: return lies_outside_allowed_folders(source, list);
+        case MediaSourceKind::torrent:
+            return trim(list.torrent_root).empty() || lies_outside_allowed_folders(list.torrent_root, list);
+        case MediaSourceKind::link: return !list.links;
+        case MediaSourceKind::other: return true;
+    }
+    return true;
+}
+
+bool matches_for_deleting(std::string_view source, const PrivateMediaList& list) {
+    if (!matches(source, list)) return false;
+    const bool torrent_without_folder = !list.all && list.has_allowed_folders() &&
+                                        trim(list.torrent_root).empty() &&
+                                        classify_media_source(source) == MediaSourceKind::torrent;
+    return !torrent_without_folder || path_is_under_any_folder(source, list.paths);
+}
+
+// Asks about the source itself and about every source that it wraps.
+bool holds_for_any_part(std::string_view source, const auto& rule) {
+    return rule(source) || std::ranges::any_of(wrapped_sources(source), rule);
+}
+
 }  // namespace
 
 bool PrivateMediaList::has_allowed_folders() const {
@@ -122,8 +149,10 @@ bool is_private_media(std::string_view source, platform::Links links) {
     const SharedList list = resolved_list(links);
     if (source_matches_private_list(source, *list)) return true;
     if (links == platform::Links::keep || (list->paths.empty() && !list->has_allowed_folders())) return false;
-    const auto real = real_path_of_source(source);
-    return real ? source_matches_private_list(*real, *list) : timed_out(real);
+    return holds_for_any_part(source, [&](std::string_view part) {
+        const auto real = real_path_of_source(part);
+        return real ? matches(*real, *list) : timed_out(real);
+    });
 }
 
 bool lies_outside_allowed_folders(std::string_view path, const PrivateMediaList& list) {
@@ -134,32 +163,22 @@ bool lies_outside_allowed_folders(std::string_view path, const PrivateMediaList&
 }
 
 bool source_matches_private_list(std::string_view source, const PrivateMediaList& list) {
-    if (list.all || is_listed(source, list)) return true;
-    if (!list.has_allowed_folders()) return false;
-    switch (classify_media_source(source)) {
-        case MediaSourceKind::local: return lies_outside_allowed_folders(source, list);
-        case MediaSourceKind::torrent:
-            return trim(list.torrent_root).empty() || lies_outside_allowed_folders(list.torrent_root, list);
-        case MediaSourceKind::link: return !list.links;
-        case MediaSourceKind::other: return true;
-    }
-    return true;
+    return holds_for_any_part(source, [&](std::string_view part) { return matches(part, list); });
 }
 
 bool source_is_private_in(std::string_view source, const PrivateMediaList& list) {
-    if (!source_matches_private_list(source, list)) return false;
-    const bool torrent_without_folder = !list.all && list.has_allowed_folders() &&
-                                        trim(list.torrent_root).empty() &&
-                                        classify_media_source(source) == MediaSourceKind::torrent;
-    return !torrent_without_folder || path_is_under_any_folder(source, list.paths);
+    return holds_for_any_part(source,
+                              [&](std::string_view part) { return matches_for_deleting(part, list); });
 }
 
 std::function<bool(std::string_view)> private_source_filter(PrivateMediaList list) {
     add_real_folders(list);  // what a silent disk hides is not deleted
     return [resolved = std::move(list)](std::string_view source) {
-        if (source_is_private_in(source, resolved)) return true;
-        const auto real = real_path_of_source(source);
-        return real && source_is_private_in(*real, resolved);
+        return holds_for_any_part(source, [&](std::string_view part) {
+            if (matches_for_deleting(part, resolved)) return true;
+            const auto real = real_path_of_source(part);
+            return real && matches_for_deleting(*real, resolved);
+        });
     };
 }
 

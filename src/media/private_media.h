@@ -33,8 +33,8 @@ PrivateMediaList private_media();
 // counts as private. With `Links::keep` only the list's folders are resolved.
 bool is_private_media(std::string_view source, platform::Links links = platform::Links::follow);
 
-// The rule behind is_private_media, on texts alone: it sees through "..", "//" and "file:", not through
-// links.
+// The rule behind is_private_media, on texts alone: it sees through "..", "//", "file:" and wrappers such as
+// "lavf://" (src/media/wrapped_sources.h), not through links.
 bool source_matches_private_list(std::string_view source, const PrivateMediaList& list);
 
 // The rule for deleting what is already kept. While folders are allowed and nobody knows where torrents are,

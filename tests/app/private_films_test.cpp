@@ -83,6 +83,23 @@ TEST_F(PrivateFilms, AreMaskedWithAnyNameAndBehindAnyProtocol) {
     }
 }
 
+TEST_F(PrivateFilms, LeaveNoPosterBehindAnyProtocol) {
+    make_tagged_film("secret/Night.mkv", "title=A Night");
+    make_tagged_film("open/Day.mkv", "title=A Day");
+    const auto done = run(start_core + R"(
+        keepPrivate("secret");
+        for (const source of [`lavf://${here}/open/Day.mkv`, `edl://${here}/secret/Night.mkv`,
+                              "slice://0@lavf://shortcut/Night.mkv"]) {
+            await play(source);
+            mpv.command("screenshot-to-file", [await mpv.posterFramePath(), "video"]);
+            console.log(await mpv.posterFromFrame("poster", source));
+        }
+        ui.close();
+    )");
+    EXPECT_EQ(done.output, "true\nfalse\nfalse\n") << done.errors;
+    expect_masked(log());
+}
+
 TEST_F(PrivateFilms, AreMaskedAtAnUncleanEndToo) {
     make_tagged_film("secret/Night.mkv", "title=A Night");
     // The log is turned on while the core runs.

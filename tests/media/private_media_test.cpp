@@ -135,6 +135,31 @@ TEST(PrivateMedia, DetoursLeadToTheSameFolder) {
     EXPECT_FALSE(source_matches_private_list("https://example.org/films/secret/a.mkv", list));
 }
 
+TEST(PrivateMedia, AWrappedFileIsAsPrivateAsTheFile) {
+    const PrivateMediaList excluding{.paths = {"/films/hide"}};
+    const PrivateMediaList allowing{.allowed = {"/films/open"}, .links = true};
+    for (const char* pattern :
+         {"lavf://{}/a.mkv", "ffmpeg://file:{}/a.mkv", "appending://{}/a.mkv",
+          "slice://0-9@lavf://cache:async:{}/a@b.mkv", "mf://{}/*.png", "mf:///films/open/a.png,{}/b.png",
+          "mf://@{}/list", "archive://{}%2Fa.zip|/films/hide/a.mkv", "edl://{}/a.mkv",
+          "edl://!no_chapters;/films/open/a.mkv,0,5,title=/films/hide\nlength=1,file={}/b.mkv",
+          "edl://%19%https://a.org/;,a=b,0;%19%{}/a;b.mkv",
+          "av://lavfi:movie=/films/open/a.mkv[out0];amovie=filename='{}/a.mkv'[out1]",
+          "lavf://concat:/films/open/a.ts|{}/b.ts", "lavf://concatf:{}/list",
+          "lavf://subfile,,start,0,end,0,,:{}/a.mkv"}) {
+        for (const std::string_view folder : {"/films/hide", "/films/open"}) {
+            const std::string source = fmt::format(fmt::runtime(pattern), folder);
+            for (const PrivateMediaList* list : {&excluding, &allowing}) {
+                EXPECT_EQ(source_matches_private_list(source, *list), folder == "/films/hide") << source;
+                EXPECT_EQ(source_is_private_in(source, *list), folder == "/films/hide") << source;
+            }
+        }
+    }
+    for (const char* source :
+         {"lavf://https://a.org/films/hide/a.mkv", "lavf://", "edl://%", "edl://%99%/a", "slice://"})
+        EXPECT_FALSE(source_matches_private_list(source, excluding)) << source;
+}
+
 TEST(PrivateMedia, AnAllowedFolderMayBeNamedThroughALink) {
     const test::TemporaryFolder home;
     std::filesystem::create_directory(home / "disk");
@@ -144,6 +169,13 @@ TEST(PrivateMedia, AnAllowedFolderMayBeNamedThroughALink) {
     EXPECT_FALSE(is_private_media((home / "films/a.mkv").native()));
     EXPECT_FALSE(is_private_media((home / "disk/a.mkv").native()));
     EXPECT_TRUE(is_private_media((home / "films/out/a.mkv").native()));
+
+    set_private_media({.allowed = {(home / "films").native()}, .links = true});
+    const auto is_deleted = private_source_filter(private_media());
+    for (const auto& [path, is_private] : {std::pair{"disk/a.mkv", false}, {"films/out/a.mkv", true}}) {
+        EXPECT_EQ(is_private_media("lavf://" + (home / path).native()), is_private) << path;
+        EXPECT_EQ(is_deleted("lavf://" + (home / path).native()), is_private) << path;
+    }
     set_private_media({});
 }
 

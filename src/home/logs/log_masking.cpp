@@ -81,7 +81,6 @@ std::vector<std::size_t> source_offsets(std::string_view line, std::size_t name)
     each("/", [&](std::size_t at) {
         if (const auto begin = source_begin(line, at)) offsets.push_back(*begin);
     });
-    each(":///", [&](std::size_t at) { offsets.push_back(at + 3); });  // a path inside "lavf://" or "edl://"
     each("=\"", [&](std::size_t at) { offsets.push_back(at + 2); });
     if (const std::size_t magnet = line.find("magnet:"); magnet != std::string_view::npos)
         offsets.push_back(magnet);

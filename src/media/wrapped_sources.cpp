@@ -1,0 +1,130 @@
+#include "src/media/wrapped_sources.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/numbers.h"
+#include "base/url.h"
+
+namespace qv::media {
+namespace {
+
+using Sources = std::vector<std::string>;
+
+// Keeps the work linear in the length of the text.
+constexpr int max_depth = 8;
+
+bool take_prefix(std::string_view& text, std::string_view prefix) {
+    if (!text.starts_with(prefix)) return false;
+    text.remove_prefix(prefix.size());
+    return true;
+}
+
+// Takes what stands before the first of these characters, or everything.
+std::string_view take_until(std::string_view& text, std::string_view ends) {
+    const std::string_view taken = text.substr(0, text.find_first_of(ends));
+    text.remove_prefix(taken.size());
+    return taken;
+}
+
+Sources whole(std::string_view text) { return {std::string(text)}; }
+
+template <char mark>
+Sources behind(std::string_view text) {
+    return whole(text.substr(text.find(mark) + 1));
+}
+
+template <char separator>
+Sources split_at(std::string_view text) {
+    Sources sources;
+    for (const char ends[] = {separator, '\0'}; !text.empty(); take_prefix(text, ends))
+        sources.emplace_back(take_until(text, ends));
+    return sources;
+}
+
+// "PERCENT-ENCODED ARCHIVE|ENTRY"
+Sources archive_of(std::string_view text) { return {percent_decode(take_until(text, "|"))}; }
+
+// The files that the filters "movie" and "amovie" read in a filter graph.
+Sources movies_of(std::string_view graph) {
+    constexpr std::string_view filter = "movie=";
+    Sources files;
+    for (std::size_t at = graph.find(filter); at != std::string_view::npos; at = graph.find(filter)) {
+        graph.remove_prefix(at + filter.size());
+        take_prefix(graph, "filename=");
+        files.emplace_back(take_until(graph, take_prefix(graph, "'") ? "'" : ":,;["));
+    }
+    return files;
+}
+
+// mpv's EDL: segments end at ";" or a line feed, their parameters at ",". A parameter is "[NAME=]VALUE", and
+// a value "%LENGTH%TEXT" may contain anything.
+std::string_view take_edl_value(std::string_view& text) {
+    if (!take_prefix(text, "%")) return take_until(text, ",;\n");
+    const std::size_t length = parse_number<std::size_t>(take_until(text, "%")).value_or(0);
+    take_prefix(text, "%");
+    const std::string_view value = text.substr(0, length);
+    text.remove_prefix(value.size());
+    return value;
+}
+
+Sources edl_files(std::string_view text) {
+    Sources files;
+    for (bool begins_segment = true; !text.empty();) {
+        bool is_file = begins_segment && !text.starts_with('!');  // "!" begins a header
+        std::string_view rest = text;
+        if (const std::string_view name = take_until(rest, "=%,;\n"); take_prefix(rest, "=")) {
+            is_file = name == "file";
+            text = rest;
+        }
+        if (const std::string_view value = take_edl_value(text); is_file) files.emplace_back(value);
+        begins_segment = !text.starts_with(',');
+        if (!text.empty()) text.remove_prefix(1);
+    }
+    return files;
+}
+
+// The first that fits holds.
+constexpr std::pair<std::string_view, Sources (*)(std::string_view rest)> wrappers[] = {
+    // mpv's
+    {"lavf://file:", whole},
+    {"lavf://", whole},
+    {"ffmpeg://file:", whole},
+    {"ffmpeg://", whole},
+    {"appending://", whole},
+    {"slice://", behind<'@'>},
+    {"mf://@", whole},
+    {"mf://", split_at<','>},
+    {"archive://", archive_of},
+    {"edl://", edl_files},
+    {"av://lavfi:", movies_of},
+    {"avdevice://lavfi:", movies_of},
+    // FFmpeg's
+    {"async:", whole},
+    {"cache:", whole},
+    {"concat:", split_at<'|'>},
+    {"concatf:", whole},
+    {"subfile,", behind<':'>},
+};
+
+// False when the source is no wrapper.
+bool add_wrapped_sources(std::string_view source, int depth, Sources& found) {
+    const auto wrapper =
+        std::ranges::find_if(wrappers, [&](const auto& each) { return source.starts_with(each.first); });
+    if (wrapper == std::end(wrappers) || depth == max_depth) return false;
+    for (std::string& inner : wrapper->second(source.substr(wrapper->first.size()))) {
+        if (!inner.empty() && !add_wrapped_sources(inner, depth + 1, found))
+            found.push_back(std::move(inner));
+    }
+    return true;
+}
+
+}  // namespace
+
+std::vector<std::string> wrapped_sources(std::string_view source) {
+    Sources found;
+    add_wrapped_sources(source, 0, found);
+    return found;
+}
+
+}  // namespace qv::media
