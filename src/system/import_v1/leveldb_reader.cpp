@@ -30,6 +30,7 @@ namespace {
     X(free)
 
 struct LibLevelDb {
+// NOLINTNEXTLINE(bugprone-macro-parentheses): the name of a member
 #define QV_DECLARE(name) decltype(&::leveldb_##name) name;
     QV_LEVELDB_FUNCTIONS(QV_DECLARE)
 #undef QV_DECLARE
