@@ -9,8 +9,8 @@
 #include "src/commands/player/log_commands.h"
 #include "src/commands/player/playback_commands.h"
 #include "src/commands/player/preview_commands.h"
+#include "src/commands/player/restart_command.h"
 #include "src/commands/player/statistics_commands.h"
-#include "src/commands/player/update_commands.h"
 #include "src/commands/player/window_commands.h"
 #include "src/dlna/renderer/diagnosis.h"
 #include "src/dlna/router/port_mapping.h"
@@ -54,7 +54,8 @@ commands::Commands all_commands(commands::Launch launch, const Subsystems& subsy
     add_preview_commands(commands, player, subsystems.preview_layer, subsystems.media);
     add_statistics_commands(commands, player);
     add_window_commands(commands, player);
-    add_update_commands(commands, player);
+    add_restart_command(commands, subsystems.updates);
+    update::add_update_commands(commands, subsystems.updates);
     add_thumb_commands(commands, subsystems.media,
                        [player] { return windows::mpv_core_hdr_active(*player); });
     add_poster_commands(commands, subsystems.media);

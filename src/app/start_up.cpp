@@ -40,6 +40,7 @@
 #include "src/plugins/gate/plugin_fetch.h"
 #include "src/system/import_v1/staging.h"
 #include "src/torrent/session/torrent_module.h"
+#include "src/update/state/updates.h"
 #include "src/windows/effects/window_effects.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/player_state.h"
@@ -163,6 +164,7 @@ void window_setup_hook(Running& running, host::Window& window) {
         fmt::format("setup: the window's handle, visible {}", window.window().state().visible));
     running.subsystems.casting->open_cache_in_background();
     if (running.storage) running.guest_server = serve_guests();
+    if (home::installed_layout_present()) running.subsystems.updates->start_delayed_update();
 }
 
 // Runs when the host has ended, in whatever way.
@@ -180,6 +182,7 @@ void run_exit_cleanup(Running& running, const Result<host::End>& end) {
     } else {
         home::seal_mpv_log();
     }
+    if (closed) running.subsystems.updates->apply_update_at_quit();
 }
 
 Result<host::End> run_interface(const Subsystems& subsystems, host::Setup setup, commands::Launch launch,

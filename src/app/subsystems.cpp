@@ -12,6 +12,7 @@
 #include "src/plugins/gate/gate.h"
 #include "src/torrent/dirs/roots.h"
 #include "src/torrent/http/file_request.h"
+#include "src/update/state/updates.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/preview/preview_player.h"
 #include "src/windows/render/render_thread.h"
@@ -28,6 +29,15 @@ std::shared_ptr<windows::PlayerState> make_player() {
         windows::output_route_of(platform::environment_text("QVUI_ROUTE").value_or("")));
     player->threads.render = windows::run_render_thread;
     return player;
+}
+
+std::shared_ptr<update::Updates> make_updates(const home::Services& services,
+                                              std::shared_ptr<windows::PlayerState> player) {
+    auto close_window = [player = std::move(player)] {
+        if (host::Window* window = player->window) window->window().request_close();
+    };
+    return std::make_shared<update::Updates>(
+        update::UpdateSettings{.services = services, .close_window = std::move(close_window)});
 }
 
 // A torrent's thumbnails go with its folder.
@@ -66,6 +76,7 @@ plugins::CookiePartitions cookies_in(const std::shared_ptr<host::Partitions>& pa
 Subsystems::Subsystems(const fs::path& data_folder, const fs::path& cache_folder,
                        const home::Services& services)
     : player(make_player()),
+      updates(make_updates(services, player)),
       preview_layer(windows::PreviewPlayer::install(*player, data_folder)),
       media(std::make_shared<media::MediaServices>(cache_folder)),
       torrents(make_torrents(cache_folder, services, media)),

@@ -15,6 +15,7 @@
 #include "src/plugins/commands/plugin_commands.h"
 #include "src/torrent/commands/torrent_commands.h"
 #include "src/update/announce/announcements.h"
+#include "src/update/commands/update_commands.h"
 #include "src/update/feedback/feedback.h"
 #include "src/windows/playback/player_state.h"
 #include "src/windows/preview/preview_layer.h"
@@ -31,6 +32,7 @@ struct Subsystems {
                const home::Services& services);
 
     const std::shared_ptr<windows::PlayerState> player;
+    const std::shared_ptr<update::Updates> updates;
     const std::shared_ptr<windows::PreviewLayer> preview_layer;
     const std::shared_ptr<media::MediaServices> media;
     const std::shared_ptr<torrent::TorrentModuleState> torrents;

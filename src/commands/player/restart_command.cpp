@@ -1,4 +1,4 @@
-#include "src/commands/player/update_commands.h"
+#include "src/commands/player/restart_command.h"
 
 #include <string>
 
@@ -6,7 +6,7 @@
 #include "platform/program.h"
 #include "src/guests/guest_folder.h"
 #include "src/home/folders.h"
-#include "src/home/logs/updater_log.h"
+#include "src/update/state/updates.h"
 
 namespace qv::commands {
 namespace {
@@ -24,17 +24,16 @@ Result<> start_successor() {
     return handed_over;
 }
 
-Result<> restart(windows::PlayerState& player) {
-    QV_TRY(with_context(start_successor(), "restart"));
-    home::append_update_log("closing the window for the update");
-    if (host::Window* window = player.window) window->window().request_close();
+Result<> restart(update::Updates& updates) {
+    if (!updates.apply_update_for_restart()) QV_TRY(with_context(start_successor(), "restart"));
+    updates.post_close_for_update();
     return {};
 }
 
 }  // namespace
 
-void add_update_commands(Commands& commands, const std::shared_ptr<windows::PlayerState>& player) {
-    commands.implement("mpv", "restart", [player] { return restart(*player); });
+void add_restart_command(Commands& commands, const std::shared_ptr<update::Updates>& updates) {
+    commands.implement("mpv", "restart", [updates] { return restart(*updates); });
 }
 
 }  // namespace qv::commands
