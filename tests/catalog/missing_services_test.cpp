@@ -1,5 +1,8 @@
 // A build without a service sends nothing for it, and answers at once.
+#include "src/update/commands/update_commands.h"
+#include "src/update/state/updates.h"
 #include "tests/catalog/catalog_fixture.h"
+#include "tests/support/interface.h"
 
 namespace qv::test {
 namespace {
@@ -27,6 +30,28 @@ TEST_F(MissingServices, AreAnsweredWithoutARequest) {
         EXPECT_EQ(ask(command, arguments), answer) << command;
     EXPECT_EQ(secure.requests(), Texts());
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
+TEST_F(MissingServices, LeaveTheUpdatesOfAnInstalledCopyIdle) {
+    services.site_origin = secure.url();
+    update::UpdateSettings settings{.services = services,
+                                    .log = [](std::string_view line) { ADD_FAILURE() << line; },
+                                    .installed_layout_present = [] { return true; }};
+    commands::Commands commands;
+    add_update_commands(commands, std::make_shared<update::Updates>(settings));
+    TestInterface interface(std::move(commands).modules().value());
+    const std::string idle =
+        R"({"phase":"idle","version":null,"notes":null,"percent":null,"error":null,"portable":false,"blocked":null})";
+    const std::pair<std::string, std::string> cases[] = {
+        {"updateCheck", idle},
+        {"updateDownload", idle},
+        {"updateState", idle},
+        {"updateApply", R"("Error: nothing downloaded to apply")"},
+        {"updateInstalledNotes", R"({"version":null,"notes":null,"restarted":false})"},
+    };
+    for (const auto& [command, answer] : cases)
+        EXPECT_EQ(interface.run("return native('mpv')." + command + "()"), answer) << command;
+    EXPECT_EQ(secure.requests(), Texts());
 }
 
 }  // namespace

@@ -24,7 +24,7 @@ Result<std::string> fetch_feed_file(const home::Services& services, const std::s
 
 }  // namespace
 
-Result<std::vector<platform::UpdatePackage>> verify_signed_feed(std::string_view body,
+Result<std::vector<platform::UpdatePackage>> verify_release_feed(std::string_view body,
                                                                 std::string_view signature,
                                                                 const FeedRequirements& required) {
     if (!is_valid_utf8(signature)) return fail("the signature is not text");
@@ -45,7 +45,7 @@ Result<std::vector<platform::UpdatePackage>> fetch_signed_release_feed(const hom
     const std::string url = feed_file_url(location, platform::release_feed_name(required.channel));
     QV_TRY(const auto body, fetch_feed_file(services, url));
     QV_TRY(const auto signature, fetch_feed_file(services, url + ".sig"));
-    return verify_signed_feed(body, signature, required);
+    return verify_release_feed(body, signature, required);
 }
 
 }  // namespace qv::update

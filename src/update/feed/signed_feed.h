@@ -21,7 +21,7 @@ struct FeedRequirements {
 };
 
 // The body is not read before its signature, 64 bytes in hexadecimal, has passed.
-Result<std::vector<platform::UpdatePackage>> verify_signed_feed(std::string_view body,
+Result<std::vector<platform::UpdatePackage>> verify_release_feed(std::string_view body,
                                                                 std::string_view signature,
                                                                 const FeedRequirements& required);
 
