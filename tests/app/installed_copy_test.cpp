@@ -3,8 +3,11 @@
 
 #include "platform/file_lock.h"
 #include "platform/updater.h"
+#include "src/installer/signing_key.h"
 #include "tests/app/player.h"
 #include "tests/support/eventually.h"
+#include "tests/support/network_namespace.h"
+#include "tests/support/nginx.h"
 #include "tests/support/results.h"
 #include "tests/support/virtual_display.h"
 
@@ -83,6 +86,52 @@ TEST_F(InstalledCopy, UpdateLeftWaitingIsAppliedAtTheFirstStartWithoutAnotherWin
     run(copy.helper(), {"uninstall"});
     EXPECT_THAT(log(), HasSubstr("hook before-uninstall 1.1.0\n"));
     EXPECT_FALSE(player.has("stick/current"));
+}
+
+TEST_F(InstalledCopy, UpdatesItselfByDeltasFromASignedFeedAndKeepsTheViewersData) {
+    RUN_IN_OWN_NETWORK();
+    package({"--new-key", "key"});
+    publish("1.0.0", R"(
+        const mpv = native("mpv");
+        localStorage.setItem("volume", "80");
+        console.log(JSON.stringify(await mpv.updateCheck()));
+        for (let state = mpv.updateDownload(); state.phase !== "ready" && !state.error; state = mpv.updateState())
+            await new Promise((done) => setTimeout(done, 10));
+        mpv.updateApply();
+    )");
+    run(player.folder / "releases/Quorvane2-setup", {"--portable", "stick"});
+    publish("2.0.0", "");
+    player.write("notes.md", "Faster.");
+    player.write("script.js", R"(
+        const notes = JSON.stringify(await native("mpv").updateInstalledNotes());
+        console.error("three", notes, localStorage.getItem("volume"), (await native("mpv").updateCheck()).phase);
+        ui.close();
+    )");
+    package({"3.0.0", "key", "releases", "--interface", "script.js", "--notes", "notes.md"});
+
+    const Nginx nginx(player.folder / "releases");
+    const auto key = installer::SigningKey::load(player.folder / "key").value().public_key().value();
+    player.program = player.folder / "stick/current/quorvane2";
+    player.environment.insert(
+        player.environment.end(),
+        {{"QVUI_DATA_DIR", {}}, {"QVUI_UPDATE_FEED", nginx.url("/")}, {"QVUI_UPDATE_KEY", key}});
+    player.write("stick/Quorvane2-data/mpv.conf", "deband=yes\n");
+    const auto first = player.run();
+    ASSERT_EQ(first.output, R"({"phase":"available","version":"3.0.0","notes":"Faster.","percent":null,)"
+                            R"("error":null,"portable":true,"blocked":null})"
+                            "\n")
+        << first.errors;
+
+    const auto output = [&] { return player.text_of("stick/Quorvane2-data/quorvane.log"); };
+    ASSERT_TRUE(eventually([&] { return output().contains("exit clean="); }, std::chrono::minutes(2)))
+        << player.text_of("stick/Quorvane2-data/updater.log");
+    EXPECT_THAT(output(),
+                HasSubstr(R"(three {"version":"3.0.0","notes":"Faster.","restarted":true} 80 idle)"));
+    EXPECT_EQ(player.text_of("stick/Quorvane2-data/mpv.conf"), "deband=yes\n");
+    const std::string feed = "/releases.stable.json - 200", signature = "/releases.stable.json.sig - 200";
+    EXPECT_THAT(nginx.requests(6),
+                testing::ElementsAre(feed, signature, "/Quorvane2-2.0.0-delta.qvpkg - 200",
+                                     "/Quorvane2-3.0.0-delta.qvpkg - 200", feed, signature));
 }
 
 }  // namespace

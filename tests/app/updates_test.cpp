@@ -41,8 +41,8 @@ protected:
     // Version 2.0.0 notes each start that is no hook's in the file "started".
     void publish(const std::string& resource = "") {
         const auto key = installer::SigningKey::create(player.folder / "key").value();
-        const std::string program = fmt::format("#!/bin/sh\n[ -n \"$1\" ] || echo two >> {}/started\n",
-                                                player.folder.native());
+        const std::string program =
+            fmt::format("#!/bin/sh\n[ -n \"$1\" ] || echo two >> {}/started\n", player.folder.native());
         const installer::PackedFiles files{{"quorvane2", {program, true}},
                                            {std::string(platform::helper_name), {"#!/bin/sh\n", true}},
                                            {"resource", {resource}}};

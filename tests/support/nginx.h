@@ -24,7 +24,8 @@ public:
     // `directives` go into its server block.
     explicit Nginx(const std::filesystem::path& root, std::string_view directives = "")
         : process_(start(root, directives)) {
-        EXPECT_TRUE(eventually([&] { return platform::is_file(folder_ / "pid"); }));  // written once it listens
+        EXPECT_TRUE(
+            eventually([&] { return platform::is_file(folder_ / "pid"); }));  // written once it listens
     }
     ~Nginx() {
         process_.kill();
@@ -59,9 +60,10 @@ private:
                    server {{ listen {}; root {}; {} }}
                }})",
             address, root.native(), directives);
-        return platform::start_program({.program = "/usr/sbin/nginx",
-                                        .arguments = {"-p", folder_.path(), "-c", "nginx.conf", "-e", "stderr"},
-                                        .errors = platform::Stream::same})
+        return platform::start_program(
+                   {.program = "/usr/sbin/nginx",
+                    .arguments = {"-p", folder_.path(), "-c", "nginx.conf", "-e", "stderr"},
+                    .errors = platform::Stream::same})
             .value()
             .process;
     }

@@ -25,8 +25,8 @@ Result<std::string> fetch_feed_file(const home::Services& services, const std::s
 }  // namespace
 
 Result<std::vector<platform::UpdatePackage>> verify_release_feed(std::string_view body,
-                                                                std::string_view signature,
-                                                                const FeedRequirements& required) {
+                                                                 std::string_view signature,
+                                                                 const FeedRequirements& required) {
     if (!is_valid_utf8(signature)) return fail("the signature is not text");
     const auto bytes = parse_hex<64>(trim(signature));
     if (!bytes) return fail("the signature is not 64 bytes of hex");

@@ -22,8 +22,8 @@ struct FeedRequirements {
 
 // The body is not read before its signature, 64 bytes in hexadecimal, has passed.
 Result<std::vector<platform::UpdatePackage>> verify_release_feed(std::string_view body,
-                                                                std::string_view signature,
-                                                                const FeedRequirements& required);
+                                                                 std::string_view signature,
+                                                                 const FeedRequirements& required);
 
 // Fetches the channel's feed and its signature, and verifies them. Blocks, for at most 30 seconds each.
 Result<std::vector<platform::UpdatePackage>> fetch_signed_release_feed(const home::Services& services,

@@ -84,23 +84,38 @@ TEST_F(PackageDownload, GoesOnOrStartsOverAsTheServerAnswers) {
         {"xxxx", {part(4), cut_off(200, "xxxx"), part(4)}, "/a4 /a0 /a4 ", "(none)", mismatch},
         {"", {wrong}, "/a0 ", "(none)", mismatch},
         {"0123", {http_answer(404)}, "/a4 ", "0123", "404 Not Found"},
-        {"0123", {four, cut_off(200, "01234"), cut_off(200, "012345"), whole}, "/a4 /a4 /a5 /a6 ", "(none)",
+        {"0123",
+         {four, cut_off(200, "01234"), cut_off(200, "012345"), whole},
+         "/a4 /a4 /a5 /a6 ",
+         "(none)",
          started_over},
         {"", {too_long}, "/a0 /a0 /a0 ", "", "longer than the feed says (after 3 attempts)", true},
-        {"", {cut_off(206, "01")}, "/a0 /a0 /a0 ", "", "answered a range from None, not 0 (after 3 attempts)",
+        {"",
+         {cut_off(206, "01")},
+         "/a0 /a0 /a0 ",
+         "",
+         "answered a range from None, not 0 (after 3 attempts)",
          true},
-        {"0123", {http_answer(408), http_answer(429)}, "/a4 /a4 /a4 ", "0123",
-         "429 Too Many Requests (after 3 attempts)", true},
-        {"0123", {part(4, 1), part(5, 1), part(6, 1), part(7, 1), part(8, 1)}, "/a4 /a5 /a6 /a7 /a8 ",
-         "012345678", "the connection ended at 9 of 10 bytes (5 failed requests in all)", true},
+        {"0123",
+         {http_answer(408), http_answer(429)},
+         "/a4 /a4 /a4 ",
+         "0123",
+         "429 Too Many Requests (after 3 attempts)",
+         true},
+        {"0123",
+         {part(4, 1), part(5, 1), part(6, 1), part(7, 1), part(8, 1)},
+         "/a4 /a5 /a6 /a7 /a8 ",
+         "012345678",
+         "the connection ended at 9 of 10 bytes (5 failed requests in all)",
+         true},
     };
     for (const Case& each : cases) {
         SCOPED_TRACE(&each - cases);
         remove_partial_download(file);
         if (!each.before.empty()) leave_unfinished(each.before);
         const std::string address = serve("/a", each.answers);
-        const auto done =
-            download_update_asset(download, address, {.retry_pause = 1ms, .max_attempts = 3, .max_failures = 5});
+        const auto done = download_update_asset(download, address,
+                                                {.retry_pause = 1ms, .max_attempts = 3, .max_failures = 5});
         EXPECT_EQ(done ? address + ": " : done.error().message, address + ": " + each.failure);
         EXPECT_EQ(!done && done.error().resumable, each.resumable);
         EXPECT_EQ(asked(), each.asked);
@@ -147,10 +162,12 @@ TEST_F(PackageDownload, ResumesAgainstNginxThroughARedirectAndStartsOverWithoutR
     ASSERT_OK(platform::replace_file(folder / "package", content));
     const std::pair<const char*, const char*> servers[] = {{"", "206"}, {"max_ranges 0;", "200"}};
     for (const auto& [ranges, status] : servers) {
-        const test::Nginx nginx(folder.path(), fmt::format("{} location /moved {{ return 302 /package; }}", ranges));
+        const test::Nginx nginx(folder.path(),
+                                fmt::format("{} location /moved {{ return 302 /package; }}", ranges));
         leave_unfinished("0123");
         const auto new_client = make_download_client({}).value();
-        EXPECT_TRUE(download_update_asset({new_client, package, file, download.progress}, nginx.url("/moved"), {}));
+        EXPECT_TRUE(
+            download_update_asset({new_client, package, file, download.progress}, nginx.url("/moved"), {}));
         EXPECT_EQ(text(), content);
         EXPECT_THAT(nginx.requests(2),
                     ElementsAre("/moved bytes=4- 302", fmt::format("/package bytes=4- {}", status)));
@@ -159,19 +176,23 @@ TEST_F(PackageDownload, ResumesAgainstNginxThroughARedirectAndStartsOverWithoutR
 
 TEST(PackageAddresses, IncludeTheReleasesOnlyForTheMakersFeed) {
     const home::Services maker{.update_origin = "https://u.test", .release_base = "https://r.test/d"};
-    const std::string feed = "https://u.test/win-x64", bucket = feed + "/a", release = "https://r.test/d/v1.0.0+b/a";
+    const std::string feed = "https://u.test/win-x64", bucket = feed + "/a",
+                      release = "https://r.test/d/v1.0.0+b/a";
     const platform::UpdatePackage package{.version = "1.0.0+b", .file_name = "a"};
     EXPECT_THAT(package_addresses(maker, feed + "/", package, {}), ElementsAre(release, bucket));
     EXPECT_THAT(package_addresses(maker, feed, package, UpdateHost::GitHub), ElementsAre(release, bucket));
     EXPECT_THAT(package_addresses(maker, feed, package, UpdateHost::Bucket), ElementsAre(bucket, release));
     EXPECT_THAT(package_addresses(maker, "http://x.test", package, {}), ElementsAre("http://x.test/a"));
-    EXPECT_THAT(package_addresses(maker, feed, {.version = "1/..", .file_name = "a"}, {}), ElementsAre(bucket));
-    EXPECT_THAT(package_addresses({.update_origin = "https://u.test"}, feed, package, {}), ElementsAre(bucket));
+    EXPECT_THAT(package_addresses(maker, feed, {.version = "1/..", .file_name = "a"}, {}),
+                ElementsAre(bucket));
+    EXPECT_THAT(package_addresses({.update_origin = "https://u.test"}, feed, package, {}),
+                ElementsAre(bucket));
 }
 
 TEST(DownloadPlan, PercentNeverFallsAndFollowsTheTurnToTheFullPackage) {
     const platform::UpdatePackage full{.file_name = "full", .size = 900};
-    DownloadPlan plan({.target = full, .deltas = {{.file_name = "a", .size = 100}, {.file_name = "b", .size = 300}}});
+    DownloadPlan plan(
+        {.target = full, .deltas = {{.file_name = "a", .size = 100}, {.file_name = "b", .size = 300}}});
     EXPECT_EQ(plan.advance_percent(40), 10);
     EXPECT_EQ(plan.advance_percent(0), 10);
     plan.finish_file("a");
@@ -183,7 +204,8 @@ TEST(DownloadPlan, PercentNeverFallsAndFollowsTheTurnToTheFullPackage) {
     EXPECT_EQ(plan.advance_percent(700), 80);
     EXPECT_EQ(plan.advance_percent(900), 99);
 
-    DownloadPlan huge({.deltas = {{.file_name = "a", .size = UINT64_MAX}, {.file_name = "b", .size = UINT64_MAX}}});
+    DownloadPlan huge(
+        {.deltas = {{.file_name = "a", .size = UINT64_MAX}, {.file_name = "b", .size = UINT64_MAX}}});
     EXPECT_EQ(huge.advance_percent(UINT64_MAX), 50);
     EXPECT_FALSE(huge.is_complete_with(UINT64_MAX));
 }

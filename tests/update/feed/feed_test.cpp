@@ -86,7 +86,8 @@ TEST(UpdateFeed, DeltasMustPassEveryRelease) {
         {"1.2.0", "1.2.0", "1.0.0", {"1.0.0"}, false},
     };
     for (const Case& each : cases) {
-        platform::Update update{.target = {.version = each.target}, .base = UpdatePackage{.version = each.base}};
+        platform::Update update{.target = {.version = each.target},
+                                .base = UpdatePackage{.version = each.base}};
         for (const std::string& version : each.deltas) update.deltas.push_back({.version = version});
         EXPECT_EQ(deltas_lead_to_target(update, each.installed, feed), each.leads) << &each - cases;
     }

@@ -61,9 +61,11 @@ protected:
     void publish(const std::vector<UpdatePackage>& entries, std::string_view signed_channel = "stable") {
         const std::string feed = platform::write_release_feed(entries);
         server.answer(feed_path, http_answer(200, feed));
-        server.answer(feed_path + ".sig",
-                      http_answer(200, key.sign(platform::signed_feed_message(signed_channel, feed)).value()));
-        for (const auto& each : entries) server.answer("/win-x64/" + each.file_name, http_answer(200, each.file_name));
+        server.answer(
+            feed_path + ".sig",
+            http_answer(200, key.sign(platform::signed_feed_message(signed_channel, feed)).value()));
+        for (const auto& each : entries)
+            server.answer("/win-x64/" + each.file_name, http_answer(200, each.file_name));
     }
     Updates& updates() {
         if (!updates_) updates_ = std::make_shared<Updates>(settings);
@@ -99,9 +101,7 @@ private:
 };
 
 TEST_F(UpdateSteps, LeadFromTheCheckToTheHelper) {
-    settings.services.site_origin = server.url("/site");
     settings.services.release_base = server.url("/releases");
-    server.answer("/site/api/update-source", http_answer(200, R"({"first": "github"})"));
     auto newest = entry("Full", "1.2.0");
     newest.notes_markdown = "Faster.";
     publish({entry("Full", "1.0.0"), entry("Full", "1.1.0"), newest, entry("Delta", "1.2.0")});
@@ -117,7 +117,7 @@ TEST_F(UpdateSteps, LeadFromTheCheckToTheHelper) {
     EXPECT_EQ(download().percent, 100);
     EXPECT_EQ(updates().check_for_update().phase, ready);
     EXPECT_THAT(server.request_lines(),
-                ElementsAre("GET /site/api/update-source", "GET " + feed_path, "GET " + feed_path + ".sig",
+                ElementsAre("GET " + feed_path, "GET " + feed_path + ".sig",
                             "GET /releases/v1.2.0/Full-1.2.0.pkg", "GET /win-x64/Full-1.2.0.pkg"));
     take_log();
     {
@@ -138,7 +138,8 @@ TEST_F(UpdateSteps, HintOrdersTheAddressesAndIsAskedOnlyForTheMakersFeed) {
     publish({entry("Full", "1.1.0")});
     {
         const TemporaryVariable other("QVUI_UPDATE_FEED", server.url("/other"));
-        EXPECT_EQ(updates().check_for_update().error, server.url("/other/releases.stable.json: HTTP 404 Not Found"));
+        EXPECT_EQ(updates().check_for_update().error,
+                  server.url("/other/releases.stable.json: HTTP 404 Not Found"));
         EXPECT_EQ(server.requests().size(), 1u);
     }
     EXPECT_EQ(updates().check_for_update().phase, available);  // without a hint
@@ -235,7 +236,8 @@ TEST_F(UpdateSteps, AreLeftToTheFirstWindow) {
 
 TEST_F(UpdateSteps, MistypedAddressIsNoFolderFeed) {
     const TemporaryVariable feed("QVUI_UPDATE_FEED", "https:/maker.test");
-    EXPECT_EQ(updates().check_for_update().error, "the feed is neither an address nor a folder: https:/maker.test");
+    EXPECT_EQ(updates().check_for_update().error,
+              "the feed is neither an address nor a folder: https:/maker.test");
 }
 
 }  // namespace
