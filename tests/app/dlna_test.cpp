@@ -283,6 +283,20 @@ TEST_F(ListedRenderer, TheDiagnosisNamesWhatFails) {
                "dlna_description ok,dlna_renderer ok,avtransport fail,formats warn,seeking info,volume warn"))");
 }
 
+TEST_F(ListedRenderer, TheDiagnosisOfASilentRendererTimesOut) {
+    RUN_IN_OWN_NETWORK();
+    test::StandInService renderer;
+    renderer.answer("/silent", test::http_silence);
+    renderer.answer("/description", test::http_answer(200, R"(<root><device><serviceList>
+        <service><serviceType>a:AVTransport:1</serviceType><controlURL>/av</controlURL><SCPDURL>/silent</SCPDURL></service>
+        </serviceList></device></root>)"));
+    check_connected(renderer, R"(
+        const steps = async (path) => (await ask("castDiagnose", device.ip, null, device.location.replace("description", path)))
+            .slice(2).map(({ id, state }) => `${id} ${state}`).join();
+        expect(await Promise.all([steps("silent"), steps("description")]), ["dlna_description timeout",
+               "dlna_description ok,dlna_renderer ok,avtransport fail,formats warn,seeking timeout,volume info"]))");
+}
+
 TEST_F(Dlna, TheRouterTellsWhetherItForwardsTheTorrentPort) {
     RUN_IN_OWN_NETWORK();
     const test::Swarm swarm({.length = 1 << 20}, 200'000);
