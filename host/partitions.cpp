@@ -81,16 +81,21 @@ std::vector<Cookie> Partitions::joined_with_session(const std::string& id,
     return lasting;
 }
 
-Result<std::vector<Cookie>> Partitions::cookies_for(const std::string& id, const Url& url) {
+Result<std::vector<Cookie>> Partitions::all_cookies(const std::string& id) {
     if (!is_partition_name(id)) return {};
     const std::scoped_lock lock(mutex_);
     QV_TRY(auto lasting, read_lasting(id));
     auto cookies = joined_with_session(id, std::move(lasting));
     const std::int64_t now = now_in_milliseconds();
-    std::erase_if(cookies,
-                  [&](const Cookie& cookie) { return cookie.has_expired(now) || !cookie.is_sent_to(url); });
+    std::erase_if(cookies, [&](const Cookie& cookie) { return cookie.has_expired(now); });
     std::ranges::stable_sort(cookies, std::greater(),
                              [](const Cookie& cookie) { return cookie.path.size(); });
+    return cookies;
+}
+
+Result<std::vector<Cookie>> Partitions::cookies_for(const std::string& id, const Url& url) {
+    QV_TRY(auto cookies, all_cookies(id));
+    std::erase_if(cookies, [&](const Cookie& cookie) { return !cookie.is_sent_to(url); });
     return cookies;
 }
 

@@ -25,7 +25,9 @@ class Partitions {
 public:
     explicit Partitions(const std::filesystem::path& data_folder) : folder_(data_folder / "partitions") {}
 
-    // What a request to the address carries: longer paths first, then older cookies.
+    // All that have not expired: longer paths first, then older cookies.
+    Result<std::vector<Cookie>> all_cookies(const std::string& id);
+    // Those of them that a request to the address carries.
     Result<std::vector<Cookie>> cookies_for(const std::string& id, const Url& url);
 
     // To be read before a request is judged and sent, and handed to `keep` with its response.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <set>
+#include <tuple>
 #include <utility>
 
 #include "base/digest.h"
@@ -93,16 +94,17 @@ Result<Json> film_cookies(Gate& gate, const std::string& plugin, const std::stri
             urls.push_back(*std::move(url));
     }
 
+    QV_TRY(auto cookies, gate.partitions->all_cookies(plugin));
+    std::erase_if(cookies, [&](const Cookie& cookie) { return !is_safe(cookie, urls, reach); });
+
     std::vector<Cookie> lines;
+    std::set<std::tuple<std::string, std::string_view, std::string_view>> kept;  // host text, path, name
     for (const Url& url : urls) {
-        QV_TRY(const auto cookies, gate.partitions->cookies_for(plugin, url));
         for (const Cookie& cookie : cookies) {
-            if (!is_safe(cookie, urls, reach)) continue;
-            for (std::string& text : host_texts(cookie.domain, url)) {
-                Cookie line = cookie;
-                line.domain = std::move(text);
-                const auto is_same = [&](const Cookie& kept) { return line.replaces(kept); };
-                if (std::ranges::none_of(lines, is_same)) lines.push_back(std::move(line));
+            if (!cookie.is_sent_to(url)) continue;
+            for (const std::string& text : host_texts(cookie.domain, url)) {
+                if (kept.emplace(text, cookie.path, cookie.name).second)
+                    lines.emplace_back(cookie).domain = text;
             }
         }
     }

@@ -365,6 +365,11 @@ TEST_F(GateTest, FilmCookiesAreThoseThatCannotLeak) {
     };
     EXPECT_EQ(values({"https://outside.test/"}), R"(["own=1","safe=3","wide=2"])");
     EXPECT_EQ(values({"http://cdn.example.org/"}), R"(["own=1","wide=2"])");
+    // Quadratic work would take many minutes.
+    std::vector<std::string> many;
+    for (int number = 0; number < 100'000; ++number)
+        many.push_back(fmt::format("https://{}x.example.org/", number));
+    EXPECT_EQ(values(many), R"(["own=1","safe=3","wide=2"])");
     change([](Record& record) { record.media_hosts = {"badexample.org", "*.www.example.org"}; });
     EXPECT_EQ(values({}), R"(["own=1"])");
     EXPECT_EQ(film_cookies(*gate, "demo", site.text(), {}).value().find("file")->text(),
