@@ -58,6 +58,16 @@ constexpr const char* script = R"js(
                      isolates.start("flood#1", "for (;;) { plugin.post(1); native('pluginapi').storeAll(false); }")];
     show("the latest timer, beside a spin and a flood", await lateness());
     hostile.forEach((isolate) => isolate.stop());
+    console.log("memory");
+    const large = { text: "'x'.repeat(8e6)", lists: "Array(30000).fill({ n: 1, text: 'x'.repeat(240) })" };
+    for (const kind in large) {
+        const flood = isolates.start("flood#1", `const message = ${large[kind]}; for (;;) plugin.post(message)`);
+        await next(flood, "message");
+        show(`the latest timer, beside 8 MB ${kind}`, await lateness());
+        flood.stop();
+        await next(flood, "end");
+    }
+    console.log("memory");
 
     const { plugin, incumbent } = await plugins.inspect(folder);
     await plugins.install(folder, plugin.hash, incumbent, [], [], true);
@@ -99,6 +109,13 @@ net::Task<Result<net::HttpAnswer>> serve(std::shared_ptr<const platform::File> f
     co_return answer;
 }
 
+void print_memory(std::uint32_t process, const char* file, const char* field, const char* label) {
+    std::ifstream memory(fmt::format("/proc/{}/{}", process, file));
+    for (std::string line; std::getline(memory, line);) {
+        if (line.starts_with(field)) fmt::print("{} {}\n", label, line);
+    }
+}
+
 void print_idle_cost(std::uint32_t player) {
     const platform::Command search{.program = "/usr/bin/pgrep", .arguments = {"-P", std::to_string(player)}};
     std::istringstream found(platform::run_program(search).value().output);
@@ -118,10 +135,8 @@ void print_idle_cost(std::uint32_t player) {
     std::this_thread::sleep_for(std::chrono::seconds(10));
     fmt::print("{} idle isolates use {:.2f} ms of processor time in 10 s\n", children.size(),
                milliseconds_used() - before);
-    std::ifstream memory(fmt::format("/proc/{}/smaps_rollup", children.back()));
-    for (std::string line; std::getline(memory, line);) {
-        if (line.starts_with("Private_Dirty")) fmt::print("one of them has {}\n", line);
-    }
+    print_memory(static_cast<std::uint32_t>(children.back()), "smaps_rollup", "Private_Dirty",
+                 "one of them has");
 }
 
 }  // namespace
@@ -147,7 +162,11 @@ int main() {
     command.errors = platform::Stream::same;
     auto started = platform::start_program(command).value();
     for (auto line = started.output.next_line(); line && line != "idle"; line = started.output.next_line()) {
-        fmt::print("{}\n", *line);
+        if (line == "memory") {
+            print_memory(started.process.id(), "status", "VmHWM", "the player so far:");
+        } else {
+            fmt::print("{}\n", *line);
+        }
     }
     print_idle_cost(started.process.id());
 }

@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "host/isolate_process.h"
+#include "host/message_pieces.h"
 #include "host/script_engine.h"
 #include "platform/thread_pool.h"
 #include "platform/threads.h"
@@ -14,9 +15,11 @@ namespace qv::host {
 namespace {
 
 constexpr std::size_t max_line_size = 8 << 20;
+// Two bytes of text can be a value of 40 bytes here and of 64 in the script.
+constexpr std::size_t max_line_values = 100'000;
 constexpr std::size_t max_unread_bytes = 32 << 20;
-constexpr std::size_t max_waiting_messages = 64;
-constexpr std::size_t max_waiting_bytes = 8 << 20;
+constexpr int max_waiting_pieces = 64;
+constexpr std::size_t max_call_bytes = 8 << 20;
 constexpr int max_running_calls = 8;
 constexpr std::size_t max_error_size = 2000;
 constexpr std::size_t read_size = 64 << 10;
@@ -71,11 +74,9 @@ void Isolate::post(Json message) {
     send(std::move(line));
 }
 
-void Isolate::message_taken() {
+void Isolate::piece_taken() {
     const std::scoped_lock lock(mutex_);
-    if (waiting_messages_.empty()) return;
-    waiting_bytes_ -= waiting_messages_.front();
-    waiting_messages_.pop_front();
+    --waiting_pieces_;
     capacity_changed_.notify_one();
 }
 
@@ -137,24 +138,21 @@ Result<> Isolate::read_lines(platform::PipeReader& pipe) {
 bool Isolate::wait_for_capacity() {
     std::unique_lock lock(mutex_);
     capacity_changed_.wait(lock, [this] {
-        return ended_ ||
-               (running_calls_ < max_running_calls && waiting_messages_.size() < max_waiting_messages &&
-                waiting_bytes_ < max_waiting_bytes);
+        return ended_ || (running_calls_ < max_running_calls && call_bytes_ < max_call_bytes &&
+                          waiting_pieces_ < max_waiting_pieces);
     });
     return !ended_;
 }
 
-Result<> Isolate::handle_line(std::string_view text) {
-    auto line = parse_json(text);
+Result<> Isolate::handle_line(std::string text) {
+    const std::size_t values = count_json_values(text);
+    if (values > max_line_values) return fail("it sent more than 100,000 values at once");
+    const std::size_t size = text.size() + values * sizeof(JsonMember);
+    auto line = parse_json(std::exchange(text, {}));
     if (!line || !line->is_object()) return broken_line();
     JsonObject& members = line->object();
     if (Json* message = members.find("message")) {
-        {
-            const std::scoped_lock lock(mutex_);
-            waiting_messages_.push_back(text.size());
-            waiting_bytes_ += text.size();
-        }
-        setup_.on_message(std::move(*message));
+        cut_into_pieces(std::move(*message), std::bind_front(&Isolate::hand_over, this));
         return {};
     }
     if (const Json* error = members.find("error"); error && error->is_text()) {
@@ -166,22 +164,37 @@ Result<> Isolate::handle_line(std::string_view text) {
     if (!call || !call->as_u64() || !command || !command->is_text() || !arguments || !arguments->is_array()) {
         return broken_line();
     }
-    return start_call(call->as_u64().value(), command->text(), std::move(arguments->array()));
+    return start_call(call->as_u64().value(), command->text(), std::move(arguments->array()), size);
 }
 
-Result<> Isolate::start_call(std::uint64_t call, const std::string& name, JsonArray arguments) {
+// False when the isolate has ended.
+bool Isolate::hand_over(std::string_view step, Json value) {
+    {
+        std::unique_lock lock(mutex_);
+        capacity_changed_.wait(lock, [this] { return ended_ || waiting_pieces_ < max_waiting_pieces; });
+        if (ended_) return false;
+        ++waiting_pieces_;
+    }
+    setup_.on_piece(step, std::move(value));
+    return true;
+}
+
+Result<> Isolate::start_call(std::uint64_t call, const std::string& name, JsonArray arguments,
+                             std::size_t size) {
     auto work = prepare_call(*setup_.modules, Caller{setup_.name}, name, arguments);
     {
         const std::scoped_lock lock(mutex_);
         ++running_calls_;
+        call_bytes_ += size;
     }
-    return call_threads().run([self = shared_from_this(), call, work = std::move(work)]() mutable {
+    return call_threads().run([self = shared_from_this(), call, size, work = std::move(work)]() mutable {
         Result<Json> answer = work ? (*work)() : fail(work.error());
         JsonObject line{{"answer", call}};
         line.append(answer ? "value" : "error", answer ? *std::move(answer) : Json(answer.error().message()));
         self->send(std::move(line));
         const std::scoped_lock lock(self->mutex_);
         --self->running_calls_;
+        self->call_bytes_ -= size;
         self->capacity_changed_.notify_one();
     });
 }

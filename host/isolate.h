@@ -15,6 +15,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "base/json.h"
 #include "base/result.h"
@@ -29,9 +30,9 @@ public:
         std::filesystem::path program;
         std::string name;                            // what its calls carry as their Caller
         std::shared_ptr<const ModuleTable> modules;  // all that it may call
-        // Both are called on the isolate's own thread. Each message is to be answered with `message_taken`.
-        // The end comes once and last, with the reason unless it was `stop`.
-        std::function<void(Json message)> on_message;
+        // Both are called on the isolate's own thread. Messages come in pieces (message_pieces.h), each to be
+        // answered with `piece_taken`. The end comes once and last, with the reason unless it was `stop`.
+        std::function<void(std::string_view step, Json value)> on_piece;
         std::function<void(std::optional<std::string> error)> on_end;
     };
 
@@ -39,7 +40,7 @@ public:
     static Result<std::shared_ptr<Isolate>> start(Setup setup, std::string main);
 
     void post(Json message);
-    void message_taken();
+    void piece_taken();
     void stop() { end(std::nullopt); }
 
 private:
@@ -48,8 +49,9 @@ private:
     void supervise();
     Result<> run();
     Result<> read_lines(platform::PipeReader& pipe);
-    Result<> handle_line(std::string_view text);
-    Result<> start_call(std::uint64_t call, const std::string& name, JsonArray arguments);
+    Result<> handle_line(std::string text);
+    bool hand_over(std::string_view step, Json value);
+    Result<> start_call(std::uint64_t call, const std::string& name, JsonArray arguments, std::size_t size);
     bool wait_for_capacity();
     void send(const Json& line);
     void write_lines(platform::PipeWriter pipe);
@@ -62,10 +64,10 @@ private:
     std::condition_variable outbox_changed_;
     std::optional<platform::Process> process_;
     std::deque<std::string> outbox_;
-    std::size_t unread_bytes_ = 0;              // in the outbox and being written
-    std::deque<std::size_t> waiting_messages_;  // the size of each that the interface has not taken yet
-    std::size_t waiting_bytes_ = 0;
+    std::size_t unread_bytes_ = 0;  // in the outbox and being written
+    int waiting_pieces_ = 0;        // that the interface has not taken yet
     int running_calls_ = 0;
+    std::size_t call_bytes_ = 0;  // what the arguments of those take
     bool ended_ = false;
     std::optional<std::string> error_;
 };

@@ -24,7 +24,7 @@ Result<std::shared_ptr<Isolates>> Isolates::make(const std::vector<Module>& modu
     return isolates;
 }
 
-// The prelude numbers the isolates, and says when it has taken a message or an end.
+// The prelude numbers the isolates, and says when it has taken a message's piece or an end.
 Module Isolates::module() {
     const auto self = shared_from_this();
     Module module("isolates");
@@ -38,30 +38,32 @@ Module Isolates::module() {
     module.at_once("stop", {"number"}, [self](std::uint64_t number) {
         if (const auto isolate = self->find(number)) isolate->stop();
     });
-    module.at_once("messageTaken", {"number"}, [self](std::uint64_t number) {
-        if (const auto isolate = self->find(number)) isolate->message_taken();
+    module.at_once("pieceTaken", {"number"}, [self](std::uint64_t number) {
+        if (const auto isolate = self->find(number)) isolate->piece_taken();
     });
     module.at_once("endTaken", {"number"}, [self](std::uint64_t number) {
         self->running_.with([&](auto& running) { running.erase(number); });
     });
-    module.event("message");
+    module.event("piece");
     module.event("end");
     return module;
 }
 
 Result<> Isolates::start(std::uint64_t number, std::string name, std::string main) {
     if (name.empty()) return fail("an isolate needs a name");
-    const auto emit = [number](std::string_view event, Json value) {
-        JsonArray payload{number};
+    const auto emit_piece = [number](std::string_view step, Json value) {
+        JsonArray payload{number, step};
         payload.push_back(std::move(value));
-        emit_module_event("isolates", event, std::move(payload));
+        emit_module_event("isolates", "piece", std::move(payload));
     };
-    Isolate::Setup setup{
-        .program = program_,
-        .name = std::move(name),
-        .modules = for_plugins_,
-        .on_message = [emit](Json message) { emit("message", std::move(message)); },
-        .on_end = [emit](const std::optional<std::string>& error) { emit("end", to_json(error)); }};
+    const auto emit_end = [number](const std::optional<std::string>& error) {
+        emit_module_event("isolates", "end", JsonArray{number, to_json(error)});
+    };
+    Isolate::Setup setup{.program = program_,
+                         .name = std::move(name),
+                         .modules = for_plugins_,
+                         .on_piece = emit_piece,
+                         .on_end = emit_end};
     QV_TRY(auto isolate, Isolate::start(std::move(setup), std::move(main)));
     running_.with([&](auto& running) { running[number] = std::move(isolate); });
     return {};

@@ -2,7 +2,7 @@
 
 namespace qv::host {
 
-const std::string_view prelude = R"js((function (call, modules, isPlugin) {
+const std::string_view prelude = R"js((function (call, modules, isPlugin, collectGarbage) {
     "use strict";
 
     // --- Native modules --------------------------------------------------------------------------
@@ -204,11 +204,47 @@ const std::string_view prelude = R"js((function (call, modules, isPlugin) {
     const running = new Map();  // by their numbers
     let lastIsolate = 0;
 
+    // One step of putting a message together: see message_pieces.h. Members are defined, not assigned, so
+    // that "__proto__" is a key like any other.
+    function assemble(stack, step, value) {
+        if (step === "push") return stack.push(value);
+        if (step === "item") value = [stack.pop()];
+        if (step === "member") value = Object.fromEntries([stack.splice(-2)]);
+        const top = stack.at(-1);
+        if (typeof top === "string") {
+            stack[stack.length - 1] = top + value;
+        } else if (Array.isArray(top)) {
+            top.push(...value);
+        } else {
+            Object.defineProperties(top, Object.getOwnPropertyDescriptors(value));
+        }
+    }
+
+    // The engine frees texts long after it has found them dead: left to itself, it would keep a dozen large
+    // messages. So before the next one begins, those before are collected, once they come to about 4 MiB.
+    const maxUncollectedPieces = 128;
+    let uncollectedPieces = 0;
+
+    function collectEarlierMessages() {
+        if (uncollectedPieces < maxUncollectedPieces) return;
+        uncollectedPieces = 0;
+        collectGarbage();
+    }
+
     function listenToIsolates(host) {
-        host.on("message", ([number, value]) => {
-            host.messageTaken(number);
-            const { events, stopped } = running.get(number);
-            if (!stopped) notify(events, "message", value);
+        host.on("piece", ([number, step, value]) => {
+            host.pieceTaken(number);
+            const { events, stack, stopped } = running.get(number);
+            if (stopped) return;
+            if (step === "whole") {
+                notify(events, "message", value);
+            } else if (step === "done") {
+                notify(events, "message", stack.pop());
+            } else {
+                if (stack.length === 0) collectEarlierMessages();
+                ++uncollectedPieces;
+                assemble(stack, step, value);
+            }
         });
         host.on("end", ([number, error]) => {
             host.endTaken(number);
@@ -223,7 +259,7 @@ const std::string_view prelude = R"js((function (call, modules, isPlugin) {
         if (lastIsolate === 0) listenToIsolates(host);
         const number = ++lastIsolate;
         host.start(number, name, main);
-        const isolate = { events: {}, stopped: false };
+        const isolate = { events: {}, stack: [], stopped: false };
         running.set(number, isolate);
         return Object.freeze({
             post: (value) => void host.post(number, value),

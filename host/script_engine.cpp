@@ -18,6 +18,8 @@
 // rejected promises that nobody handles.
 extern "C" __attribute__((weak)) void JSGlobalContextSetUnhandledRejectionCallback(JSGlobalContextRef,
                                                                                    JSObjectRef, JSValueRef*);
+// Likewise. JSGarbageCollect is only a hint, and frees nothing in a thread without the engine's own loop.
+extern "C" __attribute__((weak)) void JSSynchronousGarbageCollectForDebugging(JSContextRef);
 
 namespace qv::host {
 namespace {
@@ -166,6 +168,12 @@ Result<Json> from_script(JSContextRef context, JSValueRef value, JSValueRef& thr
     return parse_json(json.utf8());
 }
 
+JSValueRef collect_garbage(JSContextRef context, JSObjectRef, JSObjectRef, std::size_t, const JSValueRef[],
+                           JSValueRef*) {
+    if (JSSynchronousGarbageCollectForDebugging) JSSynchronousGarbageCollectForDebugging(context);
+    return JSValueMakeUndefined(context);
+}
+
 }  // namespace
 
 Result<Json> run_command(const ModuleTable::Entry& command, Command::Job& work) {
@@ -256,7 +264,8 @@ void ScriptEngine::Insides::run_prelude() {
     JSValueRef equip =
         JSEvaluateScript(global, ScriptText(std::string(prelude)), nullptr, nullptr, 1, nullptr);
     const JSValueRef values[] = {JSObjectMake(global, door, this), to_script(global, modules->describe()),
-                                 JSValueMakeBoolean(global, caller.is_plugin())};
+                                 JSValueMakeBoolean(global, caller.is_plugin()),
+                                 JSObjectMakeFunctionWithCallback(global, nullptr, collect_garbage)};
     JSValueRef functions = JSObjectCallAsFunction(global, JSValueToObject(global, equip, nullptr), nullptr,
                                                   std::size(values), values, nullptr);
     prelude_functions = JSValueToObject(global, functions, nullptr);
