@@ -47,6 +47,12 @@ bool is_system_proxy(const HttpClientSettings& settings, const std::string& url,
     return parsed && parsed->port_or_default() != to.port;
 }
 
+bool is_on_this_machine(const std::string& url) {
+    const auto parsed = Url::parse(url);
+    const auto address = parsed ? parsed->address() : std::nullopt;
+    return address && address->is_loopback();
+}
+
 template <class Value>
 void set(CURL* easy, CURLoption option, Value value) {
     curl_easy_setopt(easy, option, value);
@@ -78,6 +84,8 @@ void CurlTransfer::start(CURLM* multi) {
     if (settings.proxy != http_system_proxy) {
         set(easy_, CURLOPT_PROXY, settings.proxy.c_str());
         set(easy_, CURLOPT_NOPROXY, "");
+    } else if (is_on_this_machine(request_.url)) {
+        set(easy_, CURLOPT_PROXY, "");
     }
     if (settings.local_address)
         set(easy_, CURLOPT_INTERFACE, ("host!" + settings.local_address->text()).c_str());

@@ -85,7 +85,8 @@ struct HttpClientSettings {
 
     // "" is no proxy, http_system_proxy the one that the environment names (http_proxy, no_proxy …), all
     // else an address: "socks5://name:password@127.0.0.1:1080". socks5 looks names up here, socks5h leaves
-    // that to the proxy; http and https proxies serve every scheme.
+    // that to the proxy; http and https proxies serve every scheme. The environment's proxy is never asked
+    // for a loopback address.
     std::string proxy;
 
     // The source address of connections, when the system is not to choose. It does not choose the route.

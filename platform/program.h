@@ -20,8 +20,7 @@ class File;
 //   - puts the null device where a standard stream is missing, so that no file of ours lands there,
 //   - makes writing to a closed pipe or connection, or beyond the size that files may have here, an error
 //     instead of the end of the process,
-//   - raises the number of files that may be open as far as the system lets it,
-//   - keeps libraries from asking the environment's proxy for what this machine serves itself (no_proxy).
+//   - raises the number of files that may be open as far as the system lets it.
 // Tests and tools may leave it out; everything below then looks at its first use.
 void begin_program();
 

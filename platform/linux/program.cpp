@@ -9,7 +9,6 @@
 #include <atomic>
 #include <cerrno>
 #include <csignal>
-#include <cstdlib>
 #include <cstring>
 #include <string>
 
@@ -48,24 +47,6 @@ const AtStart& at_start() {
     return start;
 }
 
-// mpv and ffmpeg fetch films from servers inside this process, which no proxy can reach. They read the
-// system's own list of variables, so this must come before any thread and before the list is copied.
-// Without a proxy nothing is set: the variable would also take a plugin's film past its gate.
-void reach_own_servers_directly() {
-    const auto is_set = [](const char* name) {
-        const char* value = std::getenv(name);
-        return value != nullptr && *value != '\0';
-    };
-    if (!is_set("http_proxy") && !is_set("all_proxy") && !is_set("ALL_PROXY")) return;
-    constexpr std::string_view own = "127.0.0.1";
-    const char* wished = std::getenv("no_proxy");
-    if (!wished) wished = std::getenv("NO_PROXY");
-    std::string direct = wished ? wished : "";
-    if (direct == "*" || direct.find(own) != direct.npos) return;
-    if (!direct.empty()) direct += ',';
-    ::setenv("no_proxy", direct.append(own).c_str(), 1);
-}
-
 // All that the handler of a signal may touch.
 sem_t end_requests;
 std::atomic<int> last_end_request = 0;
@@ -90,7 +71,6 @@ void begin_program() {
     std::signal(SIGPIPE, SIG_IGN);
     std::signal(SIGXFSZ, SIG_IGN);
     raise_open_files_limit();
-    reach_own_servers_directly();
     name_user_folders();
 }
 

@@ -12,7 +12,9 @@
 #include "tests/app/scripted_player.h"
 #include "tests/support/episode.h"
 #include "tests/support/keyring_session.h"
+#include "tests/support/network_namespace.h"
 #include "tests/support/stand_in_service.h"
+#include "tests/support/swarm.h"
 
 namespace qv::test {
 namespace {
@@ -137,6 +139,9 @@ TEST_F(RunningPlugins, HostileScriptsEndAndHarmNobody) {
         await end("plugin.on('message', () => { throw 'plain'; }); plugin.post(1)", (isolate) => isolate.post(2));
         await end("\n\nlet a = ;");
         await end("plugin.post('x'.repeat(9 << 20))");
+        await end("plugin.post(Array(1e6).fill(0))");
+        await end("native('pluginapi').storeAll(Array(1e6).fill(0))");
+        await end("for (;;) plugin.post('x'.repeat(1 << 20))", (isolate) => isolate.stop());
         await end("plugin.post(1); for (;;) {}", (isolate) => {
             for (let count = 0; count < 34; ++count) isolate.post("x".repeat(1 << 20));
         });
@@ -153,8 +158,35 @@ bad#1:2: Error: late
 bad#1: plain
 bad#1:3: SyntaxError: Unexpected token ';'
 bad#1: it sent more than 8 MiB at once
+bad#1: it sent more than 100,000 values at once
+bad#1: it sent more than 100,000 values at once
+null
 bad#1: it left 32 MiB unread
 )");
+}
+
+TEST_F(RunningPlugins, ALargeMessageArrivesWholeButInSmallPieces) {
+    EXPECT_EQ(output_of(R"js(
+        const make = () => {
+            const long = 'é"\\,😀'.repeat(30000), rows = Array.from({ length: 9000 }, (_, n) => ({ n, name: `row ${n}` }));
+            const wide = Object.fromEntries(rows.map(({ n, name }) => [name, n]));
+            return [1, long, [[rows]], { ["__proto__"]: rows, [long]: null, wide, ["__proto__" + 1]: 2 },
+                    { ["__proto__"]: 3, long }, "x".repeat(4 << 20), null];
+        };
+        const isolate = isolates.start("large#1", `plugin.post(0); plugin.post((${make})()); plugin.post("last")`);
+        const heard = [];
+        let pieces = 0, largest = 0;
+        native("isolates").on("piece", (piece) => {
+            ++pieces;
+            largest = Math.max(largest, JSON.stringify(piece).length);
+        });
+        await new Promise((done) => isolate.on("message", (value) => {
+            heard.push(value);
+            if (value === "last") done();
+        }));
+        console.log(heard.length, JSON.stringify(heard[1]) === JSON.stringify(make()), pieces > 100, largest < 64 << 10);
+    )js"),
+              "3 true true true\n");
 }
 
 TEST_F(RunningPlugins, AKilledProcessIsReportedAndAKilledPlayerLeavesNone) {
@@ -329,6 +361,42 @@ TEST_F(RunningPlugins, APreviewStaysBehindTheGate) {
     auto requests = server.requests();
     std::erase_if(requests, [](const std::string& request) { return request.starts_with("GET /login"); });
     EXPECT_THAT(requests, testing::Each(HasSubstr("all=secret")));
+}
+
+TEST_F(RunningPlugins, BesideAProxyInTheEnvironmentTorrentsGoPastItAndFilmsThroughTheGate) {
+    RUN_IN_OWN_NETWORK();
+    StandInService proxy;
+    StandInService home;
+    make_film(player.folder / "film.mkv", "2");
+    player.write("a.srt", "1\n00:00:00,000 --> 00:00:01,000\nHello\n");
+    const Swarm swarm(files_of(player.folder, {"film.mkv", "a.srt"}));
+    const std::string like_a_torrent = "/t/" + swarm.hash + "/0";
+    serve_file(server, "/film", player.folder / "film.mkv");
+    server.answer("/away", http_redirect(home.url("/")));
+    server.answer(like_a_torrent, http_redirect(home.url("/")));
+    for (const char* name : {"http_proxy", "all_proxy"}) player.environment.push_back({name, proxy.url()});
+
+    EXPECT_EQ(output_of(fmt::format("const link = '{}', hash = '{}';", swarm.link, swarm.hash) + R"js(
+        const torrents = native("torrents");
+        torrents.torrentAdd(1, link, { seeding: false, portForward: false, encryption: "on", proxy: "" });
+        const [film, subtitles] = (await once(torrents, "done")).value.files;
+        torrents.torrentKeep([hash], hash, 0);
+        torrents.torrentProbe(2, film.url);
+        console.log((await once(torrents, "done")).ok);
+        mpv.init([["ao", "null"], ["ytdl", false], ["pause", true]], []);
+        console.log(await play(`${here}/film.mkv`));
+        mpv.command("sub-add", [subtitles.url]);
+        console.log(await play(film.url), await play("http://films.test/link"));
+
+        await install("one");
+        await play(film.url);
+        mpv.setProperty("http-proxy", await plugins.filmProxy("one"));
+        for (const path of ["away", `t/${hash}/0`, "film"]) console.log(await play(`${server}/${path}`));
+        console.log(await play(film.url));
+    )js"),
+              "true\ntrue\ntrue false\nfalse\nfalse\ntrue\nfalse\n");
+    EXPECT_THAT(proxy.requests(), testing::ElementsAre(HasSubstr("GET http://films.test")));
+    EXPECT_THAT(home.requests(), testing::IsEmpty());
 }
 
 TEST_F(RunningPlugins, TheIntroOfAPluginsFilmIsFound) {

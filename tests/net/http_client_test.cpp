@@ -452,6 +452,7 @@ TEST(HttpClient, GoesThroughProxies) {
     EXPECT_EQ(fetch(make_client(), server.url("/")), "200 direct");
     EXPECT_THAT(fetch(make_client({.proxy = std::string(http_system_proxy)}), "http://example.test/"),
                 HasSubstr("200 GET http://example.test/ "));
+    EXPECT_EQ(fetch(make_client({.proxy = std::string(http_system_proxy)}), server.url("/")), "200 direct");
     ::unsetenv("http_proxy");
 
     ::setenv("no_proxy", "*", 1);

@@ -133,23 +133,5 @@ TEST(Program, OpensMoreFilesThanItsChildrenMay) {
     EXPECT_THAT(finished->output, testing::HasSubstr("said:more\n\nsaid:100\n"));
 }
 
-TEST(Program, ItsOwnServersAreReachedWithoutAProxy) {
-    if (test::played_part() == "program") {
-        begin_program();
-        test::say(::getenv("no_proxy"));
-        return;
-    }
-    struct Case {
-        std::optional<std::string> lower, upper;
-        const char* after;
-    };
-    for (const Case& c : {Case{{}, {}, "127.0.0.1"}, Case{{}, "example.org", "example.org,127.0.0.1"},
-                          Case{"127.0.0.1,a", "b", "127.0.0.1,a"}, Case{"*", {}, "*"}}) {
-        test::SecondProcess program(
-            "program", {{"http_proxy", "http://127.0.0.1:9"}, {"no_proxy", c.lower}, {"NO_PROXY", c.upper}});
-        EXPECT_EQ(program.heard(), c.after);
-    }
-}
-
 }  // namespace
 }  // namespace qv::platform

@@ -142,8 +142,11 @@ Result<> MediaInput::State::open_stream(std::unique_ptr<InputStream> stream, con
 Result<> MediaInput::State::open_address(const std::string& address, const AddressRules& rules) {
     const char* protocols = rules.protocols ? rules.protocols : network_protocols;
     const AVIOInterruptCB interrupt{interrupt_read, this};
-    const int code = libav().avio_open2(&network_io, address.c_str(), AVIO_FLAG_READ, &interrupt,
-                                        Options(protocols).get());
+    Options io_options(protocols);
+    // No proxy that the environment names can reach the player's own server.
+    if (classify_media_source(address) == MediaSourceKind::torrent) io_options.set("http_proxy", "");
+    const int code =
+        libav().avio_open2(&network_io, address.c_str(), AVIO_FLAG_READ, &interrupt, io_options.get());
     if (code != AVERROR_PROTOCOL_NOT_FOUND) QV_TRY(check_av(code, "open"));
     io = network_io;
     Options options(protocols);

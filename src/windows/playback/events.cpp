@@ -10,6 +10,7 @@
 #include "src/home/switches.h"
 #include "src/windows/mpv/mpv_values.h"
 #include "src/windows/mpv/software_filters.h"
+#include "src/windows/playback/environment_proxy.h"
 #include "src/windows/playback/picture_control.h"
 #include "src/windows/playback/player_state.h"
 
@@ -132,6 +133,11 @@ void run_mpv_event_loop(const CoreTask& task) {
         }
         if (event.reply_userdata == picture_control_observer) {
             task.player.control_signal.notify();
+            continue;
+        }
+        if (event.reply_userdata == environment_proxy_hook) {
+            bypass_proxy_for_torrent(task.mpv, task.mpv.text("path").value_or(""));
+            task.mpv.lib().mpv_hook_continue(task.mpv.handle(), static_cast<mpv_event_hook*>(event.data)->id);
             continue;
         }
         if (event.event_id == MPV_EVENT_START_FILE) {

@@ -14,6 +14,7 @@
 #include "src/windows/mpv/mpv_values.h"
 #include "src/windows/mpv/software_filters.h"
 #include "src/windows/playback/core.h"
+#include "src/windows/playback/environment_proxy.h"
 #include "src/windows/playback/output_choice.h"
 
 namespace qv::windows {
@@ -110,6 +111,8 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
         if (auto text = mpv_value_text(argument)) words.push_back(*std::move(text));
     }
     QV_TRY(use_cookie_files(words));
+    if (words.size() > 1 && is_one_of(name, "sub-add", "audio-add", "video-add"))
+        bypass_proxy_for_torrent(*mpv, words[1]);
     std::vector<const char*> pointers;
     for (const std::string& word : words) {
         QV_TRY(refuse_nul(word));

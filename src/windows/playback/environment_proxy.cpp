@@ -1,0 +1,33 @@
+#include "src/windows/playback/environment_proxy.h"
+
+#include "platform/environment.h"
+#include "platform/log.h"
+#include "src/media/media_source.h"
+
+namespace qv::windows {
+
+namespace {
+
+bool environment_names_proxy() { return !platform::environment_bytes("http_proxy").value_or("").empty(); }
+
+void log_failure(const Mpv& mpv, int code) {
+    if (code >= 0) return;
+    platform::log_line("[quorvane mpv] torrents are not kept from the proxy: {}", mpv.lib().error_text(code));
+}
+
+}  // namespace
+
+void add_environment_proxy_hook(const Mpv& mpv) {
+    if (!environment_names_proxy()) return;
+    log_failure(mpv, mpv.lib().mpv_hook_add(mpv.handle(), environment_proxy_hook, "on_load", 0));
+}
+
+void bypass_proxy_for_torrent(const Mpv& mpv, std::string_view address) {
+    if (media::classify_media_source(address) != media::MediaSourceKind::torrent) return;
+    if (!environment_names_proxy() || mpv.text("http-proxy") != "") return;
+    const char* command[] = {"change-list", "file-local-options/stream-lavf-o", "append",
+                             "http_proxy=", nullptr};
+    log_failure(mpv, mpv.lib().mpv_command(mpv.handle(), command));
+}
+
+}  // namespace qv::windows
