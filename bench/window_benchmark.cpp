@@ -71,8 +71,8 @@ long wake_ups(const DesktopPlayer& player) {
     return count;
 }
 
-// The first one also has to get the memory for the larger window. X11 moves a window's old pixels with it,
-// and gives no notice before: from the move until the next frame the picture stands in the screen's corner.
+// The first one also has to get the memory for the larger window. The looks before the first frame in
+// fullscreen test the curtain (platform/linux/curtain.h).
 void glide_once(bool again) {
     DesktopPlayer player(red_film);
     if (again)

@@ -133,7 +133,10 @@ Result<> MainWindow::open(const Setup& setup) {
         composition_->on_frame([this](const platform::ShownFrame& frame) { notify_layers(frame); });
     on_display_change_ = setup.on_display_change;
     window_->on_event([this](const platform::WindowEvent& event) { handle(event); });
-    system_->displays().on_change([this] { report_display(); });
+    system_->displays().on_change([this] {
+        report_display();
+        window_->post_event(platform::DisplaysChanged{});
+    });
     report_display();
     return {};
 }
@@ -195,6 +198,8 @@ bool MainWindow::wait_for_state(const std::function<bool(const platform::WindowS
 }
 
 Result<> MainWindow::set_fullscreen(bool on) {
+    const auto display = system_->displays().nearest(window_->state().client);
+    if (on && display && composition_) composition_->reserve(display->bounds.size());
     window_->set_fullscreen(on);
     if (wait_for_state([on](const auto& state) { return state.fullscreen == on; })) return {};
     return fail(on ? "the desktop refuses fullscreen" : "the desktop keeps the window fullscreen");

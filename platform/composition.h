@@ -139,6 +139,7 @@ struct ShownFrame {
 struct VsyncTiming {
     Clock::time_point blank;
     std::chrono::nanoseconds period{};
+    std::optional<std::uint64_t> count;  // the display's own number for `blank`, once it has reported one
 };
 
 struct CompositionOptions {
@@ -162,6 +163,8 @@ public:
     // Waits for the frame that is being painted. No other begins while the lock is held, so what is presented
     // and committed meanwhile shows in one frame. Hold it for moments only.
     [[nodiscard]] virtual std::unique_lock<std::mutex> hold() = 0;
+    // Gets the memory for a window of this size now, on the caller's thread, so that no frame waits for it.
+    virtual void reserve(Size size) = 0;
 
     // Sleeps until the window shows its next frame, or for one period of the display when none comes.
     virtual void wait_for_frame() = 0;

@@ -54,6 +54,8 @@ struct Moved {
 // Shown, hidden, minimised, maximised, fullscreen, focus or borders: `Window::state()` reports which. A
 // request for fullscreen is always answered by one, also when the desktop refuses it and nothing changed.
 struct StateChanged {};
+// The list of displays has changed. Posted by whoever listens to `Displays::on_change`.
+struct DisplaysChanged {};
 // The viewer wants the window gone. Nothing closes by itself.
 struct CloseRequested {};
 struct Key {
@@ -68,7 +70,8 @@ struct Key {
 struct PointerMoved {
     Point position;  // in pixels of the client area
     Modifiers modifiers;
-    Point on_desktop;  // the same point; it stays true when the window moves meanwhile
+    Point on_desktop;       // the same point; it stays true when the window moves meanwhile
+    bool dragging = false;  // the primary button is down
 };
 struct PointerLeft {};
 enum class PointerButton { left, middle, right, back, forward };
@@ -92,8 +95,8 @@ struct Dropped {
     Point position;
 };
 
-using WindowEvent = std::variant<Resized, Moved, StateChanged, CloseRequested, Key, PointerMoved, PointerLeft,
-                                 PointerPressed, Wheel, Dropped>;
+using WindowEvent = std::variant<Resized, Moved, StateChanged, DisplaysChanged, CloseRequested, Key,
+                                 PointerMoved, PointerLeft, PointerPressed, Wheel, Dropped>;
 
 // The parts of a window's border that a viewer pulls at.
 enum class Edge { none, left, top_left, top, top_right, right, bottom_right, bottom, bottom_left };
@@ -142,6 +145,7 @@ public:
     virtual void set_title(std::string title) = 0;
     // Moves and resizes the client area. Changes neither focus nor stacking.
     virtual void set_client(Rect client) = 0;
+    // The screen stands still from now until the first frame in the new place, 250 ms at most.
     virtual void set_fullscreen(bool on) = 0;
     virtual void minimise() = 0;
     // Back from minimised, and in front of the others.
@@ -178,6 +182,8 @@ public:
     // Calls `needed` on the loop's thread when the window must be painted anew: it was shown, resized or
     // uncovered. It comes after the events that report the change. The compositor's.
     virtual void on_repaint(std::function<void()> needed) = 0;
+    // The compositor calls this on its own thread, before it looks at what a frame is to show.
+    virtual void frame_begins() = 0;
 };
 
 class WindowSystem {

@@ -1,6 +1,7 @@
 #include <xcb/present.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <condition_variable>
 #include <future>
@@ -23,6 +24,11 @@ namespace {
 
 using namespace std::chrono_literals;
 
+struct Blank {
+    Clock::time_point at;
+    std::optional<std::uint64_t> count;  // the media stream counter (MSC)
+};
+
 // Vsync timestamps from the X Present extension. The server is asked once a second; between, they are
 // extrapolated.
 class VsyncTracker {
@@ -35,17 +41,17 @@ public:
                                  XCB_PRESENT_EVENT_MASK_COMPLETE_NOTIFY);
     }
 
-    // The time of a vertical blank, when the server has reported one since the last call. Asks anew
+    // A vertical blank, when the server has reported one since the last call. Asks anew
     // when the last answer is old. Never waits.
-    std::optional<Clock::time_point> blank() {
+    std::optional<Blank> blank() {
         if (opcode_ == 0) return std::nullopt;
-        std::optional<Clock::time_point> blank;
+        std::optional<Blank> blank;
         while (const x11::Event event{xcb_poll_for_event(connection_.get())}) {
             const auto& generic = x11::as<xcb_ge_generic_event_t>(*event);
             if (x11::type_of(*event) != XCB_GE_GENERIC || generic.extension != opcode_) continue;
             // The display counts microseconds on the clock that the program has, too.
             const auto& complete = x11::as<xcb_present_complete_notify_event_t>(*event);
-            blank = Clock::time_point(std::chrono::microseconds(complete.ust));
+            blank = Blank{Clock::time_point(std::chrono::microseconds(complete.ust)), complete.msc};
         }
         if (const auto now = Clock::now(); now - asked_ >= 1s) {
             asked_ = now;
@@ -83,6 +89,10 @@ public:
     void swap_chain_presented() override { repaint(); }
     void swap_chain_shown() override { count_frame(Clock::now(), window_.state().client.size()); }
     std::unique_lock<std::mutex> hold() { return std::unique_lock(painting_); }
+    void reserve(Size size) {
+        // The frame that needs the memory tries again, and reports a failure.
+        if (paints_in_memory_) static_cast<void>(canvas_.reserve(size));
+    }
 
     void stop() {
         std::lock_guard lock(mutex_);
@@ -101,7 +111,9 @@ public:
     }
     VsyncTiming vsync() const {
         std::lock_guard lock(mutex_);
-        return {last_blank(Clock::now()), period_};
+        const Clock::time_point blank = last_blank(Clock::now());
+        const auto since = static_cast<std::uint64_t>((blank - blank_.at) / period_);
+        return {blank, period_, blank_.count ? std::optional(*blank_.count + since) : std::nullopt};
     }
     void on_frame(std::function<void(const ShownFrame&)> listener) {
         std::lock_guard lock(mutex_);
@@ -142,6 +154,7 @@ public:
                 if (stop_) break;
             }
             std::unique_lock painting = hold();
+            window_.frame_begins();
             {
                 std::lock_guard lock(mutex_);
                 scene = scene_;
@@ -186,10 +199,11 @@ private:
 
     void open_painter() {
         const bool in_memory = options_.in_memory.value_or(SwapChain::prefers_memory());
-        auto painter = in_memory ? make_memory_painter(window_.id()) : make_gl_painter(window_.id());
+        auto painter = in_memory ? make_memory_painter(window_.id(), canvas_) : make_gl_painter(window_.id());
+        paints_in_memory_ = in_memory || !painter;
         if (!painter && !in_memory) {
             log_warn("window", "drawing without the graphics card: {}", painter.error().message());
-            painter = make_memory_painter(window_.id());
+            painter = make_memory_painter(window_.id(), canvas_);
         }
         if (painter) {
             painter_ = *std::move(painter);
@@ -243,7 +257,7 @@ private:
 
     // With the lock held.
     Clock::time_point last_blank(Clock::time_point now) const {
-        return blank_ + (now - blank_) / period_ * period_;
+        return blank_.at + (now - blank_.at) / period_ * period_;
     }
 
     void count_frame(Clock::time_point began, Size size) {
@@ -268,6 +282,8 @@ private:
     WindowSystem& windows_;
     Window& window_;
     const CompositionOptions options_;
+    CanvasMemory canvas_;
+    std::atomic<bool> paints_in_memory_ = false;
     std::unique_ptr<Painter> painter_;  // the compositor's thread's own
     std::mutex painting_;  // makes a frame and the callers of `hold` take turns; taken before `mutex_`
 
@@ -279,7 +295,7 @@ private:
     bool stop_ = false;
     std::vector<std::promise<Result<Picture>>> readers_;
     ShownFrame last_;
-    Clock::time_point blank_;
+    Blank blank_;
     std::chrono::nanoseconds period_ = 16'666'667ns;
     std::function<void(const ShownFrame&)> frame_listener_;
     std::function<void(const Error&)> lost_listener_;
@@ -310,6 +326,7 @@ public:
         core_->show(std::make_shared<Scene>(tree_->scene(*root_)));
     }
     std::unique_lock<std::mutex> hold() override { return core_->hold(); }
+    void reserve(Size size) override { core_->reserve(size); }
     void wait_for_frame() override { core_->wait_for_frame(); }
     ShownFrame last_frame() const override { return core_->last_frame(); }
     VsyncTiming vsync() const override { return core_->vsync(); }

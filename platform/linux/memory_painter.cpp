@@ -28,8 +28,6 @@ vec3 to_srgb(vec3 colour) {
 
 namespace {
 
-constexpr int max_rows = 32767;
-
 std::size_t row_bytes(Size size) { return static_cast<std::size_t>(size.width) * sizeof(std::uint32_t); }
 
 PixelView view(const SharedPixels& pixels) {
@@ -38,14 +36,15 @@ PixelView view(const SharedPixels& pixels) {
 
 class MemoryPainter final : public Painter {
 public:
-    static Result<std::unique_ptr<Painter>> create(xcb_window_t window) {
+    static Result<std::unique_ptr<Painter>> create(xcb_window_t window, CanvasMemory& canvas) {
         x11::Connection connection(xcb_connect(nullptr, nullptr));
         const x11::Reply<xcb_get_geometry_reply_t> geometry(
             xcb_get_geometry_reply(connection.get(), xcb_get_geometry(connection.get(), window), nullptr));
         if (!geometry) return fail("the display is gone", ErrorKind::closed);
         if (geometry->depth != 24 && geometry->depth != 32)
             return fail("the display does not take 8 bits a channel", ErrorKind::unsupported);
-        return std::unique_ptr<Painter>(new MemoryPainter(std::move(connection), window, geometry->depth));
+        return std::unique_ptr<Painter>(
+            new MemoryPainter(std::move(connection), window, geometry->depth, canvas));
     }
 
     Result<bool> show(const std::vector<Quad>& quads, Size size) override {
@@ -59,9 +58,9 @@ public:
                 }
             }
         }
-        QV_TRY(reserve_canvas(size));
-        paint_all(quads, {canvas_->row(0), static_cast<std::size_t>(size.width), size});
-        QV_TRY(put(canvas_, size));
+        QV_TRY(const auto canvas, canvas_.reserve(size));
+        paint_all(quads, {canvas->row(0), static_cast<std::size_t>(size.width), size});
+        QV_TRY(put(canvas, size));
         return true;
     }
 
@@ -85,26 +84,17 @@ private:
         xcb_shm_seg_t id = 0;
     };
 
-    MemoryPainter(x11::Connection connection, xcb_window_t window, std::uint8_t depth)
+    MemoryPainter(x11::Connection connection, xcb_window_t window, std::uint8_t depth, CanvasMemory& canvas)
         : connection_(std::move(connection)),
           window_(window),
           depth_(depth),
-          context_(xcb_generate_id(connection_.get())) {
+          context_(xcb_generate_id(connection_.get())),
+          canvas_(canvas) {
         xcb_create_gc(connection_.get(), context_, window_, 0, nullptr);
         const x11::Reply<xcb_shm_query_version_reply_t> version(xcb_shm_query_version_reply(
             connection_.get(), xcb_shm_query_version(connection_.get()), nullptr));
         // Passing the memory's file needs the extension's second edition.
         shares_memory_ = version && (version->major_version > 1 || version->minor_version >= 2);
-    }
-
-    // One canvas serves every size that fits into its memory. A window that has grown by a step grows on.
-    Result<> reserve_canvas(Size size) {
-        const std::size_t bytes = row_bytes(size) * static_cast<std::size_t>(size.height);
-        if (canvas_ && canvas_->bytes() >= bytes) return {};
-        if (canvas_ && canvas_->bytes() >= bytes / 4 * 3)
-            size.height = std::min(size.height * 3 / 2, max_rows);
-        QV_TRY(canvas_, SharedPixels::create(size));
-        return {};
     }
 
     void paint_all(const std::vector<Quad>& quads, const PixelView& target) {
@@ -236,7 +226,7 @@ void main() { result = vec4(to_srgb(texelFetch(input0, ivec2(gl_FragCoord.xy), 0
     const xcb_gcontext_t context_;
     bool shares_memory_ = false;
     std::vector<Segment> segments_;
-    std::shared_ptr<SharedPixels> canvas_;
+    CanvasMemory& canvas_;
     std::map<const SwapChain*, Read> reads_;
     std::unique_ptr<gl::GlDevice> reader_;
     std::shared_ptr<Shader> srgb_;
@@ -245,8 +235,8 @@ void main() { result = vec4(to_srgb(texelFetch(input0, ivec2(gl_FragCoord.xy), 0
 
 }  // namespace
 
-Result<std::unique_ptr<Painter>> make_memory_painter(std::uint32_t window) {
-    return MemoryPainter::create(window);
+Result<std::unique_ptr<Painter>> make_memory_painter(std::uint32_t window, CanvasMemory& canvas) {
+    return MemoryPainter::create(window, canvas);
 }
 
 }  // namespace qv::platform

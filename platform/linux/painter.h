@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/graphics.h"
+#include "platform/linux/canvas_memory.h"
 #include "platform/scene.h"
 
 namespace qv::platform {
@@ -21,7 +22,8 @@ public:
     virtual Result<std::optional<Picture>> picture(const std::vector<Quad>& quads, Size size) = 0;
 };
 
-Result<std::unique_ptr<Painter>> make_memory_painter(std::uint32_t window);
+// `canvas` must outlive the painter.
+Result<std::unique_ptr<Painter>> make_memory_painter(std::uint32_t window, CanvasMemory& canvas);
 Result<std::unique_ptr<Painter>> make_gl_painter(std::uint32_t window);
 
 // GLSL: turns a BT.2020 colour on the PQ curve into one for an ordinary display, as

@@ -14,12 +14,6 @@ Reply<xcb_query_pointer_reply_t> ask_pointer(xcb_connection_t* display, xcb_wind
         xcb_query_pointer_reply(display, xcb_query_pointer(display, window), nullptr));
 }
 
-xcb_atom_t ask_atom(xcb_connection_t* display, std::string_view name) {
-    const Reply<xcb_intern_atom_reply_t> reply(xcb_intern_atom_reply(
-        display, xcb_intern_atom(display, 1, static_cast<std::uint16_t>(name.size()), name.data()), nullptr));
-    return reply ? reply->atom : xcb_atom_t{XCB_ATOM_NONE};
-}
-
 // The desktop's settings as its settings program hands them out: a head of 12 bytes, then for each setting
 // its type, the length of its name, the name, a serial number and the value, names and texts padded to four
 // bytes. All numbers are in the byte order of this machine, or the whole is not for us.

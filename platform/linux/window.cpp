@@ -13,6 +13,7 @@ namespace qv::platform::x11 {
 namespace {
 
 constexpr auto fullscreen_timeout = std::chrono::seconds(1);
+constexpr auto curtain_timeout = std::chrono::milliseconds(250);
 constexpr std::size_t max_asked_sizes = 64;  // the desktop never reports those that it refuses
 
 // Values from EWMH (_NET_WM_STATE, source indication), ICCCM (WM_STATE) and XDND.
@@ -103,6 +104,7 @@ void X11Window::show() {
 void X11Window::hide() {
     on_loop([](X11Window& self) {
         self.shown_ = false;
+        self.curtain_.open();
         xcb_connection_t* const connection = self.system_.connection();
         xcb_unmap_window(connection, self.id_);
         // The manager may have unmapped a minimised window already: only this notice withdraws it
@@ -187,6 +189,7 @@ void X11Window::set_fullscreen(bool on) {
                 if (request == later.fullscreen_requests_ && std::exchange(later.awaits_fullscreen_, false))
                     later.send(StateChanged{});  // refused
             });
+            self.close_curtain(on);
             self.send_to_desktop(atoms.net_wm_state, {on ? state_add : state_remove,
                                                       atoms.net_wm_state_fullscreen, 0, from_application});
         } else {
@@ -196,6 +199,28 @@ void X11Window::set_fullscreen(bool on) {
                             : std::vector<std::uint32_t>{});
         }
     });
+}
+
+void X11Window::close_curtain(bool entering) {
+    const Rect client = state().client;
+    const auto display = system_.displays().nearest(client);
+    if (!display || (entering && client == display->bounds)) return;
+    passage_ = Passage{display->bounds, entering};
+    curtain_.close(system_.question_line(), display->bounds);
+    after(curtain_timeout, [number = ++passages_](X11Window& later) {
+        if (number != later.passages_) return;
+        later.passage_.reset();
+        later.curtain_.open();
+    });
+}
+
+// Place and size may come apart. On the way out the size comes last.
+void X11Window::release_curtain_at(Rect client) {
+    if (!passage_) return;
+    if (passage_->entering ? client != passage_->display : client.size() == passage_->display.size()) return;
+    passage_.reset();
+    curtain_.release();
+    if (repaint_) repaint_();
 }
 
 void X11Window::minimise() {
@@ -255,9 +280,9 @@ void X11Window::place_changed(Rect client) {
     const bool resized = client.size() != before.size();
     if (sync_request_ && !std::exchange(sync_request_->resized, true) && !resized) size_shown();
     if (client.origin() != before.origin()) send(Moved{client.origin()});
-    if (!resized) return;
-    send(Resized{client.size(), scale, take_asked_size(client.size())});
-    if (repaint_) repaint_();
+    if (resized) send(Resized{client.size(), scale, take_asked_size(client.size())});
+    release_curtain_at(client);
+    if (resized && repaint_) repaint_();
 }
 
 void X11Window::read_frame() {
@@ -304,7 +329,8 @@ void X11Window::handle(const xcb_generic_event_t& event, bool repeated) {
             const auto& motion = as<xcb_motion_notify_event_t>(event);
             send(PointerMoved{{motion.event_x, motion.event_y},
                               modifiers_of(motion.state),
-                              {motion.root_x, motion.root_y}});
+                              {motion.root_x, motion.root_y},
+                              (motion.state & XCB_BUTTON_MASK_1) != 0});
             break;
         }
         case XCB_LEAVE_NOTIFY:
@@ -423,11 +449,9 @@ void X11Window::handle_message(const xcb_client_message_event_t& message) {
         // Up to three kinds of data stand in the message itself, more of them in a property.
         std::vector<std::uint32_t> kinds(std::begin(data) + 2, std::end(data));
         if ((data[1] & 1U) != 0) {
-            constexpr std::string_view name = "XdndTypeList";
-            const Reply<xcb_intern_atom_reply_t> list(xcb_intern_atom_reply(
-                system_.connection(), xcb_intern_atom(system_.connection(), 0, name.size(), name.data()),
-                nullptr));
-            if (list) kinds = read_property<std::uint32_t>(system_.connection(), drag_.source, list->atom);
+            const xcb_atom_t list = ask_atom(system_.connection(), "XdndTypeList");
+            if (list != XCB_ATOM_NONE)
+                kinds = read_property<std::uint32_t>(system_.connection(), drag_.source, list);
         }
         drag_.has_links = contains(kinds, atoms.text_uri_list);
     } else if (message.type == atoms.xdnd_position) {

@@ -49,6 +49,13 @@ struct Atoms {
         xdnd_action_copy;
 };
 
+// XCB_ATOM_NONE for a name that no program has used yet.
+inline xcb_atom_t ask_atom(xcb_connection_t* display, std::string_view name) {
+    const Reply<xcb_intern_atom_reply_t> reply(xcb_intern_atom_reply(
+        display, xcb_intern_atom(display, 1, static_cast<std::uint16_t>(name.size()), name.data()), nullptr));
+    return reply ? reply->atom : xcb_atom_t{XCB_ATOM_NONE};
+}
+
 // The value of a property in units of T; empty when it is missing or has another width.
 template <class T>
 std::vector<T> read_property(xcb_connection_t* connection, xcb_window_t window, xcb_atom_t property) {

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "platform/clock.h"
+#include "platform/linux/curtain.h"
 #include "platform/linux/keyboard.h"
 #include "platform/linux/x11.h"
 #include "platform/window.h"
@@ -107,6 +108,7 @@ public:
     std::optional<Point> pointer() const override;
     std::uint32_t id() const override { return id_; }
     void on_repaint(std::function<void()> needed) override;
+    void frame_begins() override { curtain_.open_if_released(); }
 
     // Everything below: on the loop's thread.
     void handle(const xcb_generic_event_t& event, bool repeated);
@@ -121,6 +123,8 @@ private:
     void send_to_desktop(xcb_atom_t type, const std::array<std::uint32_t, 5>& data) const;
     void place(Rect client);
     void place_changed(Rect client);
+    void close_curtain(bool entering);
+    void release_curtain_at(Rect client);
     bool take_asked_size(Size size);
     void read_frame();
     void frame_settled();
@@ -153,6 +157,15 @@ private:
     unsigned frame_requests_ = 0;
     Rect before_fullscreen_;        // without a window manager
     std::deque<Size> asked_sizes_;  // by `set_client`, and not reported yet
+
+    // A change of fullscreen behind the curtain.
+    struct Passage {
+        Rect display;
+        bool entering = false;
+    };
+    Curtain curtain_{system_.screen(), id_};
+    std::optional<Passage> passage_;
+    unsigned passages_ = 0;
 
     // What the desktop is told.
     struct Hints {

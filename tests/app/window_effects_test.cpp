@@ -121,6 +121,27 @@ TEST(WindowEffects, TheTestDrivesPullLikeAHand) {
     }));
 }
 
+TEST(WindowEffects, ADragEndsAtAMoveWithoutTheButton) {
+    DesktopPlayer player(red_film, {{"QVUI_PTR_TEST", "2"}});
+    make_small(player);
+    EXPECT_EQ(
+        player.run(
+            R"(mpv.testPointer(1, 639, 359, ""); mpv.testPointer(3, 659, 399, ""); mpv.testPointer(0, 700, 500, "");
+        await until(() => heard.includes("off")); return heard)"),
+        R"(["on","660x400","off"])");
+}
+
+TEST(WindowEffects, TheTracesNoteTheDesktopsChangesAndTheDisplaysRefreshes) {
+    DesktopPlayer player(red_film);
+    for (const char* change : {"-f RESOURCE_MANAGER 8s -set RESOURCE_MANAGER 'Xft.dpi: 144'",
+                               "-f _NET_WORKAREA 32c -set _NET_WORKAREA 0,30,1920,1050"})
+        ASSERT_EQ(std::system(fmt::format("xprop -root {}", change).c_str()), 0);
+    for (const char* line : {" dpichanged wparam 9437328\n", " displaychange wparam 32\n"})
+        EXPECT_TRUE(eventually([&] { return player.files.text_of("fs.log").contains(line); })) << line;
+    EXPECT_TRUE(eventually(
+        [&] { return player.files.text_of("rz.log").contains("vpresent 1280x720 stats true pc "); }));
+}
+
 TEST(WindowEffects, ScriptedDrivesWriteWhatTheyMeet) {
     std::string script;  // it starts with the player, so it goes on until the frame is gone
     for (int round = 0; round < 100; ++round) script += "hit;press:l,3,30;drive;sleep:1000;rect;";
@@ -222,7 +243,7 @@ TEST_P(WithEachRenderer, EffectsThatMeetComeToRest) {
         const steps = [
             () => mpv.miniMorph(300, 200, ...(++morphs % 2 ? [800, 450] : [480, 270]), false, 0, 80, morphs % 2 > 0),
             async () => { (full = !full) ? mpv.fsAnimEnter(80) : mpv.fsAnimExit(80); await ui.fullscreen(full); },
-            () => { mpv.testPointer(1, 2, 100, ""); mpv.testPointer(0, -20, 100, ""); },
+            () => { mpv.testPointer(1, 2, 100, ""); mpv.testPointer(3, -20, 100, ""); },
             () => mpv.testPointer(2, 0, 100, ""),
             () => mpv.command("loadfile", ["film.mkv"]),
             () => { ui.place("video", null); setTimeout(fill, 10); },

@@ -26,6 +26,9 @@ constexpr auto ring_kept_for = 2s;
 constexpr float usual_sdr_white = 203;  // nits, ITU-R BT.2408
 constexpr int max_logged_lines = 20;
 constexpr int max_logged_rings = 6;
+// What the log calls the swap chain's formats.
+constexpr int rgb10a2_number = 24;
+constexpr int bgra8_number = 87;
 
 template <class... Values>
 void log_detail(fmt::format_string<const Values&...> format, const Values&... values) {
@@ -55,9 +58,11 @@ Rect backdrop_strip(const PictureView& view, std::uint32_t height) {
 
 std::unique_ptr<BackdropPass> BackdropPass::create(PlayerState& player, platform::GraphicsDevice* device) {
     host::Window* const window = player.window;
-    if (player.route != OutputRoute::ux_layer || !glass_mode_is_slang() || !window ||
-        !window->picture_surface())
+    if (player.route != OutputRoute::ux_layer || !glass_mode_is_slang()) return nullptr;
+    if (!window || !window->picture_surface()) {
+        log_line("[quorvane backdrop] off: no picture surface");
         return nullptr;
+    }
     return std::unique_ptr<BackdropPass>(new BackdropPass(player, *window, device));
 }
 
@@ -100,15 +105,15 @@ void BackdropPass::note_reading(bool read) {
         log_detail("{}", read ? "read: copying" : "unread: copying stopped, last frame kept");
 }
 
-bool BackdropPass::wants_unread_copy(const PictureParams& params, Time now,
-                                     std::optional<Time> last_frame) const {
+// Nothing when no copy is needed; else the words for the log.
+std::optional<std::string> BackdropPass::reason_for_unread_copy(const PictureParams& params, Time now,
+                                                                std::optional<Time> last_frame) const {
     const bool moved = kept_ != params;
     const bool due = settings_.keep > 0ms && now - last_copy_ >= settings_.keep;
-    if (!moved && !due && last_frame && now - *last_frame < slow_frame_gap) return false;
-    log_detail("unread render handed over ({} chain {}, moved {}, gap {:.0f} ms, due {})",
-               text_of(params.view.box), text_of(params.size), moved,
-               platform::to_ms(now) - platform::to_ms(last_frame.value_or(now)), due);
-    return true;
+    if (!moved && !due && last_frame && now - *last_frame < slow_frame_gap) return std::nullopt;
+    return fmt::format("{} chain {}, moved {}, gap {:.0f} ms, due {}", text_of(params.view.box),
+                       text_of(params.size), moved,
+                       platform::to_ms(now) - platform::to_ms(last_frame.value_or(now)), due);
 }
 
 void BackdropPass::backdrop_read_copy(const platform::Canvas& canvas, PixelFormat format) {
@@ -117,11 +122,14 @@ void BackdropPass::backdrop_read_copy(const platform::Canvas& canvas, PixelForma
     const auto params = params_of(canvas.size, format);
     note_reading(surface_.state().read);
     skipped_ = true;
-    if (!params || (!copying_ && !wants_unread_copy(*params, now, last_frame))) return;
+    if (!params) return;
+    auto reason = copying_ ? std::nullopt : reason_for_unread_copy(*params, now, last_frame);
+    if (!copying_ && !reason) return;
     auto copy = render_backdrop(canvas, *params);
     failed_ = !copy;
     if (!copy) return log_failure(copy.error());
     pending_ = *std::move(copy);
+    pending_->unread_reason = std::move(reason);
     stats_.copy_ms += now_ms() - platform::to_ms(now);
 }
 
@@ -135,8 +143,9 @@ Result<BackdropPass::Copy> BackdropPass::render_backdrop(const platform::Canvas&
     QV_TRY(auto picture, shrinker_.shrink(canvas, strip, hdr_white));
     if (std::exchange(ring_size_, strip.size()) != strip.size() &&
         (logged_lines_++ < max_logged_rings || home::glass_log_on())) {
-        log_line("[quorvane backdrop] ring {} BGRA8 x2 (chain {} {}, scale {})", text_of(strip.size()),
-                 text_of(params.size), hdr_white ? "R10G10B10A2" : "B8G8R8A8", params.view.scale);
+        log_line("[quorvane backdrop] ring {} BGRA8 x2 (chain {} DXGI_FORMAT({}), scale {})",
+                 text_of(strip.size()), text_of(params.size), hdr_white ? rgb10a2_number : bgra8_number,
+                 params.view.scale);
     }
     stats_.ring_bytes = 2 * picture.pixels.size();
     return Copy{params, std::move(picture), params.view.transform.apply(strip), canvas.upside_down};
@@ -183,7 +192,10 @@ void BackdropPass::hand_over(const Copy& copy) {
     skipped_ = false;
     last_copy_ = Clock::now();
     ++stats_.copies;
-    stats_.unread += copying_ ? 0 : 1;
+    if (copy.unread_reason) {
+        ++stats_.unread;
+        log_detail("unread render handed over ({})", *copy.unread_reason);
+    }
     stats_.copy_ms += now_ms() - began;
     const auto before = std::exchange(kept_, copy.params);
     if (before && before->size == copy.params.size) return;

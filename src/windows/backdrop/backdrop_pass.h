@@ -56,6 +56,7 @@ private:
         platform::Picture picture;
         host::Place place;
         bool drawn_into_window = false;
+        std::optional<std::string> unread_reason;  // of a copy for which no glass is placed
     };
     struct BackdropStats {
         std::uint64_t copies = 0;
@@ -70,7 +71,8 @@ private:
 
     BackdropPass(PlayerState& player, host::Window& window, platform::GraphicsDevice* device);
     std::optional<PictureParams> params_of(platform::Size size, platform::PixelFormat format) const;
-    bool wants_unread_copy(const PictureParams& params, Time now, std::optional<Time> last_frame) const;
+    std::optional<std::string> reason_for_unread_copy(const PictureParams& params, Time now,
+                                                      std::optional<Time> last_frame) const;
     void note_reading(bool read);
     Result<Copy> render_backdrop(const platform::Canvas& canvas, const PictureParams& params);
     bool holds_compositor_for(const Copy& copy);

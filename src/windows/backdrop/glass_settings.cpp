@@ -15,12 +15,11 @@ std::string read_glass_mode_env() {
 bool glass_mode_is_slang() { return read_glass_mode_env().starts_with("slang"); }
 
 GlassSettings GlassSettings::from_environment() {
-    const auto number = [](const char* variable) {
-        return parse_number<std::uint32_t>(platform::environment_text(variable).value_or(""));
-    };
+    const auto text = [](const char* variable) { return platform::environment_text(variable).value_or(""); };
     GlassSettings settings{.sync = !home::switch_is_off("QVUI_GLASS_SYNC")};
-    if (const auto strip = number("QVUI_GLASS_STRIP")) settings.strip = *strip;
-    if (const auto keep = number("QVUI_GLASS_KEEP")) settings.keep = std::chrono::milliseconds(*keep);
+    if (const auto strip = parse_number<std::uint32_t>(text("QVUI_GLASS_STRIP"))) settings.strip = *strip;
+    if (const auto keep = parse_number<std::uint64_t>(text("QVUI_GLASS_KEEP")))
+        settings.keep = std::chrono::duration<std::uint64_t, std::milli>(*keep);
     return settings;
 }
 

@@ -15,7 +15,8 @@ bool glass_mode_is_slang();
 struct GlassSettings {
     bool sync = true;           // glass and picture change in one frame
     std::uint32_t strip = 320;  // the least height of a copy, in units of 1/96 inch; 0 copies everything
-    std::chrono::milliseconds keep{250};  // an unread copy is renewed after this time; 0 for never
+    // An unread copy is renewed after this time; 0 for never.
+    std::chrono::duration<double, std::milli> keep{250};
 
     static GlassSettings from_environment();
 };

@@ -18,6 +18,7 @@ namespace {
 // The "flags" of a traced change: what it leaves as it was.
 constexpr unsigned keeps_size = 0x1;
 constexpr unsigned keeps_position = 0x2;
+constexpr int bits_per_pixel = 32;  // the "wparam" of a traced change of displays
 
 // X11 reports a change once it is made, so the stages "in" and "out" enclose our own handling of it.
 void trace_window_pos_change(platform::Window& window, unsigned flags, std::string_view stage) {
@@ -43,6 +44,12 @@ int size_kind(const platform::WindowState& state) {
     return state.maximised ? 2 : 0;
 }
 
+// The "wparam" of a traced scale: the dots per inch of each axis, in 16 bits each.
+std::uint32_t dpi_pair(double scale) {
+    const std::uint32_t dpi = round_to_integer<std::uint16_t>(scale * 96);
+    return dpi << 16U | dpi;
+}
+
 }  // namespace
 
 WindowEffects& WindowEffects::install(std::shared_ptr<PlayerState> player, host::Window& window) {
@@ -59,7 +66,8 @@ WindowEffects::WindowEffects(std::shared_ptr<PlayerState> player, host::Window& 
       glide_(*player_, window),
       morph_(window, player_->layer),
       sizing_(window, player_->layer, morph_),
-      pointer_(window, sizing_) {}
+      pointer_(window, sizing_),
+      scale_(window.window().state().scale) {}
 
 void WindowEffects::watch_glass() {
     const auto backdrop_on_shown = [this](const host::PictureSurface::State& state) {
@@ -83,6 +91,8 @@ bool WindowEffects::pass(const platform::WindowEvent& event) {
         return !pointer_.read_pointer_override() && !sizing_.dragging();
     if (const auto* moved = std::get_if<Moved>(&event)) window_moved(moved->position);
     if (std::holds_alternative<StateChanged>(event)) sizing_.state_changed();
+    if (std::holds_alternative<DisplaysChanged>(event))
+        fullscreen_trace().write("displaychange wparam {}", bits_per_pixel);
     return true;
 }
 
@@ -91,6 +101,8 @@ bool WindowEffects::window_resized(const platform::Resized& resized) {
     // A morph posts its last size, and a newer one from the desktop may overtake it.
     const platform::WindowState state = window_.window().state();
     if (resized.size != state.client.size()) return false;
+    if (std::exchange(scale_, resized.scale) != resized.scale)
+        fullscreen_trace().write("dpichanged wparam {}", dpi_pair(resized.scale));
     trace_window_pos_change(window_.window(), keeps_position, "in");
     const bool passes = morph_.window_resized(resized);
     sizing_.window_resized(resized);

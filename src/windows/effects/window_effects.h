@@ -41,6 +41,7 @@ private:
     WindowMorph morph_;
     WindowSizing sizing_;
     SyntheticPointer pointer_;
+    double scale_;  // of the desktop, as last reported
 };
 
 }  // namespace qv::windows

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <span>
+#include <utility>
 
 #include "base/numbers.h"
 
@@ -32,8 +33,8 @@ std::uint32_t SizePacer::wanted_slot(Duration period) const {
     return usual >= slot_ ? usual : std::min(slot_for(0.9, falling_margin), slot_);
 }
 
-SizePacer::Duration SizePacer::probe_composition_timing(Duration cost, Duration period) {
-    if (cost >= max_cost) return {};
+std::optional<SizePacer::Duration> SizePacer::probe_composition_timing(Duration cost, Duration period) {
+    if (std::exchange(first_step_, false) || cost >= max_cost) return std::nullopt;
     costs_[count_++ % costs_.size()] = std::max(cost, Duration());
     if (count_ >= min_samples) {
         const std::uint32_t wanted = wanted_slot(period);

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 
 namespace qv::windows {
 
@@ -13,9 +14,13 @@ class SizePacer {
 public:
     using Duration = std::chrono::duration<double, std::milli>;
 
-    void begin_drag() { raised_ = false; }
+    void begin_drag() {
+        raised_ = false;
+        first_step_ = true;
+    }
     // Takes the cost of a step, and returns how long after that step's start the next one may be taken.
-    Duration probe_composition_timing(Duration cost, Duration period);
+    // Nothing for a step that is not sampled: the first of a drag, and one that something else held up.
+    std::optional<Duration> probe_composition_timing(Duration cost, Duration period);
     // 0 until enough steps are known.
     std::uint32_t slot() const { return slot_; }
 
@@ -26,6 +31,7 @@ private:
     std::size_t count_ = 0;
     std::uint32_t slot_ = 0;
     bool raised_ = false;
+    bool first_step_ = true;
 };
 
 }  // namespace qv::windows

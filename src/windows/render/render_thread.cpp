@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
 #include <chrono>
 #include <memory>
 #include <optional>
@@ -10,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/numbers.h"
 #include "host/module.h"
 #include "platform/environment.h"
 #include "platform/graphics.h"
@@ -194,7 +196,7 @@ private:
             ++counts_.present_errors;
             return presented;
         }
-        count(swap_chain.size());
+        count(*canvas);
         return {};
     }
 
@@ -204,7 +206,25 @@ private:
         log_line("[quorvane mpv] {}", error.message());
     }
 
-    void count(platform::Size size) {
+    // "pc" counts the swap chain's presents. "prc" and "src" are the display's numbers for the refresh that
+    // brought the window's last frame, and for its last refresh, which was at the time "sync". The mode is 0
+    // for a composed frame and 1 for one that was drawn into the window itself.
+    void trace_present(const platform::Canvas& canvas) const {
+        host::Window* const window = player_.window;
+        if (!resize_trace().on() || !window || !window->composition()) return;
+        const platform::VsyncTiming vsync = window->composition()->vsync();
+        const auto since_frame = std::max(vsync.blank - window->composition()->last_frame().at, {});
+        const std::uint64_t refresh = vsync.count.value_or(0);
+        const auto refreshes_since =
+            std::min(static_cast<std::uint64_t>(since_frame / vsync.period), refresh);
+        resize_trace().write("vpresent {} stats {} pc {} prc {} src {} sync {:.3f} mode {}",
+                             text_of(canvas.size), vsync.count.has_value(), presents_of_swap_chain_,
+                             refresh - refreshes_since, refresh, platform::to_ms(vsync.blank),
+                             optional_text(std::optional(canvas.upside_down ? 1 : 0)));
+    }
+
+    void count(const platform::Canvas& canvas) {
+        const platform::Size size = canvas.size;
         ++counts_.presented;
         counts_.swap_chain_size = size;
         PictureState& picture = player_.picture;
@@ -212,9 +232,7 @@ private:
         const std::uint64_t swap_chains = counts_.swap_chains;
         presents_of_swap_chain_ =
             std::exchange(last_swap_chain_, swap_chains) == swap_chains ? presents_of_swap_chain_ + 1 : 1;
-        if (Trace& trace = resize_trace(); trace.on()) {
-            trace.add(fmt::format("vpresent {}x{}", size.width, size.height));
-        }
+        trace_present(canvas);
         const bool restarted = picture.restarted && picture.restarted.exchange(false);
         if (presents_of_swap_chain_ < 4 || restarted) {
             home::log_start_mark(fmt::format("present {} of chain {}x{}{}", presents_of_swap_chain_,

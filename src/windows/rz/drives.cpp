@@ -107,7 +107,7 @@ private:
             if (settings.coalesce && due > index) trace_.write("skipped {}", due - std::exchange(index, due));
             point = shifted(grip, offsets[index]);
             trace_.write("cursor {},{}", point.x, point.y);
-            pointer_.move(point);
+            pointer_.drag(point);
             sleep_ms(began + interval * static_cast<double>(index + 1) - now_ms());
         }
         pointer_.set_button(point, false);
@@ -211,7 +211,7 @@ private:
         pointer_.set_button(start, true);
         const std::string pressed = notes_after(350, "-");
         for (int third = 1; third <= 3; ++third) {
-            pointer_.move(shifted(start, {third * drag.x / 3, third * drag.y / 3}));
+            pointer_.drag(shifted(start, {third * drag.x / 3, third * drag.y / 3}));
             sleep_ms(120);
         }
         const std::string dragged = notes_after(0, "-");

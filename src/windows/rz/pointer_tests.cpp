@@ -48,7 +48,7 @@ void run_pointer_sweep(SyntheticPointer& pointer, const PointerSweep& sweep) {
     while (now_ms() - began < sweep.duration) {
         position = position_of(pointer, sweep.x_after(now_ms() - began), sweep.y);
         pointer.impose(position);
-        pointer.move(pointer.on_desktop(position));
+        pointer.drag(pointer.on_desktop(position));
         sleep_ms(began + sweep.interval / 1000 * static_cast<double>(++moves) - now_ms());
     }
     pointer.set_button(pointer.on_desktop(position), false);
@@ -67,7 +67,8 @@ void feed(SyntheticPointer& pointer, Kind kind, Point position) {
     if (kind == Kind::read) return;
     pointer.impose(kind == Kind::exit ? std::nullopt : std::optional(position));
     if (kind == Kind::exit) return pointer.window().window().post_event(platform::PointerLeft{});
-    if (kind == Kind::move || kind == Kind::drag) return pointer.move(pointer.on_desktop(position));
+    if (kind == Kind::move) return pointer.move(pointer.on_desktop(position));
+    if (kind == Kind::drag) return pointer.drag(pointer.on_desktop(position));
     pointer.set_button(pointer.on_desktop(position), kind == Kind::down);
 }
 

@@ -30,6 +30,11 @@ void SyntheticPointer::move(Point point) const {
     window_.window().post_event(platform::PointerMoved{.position = in_client(point), .on_desktop = point});
 }
 
+void SyntheticPointer::drag(Point point) const {
+    window_.window().post_event(
+        platform::PointerMoved{.position = in_client(point), .on_desktop = point, .dragging = true});
+}
+
 void SyntheticPointer::set_button(Point point, bool pressed) const {
     window_.window().post_event(
         platform::PointerPressed{.pressed = pressed, .position = in_client(point), .on_desktop = point});

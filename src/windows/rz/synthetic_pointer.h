@@ -23,6 +23,7 @@ public:
 
     // At points of the desktop. They never wait.
     void move(platform::Point point) const;
+    void drag(platform::Point point) const;  // a move with the button down
     void set_button(platform::Point point, bool pressed) const;
 
     // While a position in the client area is imposed, the interface does not hear the real pointer leave.

@@ -43,6 +43,8 @@ WindowSizing::WindowSizing(host::Window& window, PictureLayer& layer, WindowMorp
 
 bool WindowSizing::pointer_moved(const platform::PointerMoved& moved) {
     if (drag_ && drag_->edge != Edge::none) {
+        // A move without the button: the release went elsewhere.
+        if (!moved.dragging && !drag_->released_at) drag_->released_at = Clock::now();
         if (!drag_->released_at) drag_->pointer = moved.on_desktop;
         if (!step_) take_step();
         return false;
@@ -169,17 +171,18 @@ void WindowSizing::frame_shown(const platform::ShownFrame& frame) {
 void WindowSizing::step_shown(const platform::ShownFrame& frame, Time at) {
     if (!step_ || !step_->resized_at || !awaits_frame_ || frame.began < *step_->resized_at) return;
     awaits_frame_ = false;
-    if (!switches.slots) {
-        resize_trace().add("flushed");
-        return end_step_at(at);
-    }
     const SizePacer::Duration period = window_.composition()->vsync().period;
     const SizePacer::Duration idle = frame.began - *step_->resized_at;  // the wait for the refresh
     const SizePacer::Duration cost = at - step_->began - idle;
-    const auto pause = std::chrono::ceil<Clock::duration>(pacer_.probe_composition_timing(cost, period));
+    const auto pause = switches.slots ? pacer_.probe_composition_timing(cost, period) : std::nullopt;
+    if (!pause) {
+        resize_trace().add("flushed");
+        return end_step_at(at);
+    }
     resize_trace().write("flushed slot {} period {:.2f} cost {:.1f} idle {:.1f}", pacer_.slot(),
                          period.count(), cost.count(), idle.count());
-    end_step_at(step_->began + std::min<Clock::duration>(pause, step_timeout));
+    end_step_at(step_->began +
+                std::min<Clock::duration>(std::chrono::ceil<Clock::duration>(*pause), step_timeout));
 }
 
 void WindowSizing::end_step_at(Time time) {

@@ -1,0 +1,25 @@
+#include "platform/linux/canvas_memory.h"
+
+#include <algorithm>
+
+namespace qv::platform {
+
+namespace {
+
+constexpr int max_rows = 32767;
+
+}  // namespace
+
+Result<std::shared_ptr<SharedPixels>> CanvasMemory::reserve(Size size) {
+    const std::size_t bytes =
+        static_cast<std::size_t>(size.width) * static_cast<std::size_t>(size.height) * sizeof(std::uint32_t);
+    auto pixels = pixels_.get();
+    if (pixels && pixels->bytes() >= bytes) return pixels;
+    // A window that has grown by a step grows on.
+    if (pixels && pixels->bytes() >= bytes / 4 * 3) size.height = std::min(size.height * 3 / 2, max_rows);
+    QV_TRY(pixels, SharedPixels::create(size));
+    pixels_.set(pixels);
+    return pixels;
+}
+
+}  // namespace qv::platform
