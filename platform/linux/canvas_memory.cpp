@@ -18,6 +18,8 @@ Result<std::shared_ptr<SharedPixels>> CanvasMemory::reserve(Size size) {
     // A window that has grown by a step grows on.
     if (pixels && pixels->bytes() >= bytes / 4 * 3) size.height = std::min(size.height * 3 / 2, max_rows);
     QV_TRY(pixels, SharedPixels::create(size));
+    // Pages are cheap to map but may be slow to write for the first time, above all in a virtual machine.
+    std::ranges::fill_n(pixels->data(), static_cast<std::ptrdiff_t>(pixels->bytes()), std::byte{});
     pixels_.set(pixels);
     return pixels;
 }
