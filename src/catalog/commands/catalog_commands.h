@@ -1,5 +1,5 @@
 // The commands of the modules "catalog" (but for announcements and feedback), "subtitles" and "ytdlp".
-// interface/README.md describes them.
+// interface/reference/ describes them.
 #pragma once
 
 #include <memory>

@@ -1,5 +1,5 @@
 // The commands with which the interface lists, fetches, installs, approves and removes plugins, and those
-// with which a plugin reaches its stores and secrets. interface/README.md describes them.
+// with which a plugin reaches its stores and secrets. interface/reference/ describes them.
 #pragma once
 
 #include <functional>
