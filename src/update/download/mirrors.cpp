@@ -37,7 +37,7 @@ std::vector<std::string> package_addresses(const home::Services& services, std::
     std::vector<std::string> addresses{feed_file_url(location, package.file_name)};
     if (!services.release_base.empty() && is_builtin_update_feed(services, location) &&
         can_be_release_tag(package.version)) {
-        addresses.insert(hint == UpdateHost::Bucket ? addresses.end() : addresses.begin(),
+        addresses.insert(hint == UpdateHost::bucket ? addresses.end() : addresses.begin(),
                          fmt::format("{}/v{}/{}", services.release_base, package.version, package.file_name));
     }
     return addresses;

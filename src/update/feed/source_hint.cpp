@@ -18,7 +18,7 @@ constexpr std::uint64_t max_hint_bytes = 1024;
 
 std::string hint_text(std::optional<UpdateHost> hint) {
     if (!hint) return "None";
-    return *hint == UpdateHost::GitHub ? "Some(GitHub)" : "Some(Bucket)";
+    return *hint == UpdateHost::github ? "Some(GitHub)" : "Some(Bucket)";
 }
 
 }  // namespace
@@ -27,8 +27,8 @@ std::optional<UpdateHost> parse_source_hint(std::string_view answer) {
     const auto json = parse_json(answer);
     const Json* first = json ? json->find("first") : nullptr;
     if (!first || !first->is_text()) return std::nullopt;
-    if (first->text() == "github") return UpdateHost::GitHub;
-    if (first->text() == "bucket") return UpdateHost::Bucket;
+    if (first->text() == "github") return UpdateHost::github;
+    if (first->text() == "bucket") return UpdateHost::bucket;
     return std::nullopt;
 }
 

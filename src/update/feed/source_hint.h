@@ -10,8 +10,8 @@
 namespace qv::update {
 
 enum class UpdateHost {
-    GitHub,  // Services::release_base
-    Bucket,  // beside the feed
+    github,  // Services::release_base
+    bucket,  // beside the feed
 };
 
 // Reads {"first": "github"} or {"first": "bucket"}; all else is no hint.

@@ -180,8 +180,8 @@ TEST(PackageAddresses, IncludeTheReleasesOnlyForTheMakersFeed) {
                       release = "https://r.test/d/v1.0.0+b/a";
     const platform::UpdatePackage package{.version = "1.0.0+b", .file_name = "a"};
     EXPECT_THAT(package_addresses(maker, feed + "/", package, {}), ElementsAre(release, bucket));
-    EXPECT_THAT(package_addresses(maker, feed, package, UpdateHost::GitHub), ElementsAre(release, bucket));
-    EXPECT_THAT(package_addresses(maker, feed, package, UpdateHost::Bucket), ElementsAre(bucket, release));
+    EXPECT_THAT(package_addresses(maker, feed, package, UpdateHost::github), ElementsAre(release, bucket));
+    EXPECT_THAT(package_addresses(maker, feed, package, UpdateHost::bucket), ElementsAre(bucket, release));
     EXPECT_THAT(package_addresses(maker, "http://x.test", package, {}), ElementsAre("http://x.test/a"));
     EXPECT_THAT(package_addresses(maker, feed, {.version = "1/..", .file_name = "a"}, {}),
                 ElementsAre(bucket));

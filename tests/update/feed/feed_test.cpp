@@ -59,8 +59,8 @@ TEST(UpdateFeed, NeedsATrustedSignatureOverItsChannelAndBody) {
 }
 
 TEST(UpdateFeed, HintIsReadExactly) {
-    EXPECT_EQ(parse_source_hint(R"({"first": "github"})"), UpdateHost::GitHub);
-    EXPECT_EQ(parse_source_hint(R"({"first": "bucket"})"), UpdateHost::Bucket);
+    EXPECT_EQ(parse_source_hint(R"({"first": "github"})"), UpdateHost::github);
+    EXPECT_EQ(parse_source_hint(R"({"first": "bucket"})"), UpdateHost::bucket);
     for (const char* none : {R"({"first": "GitHub"})", R"({"first": 1})", "{}", R"(["github"])", "github"})
         EXPECT_EQ(parse_source_hint(none), std::nullopt) << none;
 }
