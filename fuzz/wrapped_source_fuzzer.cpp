@@ -1,4 +1,5 @@
-// Sources inside of sources: unwrapping never yields more text than there was.
+// Sources inside of sources: what unwrapping yields is linear in the text. Only a disc, at each of the eight
+// depths, names its path twice.
 #include "fuzz/fuzz_target.h"
 #include "src/media/wrapped_sources.h"
 
@@ -8,5 +9,5 @@ void qv::fuzz::run(std::string_view input) {
         QV_ASSERT(!source.empty());
         total += source.size();
     }
-    QV_ASSERT(total <= input.size());
+    QV_ASSERT(total <= 9 * input.size());
 }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/numbers.h"
+#include "base/text.h"
 #include "base/url.h"
 
 namespace qv::media {
@@ -45,14 +46,46 @@ Sources split_at(std::string_view text) {
 // "PERCENT-ENCODED ARCHIVE|ENTRY"
 Sources archive_of(std::string_view text) { return {percent_decode(take_until(text, "|"))}; }
 
-// The files that the filters "movie" and "amovie" read in a filter graph.
+// "[TITLE]/PATH". mpv takes "/films/a" for the relative path "films/a", but whoever wrote it meant the other.
+Sources disc_of(std::string_view text) {
+    take_until(text, "/");
+    if (!take_prefix(text, "/") || text.empty()) return {};
+    if (text.starts_with('/')) return whole(text);
+    return {std::string(text), '/' + std::string(text)};
+}
+
+// A title may also be a playlist, "mpls/NUMBER".
+Sources blu_ray_of(std::string_view text) {
+    take_prefix(text, "mpls/");
+    return disc_of(text);
+}
+
+// Takes a filter's options, "[NAME=]VALUE:…", and returns the first unless another is named "filename".
+std::string_view take_filename_option(std::string_view& graph) {
+    std::string_view file;
+    do {
+        std::string_view name;
+        std::string_view rest = graph = trim_start(graph);
+        if (const std::string_view word = take_until(rest, "=/':,;["); take_prefix(rest, "=")) {
+            name = trim(word);
+            graph = trim_start(rest);
+        }
+        const bool is_quoted = take_prefix(graph, "'");
+        const std::string_view value = take_until(graph, is_quoted ? "'" : ":,;[");
+        if (is_quoted) take_prefix(graph, "'");
+        if (name == "filename" || (name.empty() && file.empty())) file = trim(value);
+    } while (take_prefix(graph, ":"));
+    return file;
+}
+
+// The files that the filters "movie" and "amovie" read in a filter graph: "movie[@ID]=OPTIONS".
 Sources movies_of(std::string_view graph) {
-    constexpr std::string_view filter = "movie=";
+    constexpr std::string_view filter = "movie";
     Sources files;
     for (std::size_t at = graph.find(filter); at != std::string_view::npos; at = graph.find(filter)) {
         graph.remove_prefix(at + filter.size());
-        take_prefix(graph, "filename=");
-        files.emplace_back(take_until(graph, take_prefix(graph, "'") ? "'" : ":,;["));
+        take_until(graph, "=,;[");
+        if (take_prefix(graph, "=")) files.emplace_back(take_filename_option(graph));
     }
     return files;
 }
@@ -84,7 +117,7 @@ Sources edl_files(std::string_view text) {
     return files;
 }
 
-// The first that fits holds.
+// The first that fits holds. Like mpv, in any case of letters.
 constexpr std::pair<std::string_view, Sources (*)(std::string_view rest)> wrappers[] = {
     // mpv's
     {"lavf://file:", whole},
@@ -99,18 +132,29 @@ constexpr std::pair<std::string_view, Sources (*)(std::string_view rest)> wrappe
     {"edl://", edl_files},
     {"av://lavfi:", movies_of},
     {"avdevice://lavfi:", movies_of},
+    {"dvd://", disc_of},
+    {"dvdnav://", disc_of},
+    {"bd://", blu_ray_of},
+    {"bdnav://", blu_ray_of},
+    {"br://", blu_ray_of},
+    {"brnav://", blu_ray_of},
+    {"bluray://", blu_ray_of},
+    {"bluraynav://", blu_ray_of},
+    {"cdda://", whole},
     // FFmpeg's
     {"async:", whole},
+    {"bluray:", whole},
     {"cache:", whole},
     {"concat:", split_at<'|'>},
     {"concatf:", whole},
+    {"subfile:", whole},
     {"subfile,", behind<':'>},
 };
 
 // False when the source is no wrapper.
 bool add_wrapped_sources(std::string_view source, int depth, Sources& found) {
-    const auto wrapper =
-        std::ranges::find_if(wrappers, [&](const auto& each) { return source.starts_with(each.first); });
+    const auto wrapper = std::ranges::find_if(
+        wrappers, [&](const auto& each) { return starts_with_ignoring_ascii_case(source, each.first); });
     if (wrapper == std::end(wrappers) || depth == max_depth) return false;
     for (std::string& inner : wrapper->second(source.substr(wrapper->first.size()))) {
         if (!inner.empty() && !add_wrapped_sources(inner, depth + 1, found))

@@ -139,14 +139,31 @@ TEST(PrivateMedia, AWrappedFileIsAsPrivateAsTheFile) {
     const PrivateMediaList excluding{.paths = {"/films/hide"}};
     const PrivateMediaList allowing{.allowed = {"/films/open"}, .links = true};
     for (const char* pattern :
-         {"lavf://{}/a.mkv", "ffmpeg://file:{}/a.mkv", "appending://{}/a.mkv",
-          "slice://0-9@lavf://cache:async:{}/a@b.mkv", "mf://{}/*.png", "mf:///films/open/a.png,{}/b.png",
-          "mf://@{}/list", "archive://{}%2Fa.zip|/films/hide/a.mkv", "edl://{}/a.mkv",
+         {"lavf://{}/a.mkv",
+          "ffmpeg://file:{}/a.mkv",
+          "appending://{}/a.mkv",
+          "slice://0-9@lavf://cache:async:{}/a@b.mkv",
+          "mf://{}/*.png",
+          "mf:///films/open/a.png,{}/b.png",
+          "mf://@{}/list",
+          "archive://{}%2Fa.zip|/films/hide/a.mkv",
+          "edl://{}/a.mkv",
           "edl://!no_chapters;/films/open/a.mkv,0,5,title=/films/hide\nlength=1,file={}/b.mkv",
           "edl://%19%https://a.org/;,a=b,0;%19%{}/a;b.mkv",
           "av://lavfi:movie=/films/open/a.mkv[out0];amovie=filename='{}/a.mkv'[out1]",
-          "lavf://concat:/films/open/a.ts|{}/b.ts", "lavf://concatf:{}/list",
-          "lavf://subfile,,start,0,end,0,,:{}/a.mkv"}) {
+          "lavf://concat:/films/open/a.ts|{}/b.ts",
+          "lavf://concatf:{}/list",
+          "lavf://subfile,,start,0,end,0,,:{}/a.mkv",
+          "lavf://subfile:{}/a.mkv",
+          "EDL://{}/a.mkv",
+          "av://lavfi:movie@a = {}/a=b.mkv:loop=1",
+          "av://lavfi:movie=loop=1:filename={}/a.mkv",
+          "dvd:///{}/a.iso",
+          "dvdnav://longest/{}",
+          "bd://1/{}/a",
+          "bluray://mpls/800/{}/a",
+          "ffmpeg://bluray:{}/a",
+          "cdda://{}/a.cue"}) {
         for (const std::string_view folder : {"/films/hide", "/films/open"}) {
             const std::string source = fmt::format(fmt::runtime(pattern), folder);
             for (const PrivateMediaList* list : {&excluding, &allowing}) {
@@ -158,6 +175,8 @@ TEST(PrivateMedia, AWrappedFileIsAsPrivateAsTheFile) {
     for (const char* source :
          {"lavf://https://a.org/films/hide/a.mkv", "lavf://", "edl://%", "edl://%99%/a", "slice://"})
         EXPECT_FALSE(source_matches_private_list(source, excluding)) << source;
+    EXPECT_TRUE(source_matches_private_list("dvd:///films/hide/a.iso", excluding));
+    EXPECT_FALSE(source_matches_private_list("dvd://1", allowing));
 }
 
 TEST(PrivateMedia, AnAllowedFolderMayBeNamedThroughALink) {
