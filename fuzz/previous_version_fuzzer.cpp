@@ -1,10 +1,12 @@
 // What the previous version left behind, read as its mpv.conf and as entries of its web storage (a line for
-// the key, a line for the value): kept options read back the same, and settings are text.
+// the key, a line for the value): kept options read back the same, and settings are text. Read as a
+// database's log, its intact part is intact by itself.
 #include <algorithm>
 #include <string>
 
 #include "base/text.h"
 #include "fuzz/fuzz_target.h"
+#include "src/system/import_v1/leveldb_log.h"
 #include "src/system/import_v1/previous_mpv_conf.h"
 #include "src/system/import_v1/web_storage.h"
 
@@ -45,4 +47,6 @@ void check_web_storage(std::string_view rest) {
 void qv::fuzz::run(std::string_view input) {
     check_mpv_conf(lossy_utf8(input));
     check_web_storage(input);
+    if (const auto size = system::intact_log_size(input))
+        QV_ASSERT(system::intact_log_size(input.substr(0, *size)) == size);
 }

@@ -51,9 +51,9 @@ struct Staging : testing::Test {
         for (const std::string& folder : folders) copy.storage_dirs.push_back(home / folder);
         return staging.read_previous_web_storage(copy);
     }
-    fs::path old_file(std::string_view extension) const {
+    fs::path old_file(std::string_view part_of_name) const {
         for (const auto& entry : fs::directory_iterator(home / "old")) {
-            if (entry.path().extension() == extension) return entry.path();
+            if (entry.path().filename().native().contains(part_of_name)) return entry.path();
         }
         return {};
     }
@@ -85,27 +85,37 @@ TEST_F(Staging, ReadsTheFolderWithTheMostSettings) {
     EXPECT_EQ(platform::list_folder(home / "import")->size(), 6U);
 }
 
-TEST_F(Staging, ReportsADamagedTableOrReadsItRight) {
-    WebStorage(home / "old").set("quorvane.a", "1").set("quorvane.b", "2").compact();
-    const fs::path table = old_file(".ldb");
-    const std::string whole = platform::read_file(table).value();
-    for (std::size_t at = 0; at < whole.size(); at += 5) {
-        SCOPED_TRACE(at);
-        std::string damaged = whole;
-        damaged[at] ^= 0x10;
-        ASSERT_OK(platform::replace_file(table, damaged, {.durable = false}));
-        if (const auto entries = read({"old"})) {
-            EXPECT_THAT(*entries, ElementsAre(Pair("quorvane.a", "1"), Pair("quorvane.b", "2")));
+TEST_F(Staging, ReportsADamagedDatabaseOrReadsItRight) {
+    WebStorage(home / "old").set("quorvane.a", "1").compact().set("quorvane.b", "2").set("quorvane.c", "3");
+    for (const auto& [name, step] : {std::pair{".ldb", 5U}, {"MANIFEST", 1U}, {".log", 1U}}) {
+        const fs::path file = old_file(name);
+        const std::string whole = platform::read_file(file).value();
+        for (std::size_t at = 0; at < whole.size(); at += step) {
+            std::string damaged = whole;
+            damaged[at] ^= 0x10;
+            ASSERT_OK(platform::replace_file(file, damaged, {.durable = false}));
+            if (const auto entries = read({"old"})) {
+                ASSERT_THAT(*entries, ElementsAre(Pair("quorvane.a", "1"), Pair("quorvane.b", "2"),
+                                                  Pair("quorvane.c", "3")))
+                    << name << " at " << at;
+            }
         }
+        ASSERT_OK(platform::replace_file(file, whole, {.durable = false}));
     }
 }
 
-TEST_F(Staging, ATornLogCostsOnlyItsLastRecord) {
-    WebStorage(home / "old").set("quorvane.a", "1").set("quorvane.b", "2");
-    std::string log = platform::read_file(old_file(".log")).value();
-    log.back() = '\0';
-    ASSERT_OK(platform::replace_file(old_file(".log"), log));
-    EXPECT_THAT(read({"old"}).value(), ElementsAre(Pair("quorvane.a", "1")));
+TEST_F(Staging, ATornLogCostsOnlyItsLastWrite) {
+    const std::string several_blocks(70'000, 'x');
+    WebStorage(home / "old").set("quorvane.a", several_blocks).set("quorvane.b", several_blocks);
+    const std::string log = platform::read_file(old_file(".log")).value();
+    EXPECT_EQ(read({"old"}).value().size(), 2U);
+    for (const std::size_t kept : {log.size() / 2 + 5, log.size() / 2 + 100, log.size() - 1}) {
+        for (const std::size_t zeros : {std::size_t{0}, log.size() - kept}) {
+            ASSERT_OK(platform::replace_file(old_file(".log"), log.substr(0, kept) + std::string(zeros, '\0'),
+                                             {.durable = false}));
+            EXPECT_THAT(read({"old"}).value(), ElementsAre(Pair("quorvane.a", several_blocks)));
+        }
+    }
 }
 
 TEST_F(Staging, IsSweptOfWhatIsOlderThanTenMinutes) {
