@@ -2,7 +2,7 @@
 //
 // It keeps out other processes and other locks of this one alike; programs that the player starts never
 // inherit it. Any number may hold a file shared, or one alone exclusively. The file is made when missing,
-// never changed and never deleted; its folder must exist.
+// never changed and never deleted; its folder must exist. Sharing it takes only the right to read it.
 //
 //     QV_TRY(auto lock, FileLock::exclusive_before(plugins / ".state.lock", 5s));
 #pragma once

@@ -21,9 +21,9 @@ struct flock whole_file(short type) {
     return lock;
 }
 
-Result<Descriptor> open_lock_file(const std::filesystem::path& path) {
+Result<Descriptor> open_lock_file(const std::filesystem::path& path, int access = O_RDWR) {
     QV_TRY(check_path(path));
-    Descriptor file(uninterrupted([&] { return ::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666); }));
+    Descriptor file(uninterrupted([&] { return ::open(path.c_str(), access | O_CREAT | O_CLOEXEC, 0666); }));
     if (!file) return fail_system(errno);
     return file;
 }
@@ -50,7 +50,7 @@ Result<FileLock> FileLock::try_exclusive(const std::filesystem::path& path) {
 }
 
 Result<FileLock> FileLock::try_shared(const std::filesystem::path& path) {
-    QV_TRY(auto file, open_lock_file(path));
+    QV_TRY(auto file, open_lock_file(path, O_RDONLY));
     QV_TRY(lock_now(file, F_RDLCK));
     return FileLock(std::move(file));
 }
@@ -73,7 +73,7 @@ Result<FileLock> FileLock::exclusive(const std::filesystem::path& path) {
 }
 
 Result<FileLock> FileLock::shared(const std::filesystem::path& path) {
-    QV_TRY(auto file, open_lock_file(path));
+    QV_TRY(auto file, open_lock_file(path, O_RDONLY));
     QV_TRY(lock_when_free(file, F_RDLCK));
     return FileLock(std::move(file));
 }

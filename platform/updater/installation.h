@@ -3,14 +3,16 @@
 //     Update.exe              the helper that updates and uninstalls it
 //     .portable               in a portable copy, whose data lies here too and is never touched
 //     current/                the content of the installed package, with its "manifest.json"
-//     packages/               downloads
 //     .updater/
+//         packages/           downloads
 //         waiting.json        names the downloaded package until it is wholly installed
 //         staging/            the next version while it is unpacked, then the former one while it is deleted
 //         installed.qvpkg     the installed package, which deltas begin from
 //         first-run           there from the installation until the first start
 //         running.lock        shared by all windows; the helper holds it alone while it works
 //         helper.lock, download.lock
+//
+// The folder may hold anything else as well, which is never touched.
 //
 // An update exchanges "staging" and "current" in one step, so "current" is a whole version at every moment.
 // What a crash leaves undone before or after that is done at the next start, because "waiting.json" goes
@@ -59,8 +61,8 @@ public:
     std::filesystem::path helper() const { return root_ / helper_name; }
     std::filesystem::path portable_marker() const { return root_ / ".portable"; }
     std::filesystem::path current() const { return root_ / "current"; }
-    std::filesystem::path packages() const { return root_ / "packages"; }
     std::filesystem::path state() const { return root_ / ".updater"; }
+    std::filesystem::path packages() const { return state() / "packages"; }
     std::filesystem::path waiting_note() const { return state() / "waiting.json"; }
     std::filesystem::path staging() const { return state() / "staging"; }
     std::filesystem::path installed_package() const { return state() / "installed.qvpkg"; }

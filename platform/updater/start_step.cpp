@@ -17,7 +17,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Held until the process ends. Null in a copy that is not installed, or cannot be written to.
+// Held until the process ends. Null in a copy that is not installed.
 std::atomic<const FileLock*> running_lock = nullptr;
 
 struct Home {
@@ -51,12 +51,24 @@ void apply_waiting_update(const Installation& copy) {
 
 }  // namespace
 
+// Without a name, or a folder of that name, the process stays where it is.
+WorkingFolder::WorkingFolder() {
+    std::error_code unnamed;
+    name_ = fs::current_path(unnamed);
+}
+
+void WorkingFolder::enter_again() const {
+    std::error_code gone;
+    fs::current_path(name_, gone);
+}
+
 StartStep run_start_step(std::span<const std::string> arguments, WaitingUpdate waiting) {
     const auto restart = environment_text(restart_variable);
     remove_environment(restart_variable);
     const auto home = find_home();
     if (!home) return {};
 
+    const WorkingFolder working_folder;
     if (waiting == WaitingUpdate::apply && !restart) apply_waiting_update(home->copy);
     StartStep step{.restarted = restart.has_value(), .updated = restart == restart_updated};
     // Waits for a helper that is at work.
@@ -66,6 +78,7 @@ StartStep run_start_step(std::span<const std::string> arguments, WaitingUpdate w
         log_info(updater_log_target, "this copy is not marked as running: {}", lock.error().message());
     }
     if (program_has_left(home->program)) {
+        working_folder.enter_again();
         set_environment(restart_variable, restart_updated);
         const Error failure = replace_program(home->program, arguments);
         remove_environment(restart_variable);

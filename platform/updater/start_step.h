@@ -9,6 +9,7 @@
 // Nothing here stops a start: failures are logged, and the version that is there runs.
 #pragma once
 
+#include <filesystem>
 #include <span>
 #include <string>
 #include <string_view>
@@ -24,6 +25,17 @@ struct StartStep {
     bool first_run = false;  // the first start after the installation
     bool restarted = false;  // by the updater
     bool updated = false;    // and into a new version
+};
+
+// A program that is started from the file manager works in "current", which an update deletes. This notes the
+// working folder's name before, to enter the folder that bears it afterwards.
+class WorkingFolder {
+public:
+    WorkingFolder();
+    void enter_again() const;
+
+private:
+    std::filesystem::path name_;
 };
 
 enum class WaitingUpdate { apply, leave };

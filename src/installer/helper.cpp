@@ -111,7 +111,9 @@ Result<> run_apply(const Installation& copy, Arguments arguments) {
     if (options.after && !platform::wait_for_process(*options.after, exit_timeout)) {
         return fail("the update is left waiting: the player has not ended");
     }
+    const platform::WorkingFolder working_folder;
     auto applied = with_context(apply_waiting_update(copy, lock), "not updated");
+    working_folder.enter_again();
     if (options.restart) {
         if (const auto started = restart_program(copy, applied.has_value()); !started) {
             platform::log_error(platform::updater_log_target, "no restart: {}", started.error().message());
@@ -123,9 +125,12 @@ Result<> run_apply(const Installation& copy, Arguments arguments) {
 Result<> run_for_person(Arguments arguments) {
     QV_TRY(const auto path, platform::program_path());
     QV_TRY(const auto program, with_context(platform::read_file(path), path_text(path)));
-    if (const auto package_file = package_in_setup_program(program))
-        return run_setup(*package_file, arguments);
-    if (arguments.size() == 1 && arguments.front() == "uninstall") return run_uninstall();
+    const auto package_file = package_in_setup_program(program);
+    if (arguments.size() == 1 && arguments.front() == "uninstall") {
+        if (package_file) return fail("this program installs; \"Update.exe uninstall\" in a copy removes it");
+        return run_uninstall();
+    }
+    if (package_file) return run_setup(*package_file, arguments);
     return fail("this is the player's updater; with the argument \"uninstall\" it removes the player");
 }
 

@@ -14,7 +14,7 @@ namespace qv::installer {
 
 enum class CopyKind { per_user, portable };
 
-// Also over a copy that is there, of whatever version.
+// Also over a copy that is there, of whatever version, but over nothing else that bears one of its names.
 Result<> install(const platform::Installation& copy, ByteView package_file, CopyKind kind);
 
 Result<> uninstall(const platform::Installation& copy);

@@ -20,11 +20,12 @@ using testing::Not;
 
 class InstalledCopy : public testing::Test {
 protected:
-    void run(const std::filesystem::path& program, std::vector<std::string> arguments) const {
+    void run(const std::filesystem::path& program, std::vector<std::string> arguments,
+             int exit_code = 0) const {
         auto command = player.command(std::move(arguments));
         command.program = program;
         const auto done = platform::run_program(command).value();
-        ASSERT_EQ(done.exit_code, 0) << done.errors;
+        ASSERT_EQ(done.exit_code, exit_code) << done.errors;
     }
     void package(std::vector<std::string> arguments) const {
         arguments.insert(arguments.end(), {"--fast", "--build", build});
@@ -43,7 +44,9 @@ protected:
 TEST_F(InstalledCopy, UpdateLeftWaitingIsAppliedAtTheFirstStartWithoutAnotherWindow) {
     package({"--new-key", "key"});
     publish("1.0.0", "console.log('one')");
-    run(player.folder / "releases/Quorvane2-setup", {"--portable", "stick"});
+    const auto setup = player.folder / "releases/Quorvane2-setup";
+    run(setup, {"--portable", "stick"});
+    run(setup, {"uninstall"}, 1);  // which is no folder's name
     publish("1.1.0", "console.log('two ' + native('mpv').takePendingFiles()); ui.close()");
     const platform::Installation copy(player.folder / "stick");
     player.program = copy.current() / "quorvane2";
@@ -68,8 +71,12 @@ TEST_F(InstalledCopy, UpdateLeftWaitingIsAppliedAtTheFirstStartWithoutAnotherWin
     ASSERT_TRUE(
         eventually([&] { return platform::FileLock::try_exclusive(copy.running_lock()).has_value(); }));
 
-    const auto done = player.run({"https://example.org/film"});
-    EXPECT_EQ(done.output, "two https://example.org/film\n") << done.errors;
+    // From within the folder that the update replaces.
+    player.write("stick/film.mkv", "");
+    command = player.command({"../film.mkv"});
+    command.folder = copy.current();
+    const auto done = platform::run_program(command).value();
+    EXPECT_THAT(done.output, testing::MatchesRegex("two /.*/stick/film.mkv\n")) << done.errors;
     for (const char* line : {"hook before-update (obsolete) 1.0.0\n", "hook after-update 1.1.0\n",
                              "updater INFO version 1.1.0 is installed\n", "restarted after update 1.1.0\n",
                              "title Quorvane 2 1.1.0\n"}) {

@@ -161,9 +161,53 @@ TEST_F(Updating, OpenWindowKeepsItsFiles) {
 
 TEST_F(Updating, NothingIsInstalledOverTheViewersOwnFolder) {
     publish({"1.0.0"});
-    ASSERT_OK(platform::create_folders(copy.packages() / "mine"));
-    EXPECT_THAT(failure_of(install_version("1.0.0")), HasSubstr("packages is in the way"));
-    EXPECT_TRUE(path_exists(copy.packages() / "mine"));
+    for (const std::string name : {"current", ".updater", ".portable", "Update.exe"}) {
+        const PackedFiles mine{{name + "/mine", {"mine"}}};
+        ASSERT_OK(write_files(mine, copy.root()));
+        EXPECT_THAT(failure_of(install_version("1.0.0")), HasSubstr(name + " is in the way"));
+        EXPECT_EQ(read_files(copy.root()).value(), mine);
+        ASSERT_OK(platform::remove_tree(copy.root()));
+    }
+}
+
+TEST_F(Updating, WhatTheViewerPutsBesideTheCopyOrLinksIntoItSurvives) {
+    begin_with_version_1();
+    ASSERT_OK(write_files({{"mine", {"mine"}}}, copy.root() / "packages"));
+    ASSERT_OK(platform::link_folder(copy.root() / "packages", copy.current() / "link"));
+    ASSERT_OK(platform::link_folder(copy.root() / "packages", copy.staging()));
+    ASSERT_OK(download());
+    EXPECT_EQ(apply(), 0);
+    ASSERT_OK(uninstall(copy));
+    EXPECT_EQ(read_files(copy.root()).value(), (PackedFiles{{"packages/mine", {"mine"}}}));
+}
+
+TEST_F(Updating, PlayerThatWorkedInItsOwnFolderStartsAgainInTheNewOne) {
+    publish({"1.0.0"});
+    ASSERT_OK(install_version("1.0.0"));
+    auto next = package_of("2.0.0");
+    next.files["program"].content +=
+        fmt::format("[ -n \"$1\" ] || cat resources/marker >>{}\n", starts.native());
+    next.files["resources/marker"] = {"in the new folder"};
+    publish(next);
+    ASSERT_OK(download());
+    ASSERT_OK(platform::run_program({.program = real_helper(),
+                                     .arguments = {"apply", copy.root(), "--restart"},
+                                     .folder = copy.current()}));
+    EXPECT_TRUE(test::eventually([&] { return text_of(starts).ends_with("in the new folder"); }));
+}
+
+// As for a user who may run the copy but not change it.
+TEST_F(Updating, WindowOfAReadOnlyCopyKeepsItsFilesToo) {
+    RUN_IN_OWN_NETWORK();
+    begin_with_version_1();
+    const platform::Installation read_only(folder / "read-only");
+    test::configure_network(fmt::format("mkdir {1}; mount --bind -o ro {0} {1}", copy.root().native(),
+                                        read_only.root().native()));
+    {
+        const auto window = platform::FileLock::shared(read_only.running_lock());
+        EXPECT_EQ(failure_of(uninstall(copy)), "a window of this copy is still open");
+    }
+    test::configure_network("umount " + read_only.root().native());
 }
 
 TEST_F(Updating, FullDiskLeavesAWholeVersionAndTheUpdateFollowsLater) {
