@@ -1,93 +1,129 @@
 #include "platform/file_types.h"
 
-#include <gio/gdesktopappinfo.h>
+#include <algorithm>
+#include <set>
 
-#include <fmt/core.h>
-
+#include "base/text.h"
 #include "platform/files.h"
-#include "platform/linux/gio.h"
+#include "platform/linux/xdg/base_folders.h"
+#include "platform/linux/xdg/mime_apps.h"
 #include "platform/paths.h"
 
 namespace qv::platform {
 
 namespace {
 
-std::filesystem::path entry_of(const std::string& id) {
-    return std::filesystem::path(::g_get_user_data_dir()) / "applications" / (id + ".desktop");
+namespace fs = std::filesystem;
+using xdg::KeyFile;
+
+// A program that is added to a type in the user's list comes before all of the machine's. So the one that
+// opened the type until then is put ahead of it there, and noted in this group of the entry to be taken out
+// again.
+constexpr const char* kept_ahead_group = "X-Kept Ahead";
+
+// Where an offer is written.
+struct Places {
+    std::string entry_id;
+    fs::path entry;
+    fs::path user_list;
+};
+
+Result<Places> places_of(const std::string& id) {
+    if (!is_plain_name(id)) return fail("not a plain name", ErrorKind::invalid_input);
+    const auto data = xdg::data_home();
+    const auto config = xdg::config_home();
+    if (!data || !config) return fail("this user has no home folder");
+    const std::string entry_id = id + ".desktop";
+    return Places{entry_id, *data / "applications" / entry_id, *config / "mimeapps.list"};
 }
 
-// The desktop's name for what has this extension, or for links of this kind; "" when it knows none.
-std::string type_of(const std::string& opened) {
-    if (opened.ends_with(':')) return "x-scheme-handler/" + opened.substr(0, opened.size() - 1);
-    const Gio<char> type(::g_content_type_guess(("film." + opened).c_str(), nullptr, 0, nullptr));
-    return ::g_content_type_is_unknown(type.get()) != 0 ? "" : type.get();
-}
-
-// One line of an entry. Its own escapes come on top of those of the words of a command.
-std::string escaped(std::string_view text) {
-    std::string result;
-    for (const char c : text) {
-        if (c == '\\') result += '\\';
-        result += c == '\n' ? ' ' : c;
+std::set<std::string> types_of(const std::vector<std::string>& opened, const xdg::MimeDatabase& database) {
+    std::set<std::string> types;
+    for (const std::string& one : opened) {
+        if (one.ends_with(':')) {
+            types.insert("x-scheme-handler/" + one.substr(0, one.size() - 1));
+        } else {
+            std::ranges::move(database.media_types_of(one), std::inserter(types, types.end()));
+        }
     }
-    return result;
+    return types;
 }
 
-std::string command_of(const std::filesystem::path& program) {
-    std::string word = "\"";
-    for (const char c : program.native()) {
-        if (std::string_view("\"`$\\").find(c) != std::string_view::npos) word += '\\';
-        if (c == '%') word += '%';
-        word += c;
-    }
-    return escaped(word += "\" %U");
+void describe(KeyFile& entry, const OfferedProgram& offered, const std::set<std::string>& types) {
+    entry.set_text(xdg::entry_group, "Type", "Application");
+    entry.set_text(xdg::entry_group, "Name", offered.name);
+    entry.set_text(xdg::entry_group, "Exec", xdg::exec_value(offered.program));
+    entry.set_list(xdg::entry_group, "Categories", {"AudioVideo", "Video", "Player"});
+    entry.set_list(xdg::entry_group, "MimeType", {types.begin(), types.end()});
 }
 
-Result<> done(int succeeded, GError* problem) {
-    if (succeeded == 0) return fail(error_from(problem));
-    return {};
+// Appends the id to the type's associations.
+void associate(KeyFile& list, const std::string& type, const std::string& id) {
+    auto ids = list.list(xdg::added_group, type);
+    if (std::ranges::find(ids, id) != ids.end()) return;
+    ids.push_back(id);
+    list.set_list(xdg::added_group, type, ids);
+}
+
+void remove_id(KeyFile& list, const char* group, const std::string& type, const std::string& id) {
+    auto ids = list.list(group, type);
+    std::erase(ids, id);
+    list.set_list(group, type, ids);
 }
 
 }  // namespace
 
 Result<> offer_program(const OfferedProgram& offered) {
-    if (!is_plain_name(offered.id)) return fail("not a plain name", ErrorKind::invalid_input);
-    if (offered.program.native().find('\n') != std::string::npos) {
+    QV_TRY(const Places places, places_of(offered.id));
+    if (offered.program.native().contains('\n') || !is_valid_utf8(offered.program.native())) {
         return fail("the desktop cannot start a program with such a name", ErrorKind::unsupported);
     }
-    const auto entry = entry_of(offered.id);
-    QV_TRY(create_folders(entry.parent_path()));
-    std::string types;
-    for (const std::string& opened : offered.opens) {
-        if (const std::string type = type_of(opened); !type.empty()) types += type + ";";
-    }
-    QV_TRY(
-        replace_file(entry, fmt::format("[Desktop Entry]\nType=Application\nName={}\nExec={}\nMimeType={}\n",
-                                        escaped(offered.name), command_of(offered.program), types)));
+    QV_TRY(KeyFile list, KeyFile::read(places.user_list));  // one that cannot be read is not written over
+    QV_TRY(xdg::install_mime_package(offered.id, offered.new_types));
 
-    const Gio<GDesktopAppInfo> desktop(::g_desktop_app_info_new_from_filename(entry.c_str()));
-    if (!desktop) return fail("the desktop does not take the program");
-    GAppInfo* const program = G_APP_INFO(desktop.get());
-    GError* problem = nullptr;
-    for (const std::string& opened : offered.opens) {
-        const std::string type = type_of(opened);
-        if (type.empty()) continue;
-        QV_TRY(done(::g_app_info_add_supports_type(program, type.c_str(), &problem), problem));
+    const auto apps = xdg::MimeApps::read();
+    const auto types = types_of(offered.opens, apps.database());
+    const auto first_types = types_of(offered.opens_first, apps.database());
+    KeyFile entry = KeyFile::read(places.entry).value_or(KeyFile());
+    describe(entry, offered, types);
+    for (const std::string& type : types) {
+        if (apps.user_removed(type, places.entry_id)) continue;
+        if (first_types.contains(type)) {
+            if (!apps.user_has_default(type)) list.set_list(xdg::defaults_group, type, {places.entry_id});
+        } else if (const auto* former = apps.first_associated(type, places.entry_id);
+                   former && list.list(xdg::added_group, type).empty()) {
+            associate(list, type, former->id);
+            entry.set_text(kept_ahead_group, type, former->id);
+        }
+        associate(list, type, places.entry_id);
     }
-    for (const std::string& opened : offered.opens_first) {
-        const std::string type = type_of(opened);
-        if (type.empty()) continue;
-        QV_TRY(done(::g_app_info_set_as_default_for_type(program, type.c_str(), &problem), problem));
-    }
-    return {};
+    QV_TRY(entry.save(places.entry));
+    return list.save(places.user_list);
 }
 
-// The desktop's lists go on naming the program and pass over it, because it has no entry.
+bool is_offered(const std::string& id, const fs::path& program) {
+    const auto places = places_of(id);
+    if (!places) return false;
+    const auto entry = KeyFile::read(places->entry);
+    return entry && entry->text(xdg::entry_group, "Exec") == xdg::exec_value(program);
+}
+
+// The entry goes last, so that a withdrawal that was cut short can be repeated.
 Result<> withdraw_program(const std::string& id) {
-    if (!is_plain_name(id)) return fail("not a plain name", ErrorKind::invalid_input);
-    auto removed = remove_file(entry_of(id));
-    if (!removed && removed.error().kind() == ErrorKind::not_found) return {};
-    return removed;
+    QV_TRY(const Places places, places_of(id));
+    if (!path_exists(places.entry, Links::keep)) return xdg::remove_mime_package(id);
+    // The desktop passes over a list that cannot be read, too.
+    KeyFile list = KeyFile::read(places.user_list).value_or(KeyFile());
+    const KeyFile entry = KeyFile::read(places.entry).value_or(KeyFile());
+    for (const std::string& type : entry.keys(kept_ahead_group)) {
+        remove_id(list, xdg::added_group, type, entry.text(kept_ahead_group, type));
+    }
+    for (const char* group : {xdg::defaults_group, xdg::added_group}) {
+        for (const std::string& type : list.keys(group)) remove_id(list, group, type, places.entry_id);
+    }
+    QV_TRY(list.save(places.user_list));
+    QV_TRY(xdg::remove_mime_package(id));
+    return with_context(remove_file(places.entry), path_text(places.entry));
 }
 
 }  // namespace qv::platform

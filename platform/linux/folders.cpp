@@ -1,16 +1,15 @@
 #include "platform/folders.h"
 
-#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <array>
 #include <string>
 
 #include <fmt/core.h>
 
 #include "platform/environment.h"
 #include "platform/files.h"
+#include "platform/linux/xdg/base_folders.h"
 
 namespace qv::platform {
 
@@ -20,22 +19,6 @@ std::optional<std::filesystem::path> folder_in(std::string_view variable) {
     auto value = environment_bytes(variable);
     if (!value) return std::nullopt;
     return std::filesystem::path(*std::move(value));
-}
-
-// The XDG Base Directory rules say that a relative path in an XDG variable counts as none.
-std::optional<std::filesystem::path> absolute_folder_in(std::string_view variable) {
-    auto folder = folder_in(variable);
-    return folder && folder->is_absolute() ? folder : std::nullopt;
-}
-
-std::optional<std::filesystem::path> home_folder() {
-    if (auto home = absolute_folder_in("HOME")) return home;
-    passwd entry{};
-    passwd* found = nullptr;
-    std::array<char, 4096> buffer{};
-    ::getpwuid_r(::geteuid(), &entry, buffer.data(), buffer.size(), &found);
-    if (!found || found->pw_dir[0] != '/') return std::nullopt;
-    return std::filesystem::path(found->pw_dir);
 }
 
 // After `su` or `sudo -E` the environment still names the folders of another user.
@@ -71,26 +54,17 @@ std::optional<std::filesystem::path> local_folder() { return folder_in("LOCALAPP
 
 void name_user_folders() {
     if (roaming_folder() || local_folder()) return;
-    const auto name = [](std::string_view variable, std::string_view chosen, std::string_view below_home) {
-        auto folder = absolute_folder_in(chosen);
-        if (!folder) {
-            folder = home_folder();
-            if (!folder) return;
-            *folder /= below_home;
-        }
-        set_environment(variable, folder->native());
-    };
-    name("APPDATA", "XDG_DATA_HOME", ".local/share");
-    name("LOCALAPPDATA", "XDG_CACHE_HOME", ".cache");
+    if (const auto data = xdg::data_home()) set_environment("APPDATA", data->native());
+    if (const auto cache = xdg::cache_home()) set_environment("LOCALAPPDATA", cache->native());
 }
 
 Result<std::filesystem::path> temporary_folder() {
-    const auto shared = absolute_folder_in("TMPDIR").value_or("/tmp");
+    const auto shared = xdg::absolute_folder_in("TMPDIR").value_or("/tmp");
     return private_folder(shared / fmt::format("quorvane2-{}", ::geteuid()));
 }
 
 Result<std::filesystem::path> runtime_folder() {
-    if (auto session = absolute_folder_in("XDG_RUNTIME_DIR"); session && is_own_folder(*session)) {
+    if (auto session = xdg::absolute_folder_in("XDG_RUNTIME_DIR"); session && is_own_folder(*session)) {
         return private_folder(*session / "quorvane2");
     }
     auto shared = temporary_folder();

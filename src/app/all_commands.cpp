@@ -20,7 +20,9 @@
 #include "src/media/services/media_services.h"
 #include "src/plugins/commands/plugin_module.h"
 #include "src/plugins/gate/gate.h"
+#include "src/system/file_types/own_registration.h"
 #include "src/system/import_v1/import_commands.h"
+#include "src/system/players/other_players.h"
 #include "src/update/commands/announcement_commands.h"
 #include "src/update/commands/feedback_commands.h"
 
@@ -56,6 +58,8 @@ commands::Commands all_commands(commands::Launch launch, const Subsystems& subsy
     add_window_commands(commands, player);
     add_restart_command(commands, subsystems.updates);
     update::add_update_commands(commands, subsystems.updates);
+    system::add_file_type_commands(commands);
+    system::add_other_player_commands(commands);
     add_thumb_commands(commands, subsystems.media,
                        [player] { return windows::mpv_core_hdr_active(*player); });
     add_poster_commands(commands, subsystems.media);

@@ -9,6 +9,7 @@
 #include "src/home/folders.h"
 #include "src/home/installed_version.h"
 #include "src/home/logs/updater_log.h"
+#include "src/system/file_types/own_registration.h"
 
 namespace qv::app {
 
@@ -42,7 +43,9 @@ void run_installer_hook(std::span<const std::string> arguments) {
     const std::string version = arguments.size() > 1 ? arguments[1] : "";
     home::append_update_log(
         fmt::format("hook {}{} {}", hook, hook == "before-update" ? " (obsolete)" : "", version));
+    if (hook == "after-install" || hook == "after-update") system::register_file_types_from_hook();
     if (hook == "before-uninstall") {
+        system::unregister_file_types_from_hook();
         if (auto done = forget_link_scheme(); !done) {
             home::append_update_log("link scheme: " + done.error().message());
         }

@@ -38,6 +38,7 @@
 #include "src/home/switches.h"
 #include "src/media/services/thumb_selftest.h"
 #include "src/plugins/gate/plugin_fetch.h"
+#include "src/system/file_types/own_registration.h"
 #include "src/system/import_v1/staging.h"
 #include "src/torrent/session/torrent_module.h"
 #include "src/update/state/updates.h"
@@ -163,6 +164,7 @@ void window_setup_hook(Running& running, host::Window& window) {
     home::log_start_mark(
         fmt::format("setup: the window's handle, visible {}", window.window().state().visible));
     running.subsystems.casting->open_cache_in_background();
+    system::start_file_type_registration_thread();
     if (running.storage) running.guest_server = serve_guests();
     if (home::installed_layout_present()) running.subsystems.updates->start_delayed_update();
 }

@@ -47,7 +47,10 @@ TEST(Launch, InterfaceCanRestartThePlayer) {
     )");
     EXPECT_EQ(player.run_unseen(), 0);
     const auto log = [&] { return player.text_of("data/quorvane.log"); };
-    EXPECT_TRUE(eventually([&] { return log().contains("run 2\n[quorvane] exit clean=true"); })) << log();
+    EXPECT_TRUE(eventually([&] {
+        const std::string text = log();
+        return text.contains("run 2\n") && text.contains("[quorvane] exit clean=true");
+    })) << log();
     EXPECT_THAT(player.text_of("data/quorvane.prev.log"), testing::HasSubstr("run 1\n"));
 }
 

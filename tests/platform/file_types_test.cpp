@@ -3,11 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <thread>
-
-#include "platform/files.h"
 #include "tests/support/eventually.h"
-#include "tests/support/second_process.h"
+#include "tests/support/results.h"
+#include "tests/support/scratch_desktop.h"
 #include "tests/support/temporary_folder.h"
 
 namespace qv::platform {
@@ -16,58 +14,93 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-TEST(FileTypes, AnOfferedProgramOpensFilesUntilItIsWithdrawn) {
-    const OfferedProgram offered{.id = "app.quorvane2.test",
-                                 .name = "Test Player",
-                                 .program = environment_text("QV_TEST_PROGRAM").value_or(""),
-                                 .opens = {"mkv", "mp3", "magnet:", "no-such-thing"},
-                                 .opens_first = {"mkv"}};
-    if (test::played_part() == "offer") {
-        ASSERT_TRUE(offer_program(offered));
-        ASSERT_TRUE(offer_program(offered));
-        test::say("done");
-        return;
-    }
-    if (test::played_part() == "withdraw") {
-        ASSERT_TRUE(withdraw_program(offered.id));
-        ASSERT_TRUE(withdraw_program(offered.id));
-        test::say("done");
-        return;
-    }
+struct FileTypes : testing::Test {
+    FileTypes() { desktop.install("other", "true %U", {"video/x-matroska", "video/mp4", "audio/mpeg"}); }
 
-    const test::TemporaryFolder home;
-    const auto program = home / "the \"$HOME\" \\ player";
-    ASSERT_TRUE(create_file(program,
-                            "#!/bin/sh\nprintf '%s\\n' \"$@\" > \"${0%/*}/opened.new\"; "
-                            "mv \"${0%/*}/opened.new\" \"${0%/*}/opened\"\n",
-                            Access::program));
-    const std::vector<EnvironmentChange> environment{{"HOME", home.path().native()},
-                                                     {"XDG_DATA_HOME", (home / "data").native()},
-                                                     {"XDG_CONFIG_HOME", (home / "config").native()},
-                                                     {"QV_TEST_PROGRAM", program.native()}};
-    ASSERT_TRUE(create_folders(home / "config"));
-    const auto desktop = [&](std::vector<std::string> words) {
-        return run_program({.program = "/usr/bin/gio",
-                            .arguments = std::move(words),
-                            .environment = environment,
-                            .life = Life::on_its_own})  // what it opens a film with goes on without it
-            ->output;
+    test::TemporaryFolder home;
+    test::ScratchDesktop desktop{home.path()};
+    OfferedProgram offered{.id = "ours",
+                           .name = "Test Player",
+                           .program = "/bin/true",
+                           .opens = {"mkv", "mp4", "avi", "ts", "qvtest", "mp3", "magnet:", "no-such-thing"},
+                           .opens_first = {"mkv", "mp4", "avi", "ts", "qvtest"},
+                           .new_types = {{"qvtest", "application/x-qvtest", "Tests & trials"}}};
+};
+
+TEST_F(FileTypes, OnlyWhatIsOpenedFirstChangesHandsAndWithdrawingGivesItBack) {
+    desktop.write_machine("applications/mimeapps.list", "[Default Applications]\nvideo/mp4=other.desktop\n");
+    ASSERT_OK(create_file(home / "a.qvtest", "text"));
+    const auto type_of_new_file = [&] {
+        return desktop.run("gio", {"info", "-a", "standard::content-type", (home / "a.qvtest").native()});
     };
+    ASSERT_OK(offer_program(offered));
+    ASSERT_OK(offer_program(offered));
+    EXPECT_TRUE(is_offered("ours", "/bin/true"));
+    EXPECT_FALSE(is_offered("ours", "/bin/false"));
+    for (const char* type : {"video/x-matroska", "video/mp4", "video/mp2t", "x-scheme-handler/magnet"}) {
+        EXPECT_EQ(desktop.opener_of(type), "ours.desktop") << type;
+    }
+    EXPECT_EQ(desktop.opener_of("text/vnd.trolltech.linguist"), "");  // which also ends in ".ts"
+    EXPECT_EQ(desktop.opener_of("audio/mpeg"), "other.desktop");
+    EXPECT_THAT(desktop.run("gio", {"mime", "audio/mpeg"}), HasSubstr("ours.desktop"));
+    EXPECT_THAT(type_of_new_file(), HasSubstr("application/x-qvtest"));
+    EXPECT_EQ(desktop.opener_of("application/x-qvtest"), "ours.desktop");
 
-    EXPECT_EQ(test::SecondProcess("offer", environment).heard(), "done");
-    EXPECT_THAT(desktop({"mime", "video/x-matroska"}), HasSubstr(": app.quorvane2.test.desktop\n"));
-    EXPECT_THAT(desktop({"mime", "audio/mpeg"}), HasSubstr("app.quorvane2.test.desktop"));
-    EXPECT_THAT(desktop({"mime", "x-scheme-handler/magnet"}), HasSubstr("app.quorvane2.test.desktop"));
-    EXPECT_THAT(desktop({"mime", "application/octet-stream"}), Not(HasSubstr("quorvane2")));
+    ASSERT_OK(withdraw_program("ours"));
+    ASSERT_OK(withdraw_program("ours"));
+    EXPECT_FALSE(is_offered("ours", "/bin/true"));
+    EXPECT_EQ(desktop.opener_of("video/x-matroska"), "other.desktop");
+    EXPECT_EQ(desktop.run("xdg-mime", {"query", "default", "video/mp4"}), "other.desktop\n");
+    EXPECT_THAT(read_file(desktop.user_list()).value(), Not(HasSubstr(".desktop")));
+    EXPECT_THAT(type_of_new_file(), HasSubstr("text/plain"));
+}
 
+TEST_F(FileTypes, TheViewersChoicesOutlastEveryOffer) {
+    // The list is a link into the viewer's repository, and names AVI by an alias.
+    const std::string chosen =
+        "# mine\n\n[Default Applications]\nvideo/x-matroska=other.desktop\nvideo/avi=other.desktop\n";
+    ASSERT_OK(
+        create_file(home / "dotfiles", chosen + "\n[Removed Associations]\nvideo/mp2t=ours.desktop;\n"));
+    std::filesystem::create_symlink(home / "dotfiles", desktop.user_list());
+    ASSERT_OK(offer_program(offered));
+    EXPECT_EQ(desktop.opener_of("video/x-matroska"), "other.desktop");
+    EXPECT_EQ(desktop.opener_of("video/x-msvideo"), "other.desktop");
+    EXPECT_EQ(desktop.opener_of("video/mp2t"), "");
+    EXPECT_EQ(desktop.opener_of("video/mp4"), "ours.desktop");
+    EXPECT_TRUE(std::filesystem::is_symlink(desktop.user_list()));
+    EXPECT_THAT(read_file(desktop.user_list()).value(), testing::StartsWith(chosen));
+
+    desktop.run("gio", {"mime", "video/mp4", "other.desktop"});
+    desktop.run("gio", {"mime", "audio/mpeg", "ours.desktop"});
+    ASSERT_OK(offer_program(offered));  // an update
+    EXPECT_EQ(desktop.opener_of("video/mp4"), "other.desktop");
+    EXPECT_EQ(desktop.opener_of("audio/mpeg"), "ours.desktop");
+
+    ASSERT_OK(withdraw_program("ours"));
+    EXPECT_THAT(read_file(desktop.user_list()).value(), HasSubstr("video/mp4=other.desktop\n"));
+    EXPECT_EQ(desktop.opener_of("audio/mpeg"), "other.desktop");
+}
+
+TEST_F(FileTypes, ABrokenListIsNotWrittenOver) {
+    const std::string broken = "[Default Applications]\nvideo/mp4=other.desktop\n<<<<<<< HEAD\n";
+    ASSERT_OK(create_file(desktop.user_list(), broken));
+    EXPECT_THAT(test::failure_of(offer_program(offered)), HasSubstr("mimeapps.list: "));
+    EXPECT_EQ(read_file(desktop.user_list()).value(), broken);
+}
+
+TEST_F(FileTypes, AProgramOfAnyNameIsStarted) {
     const auto film = home / "a film.mkv";
-    ASSERT_TRUE(create_file(film, "\x1a\x45\xdf\xa3"));
-    desktop({"open", film.native()});
-    ASSERT_TRUE(test::eventually([&] { return !read_file(home / "opened").value_or("").empty(); }));
-    EXPECT_THAT(read_file(home / "opened").value(), HasSubstr("film.mkv"));
-
-    EXPECT_EQ(test::SecondProcess("withdraw", environment).heard(), "done");
-    EXPECT_THAT(desktop({"mime", "video/x-matroska"}), Not(HasSubstr("quorvane2")));
+    ASSERT_OK(create_file(film, "\x1a\x45\xdf\xa3"));
+    for (const char* name : {"the \"$HOME\" \\ player", "100%U"}) {
+        offered.program = home / name;
+        ASSERT_OK(create_file(offered.program, "#!/bin/sh\nprintf '%s\\n' \"$@\" > \"$0.opened\"\n",
+                              Access::program));
+        ASSERT_OK(offer_program(offered));
+        desktop.run("gio", {"open", film.native()});
+        EXPECT_TRUE(test::eventually([&] {
+            return read_file(offered.program.native() + ".opened").value_or("").ends_with("film.mkv\n");
+        })) << name;
+    }
 }
 
 }  // namespace
