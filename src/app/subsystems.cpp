@@ -7,6 +7,7 @@
 #include "src/catalog/commands/catalog_modules.h"
 #include "src/dlna/state/dlna_state.h"
 #include "src/home/switches.h"
+#include "src/media/fonts/subtitle_fonts.h"
 #include "src/media/services/media_services.h"
 #include "src/plugins/commands/plugin_module.h"
 #include "src/plugins/gate/gate.h"
@@ -28,6 +29,7 @@ std::shared_ptr<windows::PlayerState> make_player() {
         windows::libmpv_path(), home::switch_is_on("QVUI_MUTE"),
         windows::output_route_of(platform::environment_text("QVUI_ROUTE").value_or("")));
     player->threads.render = windows::run_render_thread;
+    player->fonts_folder = media::subtitle_fonts_path();
     return player;
 }
 

@@ -49,6 +49,7 @@ TEST_F(InstalledCopy, UpdateLeftWaitingIsAppliedAtTheFirstStartWithoutAnotherWin
     run(setup, {"uninstall"}, 1);  // which is no folder's name
     publish("1.1.0", "console.log('two ' + native('mpv').takePendingFiles()); ui.close()");
     const platform::Installation copy(player.folder / "stick");
+    EXPECT_TRUE(player.has("stick/current/resources/THIRD-PARTY-NOTICES.md"));
     player.program = copy.current() / "quorvane2";
     player.environment.push_back({"QVUI_DATA_DIR", {}});
     const auto log = [&] { return player.text_of("stick/Quorvane2-data/updater.log"); };

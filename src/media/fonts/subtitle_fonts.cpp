@@ -87,8 +87,10 @@ Result<> install(const platform::File& font, std::uint64_t size, const fs::path&
 
 }  // namespace
 
+fs::path subtitle_fonts_path() { return home::resolve_data_dir() / "subtitle-fonts"; }
+
 Result<fs::path> subtitle_fonts_dir() {
-    fs::path folder = home::resolve_data_dir() / "subtitle-fonts";
+    fs::path folder = subtitle_fonts_path();
     QV_TRY(with_context(platform::create_folders(folder), "cannot create custom font directory"));
     return folder;
 }

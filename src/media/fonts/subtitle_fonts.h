@@ -26,7 +26,10 @@ struct SubtitleFont {
     };
 };
 
-// Makes the folder when it is missing.
+// The folder, which may not exist. Does not touch the disk.
+std::filesystem::path subtitle_fonts_path();
+
+// The same, made when it is missing.
 Result<std::filesystem::path> subtitle_fonts_dir();
 
 // A plain file name that ends in ".ttf", ".otf", ".ttc" or ".otc".

@@ -18,6 +18,7 @@
 #include "src/windows/playback/core_options.h"
 #include "src/windows/playback/environment_proxy.h"
 #include "src/windows/playback/events.h"
+#include "src/windows/playback/fonts_folder.h"
 #include "src/windows/playback/output_choice.h"
 
 namespace qv::windows {
@@ -66,6 +67,12 @@ void log_options(const CoreOptions& options) {
                             qv::quoted(option.value));
     }
     log_line("[quorvane mpv] options: [{}]", list);
+}
+
+void add_viewers_fonts(const PlayerState& player, CoreOptions& options) {
+    if (!player.fonts_folder) return;
+    const Result<> used = use_fonts_folder(*player.fonts_folder, options.list);
+    if (!used) log_line("[quorvane mpv] added fonts are not used: {}", used.error().message());
 }
 
 // Tells previews and the screen what the core starts with.
@@ -163,7 +170,8 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     home::log_start_mark("mpv create");
     QV_TRY(auto mpv, Mpv::create(std::move(lib)));
     auto core = std::make_shared<MpvCore>(std::move(mpv));
-    const CoreOptions options = core_options(wanted, player);
+    CoreOptions options = core_options(wanted, player);
+    add_viewers_fonts(player, options);
     log_options(options);
     note_options(player, options);
     // Older versions of mpv start with "no", which would count as the viewer's choice of SDR.

@@ -1,0 +1,20 @@
+// Lets mpv draw subtitles with the fonts in a folder of the player's choice.
+//
+// Before 0.36 mpv has no "sub-fonts-dir". Every version looks into the folder "fonts" of its configuration
+// folder, so it gets one that holds nothing but a link of that name. libass reads the fonts anew for each
+// subtitle track that is selected.
+#pragma once
+
+#include <filesystem>
+
+#include "base/result.h"
+#include "src/windows/playback/core_options.h"
+
+namespace qv::windows {
+
+// Makes that configuration folder beside `fonts`, which need not exist yet, and adds the options that name
+// it. Does nothing when `options` turn "config" on: then the configuration folder is the interface's choice.
+// A failure leaves `options` as they were.
+Result<> use_fonts_folder(const std::filesystem::path& fonts, std::vector<CoreOption>& options);
+
+}  // namespace qv::windows
