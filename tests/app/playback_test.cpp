@@ -170,25 +170,28 @@ TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToTheMiniPla
     ASSERT_TRUE(eventually([&] { return player.has("ready"); }));
     auto mpv = start("film.mkv");
     ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));
-    shell("xdotool search --sync --onlyvisible --name Quorvane windowactivate --sync key F11");
+    // Sought once: a search fails when a window goes meanwhile, as the curtain of a fullscreen change does.
+    const std::string window =
+        std::to_string(std::stoul(shell("xdotool search --sync --onlyvisible --name Quorvane")));
+    const auto has_size = [&](const char* size) {
+        return shell("xdotool getwindowgeometry " + window).contains(size);
+    };
+    shell("xdotool windowactivate --sync " + window + " key F11");
     EXPECT_TRUE(eventually([&] { return mpv.property("fullscreen") == Json(true); }));
     shell("xdotool key Escape");
-    EXPECT_TRUE(eventually(
-        [] { return shell("xdotool search --name Quorvane getwindowgeometry").contains("1280x720"); }));
+    EXPECT_TRUE(eventually([&] { return has_size("1280x720"); }));
 
     // The key is passed over while the window still changes.
-    const auto ctrl_m_leads_to = [](const char* size) {
+    const auto ctrl_m_leads_to = [&](const char* size) {
         shell("xdotool key ctrl+m");
-        return eventually(
-            [&] { return shell("xdotool search --name Quorvane getwindowgeometry").contains(size); },
-            std::chrono::seconds(5));
+        return eventually([&] { return has_size(size); }, std::chrono::seconds(5));
     };
     EXPECT_TRUE(eventually([&] { return ctrl_m_leads_to("480x270"); }));
     // No morph begins during a drag, and the way back is not forgotten over it.
     shell("xdotool mousemove 1426 900 mousedown 1");
-    EXPECT_TRUE(eventually([] {
-        return !shell("xdotool mousemove_relative -- -2 0 search --name Quorvane getwindowgeometry")
-                    .contains("480x270");
+    EXPECT_TRUE(eventually([&] {
+        shell("xdotool mousemove_relative -- -2 0");
+        return !has_size("480x270");
     }));
     shell("xdotool key ctrl+m sleep 0.5 mouseup 1");
     EXPECT_TRUE(eventually([&] { return ctrl_m_leads_to("1280x720"); }));
