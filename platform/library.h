@@ -31,4 +31,9 @@ private:
     void* handle_;
 };
 
+// Fails when the system would not start the program: it may not be run where it lies, or needs a library that
+// is missing or too old. Asks the dynamic linker, as ldd does, so nothing of the program runs. Not for
+// statically linked programs.
+Result<> check_program_loads(const std::filesystem::path& program);
+
 }  // namespace qv::platform

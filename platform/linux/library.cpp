@@ -2,7 +2,11 @@
 
 #include <dlfcn.h>
 
+#include <ranges>
+
+#include "base/text.h"
 #include "platform/paths.h"
+#include "platform/processes.h"
 
 namespace qv::platform {
 
@@ -17,6 +21,21 @@ Result<void*> Library::find(const std::string& name) const {
     void* address = ::dlsym(handle_, name.c_str());
     if (!address) return fail(::dlerror(), ErrorKind::not_found);
     return address;
+}
+
+Result<> check_program_loads(const std::filesystem::path& program) {
+    QV_TRY(const auto traced,
+           run_program({.program = program, .environment = {{"LD_TRACE_LOADED_OBJECTS", "1"}}}));
+    constexpr std::string_view missing = " => not found";
+    std::string lacking;
+    for (const auto part : std::views::split(traced.output, '\n')) {
+        const std::string_view line = trim(std::string_view(part));
+        if (line.ends_with(missing)) lacking.append(" ").append(line.substr(0, line.size() - missing.size()));
+    }
+    if (!lacking.empty()) return fail("this system lacks" + lacking, ErrorKind::not_found);
+    if (traced.errors.contains(": version `"))
+        return fail("a library of this system is too old", ErrorKind::unsupported);
+    return {};
 }
 
 }  // namespace qv::platform

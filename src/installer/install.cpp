@@ -6,6 +6,7 @@
 #include "base/semantic_version.h"
 #include "base/text.h"
 #include "platform/files.h"
+#include "platform/library.h"
 #include "platform/log.h"
 #include "platform/processes.h"
 #include "src/installer/compression.h"
@@ -65,11 +66,18 @@ void clear_away(const fs::path& path) {
     }
 }
 
+// A version that does not start could not update itself either, so it must not replace one that does.
+Result<> unpack_if_it_starts(const Package& package, const fs::path& folder) {
+    QV_TRY(write_files(package.files, folder));
+    return with_context(platform::check_program_loads(folder / package.manifest.program),
+                        "version " + package.manifest.version + " would not start");
+}
+
 Result<> stage(const Installation& copy, const Package& package) {
     QV_TRY(remove_if_there(copy.staging()));
-    auto written = write_files(package.files, copy.staging());
-    if (!written) clear_away(copy.staging());
-    return written;
+    auto unpacked = unpack_if_it_starts(package, copy.staging());
+    if (!unpacked) clear_away(copy.staging());
+    return unpacked;
 }
 
 // A helper that is running goes on from its old file.

@@ -126,6 +126,25 @@ TEST_F(Updating, HelperChecksThePackageItself) {
     refused("not newer than 1.0.0");
 }
 
+TEST_F(Updating, VersionThatThisSystemCannotLoadReplacesNothing) {
+    publish({"1.0.0"});
+    ASSERT_OK(install_version("1.0.0"));
+    const std::tuple<const char*, std::string, const char*, const char*> cases[] = {
+        {"2.0.0", "libc.so.6", "libq.so.6", "would not start: this system lacks libq.so.6"},
+        {"3.0.0", "GLIBC_2.", "GLIBC_9.", "would not start: a library of this system is too old"}};
+    for (const auto& [version, needed, instead, failure] : cases) {
+        auto package = package_of(version);
+        std::string& program = package.files["program"].content = text_of("/bin/true");
+        program.replace(program.find(needed), needed.size(), instead);
+        publish(package);
+        ASSERT_OK(download());
+        EXPECT_EQ(apply(), 1);
+        EXPECT_THAT(log(), HasSubstr(failure));
+        EXPECT_THAT(failure_of(install_version(version)), HasSubstr(failure));
+        expect_finished_as("1.0.0");
+    }
+}
+
 TEST_F(Updating, OneHelperWaitsForThePlayerAndStartsItAgain) {
     begin_with_version_1();
     ASSERT_OK(download());
