@@ -44,7 +44,7 @@ cast::RendererDiagnosis renderer_diagnosis(std::shared_ptr<dlna::DlnaState> rend
 
 }  // namespace
 
-commands::Commands all_commands(commands::Launch launch, const Subsystems& subsystems) {
+Result<std::vector<host::Module>> all_commands(commands::Launch launch, const Subsystems& subsystems) {
     const auto& player = subsystems.player;
     commands::Commands commands;
     add_audio_output_commands(commands);
@@ -85,7 +85,8 @@ commands::Commands all_commands(commands::Launch launch, const Subsystems& subsy
                                  });
     plugins::add_gate_commands(commands, subsystems.gate, subsystems.media);
     plugins::add_plugin_api_commands(commands, subsystems.plugins->folders);
-    return commands;
+    QV_TRY(commands.check_complete());
+    return std::move(commands).modules();
 }
 
 }  // namespace qv::app

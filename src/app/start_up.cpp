@@ -203,7 +203,7 @@ Result<host::End> run_interface(const Subsystems& subsystems, host::Setup setup,
                                                   Json options) {
         return plugins::plugin_fetch(*gate, caller.plugin, url, std::move(options));
     };
-    QV_TRY(setup.modules, all_commands(std::move(launch), subsystems).modules());
+    QV_TRY(setup.modules, all_commands(std::move(launch), subsystems));
     auto end = host::run(std::move(setup));
     run_exit_cleanup(running, end);
     return end;

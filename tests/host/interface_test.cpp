@@ -113,12 +113,11 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
 }
 
 TEST_F(InterfaceTest, ShowsAPlainWindowWithoutMpv) {
-    mpv.at_once("init", {"options", "observed"},
-                [](Json, Json) -> Result<> { return fail("not built yet"); });
+    mpv.at_once("init", {"options", "observed"}, [](Json, Json) -> Result<> { return fail("no libmpv"); });
     on_window_ready = [](Window& window) { window.window().request_close(); };
     testing::internal::CaptureStderr();
     EXPECT_TRUE(run());
-    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("Nothing can be played: not built yet\n"));
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("Nothing can be played: no libmpv\n"));
     EXPECT_THAT(notes, ElementsAre());
 }
 

@@ -1,6 +1,6 @@
 #include "src/commands/registry/commands.h"
 
-#include <fmt/core.h>
+#include <fmt/format.h>
 
 #include <algorithm>
 
@@ -19,17 +19,17 @@ std::vector<std::string> split(std::string_view names) {
     return parameters;
 }
 
-host::Command::Job failure(std::string text) {
-    return [text = std::move(text)]() -> Result<Json> { return fail(text); };
+Result<> report(const std::vector<std::string>& mistakes) {
+    if (mistakes.empty()) return {};
+    return fail(fmt::to_string(fmt::join(mistakes, "; ")));
 }
 
-host::Command unbuilt_command(const CommandEntry& entry) {
+host::Command declared_command(const CommandEntry& entry) {
     host::Command command;
     command.name = entry.name;
     command.parameters = split(entry.parameters);
     command.argument_count = command.parameters.size();
     command.kind = entry.answer == Answer::by_promise ? host::CommandKind::body : host::CommandKind::at_once;
-    command.prepare = [](const host::Caller&, const Arguments&) { return failure("not built yet"); };
     return command;
 }
 
@@ -38,8 +38,8 @@ void keep_for_plugins(host::Command& command) {
     command.prepare = [prepare = std::move(command.prepare)](
                           const host::Caller& caller,
                           const Arguments& argument) -> Result<host::Command::Job> {
-        if (!caller.is_plugin()) return failure("native:pluginapi is for plugins");
-        return prepare(caller, argument);
+        if (caller.is_plugin()) return prepare(caller, argument);
+        return []() -> Result<Json> { return fail("native:pluginapi is for plugins"); };
     };
 }
 
@@ -48,20 +48,20 @@ void keep_for_plugins(host::Command& command) {
 Commands::Commands() {
     for (const ModuleEntry& module : module_tables()) {
         for (const CommandEntry& entry : module.commands) {
-            slots_.push_back({&module, entry.answer, unbuilt_command(entry)});
+            slots_.push_back({&module, entry.answer, declared_command(entry)});
         }
     }
 }
 
 void Commands::add(std::string_view module, host::Command work, bool by_event) {
     const auto mistake = [&](std::string_view text) {
-        mistakes_ += fmt::format("{}{}.{} {}", mistakes_.empty() ? "" : "; ", module, work.name, text);
+        mistakes_.push_back(fmt::format("{}.{} {}", module, work.name, text));
     };
     const auto slot = std::ranges::find_if(slots_, [&](const Slot& candidate) {
         return candidate.module->name == module && candidate.command.name == work.name;
     });
     if (slot == slots_.end()) return mistake("is in no table");
-    if (slot->built) return mistake("is implemented twice");
+    if (slot->command.prepare) return mistake("is implemented twice");
     if (by_event != (slot->answer == Answer::by_event)) {
         return mistake(by_event ? "answers at once or by promise and is implemented with a Task"
                                 : "answers by event and is implemented without a Task");
@@ -71,16 +71,25 @@ void Commands::add(std::string_view module, host::Command work, bool by_event) {
                                    slot->command.argument_count, work.argument_count));
     }
     slot->command.prepare = std::move(work.prepare);
-    slot->built = true;
+}
+
+Result<> Commands::check_complete() const {
+    std::vector<std::string> mistakes = mistakes_;
+    for (const Slot& slot : slots_) {
+        if (slot.command.prepare) continue;
+        mistakes.push_back(fmt::format("{}.{} has no work", slot.module->name, slot.command.name));
+    }
+    return report(mistakes);
 }
 
 Result<std::vector<host::Module>> Commands::modules() && {
-    if (!mistakes_.empty()) return fail(mistakes_);
+    QV_TRY(report(mistakes_));
     std::vector<host::Module> modules;
     auto slot = slots_.begin();
     for (const ModuleEntry& entry : module_tables()) {
         host::Module module{std::string(entry.name)};
         for (; slot != slots_.end() && slot->module == &entry; ++slot) {
+            if (!slot->command.prepare) continue;
             if (entry.name == "pluginapi") keep_for_plugins(slot->command);
             module.add(std::move(slot->command));
         }
@@ -88,14 +97,6 @@ Result<std::vector<host::Module>> Commands::modules() && {
         modules.push_back(std::move(module));
     }
     return modules;
-}
-
-std::vector<std::string> Commands::unbuilt() const {
-    std::vector<std::string> names;
-    for (const Slot& slot : slots_) {
-        if (!slot.built) names.push_back(fmt::format("{}.{}", slot.module->name, slot.command.name));
-    }
-    return names;
 }
 
 }  // namespace qv::commands

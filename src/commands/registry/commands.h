@@ -10,6 +10,8 @@
 //
 //     Commands commands;
 //     add_cover_commands(commands);
+//     …
+//     QV_TRY(commands.check_complete());
 //     QV_TRY(setup.modules, std::move(commands).modules());
 //
 // The work is any callable as host/module.h describes it: its parameters are what the interface passes, it
@@ -21,8 +23,6 @@
 //
 //     net::Task<Result<std::string>> read_title(std::string url);
 //     commands.implement("catalog", "oembedTitle", read_title);
-//
-// A command that nobody has implemented yet is there all the same and fails with "not built yet".
 //
 // Start-up's thread alone uses this, before the host runs.
 #pragma once
@@ -78,24 +78,24 @@ public:
         add(module, host::make_command({}, std::string(command), {}, std::move(request)), true);
     }
 
-    // All modules in their order, ready for the host. Fails with every mistake that was made.
-    Result<std::vector<host::Module>> modules() &&;
+    // A command without work is a mistake in the program, too. Fails with every mistake, those included.
+    Result<> check_complete() const;
 
-    // The commands without work, such as "cast.castStatus".
-    std::vector<std::string> unbuilt() const;
+    // All modules in their order, ready for the host, with the commands that have their work: a test of one
+    // subsystem brings only its own. Fails with every mistake that was made in `implement`.
+    Result<std::vector<host::Module>> modules() &&;
 
 private:
     struct Slot {
         const ModuleEntry* module;
         Answer answer;
-        host::Command command;
-        bool built = false;
+        host::Command command;  // without `prepare` until it has its work
     };
 
     void add(std::string_view module, host::Command work, bool by_event);
 
     std::vector<Slot> slots_;  // in the order of the tables
-    std::string mistakes_;
+    std::vector<std::string> mistakes_;
 };
 
 }  // namespace qv::commands

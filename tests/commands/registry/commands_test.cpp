@@ -1,11 +1,9 @@
 #include "src/commands/registry/commands.h"
 
-#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <future>
-#include <map>
 
 #include "net/runtime.h"
 #include "tests/support/interface.h"
@@ -14,64 +12,26 @@ namespace qv::commands {
 namespace {
 
 using testing::AllOf;
-using testing::ElementsAre;
 using testing::EndsWith;
+using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
-const host::Command& find(const std::vector<host::Module>& modules, std::string_view module,
-                          std::string_view command) {
-    for (const host::Module& candidate : modules) {
-        if (candidate.name() != module) continue;
-        for (const host::Command& entry : candidate.commands()) {
-            if (entry.name == command) return entry;
-        }
-    }
-    throw std::runtime_error("no such command");
-}
+TEST(Commands, OneWithoutWorkIsAMistakeAndIsNotOffered) {
+    Commands commands;
+    commands.implement("mpv", "destroy", [] {});
+    commands.implement("mpv", "destory", [] {});
+    const auto complete = commands.check_complete();
+    ASSERT_FALSE(complete);
+    EXPECT_THAT(complete.error().message(),
+                AllOf(StartsWith("mpv.destory is in no table; "), HasSubstr("; mpv.init has no work; "),
+                      HasSubstr("; torrents.feedRead has no work"), Not(HasSubstr("mpv.destroy "))));
 
-TEST(Commands, TablesHoldTheWholeContract) {
-    const auto modules = Commands().modules();
-    ASSERT_TRUE(modules) << modules.error().message();
-
-    std::vector<std::string> totals;
-    std::map<std::size_t, int> of_player;  // how many commands of "mpv" take so many arguments
-    for (const host::Module& module : *modules) {
-        EXPECT_TRUE(module.error());
-        std::size_t promises = 0;
-        std::size_t parameters = 0;
-        for (const host::Command& command : module.commands()) {
-            promises += command.kind == host::CommandKind::body ? 1 : 0;
-            parameters += command.parameters.size();
-            if (module.name() == "mpv") ++of_player[command.parameters.size()];
-        }
-        totals.push_back(fmt::format("{}: {} commands, {} by promise, {} parameters, {} events",
-                                     module.name(), module.commands().size(), promises, parameters,
-                                     module.events().size()));
-    }
-    EXPECT_THAT(totals, ElementsAre("mpv: 134 commands, 47 by promise, 121 parameters, 16 events",
-                                    "cast: 45 commands, 6 by promise, 86 parameters, 2 events",
-                                    "catalog: 17 commands, 0 by promise, 41 parameters, 1 events",
-                                    "subtitles: 6 commands, 1 by promise, 15 parameters, 1 events",
-                                    "ytdlp: 3 commands, 1 by promise, 2 parameters, 2 events",
-                                    "importv1: 4 commands, 4 by promise, 6 parameters, 0 events",
-                                    "plugins: 28 commands, 22 by promise, 62 parameters, 1 events",
-                                    "pluginapi: 7 commands, 7 by promise, 12 parameters, 0 events",
-                                    "torrents: 27 commands, 0 by promise, 65 parameters, 1 events"));
-    EXPECT_EQ(of_player, (std::map<std::size_t, int>{
-                             {0, 69}, {1, 38}, {2, 16}, {3, 3}, {4, 3}, {5, 3}, {7, 1}, {8, 1}}));
-
-    EXPECT_THAT(find(*modules, "mpv", "miniMorph").parameters,
-                ElementsAre("x", "y", "w", "h", "corner", "pad", "ms", "grow"));
-    EXPECT_THAT(find(*modules, "mpv", "pictureCovered").parameters,
-                ElementsAre("on", "_glow", "_strength", "ground"));
-}
-
-TEST(Commands, WhatIsNotBuiltFailsAndSaysSo) {
-    test::TestInterface interface(Commands().modules().value());
-    EXPECT_EQ(interface.run("return native('mpv').init({}, [])"), R"("Error: not built yet")");
-    EXPECT_EQ(interface.run("return native('catalog').catalogReady(1, '')"), R"("Error: not built yet")");
-    EXPECT_EQ(interface.run("return native('mpv').openDialog().catch((error) => error.message)"),
-              R"("not built yet")");
+    Commands some;
+    some.implement("mpv", "destroy", [] {});
+    test::TestInterface interface(std::move(some).modules().value());
+    EXPECT_EQ(interface.run("return [typeof native('mpv').destroy, typeof native('mpv').init]"),
+              R"(["function","undefined"])");
 }
 
 TEST(Commands, PluginsAndTheInterfaceHaveTheirOwnModules) {
@@ -79,6 +39,7 @@ TEST(Commands, PluginsAndTheInterfaceHaveTheirOwnModules) {
     commands.implement("plugins", "list", [](const host::Caller&) { return "the list"; });
     commands.implement("pluginapi", "secretGet",
                        [](const host::Caller& caller, std::string key) { return caller.plugin + " " + key; });
+    commands.implement("mpv", "trashFile", [](std::string) {});
     std::promise<std::string> heard;
     commands.implement("pluginapi", "secretSet",
                        [&](const host::Caller&, std::string, std::string value) { heard.set_value(value); });
