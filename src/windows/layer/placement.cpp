@@ -77,6 +77,10 @@ void Placement::window_resized(Size size, Time now) {
     if (following_ != Following::no) {
         if (box_) set_box(whole_window(), now);
         resize_trace().write("sync [0, 0, {}, {}] chain {}", size.width, size.height, text_of(swap_chain_));
+        if (following_ == Following::morph) {
+            fullscreen_trace().write("morph step [0, 0, {}, {}] chain {}", size.width, size.height,
+                                     text_of(swap_chain_));
+        }
         return;
     }
     if (switches_.ground_cover && ground_cover.window_resized(size, now)) return;
@@ -86,6 +90,8 @@ void Placement::window_resized(Size size, Time now) {
 
 void Placement::jump_from(Size before, Time now) {
     if (!switches_.size_jump || !switches_.follow_window) return;
+    fullscreen_trace().write("jump {} -> [0, 0, {}, {}] chain {}, commit", text_of(box_), client_.width,
+                             client_.height, text_of(swap_chain_));
     set_box(whole_window(), now);
     jump_ = Jump{now};
     const double ratio = area_of(client_.size()) / area_of(before);

@@ -35,6 +35,7 @@ void handle_peer_death(const Torrent& torrent, const LivePeerState& peer, const 
     }
     if (!torrent->release_work(peer)) return;  // paused meanwhile, and the peer table is of no use any more
     if (outcome || torrent->is_finished_without_stream_demand()) {
+        if (!outcome) platform::log_debug(live_log_target, "torrent finished, not re-queueing");
         torrent->peers().mark_not_needed(peer);
         torrent->reconnect_if_needed_again();
     } else if (const auto delay = torrent->peers().mark_dead(peer, is_hang_up(outcome.error()))) {
