@@ -2,6 +2,7 @@
 // started. The helper is the real one.
 #pragma once
 
+#include <fmt/core.h>
 #include <gmock/gmock.h>
 
 #include <random>
