@@ -37,6 +37,11 @@ Result<Places> places_of(const std::string& id) {
     return Places{entry_id, *data / "applications" / entry_id, *config / "mimeapps.list"};
 }
 
+struct Types {
+    std::set<std::string> all;
+    std::set<std::string> first;  // for which the program becomes the default
+};
+
 std::set<std::string> types_of(const std::vector<std::string>& opened, const xdg::MimeDatabase& database) {
     std::set<std::string> types;
     for (const std::string& one : opened) {
@@ -49,12 +54,23 @@ std::set<std::string> types_of(const std::vector<std::string>& opened, const xdg
     return types;
 }
 
-void describe(KeyFile& entry, const OfferedProgram& offered, const std::set<std::string>& types) {
+// A type without a program of its own is opened like its parent, Opus like any Ogg. Where the parent stays
+// another program's, so must the type; the desktop shows the offer for the parent there as well.
+bool follows_another_program(const xdg::MimeApps& apps, const std::string& type, const std::string& id,
+                             const Types& types) {
+    const auto stays_anothers = [&](const std::string& parent) {
+        const auto* opener = apps.opener(parent);
+        return types.all.contains(parent) && opener && opener->id != id &&
+               (!types.first.contains(parent) || apps.user_has_default(parent));
+    };
+    return !apps.opener(type) && std::ranges::any_of(apps.database().parents_of(type), stays_anothers);
+}
+
+void describe(KeyFile& entry, const OfferedProgram& offered) {
     entry.set_text(xdg::entry_group, "Type", "Application");
     entry.set_text(xdg::entry_group, "Name", offered.name);
     entry.set_text(xdg::entry_group, "Exec", xdg::exec_value(offered.program));
     entry.set_list(xdg::entry_group, "Categories", {"AudioVideo", "Video", "Player"});
-    entry.set_list(xdg::entry_group, "MimeType", {types.begin(), types.end()});
 }
 
 // Appends the id to the type's associations.
@@ -82,21 +98,29 @@ Result<> offer_program(const OfferedProgram& offered) {
     QV_TRY(xdg::install_mime_package(offered.id, offered.new_types));
 
     const auto apps = xdg::MimeApps::read();
-    const auto types = types_of(offered.opens, apps.database());
-    const auto first_types = types_of(offered.opens_first, apps.database());
+    const Types types{types_of(offered.opens, apps.database()),
+                      types_of(offered.opens_first, apps.database())};
     KeyFile entry = KeyFile::read(places.entry).value_or(KeyFile());
-    describe(entry, offered, types);
-    for (const std::string& type : types) {
+    describe(entry, offered);  // its group must be the file's first
+    // xdg-open prefers any entry of the user's that names a type to all of the machine's. So a type that
+    // stays another program's is offered in the list alone.
+    std::vector<std::string> named_in_entry;
+    for (const std::string& type : types.all) {
         if (apps.user_removed(type, places.entry_id)) continue;
-        if (first_types.contains(type)) {
-            if (!apps.user_has_default(type)) list.set_list(xdg::defaults_group, type, {places.entry_id});
-        } else if (const auto* former = apps.first_associated(type, places.entry_id);
-                   former && list.list(xdg::added_group, type).empty()) {
+        if (follows_another_program(apps, type, places.entry_id, types)) continue;
+        const auto* former =
+            types.first.contains(type) ? nullptr : apps.first_associated(type, places.entry_id);
+        if (!former) {
+            named_in_entry.push_back(type);
+        } else if (list.list(xdg::added_group, type).empty()) {
             associate(list, type, former->id);
             entry.set_text(kept_ahead_group, type, former->id);
         }
+        if (types.first.contains(type) && !apps.user_has_default(type))
+            list.set_list(xdg::defaults_group, type, {places.entry_id});
         associate(list, type, places.entry_id);
     }
+    entry.set_list(xdg::entry_group, "MimeType", named_in_entry);
     QV_TRY(entry.save(places.entry));
     return list.save(places.user_list);
 }

@@ -81,6 +81,30 @@ TEST_F(FileTypes, TheViewersChoicesOutlastEveryOffer) {
     EXPECT_EQ(desktop.opener_of("audio/mpeg"), "other.desktop");
 }
 
+TEST_F(FileTypes, ATypeThatFollowsItsParentStaysWithTheParentsProgram) {
+    desktop.install("jukebox", "true %U", {"audio/mp4", "video/ogg"});
+    ASSERT_OK(create_file(desktop.user_list(),
+                          "[Default Applications]\naudio/ogg=other.desktop\nvideo/mp4=other.desktop\n"));
+    offered.opens = {"ogg", "opus", "m4a", "m4b", "mp4", "3gp", "ogv", "ogm"};
+    offered.opens_first = {"mp4", "3gp", "ogv", "ogm"};
+    for (int offer = 0; offer < 2; ++offer) {
+        ASSERT_OK(offer_program(offered));
+        EXPECT_EQ(desktop.opener_of("audio/x-opus+ogg"), "other.desktop");
+        EXPECT_EQ(desktop.opener_of("audio/x-m4b"), "jukebox.desktop");
+        EXPECT_EQ(desktop.opener_of("video/3gpp"), "other.desktop");
+        EXPECT_EQ(desktop.opener_of("video/x-ogm+ogg"), "ours.desktop");
+    }
+    EXPECT_THAT(desktop.run("gio", {"mime", "audio/x-opus+ogg"}), HasSubstr("ours.desktop"));
+}
+
+TEST_F(FileTypes, WhatIsOnlyOfferedStaysAnothersInTheEyesOfXdgOpenToo) {
+    // Without a cache of the machine's entries, or with one of the user's, it looks at the user's first.
+    std::filesystem::remove(home / "machine/applications/mimeinfo.cache");
+    ASSERT_OK(offer_program(offered));
+    EXPECT_EQ(desktop.run("xdg-mime", {"query", "default", "audio/mpeg"}), "other.desktop\n");
+    EXPECT_EQ(desktop.run("xdg-mime", {"query", "default", "x-scheme-handler/magnet"}), "ours.desktop\n");
+}
+
 TEST_F(FileTypes, ABrokenListIsNotWrittenOver) {
     const std::string broken = "[Default Applications]\nvideo/mp4=other.desktop\n<<<<<<< HEAD\n";
     ASSERT_OK(create_file(desktop.user_list(), broken));

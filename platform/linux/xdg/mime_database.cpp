@@ -74,6 +74,9 @@ MimeDatabase MimeDatabase::read() {
         }
         auto aliases = table_in(folder, "aliases");
         for (std::string alias, type; aliases >> alias >> type;) database.aliases_.emplace(alias, type);
+        auto subclasses = table_in(folder, "subclasses");
+        for (std::string type, parent; subclasses >> type >> parent;)
+            database.parents_[type].push_back(parent);
     }
     return database;
 }
@@ -92,6 +95,11 @@ std::vector<std::string> MimeDatabase::media_types_of(const std::string& extensi
 std::string MimeDatabase::canonical(const std::string& type) const {
     const auto found = aliases_.find(type);
     return found == aliases_.end() ? type : found->second;
+}
+
+std::vector<std::string> MimeDatabase::parents_of(const std::string& type) const {
+    const auto found = parents_.find(type);
+    return found == parents_.end() ? std::vector<std::string>() : found->second;
 }
 
 Result<> install_mime_package(const std::string& id, std::span<const NewFileType> types) {

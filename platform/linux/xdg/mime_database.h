@@ -23,9 +23,13 @@ public:
     // The type for which this one is an alias, or itself.
     std::string canonical(const std::string& type) const;
 
+    // The types of which this one is a special case: "audio/ogg" for "audio/x-opus+ogg".
+    std::vector<std::string> parents_of(const std::string& type) const;
+
 private:
     std::map<std::string, std::vector<std::string>> types_by_extension_;
     std::map<std::string, std::string> aliases_;
+    std::map<std::string, std::vector<std::string>> parents_;
 };
 
 // Puts the types into the user's database as the package of this id, or takes that package out.

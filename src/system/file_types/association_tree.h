@@ -1,11 +1,10 @@
 // The player's registration as it stands in the settings tree. Functions of the tree alone, which know a copy
 // of the player by the full path of its program.
 //
-//     Software\Classes\Quorvane2.mkv     a ProgId for each extension, and Quorvane2.Magnet: name, icon,
-//     command Software\Classes\.mkv              its default, with the former one in "Quorvane2.mkv_backup"
-//     Software\Quorvane2\Capabilities    all that the application opens; Software\RegisteredApplications
-//     names it Software\Quorvane2\Associations    a marker for each copy that has registered: the scheme that
-//     it wrote
+//     Software\Classes\Quorvane2.mkv     a ProgId, as is Quorvane2.Magnet: name, icon, command
+//     Software\Classes\.mkv              its default, with the former one in "Quorvane2.mkv_backup"
+//     Software\Quorvane2\Capabilities    all that it opens; named in Software\RegisteredApplications
+//     Software\Quorvane2\Associations    for each copy that has registered, the scheme that it wrote
 #pragma once
 
 #include <span>
