@@ -7,6 +7,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 
 namespace qv {
 namespace {
@@ -16,12 +17,6 @@ constexpr std::string_view in_minor = "minor version number";
 constexpr std::string_view in_patch = "patch version number";
 constexpr std::string_view in_pre_release = "pre-release identifier";
 constexpr std::string_view in_build = "build metadata";
-
-bool skip(std::string_view& rest, char c) {
-    if (!rest.starts_with(c)) return false;
-    rest.remove_prefix(1);
-    return true;
-}
 
 std::string_view take_while(std::string_view& rest, bool (*fits)(char)) {
     const std::string_view taken(rest.begin(), std::ranges::find_if_not(rest, fits));
@@ -58,7 +53,7 @@ Result<std::string> take_identifiers(std::string_view& rest, std::string_view po
         if (position == in_pre_release && is_numeric(identifier) && has_leading_zero(identifier)) {
             return fail(fmt::format("invalid leading zero in {}", position));
         }
-    } while (skip(rest, '.'));
+    } while (take_prefix(rest, "."));
     return std::string(start.substr(0, start.size() - rest.size()));
 }
 
@@ -74,8 +69,8 @@ std::weak_ordering compare_pre_releases(std::string_view a, std::string_view b) 
     do {
         const auto order = compare_identifiers(take_while(a, is_no_dot), take_while(b, is_no_dot));
         if (order != 0) return order;
-        skip(a, '.');
-        skip(b, '.');
+        take_prefix(a, ".");
+        take_prefix(b, ".");
     } while (!a.empty() && !b.empty());
     return a.size() <=> b.size();
 }
@@ -86,16 +81,16 @@ Result<SemanticVersion> SemanticVersion::parse(std::string_view text) {
     if (text.empty()) return fail("empty string, expected a semver version");
     SemanticVersion version;
     QV_TRY(version.major, take_number(text, in_major));
-    if (!skip(text, '.')) return unexpected(text, "after", in_major);
+    if (!take_prefix(text, ".")) return unexpected(text, "after", in_major);
     QV_TRY(version.minor, take_number(text, in_minor));
-    if (!skip(text, '.')) return unexpected(text, "after", in_minor);
+    if (!take_prefix(text, ".")) return unexpected(text, "after", in_minor);
     QV_TRY(version.patch, take_number(text, in_patch));
     std::string_view position = in_patch;
-    if (skip(text, '-')) {
+    if (take_prefix(text, "-")) {
         position = in_pre_release;
         QV_TRY(version.pre_release, take_identifiers(text, position));
     }
-    if (skip(text, '+')) {
+    if (take_prefix(text, "+")) {
         position = in_build;
         QV_TRY(version.build, take_identifiers(text, position));
     }

@@ -7,7 +7,10 @@
 #include "base/text.h"
 
 #include <fmt/core.h>
+#include <openssl/crypto.h>
 #include <openssl/evp.h>
+
+#include "base/text_parsing.h"
 
 namespace qv {
 
@@ -25,9 +28,7 @@ bool verify_ed25519(ByteView public_key, ByteView message, ByteView signature) {
 Result<std::vector<Ed25519Key>> parse_ed25519_key_lines(std::string_view text) {
     std::vector<Ed25519Key> keys;
     while (!text.empty()) {
-        const std::string_view whole_line = text.substr(0, text.find('\n'));
-        text.remove_prefix(std::min(whole_line.size() + 1, text.size()));
-        const std::string_view line = trim(whole_line);
+        const std::string_view line = trim(take_line(text));
         if (line.empty() || line.starts_with('#')) continue;
         const auto bytes = parse_hex(line);
         if (!bytes) return fail(fmt::format("not a key: {}", line));
@@ -37,6 +38,10 @@ Result<std::vector<Ed25519Key>> parse_ed25519_key_lines(std::string_view text) {
         std::ranges::copy(*bytes, keys.emplace_back().begin());
     }
     return keys;
+}
+
+bool equals_in_constant_time(ByteView a, ByteView b) {
+    return a.size() == b.size() && ::CRYPTO_memcmp(a.data(), b.data(), a.size()) == 0;
 }
 
 }  // namespace qv

@@ -21,4 +21,7 @@ using Ed25519Key = std::array<std::uint8_t, 32>;
 // without keys is an empty list.
 Result<std::vector<Ed25519Key>> parse_ed25519_key_lines(std::string_view text);
 
+// Compares secrets: takes the same time however much of one was guessed. Their lengths are no secret.
+bool equals_in_constant_time(ByteView a, ByteView b);
+
 }  // namespace qv

@@ -2,6 +2,7 @@
 
 #include "base/digest.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "base/url.h"
 #include "base/url_internal.h"
 
@@ -86,9 +87,7 @@ std::string form_encode(const QueryPairs& pairs) {
 QueryPairs form_decode(std::string_view text) {
     QueryPairs pairs;
     while (!text.empty()) {
-        const std::size_t end = std::min(text.find('&'), text.size());
-        const std::string_view pair = text.substr(0, end);
-        text.remove_prefix(std::min(end + 1, text.size()));
+        const std::string_view pair = take_until(text, '&');
         if (pair.empty()) continue;
         const std::size_t equals = std::min(pair.find('='), pair.size());
         pairs.emplace_back(form_decode_part(pair.substr(0, equals)),

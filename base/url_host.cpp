@@ -8,6 +8,7 @@
 #include "base/address.h"
 #include "base/digest.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "base/url.h"
 #include "base/url_internal.h"
 
@@ -91,9 +92,7 @@ Result<std::string> normal_ipv4(std::string_view text) {
     // All numbers but the last are one byte each; the last fills what remains.
     std::uint64_t address = 0;
     for (auto i = dots; i >= 0; --i) {
-        const std::string_view part = text.substr(0, text.find('.'));
-        text.remove_prefix(std::min(part.size() + 1, text.size()));
-        const auto number = ipv4_number(part);
+        const auto number = ipv4_number(take_until(text, '.'));
         const auto bits = i == 0 ? 8 * (4 - dots) : 8;
         if (!number || *number >> bits != 0) return wrong();
         address = address << bits | *number;

@@ -7,19 +7,13 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 
 namespace qv::host {
 namespace {
 
 constexpr std::size_t max_cookie_size = 4096;
 constexpr std::int64_t max_age_seconds = std::int64_t{1} << 40;  // keeps the sum from overflowing
-
-// Takes off the text up to the separator, and the separator.
-std::string_view take_until(std::string_view& rest, char separator) {
-    const std::string_view taken = rest.substr(0, rest.find(separator));
-    rest.remove_prefix(std::min(taken.size() + 1, rest.size()));
-    return taken;
-}
 
 // The number that a token begins with, when it has that many digits.
 std::optional<int> leading_number(std::string_view token, std::size_t min_digits, std::size_t max_digits) {

@@ -25,6 +25,13 @@ public:
         return reinterpret_cast<Signature*>(address);
     }
 
+    // The same into a pointer that knows the signature:  QV_TRY(mpv.bind(table.create, "mpv_create"));
+    template <class Signature>
+    Result<> bind(Signature*& slot, const std::string& name) const {
+        QV_TRY(slot, function<Signature>(name));
+        return {};
+    }
+
 private:
     explicit Library(void* handle) : handle_(handle) {}
     Result<void*> find(const std::string& name) const;

@@ -5,6 +5,7 @@
 #include <concepts>
 #include <cstdint>
 #include <span>
+#include <string>
 
 namespace qv::platform {
 
@@ -17,5 +18,11 @@ T random_number() {
     fill_random({reinterpret_cast<std::uint8_t*>(&number), sizeof number});
     return number;
 }
+
+// Two lower-case hex digits for each random byte.
+std::string random_hex(std::size_t byte_count);
+
+// For addresses and tickets that nobody may guess: 128 bits in hex.
+inline std::string random_token() { return random_hex(16); }
 
 }  // namespace qv::platform

@@ -42,31 +42,21 @@ struct Pulse {
     static Result<Pulse> load() {
         QV_TRY(auto library, Library::load("libpulse.so.0"));
         Pulse pulse;
-        Result<> found;
-        const auto find = [&]<class Signature>(Signature*& function, const char* name) {
-            auto address = library.function<Signature>(std::string("pa_") + name);
-            if (address) {
-                function = *address;
-            } else {
-                found = fail(address.error());
-            }
-        };
-        find(pulse.mainloop_new, "mainloop_new");
-        find(pulse.mainloop_free, "mainloop_free");
-        find(pulse.mainloop_get_api, "mainloop_get_api");
-        find(pulse.mainloop_run, "mainloop_run");
-        find(pulse.mainloop_quit, "mainloop_quit");
-        find(pulse.context_new, "context_new");
-        find(pulse.context_unref, "context_unref");
-        find(pulse.context_connect, "context_connect");
-        find(pulse.context_get_state, "context_get_state");
-        find(pulse.context_set_state_callback, "context_set_state_callback");
-        find(pulse.context_set_subscribe_callback, "context_set_subscribe_callback");
-        find(pulse.context_subscribe, "context_subscribe");
-        find(pulse.context_get_server_info, "context_get_server_info");
-        find(pulse.context_get_sink_info_by_name, "context_get_sink_info_by_name");
-        find(pulse.operation_unref, "operation_unref");
-        QV_TRY(found);
+        QV_TRY(library.bind(pulse.mainloop_new, "pa_mainloop_new"));
+        QV_TRY(library.bind(pulse.mainloop_free, "pa_mainloop_free"));
+        QV_TRY(library.bind(pulse.mainloop_get_api, "pa_mainloop_get_api"));
+        QV_TRY(library.bind(pulse.mainloop_run, "pa_mainloop_run"));
+        QV_TRY(library.bind(pulse.mainloop_quit, "pa_mainloop_quit"));
+        QV_TRY(library.bind(pulse.context_new, "pa_context_new"));
+        QV_TRY(library.bind(pulse.context_unref, "pa_context_unref"));
+        QV_TRY(library.bind(pulse.context_connect, "pa_context_connect"));
+        QV_TRY(library.bind(pulse.context_get_state, "pa_context_get_state"));
+        QV_TRY(library.bind(pulse.context_set_state_callback, "pa_context_set_state_callback"));
+        QV_TRY(library.bind(pulse.context_set_subscribe_callback, "pa_context_set_subscribe_callback"));
+        QV_TRY(library.bind(pulse.context_subscribe, "pa_context_subscribe"));
+        QV_TRY(library.bind(pulse.context_get_server_info, "pa_context_get_server_info"));
+        QV_TRY(library.bind(pulse.context_get_sink_info_by_name, "pa_context_get_sink_info_by_name"));
+        QV_TRY(library.bind(pulse.operation_unref, "pa_operation_unref"));
         return pulse;
     }
 };

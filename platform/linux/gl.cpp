@@ -10,6 +10,8 @@
 #include <system_error>
 #include <utility>
 
+#include "base/text_parsing.h"
+
 namespace qv::platform::gl {
 
 namespace {
@@ -17,9 +19,7 @@ namespace {
 bool offers(const char* extensions, std::string_view wanted) {
     std::string_view rest = extensions ? extensions : "";
     while (!rest.empty()) {
-        const auto end = std::min(rest.find(' '), rest.size());
-        if (rest.substr(0, end) == wanted) return true;
-        rest.remove_prefix(std::min(end + 1, rest.size()));
+        if (take_until(rest, ' ') == wanted) return true;
     }
     return false;
 }

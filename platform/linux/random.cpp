@@ -6,6 +6,8 @@
 #include <cerrno>
 #include <cstdlib>
 
+#include "base/digest.h"
+
 namespace qv::platform {
 
 void fill_random(std::span<std::uint8_t> bytes) {
@@ -17,6 +19,12 @@ void fill_random(std::span<std::uint8_t> bytes) {
             std::abort();  // a kernel without random numbers; going on would make guessable keys
         }
     }
+}
+
+std::string random_hex(std::size_t byte_count) {
+    Bytes bytes(byte_count);
+    fill_random(bytes);
+    return hex(bytes);
 }
 
 }  // namespace qv::platform

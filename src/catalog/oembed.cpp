@@ -1,7 +1,7 @@
 #include "src/catalog/oembed.h"
 
+#include "base/json_members.h"
 #include "base/text.h"
-#include "src/catalog/json_members.h"
 
 namespace qv::catalog {
 

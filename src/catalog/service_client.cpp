@@ -49,11 +49,6 @@ Result<Url> url_with_query(std::string_view address, const QueryPairs& pairs) {
     return url;
 }
 
-std::string_view without_trailing_slashes(std::string_view address) {
-    while (address.ends_with('/')) address.remove_suffix(1);
-    return address;
-}
-
 bool is_web_url(const Url& url) { return is_one_of(url.scheme(), "http", "https"); }
 
 std::optional<Url> parse_web_url(std::string_view text) {

@@ -46,9 +46,6 @@ private:
 // The address with the pairs behind its query.
 Result<Url> url_with_query(std::string_view address, const QueryPairs& pairs);
 
-// The result points into the argument.
-std::string_view without_trailing_slashes(std::string_view address);
-
 // Nothing unless the text is an absolute http or https address.
 std::optional<Url> parse_web_url(std::string_view text);
 bool is_web_url(const Url& url);

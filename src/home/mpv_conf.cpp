@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "platform/files.h"
 #include "src/home/folders.h"
 
@@ -49,13 +50,7 @@ Result<std::vector<std::string>> read_lines(const fs::path& file) {
         if (!is_valid_utf8(text)) return fail(path_text(file) + " is not text in UTF-8");
     }
     std::vector<std::string> lines;
-    for (std::string_view rest = text; !rest.empty();) {
-        const std::size_t end = rest.find('\n');
-        std::string_view line = rest.substr(0, end);
-        if (end != std::string_view::npos && line.ends_with('\r')) line.remove_suffix(1);
-        lines.emplace_back(line);
-        rest.remove_prefix(end == std::string_view::npos ? rest.size() : end + 1);
-    }
+    for (std::string_view rest = text; !rest.empty();) lines.emplace_back(take_line(rest));
     return lines;
 }
 

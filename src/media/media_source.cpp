@@ -12,7 +12,7 @@ namespace {
 
 bool is_slash(char c) { return c == '/' || c == '\\'; }
 
-bool take_prefix(std::string_view& text, std::string_view prefix) {
+bool take_prefix_ignoring_case(std::string_view& text, std::string_view prefix) {
     if (!starts_with_ignoring_ascii_case(text, prefix)) return false;
     text.remove_prefix(prefix.size());
     return true;
@@ -27,7 +27,9 @@ bool take_number(std::string_view& text) {
 // http://127.0.0.1:PORT/t/INFO_HASH/FILE, with anything behind a further slash
 bool is_torrent_stream(std::string_view text) {
     constexpr std::size_t hash_digits = 40;
-    if (!take_prefix(text, "http://127.0.0.1:") && !take_prefix(text, "https://127.0.0.1:")) return false;
+    if (!take_prefix_ignoring_case(text, "http://127.0.0.1:") &&
+        !take_prefix_ignoring_case(text, "https://127.0.0.1:"))
+        return false;
     if (!take_number(text) || !text.starts_with("/t/")) return false;
     text.remove_prefix(3);
     if (!parse_hex<hash_digits / 2>(text.substr(0, hash_digits))) return false;
@@ -81,7 +83,7 @@ std::string source_of_file(const std::filesystem::path& file) {
 
 std::optional<std::filesystem::path> path_of_source(std::string_view source) {
     if (source.starts_with('/')) return source;
-    if (take_prefix(source, "file:")) {
+    if (take_prefix_ignoring_case(source, "file:")) {
         if (source.starts_with("//")) source.remove_prefix(std::min(source.find('/', 2), source.size()));
         return percent_decode(source);
     }

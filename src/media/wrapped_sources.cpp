@@ -5,6 +5,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "base/url.h"
 
 namespace qv::media {
@@ -14,12 +15,6 @@ using Sources = std::vector<std::string>;
 
 // Keeps the work linear in the length of the text.
 constexpr int max_depth = 8;
-
-bool take_prefix(std::string_view& text, std::string_view prefix) {
-    if (!text.starts_with(prefix)) return false;
-    text.remove_prefix(prefix.size());
-    return true;
-}
 
 // Takes what stands before the first of these characters, or everything.
 std::string_view take_until(std::string_view& text, std::string_view ends) {

@@ -6,24 +6,19 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 
 namespace qv::engine {
 namespace {
 
 constexpr std::string_view request_line = "BT-SEARCH * HTTP/1.1";
 
-std::string_view take_line(std::string_view& rest) {
-    const std::string_view line = rest.substr(0, rest.find('\n'));
-    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
-    return trim(line);
-}
-
 }  // namespace
 
 std::optional<LsdMessage> LsdMessage::parse(std::string_view datagram) {
-    if (take_line(datagram) != request_line) return std::nullopt;
+    if (trim(take_line(datagram)) != request_line) return std::nullopt;
     LsdMessage message;
-    for (auto line = take_line(datagram); !line.empty(); line = take_line(datagram)) {
+    for (auto line = trim(take_line(datagram)); !line.empty(); line = trim(take_line(datagram))) {
         const std::size_t colon = line.find(':');
         if (colon == std::string_view::npos) return std::nullopt;
         const std::string name = ascii_lower(line.substr(0, colon));

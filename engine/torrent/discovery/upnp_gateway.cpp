@@ -67,14 +67,10 @@ std::string UpnpResponse::value_of(std::string_view name) const {
 Result<UpnpClient> UpnpClient::create(std::string device) {
     QV_TRY(const auto file,
            platform::Library::load(fmt::format("libminiupnpc.so.{}", MINIUPNPC_API_VERSION)));
-    const auto find = [&]<class Signature>(Signature*& function, const char* name) -> Result<> {
-        QV_TRY(function, file.function<Signature>(name));
-        return {};
-    };
     auto library = std::make_shared<Library>();
-    QV_TRY(find(library->discover, "upnpDiscover"));
-    QV_TRY(find(library->free_devices, "freeUPNPDevlist"));
-    QV_TRY(find(library->parse_description, "parserootdesc"));
+    QV_TRY(file.bind(library->discover, "upnpDiscover"));
+    QV_TRY(file.bind(library->free_devices, "freeUPNPDevlist"));
+    QV_TRY(file.bind(library->parse_description, "parserootdesc"));
     QV_TRY(auto http,
            net::HttpClient::create({.total_timeout = request_timeout, .max_redirects = 0, .device = device}));
     return UpnpClient(std::move(library), std::move(http), std::move(device));

@@ -5,6 +5,7 @@
 #include <array>
 
 #include "base/big_endian.h"
+#include "base/json_members.h"
 #include "net/race.h"
 #include "net/tcp.h"
 #include "net/tls.h"

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/digest.h"
+#include "base/json_members.h"
 #include "platform/log.h"
 
 namespace qv::cast {
@@ -54,17 +55,6 @@ JsonObject build_load_request(const Load& load, std::uint64_t request_id, const 
 }
 
 Json parse_payload(std::string_view text) { return parse_json(text).value_or(Json()); }
-
-const Json& member(const Json& value, std::string_view key) {
-    static const Json& null = *new Json;
-    const Json* found = value.find(key);
-    return found != nullptr ? *found : null;
-}
-
-std::string_view member_text(const Json& value, std::string_view key) {
-    const Json& found = member(value, key);
-    return found.is_text() ? std::string_view(found.text()) : std::string_view();
-}
 
 const Json* find_default_receiver_app(const Json& payload) {
     const Json& applications = member(member(payload, "status"), "applications");

@@ -34,10 +34,6 @@ JsonObject build_load_request(const Load& load, std::uint64_t request_id, const 
 
 // Null for a text that is no JSON.
 Json parse_payload(std::string_view text);
-// Null when there is no such member.
-const Json& member(const Json& value, std::string_view key);
-// Empty when the member is no text.
-std::string_view member_text(const Json& value, std::string_view key);
 
 // The default media receiver's entry in a RECEIVER_STATUS, or nullptr.
 const Json* find_default_receiver_app(const Json& payload);

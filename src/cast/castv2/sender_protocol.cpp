@@ -1,5 +1,6 @@
 #include "src/cast/castv2/sender_protocol.h"
 
+#include "base/json_members.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "platform/log.h"

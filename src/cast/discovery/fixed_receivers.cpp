@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/json_members.h"
 #include "base/url.h"
 #include "platform/environment.h"
 #include "platform/files.h"

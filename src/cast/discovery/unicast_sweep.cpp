@@ -4,6 +4,7 @@
 
 #include <map>
 
+#include "base/json_members.h"
 #include "base/text.h"
 #include "net/http_client.h"
 #include "net/race.h"

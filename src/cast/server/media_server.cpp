@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/digest.h"
+#include "base/signature.h"
 #include "base/text.h"
 #include "base/url.h"
 #include "net/runtime.h"
@@ -35,18 +36,8 @@ struct Current {
     std::string captions_url() const { return origin + path_prefix() + std::string(captions_name); }
 };
 
-std::string new_item_id() {
-    std::array<std::uint8_t, 16> bytes{};
-    platform::fill_random(bytes);
-    return hex(bytes);
-}
-
-// Takes the same time however much of the secret was guessed.
 bool starts_with_secret(std::string_view text, std::string_view secret) {
-    if (text.size() < secret.size()) return false;
-    volatile int difference = 0;
-    for (std::size_t i = 0; i < secret.size(); ++i) difference = difference | (text[i] ^ secret[i]);
-    return difference == 0;
+    return equals_in_constant_time(text.substr(0, secret.size()), secret);
 }
 
 enum class Ending : std::uint8_t { replaced, stopped };
@@ -136,7 +127,7 @@ Result<ServedAddress> MediaServer::serve_to_device(const LoadTicket& ticket, con
         state_->http = std::make_unique<net::HttpServer>(
             std::move(listener), std::bind_front(State::media_request_service, state_));
     }
-    Current next{std::move(item), new_item_id(), "http://" + state_->http->local().text()};
+    Current next{std::move(item), platform::random_token(), "http://" + state_->http->local().text()};
     ServedAddress served{next.id, next.origin + next.path_prefix() + served_name(next.item, next.id)};
     auto replaced = std::exchange(state_->current, std::move(next));
     lock.unlock();

@@ -2,10 +2,10 @@
 
 #include <fmt/core.h>
 
+#include "base/json_members.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "net/on_pool.h"
-#include "src/catalog/json_members.h"
 
 namespace qv::catalog {
 

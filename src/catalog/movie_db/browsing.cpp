@@ -2,8 +2,8 @@
 
 #include <fmt/core.h>
 
+#include "base/json_members.h"
 #include "base/text.h"
-#include "src/catalog/json_members.h"
 
 namespace qv::catalog {
 

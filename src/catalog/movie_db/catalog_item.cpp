@@ -1,8 +1,8 @@
 #include "src/catalog/movie_db/catalog_item.h"
 
+#include "base/json_members.h"
 #include "base/numbers.h"
 #include "base/text.h"
-#include "src/catalog/json_members.h"
 
 namespace qv::catalog {
 

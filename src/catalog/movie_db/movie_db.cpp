@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/text_parsing.h"
 
 namespace qv::catalog {
 

@@ -1,6 +1,6 @@
 #include "src/catalog/opensubtitles/login_store.h"
 
-#include "src/catalog/json_members.h"
+#include "base/json_members.h"
 
 namespace qv::catalog {
 

@@ -1,8 +1,8 @@
 #include "src/catalog/opensubtitles/subtitle_account.h"
 
+#include "base/json_members.h"
 #include "net/on_pool.h"
 #include "platform/log.h"
-#include "src/catalog/json_members.h"
 
 namespace qv::catalog {
 

@@ -2,10 +2,10 @@
 
 #include <fmt/core.h>
 
+#include "base/json_members.h"
 #include "base/text.h"
 #include "net/on_pool.h"
 #include "platform/files.h"
-#include "src/catalog/json_members.h"
 #include "src/home/installed_version.h"
 
 namespace qv::catalog {

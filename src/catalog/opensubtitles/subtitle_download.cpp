@@ -6,11 +6,11 @@
 
 #include "base/digest.h"
 #include "base/encoding.h"
+#include "base/json_members.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "net/on_pool.h"
 #include "platform/files.h"
-#include "src/catalog/json_members.h"
 #include "src/media/free_name.h"
 #include "src/media/media_source.h"
 

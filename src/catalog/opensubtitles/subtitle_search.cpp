@@ -6,11 +6,11 @@
 #include <ranges>
 #include <set>
 
+#include "base/json_members.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "net/on_pool.h"
 #include "src/catalog/film_privacy.h"
-#include "src/catalog/json_members.h"
 #include "src/media/media_source.h"
 #include "src/media/release_hash.h"
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "net/on_pool.h"
 #include "src/catalog/releases/indexer_answers.h"
 

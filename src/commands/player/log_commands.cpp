@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "src/home/logs/mpv_log.h"
@@ -48,13 +49,7 @@ Json mpv_log_tail() {
 
 JsonArray lines_of(std::string_view text) {
     JsonArray lines;
-    while (!text.empty()) {
-        const std::size_t end = std::min(text.find('\n'), text.size());
-        std::string_view line = text.substr(0, end);
-        if (end < text.size() && line.ends_with('\r')) line.remove_suffix(1);
-        lines.emplace_back(line);
-        text.remove_prefix(std::min(end + 1, text.size()));
-    }
+    while (!text.empty()) lines.emplace_back(take_line(text));
     return lines;
 }
 

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "base/text.h"
+#include "base/text_parsing.h"
 
 namespace qv::dlna {
 
@@ -45,13 +46,9 @@ constexpr std::string_view conversion_types =
 
 using Words = std::vector<std::string_view>;
 
-Words split(std::string_view text, char separator) {
-    Words words;
-    for (std::size_t begin = 0; begin <= text.size();) {
-        const std::size_t end = std::min(text.find(separator, begin), text.size());
-        words.push_back(trim(text.substr(begin, end - begin)));
-        begin = end + 1;
-    }
+Words split_and_trim(std::string_view text, char separator) {
+    Words words = split(text, separator);
+    for (std::string_view& word : words) word = trim(word);
     return words;
 }
 
@@ -72,9 +69,9 @@ std::optional<std::string_view> first_listed(const Words& types, std::span<const
 std::vector<std::string> sink_mimes(std::string_view sink) {
     std::vector<std::string> mimes;
     std::set<std::string_view> seen;
-    for (const std::string_view entry : split(sink, ',')) {
+    for (const std::string_view entry : split_and_trim(sink, ',')) {
         if (mimes.size() == max_sink_mimes) break;
-        const Words fields = split(entry, ':');
+        const Words fields = split_and_trim(entry, ':');
         if (fields.size() < 3 || fields[0] != "http-get" || fields[2].empty()) continue;
         if (seen.insert(fields[2]).second) mimes.emplace_back(fields[2]);
     }

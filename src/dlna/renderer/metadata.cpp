@@ -6,6 +6,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "net/media_answer.h"
 #include "src/cast/server/item_answers.h"
 #include "src/dlna/upnp/xml.h"
@@ -36,9 +37,7 @@ std::string caption_elements(const MediaResource& media) {
 
 // Takes the number and the separator behind it off the text.
 std::optional<std::uint32_t> take_number(std::string_view& rest, char separator) {
-    const std::string_view digits = rest.substr(0, rest.find(separator));
-    rest.remove_prefix(std::min(rest.size(), digits.size() + 1));
-    return parse_number<std::uint32_t>(digits);
+    return parse_number<std::uint32_t>(take_until(rest, separator));
 }
 
 std::optional<double> parse_fraction(std::string_view text) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "net/udp.h"
 #include "platform/log.h"
 #include "src/cast/discovery/local_networks.h"
@@ -40,12 +41,6 @@ struct Probes {
 std::string search_request(std::string_view target) {
     return fmt::format("M-SEARCH * HTTP/1.1\r\nHOST: {}\r\nMAN: \"ssdp:discover\"\r\nMX: 2\r\nST: {}\r\n\r\n",
                        ssdp_group.text(), target);
-}
-
-std::string_view take_line(std::string_view& rest) {
-    const std::string_view line = rest.substr(0, rest.find('\n'));
-    rest.remove_prefix(std::min(rest.size(), line.size() + 1));
-    return trim(line);
 }
 
 // Returns whether the answer is new and within its host's share.
@@ -93,9 +88,9 @@ Task<> probe(Probes probes, net::Sender<SsdpAnswer> answers) {
 }  // namespace
 
 std::optional<std::string_view> ssdp_location(std::string_view datagram) {
-    const std::string_view status = take_line(datagram);
+    const std::string_view status = trim(take_line(datagram));
     if (!starts_with_ignoring_ascii_case(status, "HTTP/1.") || !status.contains(" 200")) return std::nullopt;
-    for (auto line = take_line(datagram); !line.empty(); line = take_line(datagram)) {
+    for (auto line = trim(take_line(datagram)); !line.empty(); line = trim(take_line(datagram))) {
         const std::size_t colon = line.find(':');
         if (colon != line.npos && equals_ignoring_ascii_case(trim(line.substr(0, colon)), "location")) {
             return trim(line.substr(colon + 1));

@@ -5,6 +5,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "platform/files.h"
 
 namespace qv::media {
@@ -14,13 +15,6 @@ constexpr std::uint64_t max_file_bytes = std::uint64_t{16} << 20;
 constexpr std::string_view event_prefix = "Dialogue:";
 constexpr std::string_view arrow = "-->";
 constexpr int commas_before_event_text = 9;
-
-// Takes what stands before the separator, and the separator, off a text.
-std::string_view take_field(std::string_view& rest, char separator) {
-    const std::string_view field = rest.substr(0, rest.find(separator));
-    rest.remove_prefix(std::min(field.size() + 1, rest.size()));
-    return field;
-}
 
 std::string_view first_word(std::string_view text) {
     text = trim_start(text);
@@ -57,8 +51,8 @@ public:
     void read_line(std::string_view line) {
         if (line.starts_with(event_prefix)) {
             std::string_view times = after_commas(line, 1);
-            const std::string_view start = take_field(times, ',');
-            open_cue(start, take_field(times, ','));
+            const std::string_view start = take_until(times, ',');
+            open_cue(start, take_until(times, ','));
             text_ = after_commas(line, commas_before_event_text);
             close_cue();
         } else if (const std::size_t at = line.find(arrow); at != std::string_view::npos) {
@@ -99,7 +93,7 @@ private:
 Result<std::vector<SubtitleCue>> parse_subtitle_cues(std::string_view content) {
     QV_TRY(const std::string text, decode_by_byte_order_mark(content));
     CueParser parser;
-    for (std::string_view rest = text; !rest.empty();) parser.read_line(trim(take_field(rest, '\n')));
+    for (std::string_view rest = text; !rest.empty();) parser.read_line(trim(take_until(rest, '\n')));
     return std::move(parser).finish();
 }
 
@@ -115,8 +109,8 @@ std::optional<double> parse_cue_time(std::string_view text) {
     std::string stamp(trim(text));
     std::ranges::replace(stamp, ',', '.');
     std::string_view rest = stamp;
-    const auto hours = colons == 2 ? parse_decimal(take_field(rest, ':')) : 0.0;
-    const auto minutes = parse_decimal(take_field(rest, ':'));
+    const auto hours = colons == 2 ? parse_decimal(take_until(rest, ':')) : 0.0;
+    const auto minutes = parse_decimal(take_until(rest, ':'));
     const auto seconds = parse_decimal(rest);
     if (!hours || !minutes || !seconds) return std::nullopt;
     return *hours * 3600 + *minutes * 60 + *seconds;
@@ -144,7 +138,7 @@ bool is_non_dialogue_text(std::string_view text) {
 }
 
 std::string_view after_commas(std::string_view fields, int count) {
-    for (int i = 0; i < count; ++i) take_field(fields, ',');
+    for (int i = 0; i < count; ++i) take_until(fields, ',');
     return fields;
 }
 

@@ -17,10 +17,8 @@ template <class Bind>
 Result<> load_library(std::string_view name, int major_version, Bind bind) {
     QV_TRY(auto library, platform::Library::load(fmt::format("lib{}.so.{}", name, major_version)));
     Result<> bound;
-    bind([&]<class Signature>(Signature*& slot, const char* function_name) {
-        const auto function = library.function<Signature>(function_name);
-        slot = function.value_or(nullptr);
-        if (!function) bound = fail(function.error());
+    bind([&](auto& slot, const char* function_name) {
+        if (bound) bound = library.bind(slot, function_name);
     });
     return bound;
 }

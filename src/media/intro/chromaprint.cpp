@@ -24,15 +24,13 @@ struct LibChromaprint {
 Result<LibChromaprint> load_chromaprint() {
     QV_TRY(auto library, platform::Library::load("libchromaprint.so.1"));
     LibChromaprint lib{};
-#define QV_BIND(slot, name) QV_TRY(lib.slot, library.function<decltype(::name)>(#name))
-    QV_BIND(create, chromaprint_new);
-    QV_BIND(destroy, chromaprint_free);
-    QV_BIND(start, chromaprint_start);
-    QV_BIND(feed, chromaprint_feed);
-    QV_BIND(finish, chromaprint_finish);
-    QV_BIND(get_items, chromaprint_get_raw_fingerprint);
-    QV_BIND(free_items, chromaprint_dealloc);
-#undef QV_BIND
+    QV_TRY(library.bind(lib.create, "chromaprint_new"));
+    QV_TRY(library.bind(lib.destroy, "chromaprint_free"));
+    QV_TRY(library.bind(lib.start, "chromaprint_start"));
+    QV_TRY(library.bind(lib.feed, "chromaprint_feed"));
+    QV_TRY(library.bind(lib.finish, "chromaprint_finish"));
+    QV_TRY(library.bind(lib.get_items, "chromaprint_get_raw_fingerprint"));
+    QV_TRY(library.bind(lib.free_items, "chromaprint_dealloc"));
     return lib;
 }
 

@@ -3,7 +3,7 @@
 #include <array>
 #include <utility>
 
-#include "base/digest.h"
+#include "base/signature.h"
 #include "platform/random.h"
 
 namespace qv::plugins {
@@ -12,24 +12,11 @@ namespace {
 constexpr std::size_t max_films = 64;
 constexpr std::size_t max_refusals = 20;
 
-std::string new_token() {
-    std::array<std::uint8_t, 16> bytes{};
-    platform::fill_random(bytes);
-    return hex(bytes);
-}
-
-bool equals_in_constant_time(std::string_view a, std::string_view b) {
-    if (a.size() != b.size()) return false;
-    int difference = 0;
-    for (std::size_t index = 0; index < a.size(); ++index) difference |= a[index] ^ b[index];
-    return difference == 0;
-}
-
 }  // namespace
 
 std::string GateRegistry::add_film(std::string plugin, PluginReach reach) {
-    const auto grant =
-        std::make_shared<const FilmGrant>(FilmGrant{new_token(), std::move(plugin), std::move(reach)});
+    const auto grant = std::make_shared<const FilmGrant>(
+        FilmGrant{platform::random_token(), std::move(plugin), std::move(reach)});
     const std::scoped_lock lock(mutex_);
     if (films_.size() == max_films) films_.pop_front();
     films_.push_back(grant);
@@ -46,7 +33,7 @@ std::shared_ptr<const FilmGrant> GateRegistry::find_film(std::string_view token)
 
 std::string GateRegistry::picture_token(const std::string& plugin) {
     const std::scoped_lock lock(mutex_);
-    return picture_tokens_.try_emplace(plugin, new_token()).first->second;
+    return picture_tokens_.try_emplace(plugin, platform::random_token()).first->second;
 }
 
 std::optional<std::string> GateRegistry::plugin_of_picture_token(std::string_view token) const {

@@ -13,12 +13,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-std::string new_ticket() {
-    std::array<std::uint8_t, 16> random;
-    platform::fill_random(random);
-    return hex(random);
-}
-
 struct Identity {
     std::string id;
     std::string digest;
@@ -145,7 +139,7 @@ PackageDownloads::SharedTurn PackageDownloads::begin_download() {
 
 Result<DownloadResult> PackageDownloads::keep(const FetchedPackage& fetched, bool is_listed) {
     QV_TRY(const fs::path folder, folder_.claim());
-    const std::string ticket = new_ticket();
+    const std::string ticket = platform::random_token();
     const fs::path file = folder / std::string(ticket).append(package_extension);
     auto reviewed = save_and_review(folders_, file, fetched.bytes);
     if (!reviewed) discard(file);

@@ -8,6 +8,7 @@
 #include "base/json_record.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "src/plugins/disk/primitives.h"
 
 namespace qv {
@@ -97,13 +98,6 @@ FetchResult<T> or_failure(Result<T> result, FailureKind kind, std::string contex
     } else {
         return *std::move(result);
     }
-}
-
-std::string_view take_word(std::string_view& rest) {
-    rest = trim_start(rest);
-    const std::string_view word = rest.substr(0, rest.find_first_of(" \t\r\n\v\f"));
-    rest.remove_prefix(word.size());
-    return trim_end(word);
 }
 
 Result<SequenceRecord> read_sequence_file(const fs::path& file) {

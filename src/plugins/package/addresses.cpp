@@ -6,6 +6,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "src/plugins/package/value_rules.h"
 
 namespace qv::plugins {
@@ -16,12 +17,6 @@ constexpr std::size_t max_label_bytes = 63;
 
 std::uint16_t default_port(std::string_view scheme) { return scheme == "http" ? 80 : 443; }
 
-bool skip(std::string_view& rest, std::string_view prefix) {
-    if (!rest.starts_with(prefix)) return false;
-    rest.remove_prefix(prefix.size());
-    return true;
-}
-
 bool is_host_name(std::string_view host) {
     if (host.size() > max_host_bytes) return false;
     do {
@@ -31,7 +26,7 @@ bool is_host_name(std::string_view host) {
             return false;
         }
         host.remove_prefix(label.size());
-    } while (skip(host, "."));
+    } while (take_prefix(host, "."));
     return true;
 }
 
@@ -52,9 +47,9 @@ Result<HostPattern> parse_host_pattern(std::string_view entry, HostRules rules) 
     std::string_view rest = text;
 
     HostPattern pattern;
-    pattern.scheme = rules == HostRules::developer && skip(rest, "http://") ? "http" : "https";
+    pattern.scheme = rules == HostRules::developer && take_prefix(rest, "http://") ? "http" : "https";
     pattern.port = default_port(pattern.scheme);
-    pattern.wildcard = skip(rest, "*.");
+    pattern.wildcard = take_prefix(rest, "*.");
     if (const std::size_t colon = rest.rfind(':'); colon != std::string_view::npos) {
         const std::string_view digits = rest.substr(colon + 1);
         pattern.port = parse_number<std::uint16_t>(digits).value_or(0);

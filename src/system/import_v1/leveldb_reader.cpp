@@ -54,7 +54,7 @@ struct LibLevelDb {
 Result<LibLevelDb> load_leveldb() {
     QV_TRY(auto library, platform::Library::load("libleveldb.so.1d"));
     LibLevelDb lib{};
-#define QV_BIND(name) QV_TRY(lib.name, library.function<decltype(::leveldb_##name)>("leveldb_" #name));
+#define QV_BIND(name) QV_TRY(library.bind(lib.name, "leveldb_" #name));
     QV_LEVELDB_FUNCTIONS(QV_BIND)
 #undef QV_BIND
     return lib;

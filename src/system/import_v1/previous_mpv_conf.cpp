@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "platform/open_file.h"
 #include "src/home/mpv_conf.h"
 
@@ -54,8 +55,7 @@ std::vector<MpvOption> filter_previous_mpv_conf(std::string_view text,
                                                 std::span<const std::string> excluded) {
     std::vector<MpvOption> options;
     for (int count = 0; count < max_lines && !text.empty(); ++count) {
-        const std::string_view line = text.substr(0, text.find('\n'));
-        text.remove_prefix(std::min(line.size() + 1, text.size()));
+        const std::string_view line = take_until(text, '\n');
         const auto option = home::parse_mpv_conf_line(line);
         if (!option || !may_be_imported(option->key, excluded)) continue;
         std::erase_if(options, [&](const MpvOption& earlier) { return earlier.first == option->key; });

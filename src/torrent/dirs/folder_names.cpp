@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "src/torrent/words.h"
+#include "base/text_parsing.h"
 
 namespace qv::torrent {
 namespace {

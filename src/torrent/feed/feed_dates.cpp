@@ -8,7 +8,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
-#include "src/torrent/words.h"
+#include "base/text_parsing.h"
 
 namespace qv::torrent {
 namespace {

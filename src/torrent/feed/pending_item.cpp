@@ -4,10 +4,10 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "engine/torrent/formats/magnet.h"
 #include "src/torrent/feed/feed_dates.h"
 #include "src/torrent/feed/xml_reader.h"
-#include "src/torrent/words.h"
 
 namespace qv::torrent {
 namespace {

@@ -6,6 +6,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "base/url.h"
 #include "src/torrent/http/file_request.h"
 
@@ -14,27 +15,21 @@ namespace {
 
 std::string address_prefix(std::uint16_t port) { return fmt::format("http://127.0.0.1:{}/t/", port); }
 
-std::string_view take_segment(std::string_view& path) {
-    const std::string_view segment = path.substr(0, path.find('/'));
-    path.remove_prefix(std::min(segment.size() + 1, path.size()));
-    return segment;
-}
-
 std::optional<TorrentFileRequest> parse_file_request(const net::IncomingRequest& request) {
     constexpr std::string_view scheme = "http://";
     std::string_view path = std::string_view(request.target).substr(0, request.target.find('?'));
     if (path.starts_with(scheme)) {  // the absolute form
         path.remove_prefix(scheme.size());
-        take_segment(path);
+        take_until(path, '/');
     }
     while (path.starts_with('/')) path.remove_prefix(1);
-    if (take_segment(path) != "t") return std::nullopt;
-    const std::string_view torrent = take_segment(path);
-    const auto index = parse_number<std::uint64_t>(take_segment(path));
+    if (take_until(path, '/') != "t") return std::nullopt;
+    const std::string_view torrent = take_until(path, '/');
+    const auto index = parse_number<std::uint64_t>(take_until(path, '/'));
     if (!index) return std::nullopt;
     return TorrentFileRequest{.torrent = std::string(torrent),
                               .index = *index,
-                              .name = std::string(take_segment(path)),
+                              .name = std::string(take_until(path, '/')),
                               .range = std::optional<std::string>(request.headers.text("range")),
                               .head = request.method == "HEAD"};
 }

@@ -23,12 +23,11 @@ constexpr auto announce_timeout = 6s;  // for the head, and again for the body
 constexpr std::uint64_t max_answer_size = 1 << 20;
 
 std::string announce_query(const SeedingRequest& request) {
-    std::array<std::uint8_t, 6> random{};
-    platform::fill_random(random);
     return fmt::format(
         "info_hash={}&peer_id=-tV0000-{}&event=started&port={}&uploaded=0&downloaded=0&left=1&compact=1"
         "&no_peer_id=1&numwant=200",
-        percent_encode(ByteView(request.info_hash.bytes).text()), hex(random), request.listen_port);
+        percent_encode(ByteView(request.info_hash.bytes).text()), platform::random_hex(6),
+        request.listen_port);
 }
 
 // Searches for the key instead of decoding the answer, of which nothing else needs to be well-formed.

@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "platform/environment.h"
 
 namespace qv::update {
@@ -19,11 +20,6 @@ std::optional<std::string> trimmed_variable(std::string_view name) {
 std::optional<std::string> builtin_feed(const home::Services& services) {
     if (services.update_origin.empty()) return std::nullopt;
     return services.update_origin + "/win-x64";
-}
-
-std::string_view without_trailing_slashes(std::string_view location) {
-    while (location.ends_with('/')) location.remove_suffix(1);
-    return location;
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 
 namespace qv::windows {
 
@@ -27,12 +28,9 @@ std::string scaled_entry(std::string_view entry, double scale) {
 std::string scale_sun_values(std::string_view options, double scale) {
     std::string scaled;
     bool has_radius = false;
-    for (std::size_t begin = 0; begin <= options.size();) {
-        const std::size_t end = std::min(options.find(',', begin), options.size());
-        const std::string_view entry = options.substr(begin, end - begin);
+    for (const std::string_view entry : split(options, ',')) {
         has_radius |= entry.starts_with("sun_r=");
         scaled += scaled_entry(entry, scale) + ",";
-        begin = end + 1;
     }
     if (has_radius) {
         scaled.pop_back();

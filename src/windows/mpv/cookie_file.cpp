@@ -10,6 +10,7 @@
 #include "base/address.h"
 #include "base/digest.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "platform/locked.h"
 #include "platform/memory_file.h"
 
@@ -20,14 +21,9 @@ constexpr std::string_view option = "cookies-file";
 constexpr std::string_view scheme = "hex://";
 constexpr std::size_t max_files = 64;
 
-std::vector<std::string> split(std::string_view text, char separator) {
-    std::vector<std::string> parts;
-    for (std::size_t begin = 0; begin <= text.size();) {
-        const std::size_t end = std::min(text.find(separator, begin), text.size());
-        parts.emplace_back(text.substr(begin, end - begin));
-        begin = end + 1;
-    }
-    return parts;
+std::vector<std::string> editable_parts(std::string_view text, char separator) {
+    const auto parts = split(text, separator);
+    return {parts.begin(), parts.end()};
 }
 
 // "example.org:80" for "example.org", "[::1]:80" for "::1"; one with a port stays.
@@ -52,8 +48,8 @@ std::string adapt_to_ffmpeg(std::string_view cookies) {
         fields[name].insert(0, blanks, ' ');
         text += fmt::format("{}\n", fmt::join(fields, "\t"));
     };
-    for (const std::string& line : split(cookies, '\n')) {
-        auto fields = split(line, '\t');
+    for (const std::string_view line : split(cookies, '\n')) {
+        auto fields = editable_parts(line, '\t');
         if (fields.size() != count) continue;
         add_line(fields);
         if (fields[secure] != "FALSE") continue;
@@ -79,7 +75,7 @@ Result<std::string> memory_file_of(std::string_view digits) {
 
 // In a list "a=1,cookies-file=hex://…". mpv also takes a value as "…", […] or %length%….
 Result<> replace_in_options(std::string& list) {
-    auto options = split(list, ',');
+    auto options = editable_parts(list, ',');
     for (std::string& entry : options) {
         const std::size_t begin = entry.find(scheme);
         if (begin == std::string::npos || !entry.starts_with(std::string(option) + "=")) continue;

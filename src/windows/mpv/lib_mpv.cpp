@@ -34,14 +34,10 @@ Result<std::shared_ptr<const LibMpv>> load_libmpv(const std::filesystem::path& p
 
     auto lib = std::make_shared<LibMpv>();
     Result<> found;
-    const auto find = [&]<class Signature>(Signature*& function, const char* name) {
+    const auto find = [&](auto& function, const char* name) {
         if (!found) return;
-        auto address = library->function<Signature>(name);
-        if (address) {
-            function = *address;
-        } else {
-            found = fail(known_failure(fmt::format("{}: GetProcAddress failed", name), address.error()));
-        }
+        if (const auto bound = library->bind(function, name); !bound)
+            found = fail(known_failure(fmt::format("{}: GetProcAddress failed", name), bound.error()));
     };
     find(lib->mpv_create, "mpv_create");
     find(lib->mpv_initialize, "mpv_initialize");

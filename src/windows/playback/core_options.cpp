@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "base/text_parsing.h"
 #include "platform/environment.h"
 #include "src/windows/mpv/mpv_values.h"
 
@@ -26,9 +27,7 @@ std::string choose_sdr_transfer(const std::vector<CoreOption>& options) {
 
 void add_extra_options(std::vector<CoreOption>& options, std::string_view extra) {
     while (!extra.empty()) {
-        const std::size_t end = std::min(extra.find(';'), extra.size());
-        const std::string_view entry = extra.substr(0, end);
-        extra.remove_prefix(std::min(end + 1, extra.size()));
+        const std::string_view entry = take_until(extra, ';');
         const std::size_t sign = entry.find('=');
         if (sign == std::string_view::npos) continue;
         options.push_back({std::string(entry.substr(0, sign)), std::string(entry.substr(sign + 1))});

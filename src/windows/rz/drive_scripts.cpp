@@ -8,6 +8,7 @@
 #include <fmt/core.h>
 
 #include "base/numbers.h"
+#include "base/text_parsing.h"
 #include "platform/environment.h"
 #include "src/windows/rz/sizing_rules.h"
 
@@ -74,16 +75,9 @@ void add_corners(std::vector<GridPoint>& points, Size client) {
 
 }  // namespace
 
-std::vector<std::string_view> split_at(std::string_view text, char separator) {
-    std::vector<std::string_view> pieces;
-    for (std::size_t begin = 0; begin <= text.size(); begin += pieces.back().size() + 1)
-        pieces.push_back(text.substr(begin, text.find(separator, begin) - begin));
-    return pieces;
-}
-
 RzDriveSettings parse_rz_drive(std::string_view text) {
     RzDriveSettings settings;
-    for (const std::string_view item : split_at(text, ',')) {
+    for (const std::string_view item : split(text, ',')) {
         const std::size_t sign = item.find('=');
         if (sign == std::string_view::npos) continue;
         const std::string_view key = item.substr(0, sign);
@@ -141,7 +135,7 @@ std::vector<Point> rz_drive_offsets(const RzDriveSettings& settings, Edge edge, 
 
 std::vector<NcStep> parse_nc_drive(std::string_view script) {
     std::vector<NcStep> steps;
-    for (const std::string_view step : split_at(script, ';')) {
+    for (const std::string_view step : split(script, ';')) {
         const std::size_t end = step.find_first_of(":=");
         steps.push_back({std::string(step.substr(0, end)),
                          std::string(end == std::string_view::npos ? "" : step.substr(end + 1))});
@@ -172,7 +166,7 @@ double PointerSweep::x_after(double ms) const {
 
 std::optional<PointerSweep> parse_pointer_sweep(std::string_view tag) {
     std::vector<double> numbers;
-    for (const std::string_view piece : split_at(tag, ':'))
+    for (const std::string_view piece : split(tag, ':'))
         if (const auto number = parse_decimal(piece)) numbers.push_back(*number);
     if (numbers.size() != 6) return std::nullopt;
     return PointerSweep{numbers[0], numbers[1], numbers[2], numbers[3], numbers[4], numbers[5]};

@@ -12,9 +12,6 @@
 
 namespace qv::windows {
 
-// The pieces between the separators; also the empty ones.
-std::vector<std::string_view> split_at(std::string_view text, char separator);
-
 // QVUI_RZ_DRIVE, such as "edge=all,ms=8,first=in".
 struct RzDriveSettings {
     std::string edge = "br";  // or "all"

@@ -9,6 +9,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "platform/environment.h"
 #include "platform/log.h"
 #include "platform/threads.h"
@@ -53,8 +54,8 @@ public:
         const platform::WindowState start = pointer_.window_state();
         if (start.framed) return trace_.add("drive: a window with a frame has no sizing zones");
         std::uint32_t random = jitter_seed;
-        for (const auto edge : split_at(
-                 settings->edge == "all" ? "l,r,t,b,tl,tr,bl,br" : std::string_view(settings->edge), ',')) {
+        for (const auto edge :
+             split(settings->edge == "all" ? "l,r,t,b,tl,tr,bl,br" : std::string_view(settings->edge), ',')) {
             pointer_.window().window().set_client(start.client);
             sleep_ms(settle_ms);
             trace_.write("drive edge {} start {} steps {} ms {} d {},{} jitter {}", edge,
@@ -72,11 +73,11 @@ public:
             if (name == "sleep")
                 sleep_ms(static_cast<double>(parse_number<std::uint64_t>(argument).value_or(500)));
             if (name == "hit") probe_edges();
-            if (name == "dbl") double_click(split_at(argument, ','));
-            if (name == "pos") place(split_at(argument, ','));
+            if (name == "dbl") double_click(split(argument, ','));
+            if (name == "pos") place(split(argument, ','));
             if (name == "rect") trace_rect();
             if (name == "grid") probe_grid(argument);
-            if (name == "press") press(split_at(argument, ','));
+            if (name == "press") press(split(argument, ','));
             if (name == "drive") start("rz-drive", [self = shared_from_this()] { self->run_rz_drive(); });
             trace_.write_out();
         }

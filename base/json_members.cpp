@@ -1,11 +1,16 @@
-#include "src/catalog/json_members.h"
+#include "base/json_members.h"
 
-namespace qv::catalog {
+namespace qv {
 
 const Json& member(const Json& object, std::string_view key) {
     static const Json& null = *new Json;
     const Json* value = object.find(key);
     return value != nullptr ? *value : null;
+}
+
+std::string_view member_text(const Json& object, std::string_view key) {
+    const Json& value = member(object, key);
+    return value.is_text() ? std::string_view(value.text()) : std::string_view();
 }
 
 std::optional<std::string> text_member(const Json& object, std::string_view key) {
@@ -28,4 +33,4 @@ std::span<const Json> array_member(const Json& object, std::string_view key) {
     return value.array();
 }
 
-}  // namespace qv::catalog
+}  // namespace qv
