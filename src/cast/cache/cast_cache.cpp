@@ -22,6 +22,7 @@ using platform::FolderEntry;
 namespace {
 
 constexpr std::string_view instance_file = ".instance";
+constexpr std::string_view private_suffix = ".private";
 
 std::vector<FolderEntry> entries_of(const fs::path& folder) {
     return platform::list_folder(folder).value_or(std::vector<FolderEntry>());
@@ -77,10 +78,13 @@ void CastCache::wait_until_unclaimed(platform::Deadline deadline) {
     claim_dropped_.wait_until(lock, deadline.at(), [&] { return claimed_.empty(); });
 }
 
-// --- Start-up ---------------------------------------------------------------------------------------
+// --- Start-up and exit ------------------------------------------------------------------------------
 
 void CastCache::open() {
-    std::call_once(opened_, [this] { take_over(); });
+    std::call_once(opened_, [this] {
+        take_over();
+        is_open_ = true;
+    });
 }
 
 void CastCache::take_over() {
@@ -101,7 +105,14 @@ void CastCache::take_over() {
     if (lock && lock->become_shared()) instance_lock_ = *std::move(lock);
 }
 
-void CastCache::remove_leftovers() {
+void CastCache::remove_private_media_if_alone() {
+    if (is_open_ && !(instance_lock_ && instance_lock_->is_shared_with_others())) remove_private_media();
+}
+
+void CastCache::remove_private_media() {
+    for (const FolderEntry& entry : entries_of(packages_folder())) {
+        if (entry.name().ends_with(private_suffix)) delete_prepared_copy(entry.path);
+    }
     for (const char* name : {".private", ".subs"}) {
         const auto removed = remove_entry(folder_ / name);
         if (removed) continue;
@@ -111,6 +122,10 @@ void CastCache::remove_leftovers() {
             pending_deletions_.with([&](auto& pending) { pending.insert(entry.path); });
         }
     }
+}
+
+void CastCache::remove_leftovers() {
+    remove_private_media();
     for (const FolderEntry& entry : entries_of(folder_)) {
         if (entry.path.extension() == ".part") delete_prepared_copy(entry.path);
     }
@@ -158,11 +173,12 @@ Result<> CastCache::publish_copy(const Claim& part, const fs::path& copy, std::u
 
 // --- HLS packages -----------------------------------------------------------------------------------
 
-Result<CastCache::SharedClaim> CastCache::make_package(std::string_view prefix) {
+Result<CastCache::SharedClaim> CastCache::make_package(std::string_view prefix, bool is_private) {
     open();
     const std::scoped_lock turn(cache_lock_);
     sweep_packages(prefix);
-    const std::string name = fmt::format("{}{:016x}", prefix, platform::random_number<std::uint64_t>());
+    const std::string name = fmt::format("{}{:016x}{}", prefix, platform::random_number<std::uint64_t>(),
+                                         is_private ? private_suffix : "");
     QV_TRY(platform::create_folders(packages_folder() / name, platform::Access::owner_only));
     own_packages_.insert(name);
     return claim(packages_folder() / name);

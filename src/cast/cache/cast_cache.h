@@ -2,15 +2,17 @@
 //
 //     .instance        locked by every player that uses the folder
 //     NAME.mp4 …       prepared copies; NAME.N.part while they are written
-//     .private/        copies of private media; the next player that starts alone deletes them
+//     .private/        copies of private media; deleted by a player that ends or starts alone
 //     .subs/           captions for renderers; likewise
-//     .hls/            a folder for each HLS package: 16 digits, "ap-…" (AirPlay), "conv-…" (conversion)
+//     .hls/            a folder for each HLS package: 16 digits, "ap-…" (AirPlay), "conv-…" (conversion);
+//                      the name ends in ".private" for private media, and it goes with their copies
 //
 // Whatever is being written or served is claimed, and no sweep, trim or clearing touches a claimed path.
 //
 // Any thread may use it. Everything blocks on the disk unless it says otherwise.
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <cstdint>
 #include <filesystem>
@@ -70,6 +72,8 @@ public:
     SharedClaim claim(const std::filesystem::path& path);
     // At exit: waits until those who were canceled have cleaned up.
     void wait_until_unclaimed(platform::Deadline deadline);
+    // At exit: deletes what was made of private media, unless another player still uses the folder.
+    void remove_private_media_if_alone();
 
     // --- Prepared copies
 
@@ -85,7 +89,7 @@ public:
 
     // Deletes the unused packages whose names begin with the prefix, and makes an empty one with a random
     // name.
-    Result<SharedClaim> make_package(std::string_view prefix);
+    Result<SharedClaim> make_package(std::string_view prefix, bool is_private = false);
     // Whether the folder lies directly in ".hls", links resolved.
     bool is_package(const std::filesystem::path& folder) const;
 
@@ -103,6 +107,7 @@ public:
 private:
     void take_over();
     void remove_leftovers();
+    void remove_private_media();
     void sweep_packages(std::string_view prefix);
     std::size_t count_claims_within(const std::filesystem::path& path);
     bool is_in_use(const std::filesystem::path& path) { return count_claims_within(path) > 0; }
@@ -111,6 +116,7 @@ private:
     const std::filesystem::path folder_;
     std::once_flag opened_;
     std::optional<platform::FileLock> instance_lock_;  // set by open()
+    std::atomic<bool> is_open_ = false;                // likewise, and after it
 
     // Makes sweeps, trims and clearings take turns with the making of what they must spare.
     std::mutex cache_lock_;

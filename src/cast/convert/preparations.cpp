@@ -29,12 +29,13 @@ Result<> check_output(Result<> made, const Path& output) {
     return made;
 }
 
-bool is_any_private(const TracksArgs& args) {
+// `tracks` has the lists `audio` and `subs`.
+bool is_any_private(const std::string& film, const auto& tracks) {
     const auto is_private = [](const TrackSource& track) {
         return track.file && media::is_private_media(*track.file);
     };
-    return media::is_private_media(args.path) || std::ranges::any_of(args.audio, is_private) ||
-           std::ranges::any_of(args.subs, is_private);
+    return media::is_private_media(film) || std::ranges::any_of(tracks.audio, is_private) ||
+           std::ranges::any_of(tracks.subs, is_private);
 }
 
 }  // namespace
@@ -68,7 +69,7 @@ std::optional<Path> Preparations::find_prepared_copy(PrepareArgs args) {
 
 Result<std::optional<Path>> Preparations::prepare_tracks(const TracksArgs& args, Ticket ticket) {
     QV_TRY(const auto source, platform::file_info(local_file(args.path)));
-    QV_TRY(const Path folder, cache_->make_copies_folder(is_any_private(args)));
+    QV_TRY(const Path folder, cache_->make_copies_folder(is_any_private(args.path, args)));
     Path copy = folder / tracks_copy_cache_name(args, source);
     if (cache_->keep_existing_copy(copy)) return copy;
     if (args.probe) return std::nullopt;
@@ -81,7 +82,7 @@ Result<std::optional<Path>> Preparations::prepare_tracks(const TracksArgs& args,
 Result<Path> Preparations::segment_hls_for_cast(const PrepareArgs& args, Ticket ticket) {
     if (!platform::is_file(local_file(args.path), platform::Links::keep)) return fail("no such file");
     QV_TRY(const Path ffmpeg, require_ffmpeg());
-    QV_TRY(const auto package, cache_->make_package(""));
+    QV_TRY(const auto package, cache_->make_package("", media::is_private_media(args.path)));
     const auto made = check_output(
         slot.run_ffmpeg_child({ffmpeg, cast_hls_arguments(args, package->path()), package->path()},
                               args.duration, ticket),
@@ -95,7 +96,7 @@ Result<Path> Preparations::segment_hls_for_airplay(const std::string& source, co
                                                    double duration, Ticket ticket) {
     QV_TRY(platform::file_info(local_file(source)));
     QV_TRY(const Path ffmpeg, require_ffmpeg());
-    QV_TRY(const auto package, cache_->make_package(airplay_prefix));
+    QV_TRY(const auto package, cache_->make_package(airplay_prefix, is_any_private(source, plan)));
     auto made =
         check_output(slot.run_ffmpeg_child({ffmpeg, airplay_hls_arguments(source, plan), package->path()},
                                            duration, ticket),

@@ -41,6 +41,7 @@ void CastState::shut_down() {
         static_cast<void>(net::block_on(net::with_deadline(deadline.at(), task->ended())));
     }
     cache->wait_until_unclaimed(deadline);
+    cache->remove_private_media_if_alone();
     cache->report_undeleted_prepared_copies();
 }
 
