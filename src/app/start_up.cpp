@@ -163,6 +163,7 @@ void window_setup_hook(Running& running, host::Window& window) {
     close_on_request(window);
     home::log_start_mark(
         fmt::format("setup: the window's handle, visible {}", window.window().state().visible));
+    home::discard_unmasked_mpv_log();  // not earlier: a launch that is handed over leaves the log alone
     running.subsystems.casting->open_cache_in_background();
     system::start_file_type_registration_thread();
     if (running.storage) running.guest_server = serve_guests();

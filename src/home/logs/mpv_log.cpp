@@ -98,18 +98,23 @@ Result<std::optional<std::uint64_t>> mask_log(const fs::path& path, const Find& 
 
 fs::path mpv_log_folder() { return resolve_cache_dir() / "logs"; }
 
+void discard_unmasked_mpv_log() {
+    const fs::path folder = mpv_log_folder();
+    if (!platform::path_exists(film_marker_in(folder))) return;
+    log_failure("mpv's last log stays", platform::remove_file(log_in(folder)));
+    log_failure("the marker of a private film stays", platform::remove_file(film_marker_in(folder)));
+}
+
 void rotate_mpv_log() {
     static std::once_flag once;
     std::call_once(once, [] {
         const fs::path folder = mpv_log_folder();
-        // Which films were private then is not known any more.
-        const bool left_a_film = platform::path_exists(film_marker_in(folder));
-        if (settle_earlier_private_mark() && !left_a_film) {
+        discard_unmasked_mpv_log();
+        if (settle_earlier_private_mark()) {
             log_failure("mpv's last log is not kept",
                         platform::rename_path(log_in(folder), folder / "mpv.prev.log"));
         } else {
             log_failure("mpv's last log stays", platform::remove_file(log_in(folder)));
-            log_failure("the marker of a private film stays", platform::remove_file(film_marker_in(folder)));
         }
         earlier_run().forget();
     });

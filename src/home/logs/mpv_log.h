@@ -37,6 +37,10 @@ namespace qv::home {
 
 std::filesystem::path mpv_log_folder();
 
+// Deletes the log of a run that crashed after it had opened a private film: which films were private then is
+// not known any more. To be called at the start, before anything reads or masks the log.
+void discard_unmasked_mpv_log();
+
 // Prepares for a new log: the last run's becomes "mpv.prev.log", or is deleted when something private may
 // be left in it. Only the first call of a process does anything.
 void rotate_mpv_log();
