@@ -4,6 +4,7 @@
 
 #include "tests/app/cast_script.h"
 #include "tests/app/scripted_player.h"
+#include "tests/support/cast_receiver.h"
 #include "tests/support/eventually.h"
 #include "tests/support/ffmpeg_stub.h"
 #include "tests/support/film.h"
@@ -18,7 +19,9 @@ using namespace std::chrono_literals;
 using test::eventually;
 using testing::HasSubstr;
 
-const std::string script_tools = test::cast_script("castStatus") + R"(
+constexpr auto played = test::CastReceiver::played;
+
+const std::string opening = test::cast_script("castStatus") + R"(
     const device = { id: "1", name: "Den", model: "", ip: "192.168.77.2", port: 8009 };
     // Has a new session play something to its end.
     const played = async (load) => {
@@ -30,20 +33,8 @@ const std::string script_tools = test::cast_script("castStatus") + R"(
 )";
 
 struct Casting : test::ScriptedPlayer {
-    void start_receiver(std::vector<std::string> name = {}) {
-        far.emplace();
-        test::connect_to(*far, {"v0", "192.168.77.1/29"}, {"v1", "192.168.77.2/29"});
-        name.insert(name.begin(),
-                    {QV_SOURCE_FOLDER "/tests/support/cast_receiver.py", "192.168.77.2", player.folder});
-        receiver = start(far->command(
-            {.program = "/usr/bin/python3", .arguments = name, .errors = platform::Stream::same}));
-        ASSERT_EQ(receiver->output.next_line(), "ready");
-    }
-
     void make_film(const std::string& seconds, const std::string& size = "64x48") const {
-        test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=r=25:s=" + size + ":d=" + seconds, "-f", "lavfi",
-                          "-i", "sine=d=" + seconds, "-c:v", "libx264", "-preset", "ultrafast", "-g", "25",
-                          "-c:a", "flac", player.folder / "film.mkv"});
+        test::make_h264_film(player.folder / "film.mkv", seconds, size);
     }
 
     void use_ffmpeg(const std::string& script) {
@@ -53,23 +44,9 @@ struct Casting : test::ScriptedPlayer {
 
     // Returns the player's log.
     std::string check(const std::string& script) {
-        const auto done = run(std::string(script_tools) + "try {" + script +
-                              "; console.log('end'); } finally { ui.close(); }");
+        const auto done = run(opening + "try {" + script + "; console.log('end'); } finally { ui.close(); }");
         EXPECT_EQ(done.output, "end\n") << done.errors;
         return done.errors;
-    }
-
-    // The entries of the receiver's diary that are of a type.
-    std::vector<std::string> diary(const std::string& type) const {
-        std::vector<std::string> entries;
-        std::istringstream lines(player.text_of("receiver.log"));
-        for (std::string line; std::getline(lines, line);) {
-            if (line.starts_with(R"({"type":")" + type + '"')) entries.push_back(line);
-        }
-        return entries;
-    }
-    static std::string played(int seconds, int frames) {
-        return fmt::format(R"({{"type":"played","seconds":{},"frames":{}}})", seconds, frames);
     }
 
     std::vector<std::string> cached_files() const {
@@ -80,26 +57,23 @@ struct Casting : test::ScriptedPlayer {
         }
         return files;
     }
-
-    std::optional<test::NetworkHost> far;
-    std::optional<platform::Started> receiver;
 };
 
 TEST_F(Casting, TheExampleSendsAFilmToTheReceiverThatTheSweepFinds) {
     RUN_IN_OWN_NETWORK();
-    start_receiver({"Den TV"});
+    const test::CastReceiver receiver("Den TV");
     make_film("2");
     player.environment.push_back({"QVUI_PAYLOAD", QV_SOURCE_FOLDER "/interface/examples/cast.js"});
     const auto done = player.run({"film.mkv"});
     EXPECT_THAT(done.output, testing::EndsWith("Den TV: ended\n")) << done.errors;
-    EXPECT_THAT(diary("played"), testing::ElementsAre(played(2, 50)));
-    EXPECT_TRUE(eventually([&] { return diary("STOP").size() == 2; }))
+    EXPECT_THAT(receiver.diary("played"), testing::ElementsAre(played(2, 50)));
+    EXPECT_TRUE(eventually([&] { return receiver.diary("STOP").size() == 2; }))
         << "the exit stops media and application";
 }
 
 TEST_F(Casting, AReceiverThatAvahiAnnouncesIsListedOnceAndLeavesWithItsGoodbye) {
     RUN_IN_OWN_NETWORK();
-    start_receiver();
+    const test::CastReceiver receiver;
     player.write("services/cast.service", R"(<service-group><name>Box 77</name><service>
         <type>_googlecast._tcp</type><port>8009</port><txt-record>fn=Living room</txt-record>
         <txt-record>md=Stand-in</txt-record><txt-record>ca=4101</txt-record></service></service-group>)");
@@ -110,16 +84,16 @@ TEST_F(Casting, AReceiverThatAvahiAnnouncesIsListedOnceAndLeavesWithItsGoodbye) 
     test::configure_network("cd " + player.folder.native() +
                             R"(; mount -t tmpfs tmpfs /run; mount --bind passwd /etc/passwd
                             mount --bind group /etc/group; mount --bind services /etc/avahi/services)");
-    auto avahi =
-        platform::start_program(far->command({.program = "/usr/sbin/avahi-daemon",
-                                              .arguments = {"-f", player.folder / "avahi.conf",
-                                                            "--no-drop-root", "--no-chroot", "--no-rlimits"},
-                                              .errors = platform::Stream::pipe}))
-            .value();
+    auto avahi = platform::start_program(
+                     receiver.host.command({.program = "/usr/sbin/avahi-daemon",
+                                            .arguments = {"-f", player.folder / "avahi.conf",
+                                                          "--no-drop-root", "--no-chroot", "--no-rlimits"},
+                                            .errors = platform::Stream::pipe}))
+                     .value();
     while (!avahi.errors.next_line().value().contains("successfully established")) {
     }
 
-    auto running = start(command(std::string(script_tools) + R"(
+    auto running = start(command(opening + R"(
         const began = Date.now();
         cast.castDiscoverStart(["192.168.77.2", "no address"]);
         await eventually(() => cast.castDevices()[0]?.model);
@@ -143,7 +117,7 @@ TEST_F(Casting, AReceiverThatAvahiAnnouncesIsListedOnceAndLeavesWithItsGoodbye) 
 
 TEST_F(Casting, APackagedSenderAgreesWithTheStandIn) {
     RUN_IN_OWN_NETWORK();
-    start_receiver({"Den TV"});
+    const test::CastReceiver receiver("Den TV");
     make_film("1");
     const auto done = platform::run_program({.program = "/usr/bin/python3",
                                              .arguments = {"-c", R"(
@@ -164,7 +138,7 @@ print(client.receiver_controller.status.app_id, round(client.media_controller.st
 
 TEST_F(Casting, ASessionIsControlledAndTheLastLoadWins) {
     RUN_IN_OWN_NETWORK();
-    start_receiver();
+    const test::CastReceiver receiver;
     make_film("2");
     check(R"(
         const idle = { state: "idle", error: null, time: 0, duration: 0, volume: 0, muted: false,
@@ -198,12 +172,12 @@ TEST_F(Casting, ASessionIsControlledAndTheLastLoadWins) {
         expect(await steps("10.0.0.1"), ["subnet warn 192.168.77.1", "cast_absent info ", "dlna_absent info "]);
         expect(await steps("den.local", 8009), ["address fail bad device address"]);
         expect([cast.castDisconnect(), cast.castStatus()], [1.5, idle]))");
-    EXPECT_THAT(diary("LOAD").back(), HasSubstr(R"("title":"held")"));
+    EXPECT_THAT(receiver.diary("LOAD").back(), HasSubstr(R"("title":"held")"));
 }
 
 TEST_F(Casting, AReceiverThatMisbehavesEndsItsSessionAndTheLogKeepsTheIdSecret) {
     RUN_IN_OWN_NETWORK();
-    start_receiver();
+    const test::CastReceiver receiver;
     player.write("film.mkv", "no film");
     const std::string log = check(R"(
         for (const title of ["garbage", "oversized", "vanish"]) {
@@ -233,31 +207,28 @@ TEST_F(Casting, AReceiverThatMisbehavesEndsItsSessionAndTheLogKeepsTheIdSecret) 
     }
     EXPECT_LT(std::ranges::count(log, '\n'), 200) << "a receiver must not fill the disk through the log";
     EXPECT_THAT(log, testing::Not(testing::ContainsRegex("[0-9a-f]{32}")));
-    EXPECT_THAT(diary("LOAD").back(), testing::Not(testing::ContainsRegex("Secret|film")));
+    EXPECT_THAT(receiver.diary("LOAD").back(), testing::Not(testing::ContainsRegex("Secret|film")));
 }
 
 TEST_F(Casting, ATorrentIsCastWhileItDownloads) {
     RUN_IN_OWN_NETWORK();
-    start_receiver();
+    const test::CastReceiver receiver;
     make_film("4");
     const test::Swarm swarm(test::files_of(player.folder, {"film.mkv"}));
     check(fmt::format("const link = '{}', hash = '{}';", swarm.link, swarm.hash) + R"(
         const torrents = native("torrents");
-        await new Promise((done) => {
-            torrents.on("done", done);
-            torrents.torrentAdd(1, link, { seeding: false, portForward: false, encryption: "on", proxy: "" });
-        });
+        await askerOf(torrents)("torrentAdd", link, torrentPrefs);
         torrents.torrentKeep([hash], hash, 0);
         expect([await ask("castServeTorrent", hash, 0.5, "a", device.ip, false), await ask("castServeTorrent", hash, 0, "a", "den", false)],
                ["!bad file index 0.5", "!bad device address"]);
         const url = await ask("castServeTorrent", hash.toUpperCase(), 0, "film.mkv", device.ip, false);
         await played(() => cast.castLoadUrl(url, "film.mkv", 0, null)))");
-    EXPECT_THAT(diary("played"), testing::ElementsAre(played(4, 100)));
+    EXPECT_THAT(receiver.diary("played"), testing::ElementsAre(played(4, 100)));
 }
 
 TEST_F(Casting, EverythingThatIsPreparedPlaysToItsEnd) {
     RUN_IN_OWN_NETWORK();
-    start_receiver();
+    const test::CastReceiver receiver;
     make_film("9");
     player.write("words.srt", "1\n00:00:01,000 --> 00:00:02,000\nHello\n");
     check(R"(
@@ -284,13 +255,13 @@ TEST_F(Casting, EverythingThatIsPreparedPlaysToItsEnd) {
         cast.castDisconnect();
         await eventually(async () => await cast.castClearCache() >= 0 && await cast.castCacheSize() === 0))");
     const std::string whole = played(9, 225);
-    EXPECT_THAT(diary("played"),
+    EXPECT_THAT(receiver.diary("played"),
                 testing::ElementsAre(whole, whole, whole, whole, whole, HasSubstr(R"("seconds":9,)")));
 }
 
 TEST_F(Casting, AConversionThatBeganFarAheadJoinsItsEarlierSegmentsWithoutALostFrame) {
     RUN_IN_OWN_NETWORK();
-    start_receiver();
+    const test::CastReceiver receiver;
     make_film("50");
     check(R"(
         expect(await ask("castConvertEncoder"), "libx264");
@@ -304,7 +275,7 @@ TEST_F(Casting, AConversionThatBeganFarAheadJoinsItsEarlierSegmentsWithoutALostF
 
         expect((await ask("castConvertStart", [film, "ts", 45.5])).start, 45);
         expect(await ask("castLoadConverted", 0, null, false), "!not a conversion for this transport"))");
-    EXPECT_THAT(diary("played"), testing::ElementsAre(played(50, 1250)));
+    EXPECT_THAT(receiver.diary("played"), testing::ElementsAre(played(50, 1250)));
     EXPECT_THAT(cached_files(), testing::IsEmpty());
 }
 
@@ -346,7 +317,7 @@ TEST_F(Casting, AFullDiskOrAMissingFfmpegLeavesNothingHalfMade) {
 TEST_F(Casting, NoFfmpegOutlivesACancelOrTheKilledPlayer) {
     player.write("film.mkv", "");
     use_ffmpeg(R"(echo half >"$last"; echo $$ >pid; echo out_time_us=1; exec sleep 100)");
-    auto running = start(command(std::string(script_tools) + R"(
+    auto running = start(command(opening + R"(
         const prepare = () => ask("castPrepare", { path: film, audio_index: 0, transcode_audio: false, duration: 1 });
         const began = () => new Promise((done) => cast.on("prepare", done));
         const first = prepare();

@@ -309,13 +309,8 @@ TEST_F(Dlna, TheRouterTellsWhetherItForwardsTheTorrentPort) {
         exec miniupnpd -d -f router.conf -P router.pid)");
     test::configure_network("ip route add default via 192.168.77.2");
     const std::string log = check("const link = '" + swarm.link + R"(';
-        const torrents = native("torrents");
-        const answer = (command, ...values) => new Promise((done) => {
-            const own = ++lastId;
-            torrents.on("done", ({ id, value, error }) => id === own && done(value ?? error));
-            torrents[command](own, ...values);
-        });
-        const add = (portForward) => answer("torrentAdd", link, { seeding: false, portForward, encryption: "on", proxy: "" });
+        const answer = askerOf(native("torrents"));
+        const add = (portForward) => answer("torrentAdd", link, { ...torrentPrefs, portForward });
         await add(false);
         let status = await answer("torrentPortStatus", true);
         expect([status.state, status.port > 0, status.detail], ["unmapped", true, null]);

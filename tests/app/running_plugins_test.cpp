@@ -5,10 +5,10 @@
 #include <atomic>
 #include <csignal>
 
-#include "net/http.h"
 #include "net/race.h"
 #include "net/runtime.h"
 #include "net/tcp.h"
+#include "tests/app/plugin_script.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/episode.h"
 #include "tests/support/keyring_session.h"
@@ -31,50 +31,14 @@ struct RunningPlugins : ScriptedPlayer {
         }
         if (played_part() != "keyring")
             player.environment.push_back({"DBUS_SESSION_BUS_ADDRESS", "unix:path=/none"});
-        for (const std::string id : {"one", "two"}) {
-            player.write(id + "/plugin.json",
-                         R"({"id": ")" + id + R"(", "name": "N", "version": "1.0.0", "api": 1,
-                "userHosts": true, "permissions": [{"name": "net"}, {"name": "secrets"},
-                {"name": "storage", "optional": true}]})");
-            // Does what it is told.
-            player.write(id + "/main.js", R"(const api = native("pluginapi");
-                plugin.on("message", (code) => (async () => eval(code))().catch((error) => error.message).then(plugin.post));)");
-        }
+        for (const char* id : {"one", "two"}) write_obedient_plugin(player, id);
     }
 
-    // `install(id)` installs a plugin and grants it the server; `inside(id, code)` answers what the code
-    // yields in that plugin.
     std::string with_helpers(const std::string& script) const {
-        return "const server = '" + server.url() + R"js(';
-            const plugins = native("plugins");
-            const once = (source, event) => new Promise((done) => source.on(event, done));
-            async function install(id) {
-                const { plugin, incumbent } = await plugins.inspect(`${here}/${id}`);
-                await plugins.install(`${here}/${id}`, plugin.hash, incumbent, ["storage"], [], true);
-                await plugins.grantOrigin(id, server, []);
-            }
-            async function inside(id, code, digest) {
-                const { main, hash } = await plugins.source(id);
-                const isolate = isolates.start(`${id}#${digest ?? hash}`, main);
-                isolate.post(code);
-                const answer = await Promise.race([once(isolate, "message"), once(isolate, "end")]);
-                isolate.stop();
-                return answer;
-            }
-            try {)js" +
-               script + "} catch (error) { console.log(error); } ui.close();";
+        return script_tools + plugin_script(server.url()) + "try {" + script +
+               "} catch (error) { console.log(error); } ui.close();";
     }
     std::string output_of(const std::string& script) { return run(with_helpers(script)).output; }
-
-    static void serve_file(StandInService& from, const std::string& path, const std::filesystem::path& file) {
-        from.answer_with(path, [bytes = platform::read_file(file).value()](const std::string& request) {
-            const std::size_t begin = request.find("bytes=");
-            const auto range =
-                net::choose_range(request.substr(begin, request.find('\r', begin) - begin), bytes.size());
-            return http_answer(range.status, std::string_view(bytes).substr(range.first, range.length),
-                               "Content-Range: " + range.content_range.value() + "\r\n");
-        });
-    }
 
     StandInService server;
 };
@@ -239,8 +203,8 @@ TEST_F(RunningPlugins, AFilmPlaysThroughTheGateWithItsCookies) {
     StandInService secure(Scheme::https, "IP:127.0.0.1");
     StandInService home;
     make_film(player.folder / "film.mkv", "1");
-    serve_file(server, "/films/a.mkv", player.folder / "film.mkv");
-    serve_file(secure, "/a.mkv", player.folder / "film.mkv");
+    server.serve_file("/films/a.mkv", player.folder / "film.mkv");
+    secure.serve_file("/a.mkv", player.folder / "film.mkv");
     static_cast<void>(secure.environment(player.folder / "trusted.pem"));  // only the file is wanted
     server.answer(
         "/login",
@@ -301,7 +265,7 @@ TEST_F(RunningPlugins, NoContainerLeadsRoundTheGate) {
     auto home = net::TcpListener::bind(Endpoint{IpAddress::loopback_v4()}).value();
     const std::string place = home.local().text();
     make_film(player.folder / "film.mkv", "1");
-    serve_file(server, "/film", player.folder / "film.mkv");
+    server.serve_file("/film", player.folder / "film.mkv");
     server.answer("/concat", http_answer(200, "ffconcat version 1.0\nfile away\n"));
     server.answer("/away", http_redirect("http://" + place));
     server.answer("/edl", http_answer(200, "# mpv EDL v0\nrtmp://" + place + "/a\n"));
@@ -339,7 +303,7 @@ TEST_F(RunningPlugins, APreviewStaysBehindTheGate) {
     }
     server.answer("/away", tricks[0]);
     server.answer("/login", http_answer(200, "", "Set-Cookie: all=secret\r\n"));
-    serve_file(server, "/film", player.folder / "film.mkv");
+    server.serve_file("/film", player.folder / "film.mkv");
 
     EXPECT_EQ(output_of(R"js(
         await install("one");
@@ -371,14 +335,14 @@ TEST_F(RunningPlugins, BesideAProxyInTheEnvironmentTorrentsGoPastItAndFilmsThrou
     player.write("a.srt", "1\n00:00:00,000 --> 00:00:01,000\nHello\n");
     const Swarm swarm(files_of(player.folder, {"film.mkv", "a.srt"}));
     const std::string like_a_torrent = "/t/" + swarm.hash + "/0";
-    serve_file(server, "/film", player.folder / "film.mkv");
+    server.serve_file("/film", player.folder / "film.mkv");
     server.answer("/away", http_redirect(home.url("/")));
     server.answer(like_a_torrent, http_redirect(home.url("/")));
     for (const char* name : {"http_proxy", "all_proxy"}) player.environment.push_back({name, proxy.url()});
 
     EXPECT_EQ(output_of(fmt::format("const link = '{}', hash = '{}';", swarm.link, swarm.hash) + R"js(
         const torrents = native("torrents");
-        torrents.torrentAdd(1, link, { seeding: false, portForward: false, encryption: "on", proxy: "" });
+        torrents.torrentAdd(1, link, torrentPrefs);
         const [film, subtitles] = (await once(torrents, "done")).value.files;
         torrents.torrentKeep([hash], hash, 0);
         torrents.torrentProbe(2, film.url);
@@ -400,8 +364,8 @@ TEST_F(RunningPlugins, BesideAProxyInTheEnvironmentTorrentsGoPastItAndFilmsThrou
 }
 
 TEST_F(RunningPlugins, TheIntroOfAPluginsFilmIsFound) {
-    serve_file(server, "/1", Episode(1, 910).play(7, 30, 60).write(player.folder / "1.wav"));
-    serve_file(server, "/2", Episode(2, 910).play(7, 100, 60).write(player.folder / "2.wav"));
+    server.serve_file("/1", Episode(1, 910).play(7, 30, 60).write(player.folder / "1.wav"));
+    server.serve_file("/2", Episode(2, 910).play(7, 100, 60).write(player.folder / "2.wav"));
     EXPECT_EQ(output_of(R"js(
         await install("one");
         const film = (name) => ({ plugin: "one", reference: `plugin://one/${name}`, address: `${server}/${name}` });

@@ -1,6 +1,7 @@
 // The module "torrents" in the real program.
 #include <gmock/gmock.h>
 
+#include "tests/app/script_tools.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/episode.h"
 #include "tests/support/eventually.h"
@@ -14,21 +15,10 @@ namespace {
 using test::eventually;
 
 struct Torrents : test::ScriptedPlayer {
-    // `ask` resolves to a command's value, or to "!" and its error. `expect` compares JSON, key order
-    // included.
     void check(const std::string& script) {
-        const auto done = run(R"(
+        const auto done = run(test::script_tools + R"(
             const torrents = native("torrents");
-            const prefs = { seeding: false, portForward: false, encryption: "on", proxy: "" };
-            let lastId = 0;
-            const ask = (command, ...values) => new Promise((done) => {
-                const own = ++lastId;
-                torrents.on("done", ({ id, ok, value, error }) => id === own && done(ok ? value : "!" + error));
-                torrents[command](own, ...values);
-            });
-            const expect = (got, wanted) => {
-                if (JSON.stringify(got) !== JSON.stringify(wanted)) console.log(JSON.stringify({ got, wanted }));
-            };
+            const ask = askerOf(torrents);
             try {)" + script + "; console.log('end'); } finally { ui.close(); }");
         EXPECT_EQ(done.output, "end\n") << done.errors;
     }
@@ -76,7 +66,7 @@ TEST_F(Torrents, ATorrentIsOpenedProbedDownloadedAndForgotten) {
           R"(
         await ask("torrentSetDir", here + "/films");
         const home = `${here}/films/Show [${hash}]`;
-        const added = await ask("torrentAdd", link, prefs);
+        const added = await ask("torrentAdd", link, torrentPrefs);
         const [film, subtitles] = added.files;
         expect(added, { info_hash: hash, name: "Show", files: [{ index: 0, path: "film.mkv", size, url: film.url }, subtitles],
                         trackers: [tracker], created: home });
@@ -120,7 +110,7 @@ TEST_F(Torrents, WhatHasArrivedWhenThePlayerEndsIsThereAtTheNextStart) {
     RUN_IN_OWN_NETWORK();
     const test::Swarm swarm({.length = 8 << 20}, 200'000);
     const std::string opening = "const link = '" + swarm.link + R"(';
-        const { info_hash: hash } = await ask("torrentAdd", link, prefs);
+        const { info_hash: hash } = await ask("torrentAdd", link, torrentPrefs);
         const status = () => ask("torrentStatus", hash, 0);)";
     check(opening + R"(
         torrents.torrentKeep([hash], hash, 0);
@@ -139,7 +129,7 @@ TEST_F(Torrents, TheIntroAndTheCreditsAreFoundInEpisodesThatAreNotThereYet) {
     test::Episode(2, 900).play(7, 200, 60).play(8, 800, 45).write(player.folder / "2.wav");
     const test::Swarm swarm(test::files_of(player.folder, {"1.wav", "2.wav"}));
     check("const link = '" + swarm.link + R"(';
-        const { info_hash: infoHash } = await ask("torrentAdd", link, prefs);
+        const { info_hash: infoHash } = await ask("torrentAdd", link, torrentPrefs);
         torrents.torrentKeep([infoHash], infoHash, 0);
         const find = async (kind) => {
             const found = await ask("torrentSkipFind", kind, { infoHash, index: 0 }, [[infoHash, 1]], 900, true);
@@ -165,7 +155,7 @@ TEST_F(Torrents, AFeedLeadsToATorrentThatNeedsNoPeerToOpen) {
         expect(await ask("feedRead", web + "/a.torrent", ""), "!not_feed");
         expect(await ask("feedTorrent", web + "/feed", ""), "!not_torrent");
         const { info_hash, name } = await ask("feedTorrent", web + "/a.torrent", "");
-        expect((await ask("torrentAdd", "magnet:?xt=urn:btih:" + info_hash, prefs)).name, name);
+        expect((await ask("torrentAdd", "magnet:?xt=urn:btih:" + info_hash, torrentPrefs)).name, name);
         expect(await ask("netInterfaces"), { interfaces: [], direct: null, via: null, via_vpn: false });
     )");
 }

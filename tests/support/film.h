@@ -25,4 +25,12 @@ inline void make_film(const std::filesystem::path& file, const std::string& seco
                 "sine=d=" + seconds, "-c:v", "mpeg4", "-c:a", "pcm_s16le", file.native()});
 }
 
+// The same as receivers take its picture, with a keyframe each second.
+inline void make_h264_film(const std::filesystem::path& file, const std::string& seconds,
+                           const std::string& size = "64x48") {
+    run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=r=25:s=" + size + ":d=" + seconds, "-f", "lavfi", "-i",
+                "sine=d=" + seconds, "-c:v", "libx264", "-preset", "ultrafast", "-g", "25", "-c:a", "flac",
+                file});
+}
+
 }  // namespace qv::test

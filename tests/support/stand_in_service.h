@@ -19,6 +19,7 @@
 #include <vector>
 
 #include "base/numbers.h"
+#include "net/http.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/locked.h"
@@ -56,6 +57,16 @@ public:
     }
     void answer(const std::string& path, std::string text) {
         answer_with(path, [text = std::move(text)](const std::string&) { return text; });
+    }
+    // Answers requests for a range of the file.
+    void serve_file(const std::string& path, const std::filesystem::path& file) {
+        answer_with(path, [bytes = platform::read_file(file).value()](const std::string& request) {
+            const std::size_t begin = request.find("bytes=");
+            const auto range =
+                net::choose_range(request.substr(begin, request.find('\r', begin) - begin), bytes.size());
+            return http_answer(range.status, std::string_view(bytes).substr(range.first, range.length),
+                               "Content-Range: " + range.content_range.value() + "\r\n");
+        });
     }
 
     std::uint16_t port() const { return server_.port(); }

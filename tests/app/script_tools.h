@@ -1,0 +1,37 @@
+// What the scripts of a ScriptedPlayer begin with, whichever module they test.
+#pragma once
+
+#include <string>
+
+namespace qv::test {
+
+// `once(source, event)` resolves to the next payload. `askerOf(module)` returns a function that calls a
+// command which answers by "done", and resolves to its value or to "!" and its error. `expect` compares JSON,
+// key order included, and `eventually` waits for a condition; both print what is wrong and nothing else.
+inline const std::string script_tools = R"(
+    const once = (source, event) => new Promise((done) => source.on(event, done));
+    function askerOf(module) {
+        const waiting = new Map();
+        let lastId = 0;
+        module.on("done", ({ id, ok, value, error }) => {
+            if (!waiting.has(id)) console.log("a second answer to " + id);
+            waiting.get(id)(ok ? value : "!" + error);
+            waiting.delete(id);
+        });
+        return (command, ...values) => new Promise((done) => {
+            waiting.set(++lastId, done);
+            module[command](lastId, ...values);
+        });
+    }
+    const expect = (got, wanted) => {
+        if (JSON.stringify(got) !== JSON.stringify(wanted)) console.log(JSON.stringify({ got, wanted }));
+    };
+    const eventually = async (condition, state = () => "") => {
+        for (const end = Date.now() + 40000; !(await condition()); await sleep(10)) {
+            if (Date.now() > end) return console.log("never " + condition + JSON.stringify(state()));
+        }
+    };
+    const torrentPrefs = { seeding: false, portForward: false, encryption: "on", proxy: "" };
+)";
+
+}  // namespace qv::test
