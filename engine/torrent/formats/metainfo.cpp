@@ -131,6 +131,10 @@ std::string decode_name(std::string_view bytes, std::string_view encoding) {
 }
 
 FileAttributes read_file_attributes(std::string_view letters) {
+    // Only the first, however many a hostile torrent has.
+    if (const auto unknown = letters.find_first_not_of("phxl"); unknown != std::string_view::npos)
+        platform::log_debug("tavex::session", "unknown file attribute {}",
+                            qv::quoted(letters.substr(unknown, 1)));
     return {.padding = letters.contains('p'),
             .hidden = letters.contains('h'),
             .executable = letters.contains('x'),

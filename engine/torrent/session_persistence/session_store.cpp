@@ -6,6 +6,7 @@
 #include "engine/torrent/session_persistence/store_files.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/open_file.h"
 
 namespace qv::engine {
 namespace {
@@ -85,7 +86,9 @@ Bytes JsonSessionPersistenceStore::read_torrent_bytes(const Id160& info_hash) co
     const auto path = torrent_file_path(folder_, info_hash);
     const auto content = platform::read_file(path);
     if (content) return {content->begin(), content->end()};
-    warn_about_file("error opening torrent bytes file", content.error(), path);
+    const bool opens = platform::File::open(path, platform::OpenFor::reading).has_value();
+    warn_about_file(opens ? "error reading torrent bytes file" : "error opening torrent bytes file",
+                    content.error(), path);
     return {};
 }
 

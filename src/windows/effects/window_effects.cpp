@@ -121,7 +121,7 @@ bool WindowEffects::window_resized(const platform::Resized& resized) {
 void WindowEffects::window_moved(platform::Point position) {
     trace_window_pos_change(window_.window(), keeps_size, "in");
     fullscreen_trace().write("move wparam 0 {},{}", position.x, position.y);
-    player_->layer.change([&](Placement& placement, auto) { placement.window_moved(position); });
+    player_->layer.change([&](Placement& placement, auto now) { placement.window_moved(position, now); });
     trace_window_pos_changed(window_.window(), keeps_size);
 }
 

@@ -48,10 +48,10 @@ void JumpCover::take_off() {
     if (std::exchange(on_, false)) fullscreen_trace().add("jump cover off");
 }
 
-void JumpCover::release(Time now) {
+void JumpCover::release(const std::optional<platform::Rect>& box, Time now) {
     if (std::exchange(fit_pending_, false) && glass_read_) {
         fit_held_since_ = now;
-        fullscreen_trace().add("fit cover held for the picture");
+        fullscreen_trace().write("fit cover held for the picture at {}", text_of(box));
     }
     if (!fit_held_since_) take_off();
 }

@@ -29,8 +29,9 @@ public:
     void take_off();
     // The next `release` holds it as the fit cover, if there is glass.
     void await_fit() { fit_pending_ = true; }
-    // The interface has followed the jump, or has had its time.
-    void release(Time now);
+    bool awaits_fit() const { return fit_pending_; }
+    // The interface has followed the jump, or has had its time. The picture's `box` is for the trace.
+    void release(const std::optional<platform::Rect>& box, Time now);
 
     // From a new box of the interface until the next frame, which is worth a little more time.
     void set_layout_pending(bool pending) { layout_pending_ = pending; }

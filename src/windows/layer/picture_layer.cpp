@@ -30,6 +30,20 @@ std::string place_text(const std::optional<host::Place>& place) {
     return fmt::format("{}x{} at {},{}", place->width, place->height, place->x, place->y);
 }
 
+// Making a visual or its clip cannot fail.
+void log_attach(std::uint32_t count, const host::LayerSite& site) {
+    if (!site.composition) {
+        return platform::log_line(
+            "[quorvane mpv] picture: attach {}: window {} has no composition; nothing can be shown under it",
+            count, site.window->id());
+    }
+    platform::log_line(
+        "[quorvane mpv] picture: attach {}: window {}, device {}, underlay {}, visual made true, clipped "
+        "true",
+        count, site.window->id(), static_cast<const void*>(site.composition),
+        static_cast<const void*>(site.parent));
+}
+
 class HostLayer final : public host::Layer {
 public:
     explicit HostLayer(PictureLayer& picture) : picture_(picture) {}
@@ -58,8 +72,7 @@ void PictureLayer::attach_layer(const host::LayerSite& site) {
     visuals_.reset();
     if (site.composition) visuals_.emplace(site);
     placement_.set_client(site.window->state().client);
-    platform::log_line("[quorvane mpv] picture: attach {}: {}", counts_.attaches,
-                       visuals_ ? "the window shows pictures" : "the window can show no pictures");
+    log_attach(counts_.attaches, site);
 }
 
 void PictureLayer::place_layer(const std::optional<host::Place>& place) {
@@ -139,8 +152,10 @@ PictureLayer::Change::~Change() { layer_.carry_out(now); }
 void PictureLayer::carry_out(Time now) {
     placement_.advance(now);
     // A commit brings a frame, also while the film is paused.
-    if (visuals_ && (visuals_->update(placement_, shape(), swap_chain_) || placement_.waits_for_frames()))
+    if (visuals_ && (visuals_->update(placement_, shape(), swap_chain_) || placement_.waits_for_frames())) {
+        placement_.trace_commit(now);
         site_.composition->commit();
+    }
 
     const bool moved = std::exchange(notified_box_, placement_.box()) != placement_.box();
     const auto place = placement_.wanted();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/log.h"
 #include "src/home/switches.h"
 #include "src/windows/layer/picture_fit.h"
 #include "src/windows/layer/window_trace.h"
@@ -12,6 +13,7 @@ namespace qv::windows {
 namespace {
 
 using namespace std::chrono_literals;
+using platform::Point;
 using platform::Rect;
 using platform::Size;
 using std::chrono::milliseconds;
@@ -28,6 +30,13 @@ constexpr auto landing_busy_for = 1s;
 constexpr auto new_chain_busy_for = 520ms;
 
 double area_of(Size size) { return size.width * 1.0 * size.height; }
+
+std::string origin_text(Point origin) { return fmt::format("{},{}", origin.x, origin.y); }
+
+std::string time_left_text(const std::optional<Glide>& glide, Placement::Time now) {
+    if (!glide) return "none";
+    return fmt::format("{:.1f} ms", std::max(platform::to_ms(glide->deadline) - platform::to_ms(now), 0.0));
+}
 
 }  // namespace
 
@@ -57,7 +66,20 @@ void Placement::follow_interface(Time now) {
 
 bool Placement::at_rest() const { return following_ == Following::no && !changing_fullscreen(); }
 
-void Placement::window_moved(platform::Point origin) {
+void Placement::log_move(Point origin, Time now) const {
+    fullscreen_trace().write(
+        "fs_landed origin {} pending {} enter_origin {} until {} landing {} full_origin {} bounds {}",
+        origin_text(origin), entry_.has_value(), entry_ ? origin_text(entry_->origin) : "none",
+        time_left_text(glide_, now), exit_.has_value(), exit_ ? origin_text(exit_->origin) : "none",
+        text_of(box_));
+    const bool leaves = exit_ && exit_->origin == Point{client_.x, client_.y} && origin != exit_->origin;
+    if (!leaves) return;
+    platform::log_line("[quorvane mpv] fs-anim landed: origin {} -> {}, animation left {}",
+                       origin_text(exit_->origin), origin_text(origin), time_left_text(glide_, now));
+}
+
+void Placement::window_moved(Point origin, Time now) {
+    log_move(origin, now);
     client_.x = origin.x;
     client_.y = origin.y;
     if (entry_ || exit_) return land();
@@ -101,7 +123,7 @@ void Placement::jump_from(Size before, Time now) {
 
 void Placement::end_jump(Time now) {
     jump_.reset();
-    jump_cover.release(now);
+    jump_cover.release(box_, now);
     follow_interface(now);
 }
 
@@ -195,7 +217,7 @@ void Placement::land() {
 bool Placement::record_fs_enter(milliseconds duration, Time now) {
     if (!box_) return false;
     windowed_bounds_ = Rect{box_->x + client_.x, box_->y + client_.y, box_->width, box_->height};
-    entry_ = Entry{now, duration};
+    entry_ = Entry{now, duration, {client_.x, client_.y}};
     exit_.reset();
     fullscreen_trace().write("fs_enter bounds {} screen {}", text_of(box_), text_of(windowed_bounds_));
     return true;
@@ -204,7 +226,7 @@ bool Placement::record_fs_enter(milliseconds duration, Time now) {
 bool Placement::start_fs_exit(milliseconds duration, Time now) {
     if (!box_ || !windowed_bounds_ || !start_fs_animation(*box_, windowed_box(), duration, now)) return false;
     entry_.reset();
-    exit_ = Exit{now, glide_->deadline + exit_limit};
+    exit_ = Exit{now, glide_->deadline + exit_limit, {client_.x, client_.y}};
     fullscreen_trace().write("fs_exit from {} to {}", text_of(glide_->from), text_of(glide_->to));
     return true;
 }
@@ -275,7 +297,11 @@ void Placement::advance(Time now) {
     if (entry_ && now >= entry_->since + entry_limit) entry_.reset();
     if (glide_ && now >= glide_->deadline) glide_.reset();
     if (exit_ && now >= exit_->limit) exit_.reset();
-    if (jump_ && now >= jump_->since + jump_limit) end_jump(now);
+    if (jump_ && now >= jump_->since + jump_limit) {
+        if (jump_cover.awaits_fit())
+            fullscreen_trace().add("fit wait: the hold passed with no page frame to begin it");
+        end_jump(now);
+    }
     if (const auto limit = jump_cover.limit(); limit && now >= *limit)
         resize_trace().add("fit cover: its limit passed with no page frame to end it");
     if (box_) jump_cover.backdrop_fit_cover_off(std::nullopt, wanted_size(), now);
@@ -300,5 +326,12 @@ std::optional<Placement::Time> Placement::next_deadline(Time now) const {
 }
 
 bool Placement::waits_for_frames() const { return jump_ || jump_cover.limit() || ground_cover.limit(); }
+
+void Placement::trace_commit(Time now) const {
+    if (!fullscreen_trace().on()) return;
+    fullscreen_trace().write("apply commit true animating {} bounds {} chain {} pending {} landing {}",
+                             glide_ && now < glide_->deadline, text_of(box_), text_of(swap_chain_),
+                             entry_.has_value(), exit_.has_value());
+}
 
 }  // namespace qv::windows

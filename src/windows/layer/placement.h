@@ -60,7 +60,7 @@ public:
     // --- The window and the interface ---
 
     void set_client(platform::Rect client) { client_ = client; }
-    void window_moved(platform::Point origin);
+    void window_moved(platform::Point origin, Time now);
     void window_resized(platform::Size size, Time now);
     void place(const std::optional<platform::Rect>& box, Time now);
     void frame_shown(std::optional<std::uint64_t> backdrop, Time now);
@@ -100,6 +100,8 @@ public:
     // When there is more to end.
     std::optional<Time> next_deadline(Time now) const;
     bool waits_for_frames() const;
+    // Writes to the fullscreen trace what a commit is about to show.
+    void trace_commit(Time now) const;
 
     const std::optional<platform::Rect>& box() const { return box_; }
     const std::optional<Glide>& glide() const { return glide_; }
@@ -121,10 +123,12 @@ private:
     struct Entry {
         Time since;
         std::chrono::milliseconds duration{};
+        platform::Point origin;  // of the client area, then
     };
     struct Exit {
         Time since;
         Time limit;
+        platform::Point origin;  // likewise
         bool resized = false;
     };
 
@@ -138,6 +142,7 @@ private:
     void jump_from(platform::Size before, Time now);
     void end_jump(Time now);
     void land();
+    void log_move(platform::Point origin, Time now) const;
     bool start_fs_animation(platform::Rect from, platform::Rect to, std::chrono::milliseconds duration,
                             Time now);
 

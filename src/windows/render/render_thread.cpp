@@ -39,7 +39,8 @@ constexpr int max_retries = 3;  // in a row
 // Failures share one count of lines for a thread's life.
 constexpr int max_logged_failures = 20;
 constexpr int max_logged_render_errors = 5;
-constexpr auto rest = 150ms;  // longer than mpv ever leaves between two frames of a film
+constexpr auto nothing_to_show_on_interval = 2s;  // between two such lines
+constexpr auto rest = 150ms;                      // longer than mpv ever leaves between two frames of a film
 
 // What draws, and what is drawn into. Made anew when the graphics card was lost.
 struct RenderResources {
@@ -140,6 +141,7 @@ private:
         if (new_frame && next.follows_display) pace();
         const bool nothing_new = next.repeated && !player_.picture.frame_blending_active && !redraw;
         if (!target || nothing_new) {
+            if (!target) log_nothing_to_show_on();
             skip();
             return swap_chain ? Result<>() : fail(swap_chain.error());
         }
@@ -163,6 +165,19 @@ private:
         resources_->renderer->skip();
         resources_->renderer->shown();
         ++counts_.skipped;
+    }
+
+    // Only in the routes `split`, `video` and `element`, which are for finding faults.
+    void log_nothing_to_show_on() {
+        if (player_.route == OutputRoute::ux_layer || player_.route == OutputRoute::layer) return;
+        const auto now = Clock::now();
+        if (now - nothing_to_show_on_logged_ <= nothing_to_show_on_interval) return;
+        if (player_.layer.wanted()) return;  // it is only the swap chain that is missing
+        nothing_to_show_on_logged_ = now;
+        const auto box = player_.layer.placement().box();
+        const platform::Size element = box ? box->size() : platform::Size();
+        log_line("[quorvane mpv] nothing to show on: element {}x{} visible false display known {}",
+                 element.width, element.height, player_.display.get().has_value());
     }
 
     // Presents at `due`, or at once. An error of mpv's own is no failure of the turn: the same frame would
@@ -309,6 +324,7 @@ private:
     Clock::duration average_{};              // that drawing a frame takes
     std::uint64_t last_swap_chain_ = 0;
     std::uint64_t presents_of_swap_chain_ = 0;
+    Clock::time_point nothing_to_show_on_logged_ = Clock::now();
     int logged_failures_ = 0;
     int retries_ = 0;
 };

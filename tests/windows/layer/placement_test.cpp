@@ -59,7 +59,7 @@ TEST_F(PlacementTest, JumpsAheadOfTheInterfaceForThreeFrames) {
 TEST_F(PlacementTest, KeepsThePictureOnTheDesktopWhileFullscreenChanges) {
     EXPECT_FALSE(placement.start_fs_exit(220ms, now));
     ASSERT_TRUE(placement.record_fs_enter(220ms, now));
-    placement.window_moved({0, 0});
+    placement.window_moved({0, 0}, now);
     placement.window_resized(large.size(), now);
     EXPECT_EQ(placement.box(), Rect(400, 300, 640, 360));
     placement.place(large, now);
@@ -72,7 +72,7 @@ TEST_F(PlacementTest, KeepsThePictureOnTheDesktopWhileFullscreenChanges) {
     ASSERT_TRUE(placement.start_fs_exit(220ms, now));
     pass(220ms);
     EXPECT_EQ(placement.box(), Rect(400, 300, 640, 360));
-    placement.window_moved({400, 300});  // the new place comes first, with the old size
+    placement.window_moved({400, 300}, now);  // the new place comes first, with the old size
     placement.place(large, now);
     EXPECT_EQ(placement.box(), small);
     placement.window_resized(small.size(), now);
@@ -85,7 +85,7 @@ TEST_F(PlacementTest, AGlideStartsFromTheOldPlaceThoughTheSizeCameBeforeTheMove)
     placement.window_resized(large.size(), now);
     placement.place(large, now);
     const std::uint32_t first = placement.glide()->number;
-    placement.window_moved({0, 0});
+    placement.window_moved({0, 0}, now);
     EXPECT_EQ(placement.glide()->from, Rect(400, 300, 640, 360));
     EXPECT_NE(placement.glide()->number, first);
     EXPECT_EQ(placement.box(), large);
@@ -93,10 +93,10 @@ TEST_F(PlacementTest, AGlideStartsFromTheOldPlaceThoughTheSizeCameBeforeTheMove)
 
 TEST_F(PlacementTest, ThePictureIsSharpAtOnceWhenTheWindowLandsBeforeItsGlideEnds) {
     placement.record_fs_enter(220ms, now);
-    placement.window_moved({0, 0});
+    placement.window_moved({0, 0}, now);
     placement.place(large, now);
     placement.start_fs_exit(5s, now);
-    placement.window_moved({400, 300});
+    placement.window_moved({400, 300}, now);
     EXPECT_LE(placement.wanted()->settles_at, now);
 }
 
@@ -112,7 +112,7 @@ TEST_F(PlacementTest, APictureHiddenDuringAMorphAsksForNoFramesAfterIt) {
 
 TEST_F(PlacementTest, RecoversWhenTheDesktopRefusesFullscreen) {
     placement.record_fs_enter(220ms, now);
-    placement.window_moved({500, 300});
+    placement.window_moved({500, 300}, now);
     pass(2s);
     EXPECT_EQ(placement.box(), small);
     EXPECT_TRUE(placement.morph_accepts({}));

@@ -32,12 +32,19 @@ public:
             } else if (!peer_.is_interested() && peer_.is_seed(torrent_.info().lengths)) {
                 co_return co_await disconnect();
             }
-            co_await net::race(std::move(new_pieces), std::move(bitfield_changed),
-                               net::sleep_for(idle_period));
+            const auto woken_by = co_await net::race(std::move(new_pieces), std::move(bitfield_changed),
+                                                     net::sleep_for(idle_period));
+            if (!finished) log_wake_up(woken_by.index() == 2);
         }
     }
 
 private:
+    void log_wake_up(bool by_timer) const {
+        platform::log_debug(live_log_target, "{} addr={}",
+                            by_timer ? "woken up by sleep timer" : "woken up, new pieces might be available",
+                            peer_.address().text());
+    }
+
     Result<> set_interested(bool interested) {
         if (std::exchange(interested_sent_, interested) == interested) return {};
         const Message news = interested ? Message(message::Interested{}) : Message(message::NotInterested{});

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "engine/torrent/formats/log_targets.h"
+#include "platform/log.h"
+
 namespace qv::engine {
 namespace {
 
@@ -58,8 +61,14 @@ void LivePeerState::set_choked(bool choked) {
 }
 
 void LivePeerState::set_request_window(std::size_t requests) {
+    const std::size_t window = std::min(requests, max_request_window);
     const std::scoped_lock lock(mutex_);
-    request_window_ = std::min(requests, max_request_window);
+    if (window != request_window_) {
+        platform::log_debug(live_log_target,
+                            "updated peer request window from extended handshake reqq={} request_window={}",
+                            requests, window);
+    }
+    request_window_ = window;
     request_slots_changed_.notify_all();
 }
 
