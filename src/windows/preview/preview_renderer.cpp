@@ -11,6 +11,12 @@ using platform::Clock;
 using platform::Picture;
 using platform::PixelFormat;
 
+namespace {
+
+constexpr std::chrono::seconds slow_frame{2};
+
+}  // namespace
+
 PreviewRenderer::PreviewRenderer(Mpv& mpv, const PreviewCoreOptions& options)
     : mpv_(mpv),
       in_memory_(options.in_memory),
@@ -141,7 +147,11 @@ Result<Picture> PreviewRenderer::read_back() {
     const std::scoped_lock lock(buffer_mutex_);
     if (!texture_) return pixels_;
     QV_TRY(const auto use, use_device());
-    return device_->read(*texture_, format_);
+    const auto began = Clock::now();
+    auto picture = device_->read(*texture_, format_);  // waits for the card, however long it takes
+    if (Clock::now() - began > slow_frame)
+        log_preview("the GPU did not finish a frame within {} s", slow_frame.count());
+    return picture;
 }
 
 }  // namespace qv::windows
