@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "net/curl_transfer.h"
+#include "net/libcurl.h"
 #include "platform/descriptor.h"
 #include "platform/threads.h"
 
@@ -99,21 +100,21 @@ const HttpClientSettings& settings_of(const CurlPool& pool) { return pool.settin
 
 CurlPool::~CurlPool() {
     if (!multi_) return;
-    curl_multi_cleanup(multi_);
+    libcurl().multi_cleanup(multi_);
     CurlThread::shared().remove(this);
 }
 
 void CurlPool::start(std::shared_ptr<CurlTransfer> transfer) {
     if (!multi_) {
-        multi_ = curl_multi_init();
-        curl_multi_setopt(multi_, CURLMOPT_SOCKETDATA, this);
-        curl_multi_setopt(
+        multi_ = libcurl().multi_init();
+        libcurl().multi_setopt(multi_, CURLMOPT_SOCKETDATA, this);
+        libcurl().multi_setopt(
             multi_, CURLMOPT_SOCKETFUNCTION, +[](CURL*, curl_socket_t socket, int what, void* self, void*) {
                 CurlThread::shared().watch(socket, what, static_cast<CurlPool*>(self));
                 return 0;
             });
-        curl_multi_setopt(multi_, CURLMOPT_TIMERDATA, this);
-        curl_multi_setopt(
+        libcurl().multi_setopt(multi_, CURLMOPT_TIMERDATA, this);
+        libcurl().multi_setopt(
             multi_, CURLMOPT_TIMERFUNCTION, +[](CURLM*, long ms, void* self) {
                 static_cast<CurlPool*>(self)->timer_ =
                     ms < 0 ? never : Clock::now() + std::chrono::milliseconds(ms);
@@ -138,7 +139,7 @@ void CurlPool::end(const std::shared_ptr<CurlTransfer>& transfer) {
 
 void CurlPool::on_socket(int socket, int what) {
     int running = 0;
-    curl_multi_socket_action(multi_, socket, what, &running);
+    libcurl().multi_socket_action(multi_, socket, what, &running);
 }
 
 Clock::time_point CurlPool::tick(Clock::time_point now) {
@@ -163,7 +164,7 @@ Clock::time_point CurlPool::tick(Clock::time_point now) {
 
 void CurlPool::collect_finished() {
     int left = 0;
-    while (CURLMsg* message = curl_multi_info_read(multi_, &left)) {
+    while (CURLMsg* message = libcurl().multi_info_read(multi_, &left)) {
         if (message->msg != CURLMSG_DONE) continue;
         CURLcode code = message->data.result;
         auto found = std::ranges::find(transfers_, message->easy_handle, &CurlTransfer::easy);
@@ -228,7 +229,7 @@ void CurlThread::watch(int socket, int what, CurlPool* pool) {
 }
 
 void CurlThread::run() {
-    curl_global_init(CURL_GLOBAL_DEFAULT);
+    libcurl().global_init(CURL_GLOBAL_DEFAULT);
     std::array<epoll_event, 64> events;
     Clock::time_point next = never;
     while (true) {
@@ -273,6 +274,7 @@ void CurlThread::run() {
 
 Result<std::shared_ptr<CurlTransfer>> start_transfer(std::shared_ptr<CurlPool> pool,
                                                      TransferRequest request) {
+    QV_TRY(load_libcurl());
     QV_TRY(CurlThread::shared().start());
     auto transfer = std::make_shared<CurlTransfer>(std::move(pool), std::move(request));
     CurlThread::shared().post([transfer] { transfer->pool()->start(transfer); });

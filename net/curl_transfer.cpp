@@ -8,6 +8,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "net/http_head.h"
+#include "net/libcurl.h"
 #include "net/socket.h"
 
 namespace qv::net {
@@ -55,7 +56,7 @@ bool is_on_this_machine(const std::string& url) {
 
 template <class Value>
 void set(CURL* easy, CURLoption option, Value value) {
-    curl_easy_setopt(easy, option, value);
+    libcurl().easy_setopt(easy, option, value);
 }
 
 }  // namespace
@@ -63,7 +64,7 @@ void set(CURL* easy, CURLoption option, Value value) {
 void CurlTransfer::start(CURLM* multi) {
     const HttpClientSettings& settings = settings_of(*pool_);
     last_byte_ = Clock::now();
-    easy_ = curl_easy_init();
+    easy_ = libcurl().easy_init();
 
     set(easy_, CURLOPT_URL, request_.url.c_str());
     set(easy_, CURLOPT_PROTOCOLS_STR, "http,https");
@@ -106,8 +107,8 @@ void CurlTransfer::start(CURLM* multi) {
             });
         // libcurl would name a type of its own, and wait for 100 Continue before it sends a long body.
         if (!request_.headers.find("content-type"))
-            header_lines_ = curl_slist_append(header_lines_, "Content-Type:");
-        header_lines_ = curl_slist_append(header_lines_, "Expect:");
+            header_lines_ = libcurl().slist_append(header_lines_, "Content-Type:");
+        header_lines_ = libcurl().slist_append(header_lines_, "Expect:");
     }
     if (request_.method == "HEAD") {
         set(easy_, CURLOPT_NOBODY, 1L);
@@ -116,7 +117,7 @@ void CurlTransfer::start(CURLM* multi) {
     }
     for (const auto& [name, value] : request_.headers) {
         std::string line = value.empty() ? name + ";" : name + ": " + value;
-        header_lines_ = curl_slist_append(header_lines_, line.c_str());
+        header_lines_ = libcurl().slist_append(header_lines_, line.c_str());
     }
     set(easy_, CURLOPT_HTTPHEADER, header_lines_);
 
@@ -151,20 +152,20 @@ void CurlTransfer::start(CURLM* multi) {
             static_cast<CurlTransfer*>(self)->configure_tls(static_cast<SSL_CTX*>(context));
             return CURLE_OK;
         });
-    curl_multi_add_handle(multi, easy_);
+    libcurl().multi_add_handle(multi, easy_);
 }
 
 CURLcode CurlTransfer::resume() {
     if (!easy_ || !paused_) return CURLE_OK;
     paused_ = false;
     last_byte_ = Clock::now();
-    return curl_easy_pause(easy_, CURLPAUSE_CONT);
+    return libcurl().easy_pause(easy_, CURLPAUSE_CONT);
 }
 
 void CurlTransfer::end(CURLM* multi) {
-    curl_multi_remove_handle(multi, easy_);
-    curl_easy_cleanup(easy_);
-    curl_slist_free_all(header_lines_);
+    libcurl().multi_remove_handle(multi, easy_);
+    libcurl().easy_cleanup(easy_);
+    libcurl().slist_free_all(header_lines_);
     easy_ = nullptr;
 }
 
@@ -220,7 +221,7 @@ bool CurlTransfer::read_header(std::string_view line) {
 bool CurlTransfer::end_head() {
     // libcurl's reading of the status line decides whether a body follows, so there must be no second one.
     long status = 0;
-    curl_easy_getinfo(easy_, CURLINFO_RESPONSE_CODE, &status);
+    libcurl().easy_getinfo(easy_, CURLINFO_RESPONSE_CODE, &status);
     if (status < 200 && status != 101) {
         head_ = {};
         return true;
@@ -259,7 +260,7 @@ std::size_t CurlTransfer::read_body(std::string_view bytes) {
         if (full) inbox.full = true;
     }
     // From here until resume(), also when the reader has emptied the inbox already.
-    if (full && !std::exchange(paused_, true)) curl_easy_pause(easy_, CURLPAUSE_RECV);
+    if (full && !std::exchange(paused_, true)) libcurl().easy_pause(easy_, CURLPAUSE_RECV);
     received_ += bytes.size();
     has_new_bytes_ = true;
     return bytes.size();
@@ -313,7 +314,7 @@ bool CurlTransfer::check_certificate(X509_STORE_CTX* chain) {
 
 HttpError CurlTransfer::describe(CURLcode code) const {
     auto kind = ErrorKind::other;
-    std::string text = curl_easy_strerror(code);
+    std::string text = libcurl().easy_strerror(code);
     switch (code) {
         case CURLE_OPERATION_TIMEDOUT: kind = ErrorKind::timed_out; break;
         case CURLE_COULDNT_RESOLVE_HOST: kind = ErrorKind::not_found; break;
@@ -325,7 +326,8 @@ HttpError CurlTransfer::describe(CURLcode code) const {
             if (address_refused_ && !address_allowed_) {
                 kind = ErrorKind::access_denied;
                 text = "the server's address is not allowed";
-            } else if (long reason = 0; curl_easy_getinfo(easy_, CURLINFO_OS_ERRNO, &reason), reason != 0) {
+            } else if (long reason = 0;
+                       libcurl().easy_getinfo(easy_, CURLINFO_OS_ERRNO, &reason), reason != 0) {
                 text += ": " + Error::from_system(static_cast<int>(reason)).text();
             }
             break;

@@ -12,7 +12,7 @@ namespace qv::platform {
 
 Result<Library> Library::load(const std::filesystem::path& path) {
     QV_TRY(check_path(path));
-    void* handle = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+    void* handle = ::dlopen(path.c_str(), RTLD_LAZY | RTLD_LOCAL);
     if (!handle) return fail(::dlerror());
     return Library(handle);
 }
