@@ -31,12 +31,12 @@ bool is_composited(xcb_connection_t* connection, xcb_window_t root) {
 
 }  // namespace
 
-void Curtain::close(xcb_connection_t* connection, Rect area) {
+bool Curtain::close(xcb_connection_t* connection, Rect area) {
     const std::scoped_lock lock(mutex_);
     released_ = false;
-    if (connection_ != nullptr) return;
+    if (connection_ != nullptr) return false;
     const auto* shape = xcb_get_extension_data(connection, &xcb_shape_id);
-    if (shape == nullptr || shape->present == 0 || is_composited(connection, screen_.root)) return;
+    if (shape == nullptr || shape->present == 0 || is_composited(connection, screen_.root)) return false;
     connection_ = connection;
     id_ = xcb_generate_id(connection);
     const std::uint32_t override_redirect = 1;
@@ -48,6 +48,7 @@ void Curtain::close(xcb_connection_t* connection, Rect area) {
                          0, 0, nullptr);
     xcb_map_window(connection, id_);
     wait_for_display(connection);
+    return true;
 }
 
 void Curtain::release() {

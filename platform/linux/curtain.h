@@ -21,8 +21,9 @@ public:
     Curtain(const xcb_screen_t& screen, xcb_window_t window) : screen_(screen), window_(window) {}
     ~Curtain() { open(); }
 
-    // Does nothing under a compositing manager: windows do not share the screen's pixels there.
-    void close(xcb_connection_t* connection, Rect area);
+    // Returns whether this call has closed it. It stays open under a compositing manager: windows do not
+    // share the screen's pixels there.
+    bool close(xcb_connection_t* connection, Rect area);
     // The window has arrived: each frame that begins from now on fits its new place.
     void release();
     void open_if_released();

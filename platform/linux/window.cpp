@@ -184,12 +184,12 @@ void X11Window::set_fullscreen(bool on) {
             }
             self.change_state([on](WindowState& state) { state.fullscreen = on; });
         } else if (self.mapped_) {
-            self.awaits_fullscreen_ = true;
+            // A desktop that has not answered the last request is not worth stopping the screen for.
+            if (!std::exchange(self.awaits_fullscreen_, true)) self.close_curtain(on);
             self.after(fullscreen_timeout, [request = ++self.fullscreen_requests_](X11Window& later) {
                 if (request == later.fullscreen_requests_ && std::exchange(later.awaits_fullscreen_, false))
                     later.send(StateChanged{});  // refused
             });
-            self.close_curtain(on);
             self.send_to_desktop(atoms.net_wm_state, {on ? state_add : state_remove,
                                                       atoms.net_wm_state_fullscreen, 0, from_application});
         } else {
@@ -206,7 +206,8 @@ void X11Window::close_curtain(bool entering) {
     const auto display = system_.displays().nearest(client);
     if (!display || (entering && client == display->bounds)) return;
     passage_ = Passage{display->bounds, entering};
-    curtain_.close(system_.question_line(), display->bounds);
+    // A further change behind the same curtain does not extend its time.
+    if (!curtain_.close(system_.question_line(), display->bounds)) return;
     after(curtain_timeout, [number = ++passages_](X11Window& later) {
         if (number != later.passages_) return;
         later.passage_.reset();

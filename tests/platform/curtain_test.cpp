@@ -78,13 +78,16 @@ TEST_F(CurtainTest, ThePictureStaysInPlaceUntilTheWindowHasHeardOfItsMove) {
     EXPECT_TRUE(eventually([&] { return colour(10, 10) == ground && box_stands(); }));
 }
 
-TEST_F(CurtainTest, OpensWhenTheDesktopDoesNotAnswer) {
+TEST_F(CurtainTest, OpensWhenTheDesktopDoesNotAnswerHoweverOftenItIsAsked) {
     ::kill(static_cast<pid_t>(desktop_.process.id()), SIGSTOP);
     window_->set_fullscreen(true);
     screen_.paint_ground(black);
     EXPECT_EQ(colour(10, 10), ground);
     std::jthread watcher([&] {
-        EXPECT_TRUE(eventually([&] { return colour(10, 10) == black; }));
+        EXPECT_TRUE(eventually([&] {
+            window_->set_fullscreen(true);
+            return colour(10, 10) == black;
+        }));
         windows_->quit();
     });
     window_->on_event({});
