@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "platform/window.h"
+#include "tests/support/graphics_driver.h"
 #include "tests/support/screen.h"
 #include "tests/support/virtual_display.h"
 
@@ -28,10 +29,11 @@ protected:
     test::Screen screen_;
     std::unique_ptr<WindowSystem> windows_ = *WindowSystem::open();
     std::unique_ptr<Window> window_ = *windows_->create({.size = size, .position = Point{0, 0}});
-    std::unique_ptr<Composition> composition_ =
-        *Composition::create(*windows_, *window_, {.in_memory = GetParam()});
+    std::unique_ptr<Composition> composition_;
 
     void SetUp() override {
+        if (!GetParam()) test::reconnect_graphics_driver();
+        composition_ = *Composition::create(*windows_, *window_, {.in_memory = GetParam()});
         window_->on_event([&](const WindowEvent&) {
             if (window_->state().visible) windows_->quit();
         });

@@ -12,6 +12,7 @@
 #include "platform/composition.h"
 #include "platform/linux/gl.h"
 #include "platform/window.h"
+#include "tests/support/graphics_driver.h"
 #include "tests/support/virtual_display.h"
 
 namespace qv::platform {
@@ -124,6 +125,7 @@ TEST(Graphics, DevicesShareTexturesInStep) {
 // What a drawn swap chain shows, on either road into the window and in either colour space.
 TEST(Graphics, DrawnSwapChainsReachTheWindow) {
     const test::VirtualDisplay display;
+    test::reconnect_graphics_driver();
     const auto windows = *WindowSystem::open();
     const auto window = *windows->create({.size = {64, 48}, .position = Point{0, 0}});
     window->on_event([&](const WindowEvent&) {
@@ -202,6 +204,7 @@ TEST(Graphics, DrawnSwapChainsReachTheWindow) {
 
 TEST(Graphics, ALostCardFailsOperationsAndLeavesTheRestRunning) {
     const test::VirtualDisplay display;
+    test::reconnect_graphics_driver();
     const auto windows = *WindowSystem::open();
     const auto window = *windows->create({.size = {64, 48}});
     window->on_event([&](const WindowEvent&) {
