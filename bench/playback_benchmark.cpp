@@ -3,8 +3,10 @@
 // players follow the sound and show the controller.
 //
 //     playback_benchmark [ROUNDS] [sw|opengl] [start|seek|play|pause|files|cores …]
+//
+// On a busy machine `chrt -r 10 build/release/playback_benchmark …` (as root) keeps the others out of the
+// way.
 #include <fmt/core.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
@@ -22,6 +24,7 @@
 #include "platform/program.h"
 #include "tests/support/film.h"
 #include "tests/support/mpv_remote.h"
+#include "tests/support/process_status.h"
 #include "tests/support/screen.h"
 #include "tests/support/virtual_display.h"
 
@@ -38,23 +41,10 @@ double seconds_since(Clock::time_point begin) {
 }
 
 double processor_seconds(std::uint32_t process) {
-    std::ifstream stat("/proc/" + std::to_string(process) + "/stat");
-    std::string word;
-    std::getline(stat, word, ')');
-    double ticks = 0;
-    for (int i = 3; i <= 15 && stat >> word; ++i)
-        if (i >= 14) ticks += std::stod(word);
-    return ticks / static_cast<double>(sysconf(_SC_CLK_TCK));
+    return test::ProcessStatus(process).processor_time().count() / 1000;
 }
 
-double megabytes(std::uint32_t process) {
-    std::ifstream smaps("/proc/" + std::to_string(process) + "/smaps_rollup");
-    for (std::string word; smaps >> word;) {
-        double kilobytes = 0;
-        if (word == "Pss:" && smaps >> kilobytes) return kilobytes / 1024;
-    }
-    throw std::runtime_error("the program has ended");
-}
+double megabytes(std::uint32_t process) { return test::ProcessStatus(process).megabytes(); }
 
 // A way to the screen: its name in QVUI_RENDERER, and the options that make mpv do the same work.
 struct Road {
@@ -87,6 +77,7 @@ public:
         const Running running = run(player, "brighter.mkv");
         until_colour(running, begun);
         note(player, "start to the first frame, ms", seconds_since(running.begin) * 1000);
+        note(player, "… processor time until then, ms", processor_seconds(running.id()) * 1000);
     }
 
     void seek(bool player) {
@@ -128,18 +119,22 @@ public:
         note(player, "processor ms for each 1080p frame shown", (own + server) * 1000 / shown);
         note(player, "… of which the X server's", server * 1000 / shown);
         note(player, "… frames shown, % of 60 a second", 100 * shown / due);
-        note(player, "… memory, MB", megabytes(running.id()));
+        note(player, "… memory (PSS), MB", megabytes(running.id()));
+        note(player, "… peak memory (RSS), MB", test::ProcessStatus(running.id()).peak_megabytes());
     }
 
     void pause(bool player) {
         Running running = run(player, "film.mkv");
         test::MpvRemote mpv(folder_ / "socket");
         mpv.set("pause", true);
-        std::this_thread::sleep_for(2s);
+        std::this_thread::sleep_for(12s);  // the script engine puts its spare threads to rest after ten
         const double before = processor_seconds(running.id());
         std::this_thread::sleep_for(5s);
         note(player, "processor ms in a paused second",
              (processor_seconds(running.id()) - before) * 1000 / 5);
+        const test::ProcessStatus status(running.id());
+        note(player, "… threads", static_cast<double>(status.thread_names().size()));
+        note(player, "… network sockets", status.network_sockets());
     }
 
     void files(bool player) {
@@ -222,9 +217,7 @@ private:
                                    {"QVUI_SYNC", "audio"},
                                    {"QVUI_MPV_EXTRA", "ao=null;input-ipc-server=" + socket}};
         } else {
-            command.arguments = {"--no-config",
-
-                                 "--ao=null", "--geometry=1280x720+0+0", "--keep-open",
+            command.arguments = {"--no-config", "--ao=null", "--geometry=1280x720+0+0", "--keep-open",
                                  "--input-ipc-server=" + socket};
             command.arguments.insert(command.arguments.end(), road_.mpv_options.begin(),
                                      road_.mpv_options.end());
@@ -275,20 +268,27 @@ private:
 };
 
 void compare(const Road& road, int rounds, const std::vector<std::string>& wanted) {
-    const std::pair<const char*, void (Bench::*)(bool)> parts[] = {
-        {"start", &Bench::start}, {"seek", &Bench::seek},   {"play", &Bench::play},
-        {"pause", &Bench::pause}, {"files", &Bench::files}, {"cores", &Bench::cores}};
+    struct Part {
+        const char* name;
+        void (Bench::*measure)(bool);
+        int turns = 1;  // in each round
+    };
+    const Part parts[] = {{"start", &Bench::start, 10}, {"seek", &Bench::seek},   {"play", &Bench::play},
+                          {"pause", &Bench::pause},     {"files", &Bench::files}, {"cores", &Bench::cores}};
     Bench bench(road);
+    const auto take_turns = [&](const Part& part) {
+        for (const bool player : {false, true}) {
+            try {
+                (bench.*part.measure)(player);
+            } catch (const std::exception& error) {
+                fmt::print("{} of {}: {}\n", part.name, player ? "the player" : "mpv", error.what());
+            }
+        }
+    };
     for (int round = 0; round < rounds; ++round)
-        for (const auto& [name, part] : parts)
-            if (wanted.empty() || std::ranges::find(wanted, name) != wanted.end())
-                for (const bool player : {false, true}) {
-                    try {
-                        (bench.*part)(player);
-                    } catch (const std::exception& error) {
-                        fmt::print("{} of {}: {}\n", name, player ? "the player" : "mpv", error.what());
-                    }
-                }
+        for (const Part& part : parts)
+            if (wanted.empty() || std::ranges::find(wanted, part.name) != wanted.end())
+                for (int turn = 0; turn < part.turns; ++turn) take_turns(part);
     bench.print();
 }
 

@@ -3,7 +3,6 @@
 //
 // On a busy machine `chrt -r 10 build/release/start_benchmark` (as root) shows what an idle one would.
 #include <fmt/core.h>
-#include <time.h>
 
 #include <algorithm>
 #include <chrono>
@@ -17,6 +16,7 @@
 #include "platform/clock.h"
 #include "platform/processes.h"
 #include "platform/program.h"
+#include "tests/support/process_status.h"
 #include "tests/support/virtual_display.h"
 
 using namespace qv;
@@ -49,15 +49,6 @@ void print_starts(const char* what, const platform::Command& command) {
                times.size(), times.back());
 }
 
-Milliseconds processor_time(std::uint32_t process) {
-    clockid_t clock{};
-    timespec time{};
-    if (clock_getcpuclockid(static_cast<pid_t>(process), &clock) != 0 || clock_gettime(clock, &time) != 0) {
-        throw std::runtime_error("the player has ended");
-    }
-    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
-}
-
 // Leaves the player alone once the viewer's pointer has crossed its window and the script engine has put its
 // spare threads to rest, which it does after ten seconds.
 void print_idle_time(const char* what, const platform::Command& command) {
@@ -65,9 +56,10 @@ void print_idle_time(const char* what, const platform::Command& command) {
     std::this_thread::sleep_for(3s);
     if (std::system("xdotool mousemove 100 100 mousemove 300 200") != 0) throw std::runtime_error("xdotool");
     std::this_thread::sleep_for(12s);
-    const auto before = processor_time(started.process.id());
+    const test::ProcessStatus status(started.process.id());
+    const auto before = status.processor_time();
     std::this_thread::sleep_for(10s);
-    fmt::print("{:<42} {:6.1f} ms\n", what, (processor_time(started.process.id()) - before).count());
+    fmt::print("{:<42} {:6.1f} ms\n", what, (status.processor_time() - before).count());
 }
 
 }  // namespace

@@ -12,6 +12,7 @@ namespace qv::platform {
 
 Result<Library> Library::load(const std::filesystem::path& path) {
     QV_TRY(check_path(path));
+    // As for a linked library: of the many functions that its own libraries import, few are ever called.
     void* handle = ::dlopen(path.c_str(), RTLD_LAZY | RTLD_LOCAL);
     if (!handle) return fail(::dlerror());
     return Library(handle);

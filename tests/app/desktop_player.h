@@ -9,7 +9,6 @@
 
 #include <fmt/core.h>
 
-#include <ctime>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -18,6 +17,7 @@
 #include "tests/app/player.h"
 #include "tests/support/film.h"
 #include "tests/support/mpv_remote.h"
+#include "tests/support/process_status.h"
 #include "tests/support/screen.h"
 #include "tests/support/virtual_display.h"
 
@@ -70,13 +70,7 @@ public:
     }
     std::uint32_t process() const { return program_->process.id(); }
     // The processor time of all its threads so far.
-    double processor_ms() const {
-        clockid_t clock{};
-        timespec time{};
-        clock_getcpuclockid(static_cast<pid_t>(process()), &clock);
-        clock_gettime(clock, &time);
-        return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
-    }
+    double processor_ms() const { return ProcessStatus(process()).processor_time().count(); }
     int wait_for_exit() const { return program_->process.wait_before(std::chrono::seconds(60)).value(); }
 
     const VirtualDisplay display;

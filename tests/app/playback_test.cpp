@@ -14,6 +14,7 @@
 #include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/mpv_remote.h"
+#include "tests/support/process_status.h"
 #include "tests/support/virtual_display.h"
 
 namespace qv::app {
@@ -211,6 +212,28 @@ TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
         return mpv.property("pause") == Json(false) &&
                mpv.property("playlist/0/filename").text().ends_with("later.mkv");
     }));
+}
+
+// Torrents, casting, the catalogue, plugins and updates all work on the threads of the network runtime.
+TEST_F(Playback, APlayerThatOnlyPlaysAFileWakesNothingElse) {
+    player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    auto mpv = start("film.mkv");
+    ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));  // at the film's end
+    const test::ProcessStatus status(running->process.id());
+    const auto of_a_subsystem =
+        testing::ContainsRegex("^(qv-(net|http|update|isolate|plugin)|cast-|ffmpeg-)");
+    const auto idle = testing::Each(testing::Not(of_a_subsystem));
+    EXPECT_TRUE(eventually([&] { return testing::Value(status.thread_names(), idle); }))
+        << testing::PrintToString(status.thread_names());
+    EXPECT_EQ(status.network_sockets(), 0);
+    for (const char* library : {"libcurl", "libminiupnpc", "libleveldb"})
+        EXPECT_FALSE(status.has_loaded(library)) << library;
+
+    // What is there is seen.
+    EXPECT_THAT(status.thread_names(), testing::Contains("qv-script"));
+    EXPECT_TRUE(status.has_loaded("libmpv"));
+    const platform::Descriptor own_socket(::socket(AF_INET, SOCK_DGRAM, 0));
+    EXPECT_GT(test::ProcessStatus(platform::process_id()).network_sockets(), 0);
 }
 
 TEST_F(Playback, DevelopmentInterfaceSaysWhyAnMp4FromAServerWithoutRangesIsNotPlayed) {
