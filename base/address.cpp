@@ -60,6 +60,11 @@ bool IpAddress::is_loopback() const {
     return is_v4() ? bytes_[0] == 127 : *this == IpAddress({0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1});
 }
 
+bool IpAddress::is_private() const {
+    if (is_v6()) return (bytes_[0] & 0xfe) == 0xfc;
+    return is_in({10, 0, 0, 0}, 8) || is_in({172, 16, 0, 0}, 12) || is_in({192, 168, 0, 0}, 16);
+}
+
 bool IpAddress::is_link_local() const {
     return is_v4() ? bytes_[0] == 169 && bytes_[1] == 254 : bytes_[0] == 0xfe && (bytes_[1] & 0xc0) == 0x80;
 }

@@ -44,8 +44,9 @@ public:
 
     bool is_unspecified() const;  // 0.0.0.0 and ::
     bool is_loopback() const;     // 127.0.0.0/8 and ::1
-    bool is_link_local() const;   // 169.254.0.0/16 and fe80::/10
-    bool is_multicast() const;    // 224.0.0.0/4 and ff00::/8
+    bool is_private() const;  // 10.0.0.0/8, 172.16.0.0/12, 192.168.0.0/16 (RFC 1918) and fc00::/7 (RFC 4193)
+    bool is_link_local() const;  // 169.254.0.0/16 and fe80::/10
+    bool is_multicast() const;   // 224.0.0.0/4 and ff00::/8
 
     // ::ffff:a.b.c.d is how an IPv6 socket names the IPv4 address a.b.c.d. Others stay as they are.
     IpAddress as_mapped() const;  // 10.0.0.1 -> ::ffff:10.0.0.1

@@ -4,6 +4,7 @@
 //     build/release/cast_benchmark
 #include <fmt/core.h>
 
+#include "bench/measure.h"
 #include "net/runtime.h"
 #include "platform/program.h"
 #include "src/cast/state/loads.h"
@@ -17,13 +18,6 @@ using namespace qv::cast;
 namespace {
 
 constexpr int film_seconds = 120;
-
-template <class Work>
-double milliseconds_of(Work work) {
-    const double began = platform::now_ms();
-    work();
-    return platform::now_ms() - began;
-}
 
 template <class Condition>
 void wait_until(Condition condition) {
@@ -45,7 +39,7 @@ void measure_load(const std::shared_ptr<CastState>& state, const test::Temporary
     };
     wait_until([&] { return is_in("connected"); });
     for (int round = 0; round < 3; ++round) {
-        const double fetched = milliseconds_of([&] {
+        const double fetched = bench::wall_ms([&] {
             net::block_on(load_file_on_receiver(state, state->loads.take_ticket(), folder / "short.mkv",
                                                 std::nullopt, {}))
                 .value();
@@ -61,7 +55,7 @@ void measure_conversion(CastState& state, const test::TemporaryFolder& folder) {
                       "-c:v", "mpeg4", "-q:v", "5", "-c:a", "ac3", folder / "part.mkv"});
     test::run_ffmpeg({"-stream_loop", std::to_string(film_seconds / 4 - 1), "-i", folder / "part.mkv", "-c",
                       "copy", folder / "film.mkv"});
-    fmt::print("1080p: first segment after {:.0f} ms\n", milliseconds_of([&] {
+    fmt::print("1080p: first segment after {:.0f} ms\n", bench::wall_ms([&] {
                    state.conversions.run_conversion_job({folder / "film.mkv"}, state.conversions.supersede())
                        .value();
                }));
@@ -74,7 +68,7 @@ void measure_conversion(CastState& state, const test::TemporaryFolder& folder) {
     };
     wait_for(3);
     fmt::print("1080p: {:.1f} times as fast as the film\n", job->progress().speed);
-    fmt::print("1080p: a segment far ahead after {:.0f} ms\n", milliseconds_of([&] { wait_for(25); }));
+    fmt::print("1080p: a segment far ahead after {:.0f} ms\n", bench::wall_ms([&] { wait_for(25); }));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 // it runs in a network of its own. http_benchmark measures the stream server beside nginx.
 #include <fmt/core.h>
 
+#include "bench/measure.h"
 #include "platform/clock.h"
 #include "tests/app/player.h"
 #include "tests/support/eventually.h"
@@ -17,10 +18,6 @@ using namespace qv;
 namespace {
 
 constexpr std::uint32_t piece_length = 256 * 1024;
-
-double seconds_since(platform::Clock::time_point start) {
-    return std::chrono::duration<double>(platform::Clock::now() - start).count();
-}
 
 void wait_for_frame(test::MpvRemote& mpv, double time) {
     const auto is_shown = [&] {
@@ -41,12 +38,13 @@ void measure(const test::TestTorrentSpec& film, std::uint32_t bytes_per_second) 
     test::MpvRemote mpv(socket);
     wait_for_frame(mpv, 0);
     fmt::print("seeder at {} MB/s ({:.2f} s a piece): first frame {:.2f} s, seeks",
-               bytes_per_second / 1'000'000, double{piece_length} / bytes_per_second, seconds_since(start));
+               bytes_per_second / 1'000'000, double{piece_length} / bytes_per_second,
+               bench::seconds_since(start));
     for (const double time : {1000.0, 700.0, 400.0}) {
         start = platform::Clock::now();
         mpv.command({"seek", time, "absolute+keyframes"});
         wait_for_frame(mpv, time);
-        fmt::print(" {:.2f}", seconds_since(start));
+        fmt::print(" {:.2f}", bench::seconds_since(start));
     }
     fmt::print(" s\n");
 }

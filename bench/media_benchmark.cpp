@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "base/json.h"
+#include "bench/measure.h"
 #include "platform/program.h"
 #include "src/media/intro/audio_fingerprint.h"
 #include "src/media/services/media_services.h"
@@ -25,12 +26,6 @@ using namespace std::chrono_literals;
 namespace fs = std::filesystem;
 
 constexpr int rounds = 5;
-
-double wall_ms(const std::function<void()>& work) {
-    const double began = platform::now_ms();
-    work();
-    return platform::now_ms() - began;
-}
 
 // Of this process and its ended children.
 double processor_seconds(const std::function<void()>& work) {
@@ -56,8 +51,8 @@ void compare(std::string_view what, const std::function<void()>& ours, std::stri
     std::vector<double> our_times;
     std::vector<double> their_times;
     for (int round = 0; round < rounds; ++round) {
-        our_times.push_back(wall_ms(ours));
-        their_times.push_back(wall_ms(theirs));
+        our_times.push_back(bench::wall_ms(ours));
+        their_times.push_back(bench::wall_ms(theirs));
     }
     std::ranges::sort(our_times);
     std::ranges::sort(their_times);
@@ -105,14 +100,14 @@ void measure_storyboard(MediaServices& media, const std::string& film, double du
         board.get_thumb_image(board.request(film), share * duration, Precision::grid).value();
     };
     for (const double share : {0.3, 0.6, 0.9}) {
-        const double first = wall_ms([&] {
+        const double first = bench::wall_ms([&] {
             start();
             hover(share);
         });
         std::this_thread::sleep_for(300ms);
         fmt::print(
             "first thumbnail after the start: {:.0f} ms; another while the storyboard runs: {:.0f} ms\n",
-            first, wall_ms([&] { hover(share - 0.1); }));
+            first, bench::wall_ms([&] { hover(share - 0.1); }));
         board.stop(film);
     }
 
@@ -128,7 +123,7 @@ void measure_storyboard(MediaServices& media, const std::string& film, double du
     });
     fmt::print("storyboard of {} cells: {:.1f} s of processor time, ffmpeg -skip_frame nokey {:.1f} s\n",
                board.cells_made(), ours, theirs);
-    fmt::print("a finished cell: {:.3f} ms\n", wall_ms([&] { hover(0.5); }));
+    fmt::print("a finished cell: {:.3f} ms\n", bench::wall_ms([&] { hover(0.5); }));
 }
 
 void measure_fingerprints(const std::string& film) {
@@ -189,7 +184,7 @@ int main(int count, char** arguments) {
     fs::create_directories(folder);
     const std::string film = count > 1 ? arguments[1] : make_film(folder);
     fmt::print("loading FFmpeg, which every run of a peer includes: {:.0f} ms\n",
-               wall_ms([] { init_media_libraries().value(); }));
+               bench::wall_ms([] { init_media_libraries().value(); }));
     const double duration = open_media_input(film).value().duration();
     {
         MediaServices media(folder);

@@ -19,6 +19,7 @@
 #include <thread>
 #include <vector>
 
+#include "bench/measure.h"
 #include "platform/clock.h"
 #include "platform/processes.h"
 #include "platform/program.h"
@@ -35,10 +36,6 @@ using platform::Clock;
 namespace {
 
 using Figures = std::map<std::string, std::vector<double>>;
-
-double seconds_since(Clock::time_point begin) {
-    return std::chrono::duration<double>(Clock::now() - begin).count();
-}
 
 double processor_seconds(std::uint32_t process) {
     return test::ProcessStatus(process).processor_time().count() / 1000;
@@ -76,7 +73,7 @@ public:
     void start(bool player) {
         const Running running = run(player, "brighter.mkv");
         until_colour(running, begun);
-        note(player, "start to the first frame, ms", seconds_since(running.begin) * 1000);
+        note(player, "start to the first frame, ms", bench::seconds_since(running.begin) * 1000);
         note(player, "… processor time until then, ms", processor_seconds(running.id()) * 1000);
     }
 
@@ -94,7 +91,7 @@ public:
                 until_colour(running, [&](int grey) { return grey >= wanted - 3 && grey <= wanted + 10; });
                 note(player,
                      paused ? "exact seek to its frame while paused, ms" : "exact seek to its frame, ms",
-                     seconds_since(begin) * 1000);
+                     bench::seconds_since(begin) * 1000);
             }
         }
     }
@@ -148,7 +145,7 @@ public:
             mpv.wait_for("playback-restart");
             if (i == 40) early = megabytes(running.id());
         }
-        note(player, "opening one of 200 files in a row, ms", seconds_since(begin) * 1000 / 200);
+        note(player, "opening one of 200 files in a row, ms", bench::seconds_since(begin) * 1000 / 200);
         note(player, "memory after 40 of them, MB", early);
         note(player, "memory after all of them, MB", megabytes(running.id()));
     }
@@ -180,7 +177,7 @@ public:
             if (!started.output.next_line()) throw std::runtime_error("the player has ended");
             if (ended == 10) early = megabytes(started.process.id());
         }
-        note(player, "a core that comes, plays and goes, ms", seconds_since(begin) * 1000 / 50);
+        note(player, "a core that comes, plays and goes, ms", bench::seconds_since(begin) * 1000 / 50);
         note(player, "memory after 10 of them, MB", early);
         note(player, "memory after 50 of them, MB", megabytes(started.process.id()));
     }

@@ -13,6 +13,7 @@
 
 #include "platform/composition.h"
 #include "platform/window.h"
+#include "tests/support/process_status.h"
 #include "tests/support/virtual_display.h"
 
 using namespace qv;
@@ -31,15 +32,6 @@ double own_seconds() {
         return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6;
     };
     return seconds(usage.ru_utime) + seconds(usage.ru_stime);
-}
-
-double seconds_of(pid_t process) {
-    std::ifstream stat("/proc/" + std::to_string(process) + "/stat");
-    std::string word;
-    double ticks = 0;
-    for (int i = 1; i <= 15 && stat >> word; ++i)
-        if (i >= 14) ticks += std::stod(word);
-    return ticks / static_cast<double>(sysconf(_SC_CLK_TCK));
 }
 
 struct Road {
@@ -97,7 +89,13 @@ Result<> measure(const Road& road, const test::VirtualDisplay& display) {
                 composition->wait_for_frame();
             }
             const double own = own_seconds();
-            const double server = seconds_of(display.process());
+            const auto server_seconds = [&] {
+                return test::ProcessStatus(static_cast<std::uint32_t>(display.process()))
+                           .processor_time()
+                           .count() /
+                       1000;
+            };
+            const double server = server_seconds();
             const auto shown = composition->last_frame().number;
             const auto start = Clock::now();
             int offered = 0;
@@ -110,8 +108,7 @@ Result<> measure(const Road& road, const test::VirtualDisplay& display) {
             const double per_picture = 1000.0 / offered;
             fmt::print("{:<58} {:5.1f} a second, {:6.2f} ms here + {:5.2f} ms in the display for each\n",
                        road.name, static_cast<double>(composition->last_frame().number - shown) / seconds,
-                       (own_seconds() - own) * per_picture,
-                       (seconds_of(display.process()) - server) * per_picture);
+                       (own_seconds() - own) * per_picture, (server_seconds() - server) * per_picture);
             return {};
         }();
         windows->quit();

@@ -15,7 +15,9 @@
 #include <thread>
 
 #include "base/text.h"
+#include "bench/measure.h"
 #include "tests/support/engine_session.h"
+#include "tests/support/process_status.h"
 #include "tests/support/torrent_clients.h"
 
 namespace {
@@ -28,31 +30,6 @@ using test::await_or_throw;
 constexpr std::uint32_t mib = 1 << 20;
 constexpr std::size_t many_peers = 200;
 constexpr int rounds = 3;
-
-double seconds_since(Clock::time_point start) {
-    return std::chrono::duration<double>(Clock::now() - start).count();
-}
-
-std::string process_file(const platform::Process& process, const char* name) {
-    std::ostringstream text;
-    text << std::ifstream(fmt::format("/proc/{}/{}", process.id(), name)).rdbuf();
-    return text.str();
-}
-
-double processor_seconds(const platform::Process& process) {
-    constexpr int fields_before_times = 13;
-    std::istringstream fields(process_file(process, "stat"));
-    std::string skipped;
-    for (int i = 0; i < fields_before_times; ++i) fields >> skipped;
-    double user = 0, system = 0;
-    fields >> user >> system;
-    return (user + system) / static_cast<double>(::sysconf(_SC_CLK_TCK));
-}
-
-double peak_megabytes(const platform::Process& process) {
-    const std::string status = process_file(process, "status");
-    return std::stod(status.substr(status.find("VmHWM:") + 6)) / 1000;
-}
 
 // The downloader's part, with the same two lines of output as libtorrent's.
 [[noreturn]] void download(const std::vector<std::string>& arguments) {
@@ -105,11 +82,11 @@ public:
             auto start = Clock::now();
             await_or_throw(test::add_torrent(*session, torrent_.torrent_bytes, {.allow_overwrite = true})
                                ->wait_until_completed());
-            const double ours = seconds_since(start);
+            const double ours = bench::seconds_since(start);
             start = Clock::now();
             platform::run_program({.program = "/usr/bin/sha1sum", .arguments = {folder_ / "seed/film.mkv"}})
                 .value();
-            fmt::print("check: ours {:.2f} s, sha1sum {:.2f} s\n", ours, seconds_since(start));
+            fmt::print("check: ours {:.2f} s, sha1sum {:.2f} s\n", ours, bench::seconds_since(start));
         }
     }
 
@@ -148,14 +125,14 @@ public:
             stream.seek(position).value();
             const auto sought = Clock::now();
             await_or_throw(stream.read(1));
-            const double first_byte = seconds_since(sought);
+            const double first_byte = bench::seconds_since(sought);
 
             // How much a player must buffer after the first byte, so as never to run dry.
             const auto playing = Clock::now();
             double lateness = 0;
             for (double played = 0; played < 15;) {
                 played += static_cast<double>(await_or_throw(stream.read(256 * 1024)).size()) / film_rate;
-                lateness = std::max(lateness, seconds_since(playing) - played);
+                lateness = std::max(lateness, bench::seconds_since(playing) - played);
                 std::this_thread::sleep_until(playing + std::chrono::duration<double>(played));
             }
             fmt::print("watch: first byte {:.2f} s after the seek, then at most {:.2f} s behind the film\n",
@@ -191,10 +168,12 @@ private:
         auto [process, input, output, errors] = platform::start_program(downloader).value();
         if (output.next_line() != "ready") throw std::runtime_error("the downloader did not start");
         const auto start = Clock::now();
-        const double processor_before = processor_seconds(process);
+        const test::ProcessStatus status(process.id());
+        const auto processor_before = status.processor_time();
         if (output.next_line() != "complete") throw std::runtime_error("the download failed");
-        fmt::print("{:22} {:5.2f} s, {:5.2f} s of processor time, {:4.0f} MB\n", name, seconds_since(start),
-                   processor_seconds(process) - processor_before, peak_megabytes(process));
+        fmt::print("{:22} {:5.2f} s, {:5.2f} s of processor time, {:4.0f} MB\n", name,
+                   bench::seconds_since(start), (status.processor_time() - processor_before).count() / 1000,
+                   status.peak_megabytes());
         process.kill();
         process.wait();
         if (!test::has_all_files(torrent_, download_folder_))

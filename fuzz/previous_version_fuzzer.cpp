@@ -5,6 +5,7 @@
 #include <string>
 
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "fuzz/fuzz_target.h"
 #include "src/system/import_v1/leveldb_log.h"
 #include "src/system/import_v1/previous_mpv_conf.h"
@@ -25,17 +26,11 @@ void check_mpv_conf(const std::string& text) {
     QV_ASSERT(qv::system::filter_previous_mpv_conf(text, names).empty());
 }
 
-std::string_view take_line(std::string_view& rest) {
-    const std::string_view line = rest.substr(0, rest.find('\n'));
-    rest.remove_prefix(std::min(line.size() + 1, rest.size()));
-    return line;
-}
-
 void check_web_storage(std::string_view rest) {
     qv::system::WebStorageParser parser;
     while (!rest.empty()) {
-        const std::string_view key = take_line(rest);
-        parser.add(key, take_line(rest));
+        const std::string_view key = qv::take_until(rest, '\n');
+        parser.add(key, qv::take_until(rest, '\n'));
     }
     for (const auto& [name, value] : std::move(parser).finish()) {
         QV_ASSERT(name.starts_with("quorvane.") && qv::is_valid_utf8(name) && qv::is_valid_utf8(value));

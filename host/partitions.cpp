@@ -7,6 +7,7 @@
 
 #include "base/json_record.h"
 #include "base/text.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/log.h"
 
@@ -29,11 +30,6 @@ bool is_partition_name(std::string_view id) {
     return !id.empty() && id.size() <= 200 && !id.starts_with('.') && std::ranges::all_of(id, [](char c) {
         return is_ascii_letter(c) || is_ascii_digit(c) || c == '.' || c == '-' || c == '_';
     });
-}
-
-std::int64_t now_in_milliseconds() {
-    using namespace std::chrono;
-    return floor<milliseconds>(system_clock::now().time_since_epoch()).count();
 }
 
 bool is_missing(const Error& error) { return error.kind() == ErrorKind::not_found; }
@@ -86,7 +82,7 @@ Result<std::vector<Cookie>> Partitions::all_cookies(const std::string& id) {
     const std::scoped_lock lock(mutex_);
     QV_TRY(auto lasting, read_lasting(id));
     auto cookies = joined_with_session(id, std::move(lasting));
-    const std::int64_t now = now_in_milliseconds();
+    const std::int64_t now = platform::unix_ms();
     std::erase_if(cookies, [&](const Cookie& cookie) { return cookie.has_expired(now); });
     std::ranges::stable_sort(cookies, std::greater(),
                              [](const Cookie& cookie) { return cookie.path.size(); });
@@ -107,7 +103,7 @@ Result<> Partitions::keep(const std::string& id, const Url& url, const std::vect
         return {};
     QV_TRY(const auto before, read_lasting(id));
     auto cookies = joined_with_session(id, before);
-    const std::int64_t now = now_in_milliseconds();
+    const std::int64_t now = platform::unix_ms();
     for (const std::string& header : set_cookie) {
         if (auto cookie = parse_set_cookie(header, url, now)) store(cookies, *std::move(cookie), now);
     }

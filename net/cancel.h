@@ -67,9 +67,6 @@ public:
         if (token_) token_->cancel();
     }
 
-    // The token is not cancelled after all.
-    void disarm() { token_.reset(); }
-
 private:
     std::optional<CancelToken> token_;
 };

@@ -48,16 +48,16 @@ void redirect(HttpRequest& request, int status, Url next) {
     request.url = std::move(next);
 }
 
-std::optional<Url> redirect_target(const Url& from, const TransferHead& head) {
+}  // namespace
+
+std::optional<Url> redirect_target(const Url& from, int status, const HttpHeaders& headers) {
     constexpr std::array statuses{301, 302, 303, 307, 308};
-    if (std::ranges::find(statuses, head.status) == statuses.end()) return std::nullopt;
-    auto location = head.headers.find("location");
+    if (std::ranges::find(statuses, status) == statuses.end()) return std::nullopt;
+    auto location = headers.find("location");
     if (!location) return std::nullopt;
     auto next = from.join(*location);
     return next ? std::optional(*std::move(next)) : std::nullopt;
 }
-
-}  // namespace
 
 // --- The body -------------------------------------------------------------------------------------
 
@@ -128,7 +128,8 @@ Task<HttpResult<HttpResponse>> HttpClient::run(std::shared_ptr<CurlPool> pool, H
         auto head = co_await transfer_head(body.transfer_);
         if (!head) co_return std::unexpected(std::move(head).error());
 
-        auto next = settings.max_redirects > 0 ? redirect_target(request.url, *head) : std::nullopt;
+        auto next = settings.max_redirects > 0 ? redirect_target(request.url, head->status, head->headers)
+                                               : std::nullopt;
         auto step = RedirectStep::follow;
         if (next) {
             earlier.push_back(request.url);

@@ -148,6 +148,12 @@ struct HttpResponse {
     HttpBody body;
 };
 
+// Where an answer from that address redirects to. Nothing when it does not, or names no usable address.
+std::optional<Url> redirect_target(const Url& from, int status, const HttpHeaders& headers);
+inline std::optional<Url> redirect_target(const HttpResponse& response) {
+    return redirect_target(response.url, response.status, response.headers);
+}
+
 // Any thread may use a client, and many tasks at once. Copies are handles of the same client, which keeps
 // connections open for later requests; they close with the last handle.
 class HttpClient {

@@ -343,9 +343,9 @@ Task<> accept_all(std::shared_ptr<const Service> service, TcpListener listener, 
 }  // namespace
 
 HttpServer::HttpServer(TcpListener listener, Handler handler, std::size_t max_connections)
-    : local_(listener.local()),
-      accepting_(
-          spawn(run_under(listening_, accept_all(std::make_shared<const Service>(closed_, std::move(handler)),
-                                                 std::move(listener), connections_, max_connections)))) {}
+    : local_(listener.local()) {
+    spawn(run_under(listening_, accept_all(std::make_shared<const Service>(closed_, std::move(handler)),
+                                           std::move(listener), connections_, max_connections)));
+}
 
 }  // namespace qv::net

@@ -96,12 +96,11 @@ public:
     // Takes no new connections from now on; those that are open go on.
     void stop_listening() const { listening_.cancel(); }
 
-    // Wait until the listener is closed, so that its port can be bound again, and until all connections and
-    // the handler are gone too. Neither stops anything; both may be kept and awaited after the server:
+    // Waits until the listener is closed, so that its port can be bound again, and all connections and the
+    // handler are gone too. It stops nothing, and may be kept and awaited after the server:
     //     auto closed = server->closed();
     //     server.reset();
     //     co_await closed;
-    TaskEnded listener_closed() const { return accepting_.ended(); }
     CancelToken::Cancelled closed() const { return closed_.cancelled(); }
 
     const Endpoint& local() const { return local_; }
@@ -111,7 +110,6 @@ private:
     CancelToken connections_;
     CancelToken listening_ = connections_.child();
     CancelToken closed_;
-    JoinHandle<Result<>> accepting_;
 };
 
 }  // namespace qv::net

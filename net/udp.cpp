@@ -45,24 +45,6 @@ private:
     alignas(cmsghdr) std::array<std::uint8_t, CMSG_SPACE(sizeof(in6_pktinfo))> space_{};
 };
 
-// The interface named by the IP_PKTINFO or IPV6_PKTINFO of a received message, or 0.
-unsigned arrival_interface(msghdr& message) {
-    for (cmsghdr* header = CMSG_FIRSTHDR(&message); header != nullptr;
-         header = CMSG_NXTHDR(&message, header)) {
-        if (header->cmsg_level == IPPROTO_IP && header->cmsg_type == IP_PKTINFO) {
-            in_pktinfo info;
-            std::memcpy(&info, CMSG_DATA(header), sizeof info);
-            return static_cast<unsigned>(info.ipi_ifindex);
-        }
-        if (header->cmsg_level == IPPROTO_IPV6 && header->cmsg_type == IPV6_PKTINFO) {
-            in6_pktinfo info;
-            std::memcpy(&info, CMSG_DATA(header), sizeof info);
-            return info.ipi6_ifindex;
-        }
-    }
-    return 0;
-}
-
 msghdr message_of(SocketAddress& address, iovec& content) {
     msghdr message{};
     message.msg_name = address.get();
@@ -76,15 +58,10 @@ msghdr message_of(SocketAddress& address, iovec& content) {
 std::optional<UdpSocket::Datagram> try_receive(int socket, std::span<std::uint8_t> buffer) {
     SocketAddress from;
     iovec content{buffer.data(), buffer.size()};
-    alignas(cmsghdr)
-        std::array<std::uint8_t, CMSG_SPACE(sizeof(in_pktinfo)) + CMSG_SPACE(sizeof(in6_pktinfo))>
-            control;
     msghdr message = message_of(from, content);
-    message.msg_control = control.data();
-    message.msg_controllen = control.size();
     const ssize_t count = ::recvmsg(socket, &message, 0);
     if (count < 0) return std::nullopt;
-    return UdpSocket::Datagram(static_cast<std::size_t>(count), from.endpoint(), arrival_interface(message));
+    return UdpSocket::Datagram(static_cast<std::size_t>(count), from.endpoint());
 }
 
 }  // namespace
@@ -144,15 +121,9 @@ Result<> UdpSocket::set_multicast_hops(int hops) {
     return set_ip_option(IP_MULTICAST_TTL, IPV6_MULTICAST_HOPS, hops);
 }
 
-Result<> UdpSocket::set_multicast_loop(bool loop) {
-    return set_ip_option(IP_MULTICAST_LOOP, IPV6_MULTICAST_LOOP, loop);
-}
-
 Result<> UdpSocket::set_receive_buffer_size(int bytes) {
     return set_option(socket_.get(), SOL_SOCKET, SO_RCVBUF, bytes);
 }
-
-Result<> UdpSocket::report_interfaces() { return set_ip_option(IP_PKTINFO, IPV6_RECVPKTINFO, 1); }
 
 Result<IpAddress> source_address_toward(const IpAddress& there) {
     QV_TRY(auto socket, open_socket(there, SOCK_DGRAM));

@@ -27,9 +27,8 @@ public:
     static Result<UdpSocket> bind(Endpoint at, const BindOptions& options = {});
 
     struct Datagram {
-        std::size_t size = 0;    // what did not fit into the buffer is lost
-        Endpoint from;           // IPv4 senders have IPv4 addresses, also on a dual-stack socket
-        unsigned interface = 0;  // the index of the one it arrived on, after report_interfaces(); else 0
+        std::size_t size = 0;  // what did not fit into the buffer is lost
+        Endpoint from;         // IPv4 senders have IPv4 addresses, also on a dual-stack socket
     };
     // A failure concerns one datagram; the next may be received all the same.
     Task<Result<Datagram>> receive(std::span<std::uint8_t> buffer);
@@ -44,12 +43,8 @@ public:
 
     // The time to live (IPv6: hop limit) of what is sent to groups; the system's default is 1.
     Result<> set_multicast_hops(int hops);
-    // Whether this machine's own members of a group receive what is sent to it; by default they do.
-    Result<> set_multicast_loop(bool loop);
     // SO_RCVBUF. The system caps it silently at net.core.rmem_max.
     Result<> set_receive_buffer_size(int bytes);
-    // From now on Datagram::interface is filled in.
-    Result<> report_interfaces();
 
     const Endpoint& local() const { return local_; }
 

@@ -20,6 +20,12 @@ inline double to_ms(Clock::time_point time) {
 }
 inline double now_ms() { return to_ms(Clock::now()); }
 
+// Whole milliseconds since 1970; 0 for a clock that was never set and stands before that.
+inline std::int64_t unix_ms(std::chrono::system_clock::time_point time = std::chrono::system_clock::now()) {
+    const auto count = std::chrono::floor<std::chrono::milliseconds>(time.time_since_epoch()).count();
+    return count > 0 ? count : 0;
+}
+
 struct AgeClock {
     using duration = std::chrono::nanoseconds;
     using rep = duration::rep;

@@ -103,14 +103,14 @@ struct FolderEntry {
 // `max_entries`.
 Result<std::vector<FolderEntry>> list_folder(const std::filesystem::path& path,
                                              std::uint64_t max_entries = no_limit);
+// The same for callers to whom a folder that is missing or cannot be read is an empty one.
+std::vector<FolderEntry> readable_entries(const std::filesystem::path& path,
+                                          std::uint64_t max_entries = no_limit);
 
 // Copies a folder with everything in it, or a single file. Existing files are replaced, others stay. Links
 // are followed; a link that leads nowhere or back into a folder being copied is left out, and so are pipes,
 // devices and what vanishes meanwhile. Stops at the first failure and leaves what was copied until then.
 Result<> copy_tree(const std::filesystem::path& from, const std::filesystem::path& to);
-
-// What a file or a whole tree takes on the disk. Links count nothing, and neither does what cannot be read.
-std::uint64_t allocated_size(const std::filesystem::path& path);
 
 // --- Moving and deleting --------------------------------------------------------------------------
 

@@ -7,9 +7,6 @@
 
 namespace qv::platform {
 
-// Processors that this process may use; 0 when unknown.
-unsigned processor_count();
-
 // The machine's whole memory in bytes; 0 when unknown.
 std::uint64_t memory_size();
 

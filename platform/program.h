@@ -53,7 +53,6 @@ enum class StreamKind {
     device,   // another character device, such as the null device
     other,    // a file, a pipe, a socket
 };
-StreamKind standard_output_kind();
 StreamKind standard_error_kind();
 
 // From now on standard output and standard error both go to the end of this file. The file may be

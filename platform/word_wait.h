@@ -17,6 +17,5 @@ namespace qv::platform {
 bool wait_while_equal(const std::atomic<std::uint32_t>& word, std::uint32_t value, Deadline deadline);
 
 void wake_one(const std::atomic<std::uint32_t>& word);
-void wake_all(const std::atomic<std::uint32_t>& word);
 
 }  // namespace qv::platform

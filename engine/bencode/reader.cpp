@@ -4,13 +4,13 @@
 
 #include <algorithm>
 
+#include "base/text.h"
+
 namespace qv::bencode {
 
 namespace {
 
 std::unexpected<Error> malformed(std::string text) { return fail(std::move(text), ErrorKind::invalid_input); }
-
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 std::string_view name_of(Type type) {
     switch (type) {
@@ -45,7 +45,7 @@ private:
 
     std::string_view take_digits() {
         const std::size_t start = offset_;
-        while (offset_ < text_.size() && is_digit(text_[offset_])) ++offset_;
+        while (offset_ < text_.size() && is_ascii_digit(text_[offset_])) ++offset_;
         return text_.substr(start, offset_ - start);
     }
 

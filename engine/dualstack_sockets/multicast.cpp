@@ -21,11 +21,6 @@ bool is_group_of(const IpAddress& address, Scope scope) {
            std::ranges::all_of(bytes.subspan(2, 6), [](std::uint8_t byte) { return byte == 0; });
 }
 
-bool is_private_v4(const IpAddress& address) {
-    return address.is_in({10, 0, 0, 0}, 8) || address.is_in({127, 0, 0, 0}, 8) ||
-           address.is_in({172, 16, 0, 0}, 12) || address.is_in({192, 168, 0, 0}, 16);
-}
-
 bool is_unique_local(const IpAddress& address) {
     return address.is_in(IpAddress(std::array<std::uint8_t, 16>{0xfc}), 7);
 }
@@ -42,6 +37,10 @@ void add_distinct(std::vector<MulticastTarget>& targets, const MulticastTarget& 
         return other.interface_index == target.interface_index && other.group == target.group;
     });
     if (!known) targets.push_back(target);
+}
+
+bool is_private_v4(const IpAddress& address) {
+    return address.is_v4() && (address.is_private() || address.is_loopback());
 }
 
 }  // namespace

@@ -266,18 +266,8 @@ Result<> copy_tree(const fs::path& from, const fs::path& to) {
     return copy_all(from, to, inside);
 }
 
-std::uint64_t allocated_size(const fs::path& path) {
-    const auto info = file_info(path, Links::keep);
-    if (!info || info->kind == FileKind::link) return 0;
-    if (info->kind != FileKind::folder) return info->allocated;
-    std::uint64_t sum = 0;
-    if (const auto entries = list_folder(path)) {
-        for (const auto& entry : *entries) {
-            if (entry.is(FileKind::file)) sum += entry.info->allocated;
-            if (entry.is(FileKind::folder)) sum += allocated_size(entry.path);
-        }
-    }
-    return sum;
+std::vector<FolderEntry> readable_entries(const fs::path& path, std::uint64_t max_entries) {
+    return list_folder(path, max_entries).value_or(std::vector<FolderEntry>());
 }
 
 // --- Moving and deleting --------------------------------------------------------------------------

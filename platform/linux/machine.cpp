@@ -1,7 +1,6 @@
 #include "platform/machine.h"
 
 #include <malloc.h>
-#include <sched.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -13,14 +12,6 @@
 #include "platform/files.h"
 
 namespace qv::platform {
-
-unsigned processor_count() {
-    cpu_set_t allowed;
-    if (::sched_getaffinity(0, sizeof allowed, &allowed) == 0)
-        return static_cast<unsigned>(CPU_COUNT(&allowed));
-    const long online = ::sysconf(_SC_NPROCESSORS_ONLN);
-    return online > 0 ? static_cast<unsigned>(online) : 0;
-}
 
 std::uint64_t memory_size() {
     const long pages = ::sysconf(_SC_PHYS_PAGES);

@@ -38,7 +38,6 @@ Result<std::filesystem::path> read_program_path() {
 
 struct AtStart {
     Result<std::filesystem::path> program = read_program_path();
-    StreamKind output = kind_of_stream(STDOUT_FILENO);
     StreamKind errors = kind_of_stream(STDERR_FILENO);
 };
 
@@ -115,8 +114,6 @@ Result<> on_end_request(std::function<void(std::string_view reason)> end) {
     }
     return {};
 }
-
-StreamKind standard_output_kind() { return at_start().output; }
 
 StreamKind standard_error_kind() { return at_start().errors; }
 

@@ -5,17 +5,8 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <climits>
 
 namespace qv::platform {
-
-namespace {
-
-void wake(const std::atomic<std::uint32_t>& word, int max_waiters) {
-    ::syscall(SYS_futex, &word, FUTEX_WAKE_PRIVATE, max_waiters, nullptr, nullptr, 0);
-}
-
-}  // namespace
 
 bool wait_while_equal(const std::atomic<std::uint32_t>& word, std::uint32_t value, Deadline deadline) {
     if (word.load(std::memory_order_acquire) != value) return true;
@@ -31,8 +22,8 @@ bool wait_while_equal(const std::atomic<std::uint32_t>& word, std::uint32_t valu
     return result == 0 || errno != ETIMEDOUT;
 }
 
-void wake_one(const std::atomic<std::uint32_t>& word) { wake(word, 1); }
-
-void wake_all(const std::atomic<std::uint32_t>& word) { wake(word, INT_MAX); }
+void wake_one(const std::atomic<std::uint32_t>& word) {
+    ::syscall(SYS_futex, &word, FUTEX_WAKE_PRIVATE, 1, nullptr, nullptr, 0);
+}
 
 }  // namespace qv::platform

@@ -45,7 +45,7 @@ public:
         // One at a time, so that windows which are opened together get different numbers.
         static auto& mutex = *new std::mutex;
         const std::scoped_lock lock(mutex);
-        const auto others = platform::list_folder(root).value_or(std::vector<platform::FolderEntry>());
+        const auto others = platform::readable_entries(root);
         const auto count = std::ranges::count_if(
             others, [](const auto& entry) { return entry.is(platform::FileKind::folder); });
         QV_TRY(platform::create_folders(root));

@@ -56,11 +56,6 @@ fs::path resolve_cache_dir() {
     return resolve_data_dir() / "cache";
 }
 
-std::optional<fs::path> installation_root() {
-    const auto copy = platform::Installation::own();
-    return copy ? std::optional(copy->root()) : std::nullopt;
-}
-
 const std::optional<fs::path>& portable_root() {
     static const auto& root = *new std::optional<fs::path>(find_portable_root());
     return root;

@@ -22,10 +22,6 @@ std::filesystem::path resolve_data_dir();
 // What can be made again: thumbnails, conversions, shaders.
 std::filesystem::path resolve_cache_dir();
 
-// The folder that the installer made for this copy. It holds the updater "Update.exe" and the folder
-// "current", from which the program runs. Nothing when the installer did not put the program where it is.
-std::optional<std::filesystem::path> installation_root();
-
 // The folder that a portable copy is carried around in; nothing in every other copy.
 const std::optional<std::filesystem::path>& portable_root();
 

@@ -46,7 +46,7 @@ ExternalTrackDirs find_external_tracks(const fs::path& film) {
     ExternalTrackDirs found;
     std::size_t budget = 4000;
     const auto entries_of = [&](const fs::path& folder) {
-        auto entries = platform::list_folder(folder, budget).value_or(std::vector<platform::FolderEntry>());
+        auto entries = platform::readable_entries(folder, budget);
         budget -= entries.size();
         return entries;
     };

@@ -42,8 +42,7 @@ protected:
 
     std::vector<std::string> cached(CacheKind kind) const {
         std::vector<std::string> names;
-        for (const auto& entry :
-             platform::list_folder(media.store.folder(kind)).value_or(std::vector<platform::FolderEntry>())) {
+        for (const auto& entry : platform::readable_entries(media.store.folder(kind))) {
             names.push_back(entry.name());
         }
         return names;

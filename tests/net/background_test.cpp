@@ -76,7 +76,6 @@ TEST(NamedTask, LogsItsFailureButNotItsCancellation) {
     const auto lasting = spawn_named("test", "lasting", token, work(1h, 0, held));
     {
         const CancelGuard guard(token);
-        CancelGuard(token).disarm();
         block_on(spawn_named("test", "failing", token, work(1s, -1)).ended());
         EXPECT_FALSE(lasting.is_finished());
     }

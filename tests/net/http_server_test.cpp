@@ -380,14 +380,9 @@ TEST(HttpServer, ItsEndCanBeAwaited) {
         RawPeer peer = RawPeer::connect(at.port);
         peer.send("GET /none HTTP/1.1\r\n\r\n");
         peer.read_head();
-        auto listener_closed = server->listener_closed();
         auto closed = server->closed();
         server.reset();
-        if (i % 2 == 0) {
-            block_on(std::move(listener_closed));
-        } else {
-            block_on(std::move(closed));
-        }
+        block_on(std::move(closed));
     }
     EXPECT_TRUE(test::eventually([&] { return held.use_count() == 1; }));
 }

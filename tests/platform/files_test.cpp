@@ -201,15 +201,7 @@ TEST_F(Files, CopiesOfTreesAreCompleteAndFinite) {
     EXPECT_EQ(copy_tree(folder_ / "missing", folder_ / "to").error().kind(), ErrorKind::not_found);
 }
 
-TEST_F(Files, SizesOnTheDiskLeaveHolesAndLinksOut) {
-    ASSERT_TRUE(create_folders(folder_ / "tree" / "below"));
-    const auto empty = allocated_size(folder_ / "tree");
-    ASSERT_TRUE(create_file(folder_ / "tree" / "below" / "full", std::string(40960, 'x')));
-    std::filesystem::resize_file(folder_ / "tree" / "below" / "full", 1 << 30);
-    std::filesystem::create_symlink(folder_ / "tree", folder_ / "link");
-    EXPECT_EQ(allocated_size(folder_ / "tree") - empty, 40960U);
-    EXPECT_EQ(allocated_size(folder_ / "link"), 0U);
-    EXPECT_EQ(allocated_size(folder_ / "missing"), 0U);
+TEST_F(Files, KnowsTheDiskOfAPath) {
     EXPECT_GT(free_space(folder_.path()).value(), 0U);
     EXPECT_EQ(free_space(folder_ / "missing").error().kind(), ErrorKind::not_found);
     EXPECT_TRUE(is_on_own_disk("/usr/bin"));

@@ -14,7 +14,6 @@ TEST(Machine, CountsTheMemoryThatIsOurs) {
     const std::string much(50'000'000, 'x');
     EXPECT_NEAR(static_cast<double>(private_memory().value() - before), 5e7, 1e7) << much.size();
     EXPECT_GT(memory_size(), private_memory().value());
-    EXPECT_GT(processor_count(), 0U);
 }
 
 TEST(Deadline, HoldsAnySpan) {

@@ -43,8 +43,7 @@ TEST(Program, KnowsItsStandardStreamsAndSendsThemToAFile) {
     const test::TemporaryFolder folder;
     if (test::played_part() == "program") {
         begin_program();
-        const std::string kinds = std::to_string(static_cast<int>(standard_output_kind())) +
-                                  std::to_string(static_cast<int>(standard_error_kind()));
+        const std::string kinds = std::to_string(static_cast<int>(standard_error_kind()));
         ASSERT_TRUE(append_to_file(environment_text("QV_TEST_KINDS").value(), kinds));
         const std::filesystem::path log = environment_text("QV_TEST_LOG").value();
         ASSERT_TRUE(send_output_to(File::open(log, OpenFor::creating).value()));
@@ -59,7 +58,7 @@ TEST(Program, KnowsItsStandardStreamsAndSendsThemToAFile) {
         const char* kinds;
     };
     for (const Case& c :
-         {Case{">&- 2>&-", "00"}, Case{">/dev/null 2>&-", "20"}, Case{"2>/dev/null | cat", "32"}}) {
+         {Case{">&- 2>&-", "0"}, Case{"2>/dev/null | cat", "2"}, Case{"2>&1 >/dev/null | cat", "3"}}) {
         std::filesystem::remove(folder / "kinds");
         ASSERT_TRUE(replace_file(folder / "log", "earlier\n"));
         const auto finished = run_program(

@@ -69,7 +69,7 @@ TEST(WordWait, MissesNoWakeUp) {
         for (std::uint32_t n = 0; n < rounds; ++n) {
             while (ping.load() == n) EXPECT_TRUE(wait_while_equal(ping, n, 10s));
             pong.store(n + 1);
-            wake_all(pong);
+            wake_one(pong);
         }
     });
     for (std::uint32_t n = 0; n < rounds; ++n) {

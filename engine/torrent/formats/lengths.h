@@ -39,8 +39,6 @@ public:
     std::uint32_t last_piece() const { return total_pieces_ - 1; }
     bool is_valid_piece(std::uint32_t piece) const { return piece < total_pieces_; }
 
-    // Of every piece but the last.
-    std::uint32_t default_piece_length() const { return piece_length_; }
     std::uint32_t chunks_per_piece() const { return chunks_in(piece_length_); }
 
     std::uint32_t piece_length(std::uint32_t piece) const {

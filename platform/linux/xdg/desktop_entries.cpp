@@ -20,7 +20,7 @@ namespace fs = std::filesystem;
 // A subfolder's name becomes part of the id. Links to folders are not entered, so the search ends.
 void find_entry_files(const fs::path& folder, const std::string& prefix,
                       std::map<std::string, fs::path>& files) {
-    for (const FolderEntry& entry : list_folder(folder).value_or(std::vector<FolderEntry>())) {
+    for (const FolderEntry& entry : readable_entries(folder)) {
         if (entry.is(FileKind::folder)) {
             find_entry_files(entry.path, prefix + entry.name() + "-", files);
         } else if (entry.name().ends_with(".desktop")) {

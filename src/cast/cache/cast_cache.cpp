@@ -24,10 +24,6 @@ namespace {
 constexpr std::string_view instance_file = ".instance";
 constexpr std::string_view private_suffix = ".private";
 
-std::vector<FolderEntry> entries_of(const fs::path& folder) {
-    return platform::list_folder(folder).value_or(std::vector<FolderEntry>());
-}
-
 fs::path resolved(const fs::path& path) { return platform::canonical_path(path).value_or(path); }
 
 // What is gone already counts as deleted.
@@ -110,7 +106,7 @@ void CastCache::remove_private_media_if_alone() {
 }
 
 void CastCache::remove_private_media() {
-    for (const FolderEntry& entry : entries_of(packages_folder())) {
+    for (const FolderEntry& entry : platform::readable_entries(packages_folder())) {
         if (entry.name().ends_with(private_suffix)) delete_prepared_copy(entry.path);
     }
     for (const char* name : {".private", ".subs"}) {
@@ -118,7 +114,7 @@ void CastCache::remove_private_media() {
         if (removed) continue;
         platform::log_line("[cast] the copies a previous run left were not all deleted: {}",
                            removed.error().message());
-        for (const FolderEntry& entry : entries_of(folder_ / name)) {
+        for (const FolderEntry& entry : platform::readable_entries(folder_ / name)) {
             pending_deletions_.with([&](auto& pending) { pending.insert(entry.path); });
         }
     }
@@ -126,7 +122,7 @@ void CastCache::remove_private_media() {
 
 void CastCache::remove_leftovers() {
     remove_private_media();
-    for (const FolderEntry& entry : entries_of(folder_)) {
+    for (const FolderEntry& entry : platform::readable_entries(folder_)) {
         if (entry.path.extension() == ".part") delete_prepared_copy(entry.path);
     }
     const std::scoped_lock turn(cache_lock_);
@@ -187,7 +183,7 @@ Result<CastCache::SharedClaim> CastCache::make_package(std::string_view prefix, 
 void CastCache::sweep_packages(std::string_view prefix) {
     // What another player has in use is not known here.
     const bool only_own = instance_lock_ && instance_lock_->is_shared_with_others();
-    for (const FolderEntry& entry : entries_of(packages_folder())) {
+    for (const FolderEntry& entry : platform::readable_entries(packages_folder())) {
         if (!entry.is(FileKind::folder) || !entry.name().starts_with(prefix) || is_in_use(entry.path))
             continue;
         if (only_own && !own_packages_.contains(entry.name())) continue;
@@ -213,9 +209,9 @@ std::uint64_t CastCache::clear() {
         const std::uint64_t size = media::directory_tree_size(entry.path);
         if (!is_in_use(entry.path) && platform::remove_tree(entry.path)) freed += size;
     };
-    for (const FolderEntry& entry : entries_of(folder_)) {
+    for (const FolderEntry& entry : platform::readable_entries(folder_)) {
         if (entry.is(FileKind::folder)) {
-            std::ranges::for_each(entries_of(entry.path), remove_unused);
+            std::ranges::for_each(platform::readable_entries(entry.path), remove_unused);
         } else if (entry.name() != instance_file) {
             remove_unused(entry);
         }

@@ -24,11 +24,6 @@ bool has_virtual_name(const platform::NetworkInterface& interface) {
     });
 }
 
-bool is_private(const IpAddress& address) {
-    return address.is_in({10, 0, 0, 0}, 8) || address.is_in({172, 16, 0, 0}, 12) ||
-           address.is_in({192, 168, 0, 0}, 16);
-}
-
 std::vector<IpAddress> hosts_of(const LocalNetwork& network) {
     const unsigned prefix = network.prefix_bits < min_swept_prefix ? 24 : network.prefix_bits;
     const std::uint32_t host_mask = ~std::uint32_t{0} >> prefix;
@@ -93,7 +88,7 @@ std::vector<IpAddress> usable_lan_interfaces(std::span<const IpAddress> hints,
         if (!hint.is_unspecified() && !hint.is_loopback() && !hint.is_multicast()) add(hint);
     }
     for (const LocalNetwork& network : networks) {
-        if (network.is_virtual || !is_private(network.address) || network.prefix_bits > max_swept_prefix)
+        if (network.is_virtual || !network.address.is_private() || network.prefix_bits > max_swept_prefix)
             continue;
         std::ranges::for_each(hosts_of(network), add);
     }

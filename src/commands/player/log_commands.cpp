@@ -9,6 +9,7 @@
 
 #include "base/text.h"
 #include "base/text_parsing.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "src/home/logs/mpv_log.h"
@@ -74,10 +75,7 @@ void add_verbose_commands(Commands& commands) {
     };
     commands.implement("mpv", "debugLogState", state);
     commands.implement("mpv", "debugLogSet", [since, state](bool on) {
-        if (on && !platform::debug_log_enabled()) {
-            const auto now = std::chrono::system_clock::now().time_since_epoch();
-            *since = std::max<std::int64_t>(0, std::chrono::floor<std::chrono::milliseconds>(now).count());
-        }
+        if (on && !platform::debug_log_enabled()) *since = platform::unix_ms();
         platform::set_debug_log_enabled(on);
         return state();
     });

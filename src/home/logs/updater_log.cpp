@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/program.h"
@@ -14,9 +15,7 @@
 namespace qv::home {
 
 void append_update_log(std::string_view text) {
-    using namespace std::chrono;
-    const auto now = std::max<std::int64_t>(
-        0, duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count());
+    const std::int64_t now = platform::unix_ms();
     const auto line =
         fmt::format("{}.{:03} pid {} {}\n", now / 1000, now % 1000, platform::process_id(), text);
     const auto folder = resolve_data_dir();

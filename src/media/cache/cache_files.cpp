@@ -22,10 +22,6 @@ constexpr std::chrono::minutes abandoned_after{10};
 
 bool is_temporary(const fs::path& file) { return file.extension() == ".tmp"; }
 
-std::vector<platform::FolderEntry> entries_of(const fs::path& folder) {
-    return platform::list_folder(folder).value_or(std::vector<platform::FolderEntry>());
-}
-
 }  // namespace
 
 SourceFilter sources_under(const std::string& folder) { return private_source_filter({.paths = {folder}}); }
@@ -47,7 +43,7 @@ bool remove_cache_file(const fs::path& file) { return platform::remove_file(file
 std::size_t remove_cache_files(const fs::path& folder,
                                const std::function<bool(const fs::path&)>& should_go) {
     std::size_t count = 0;
-    for (const platform::FolderEntry& entry : entries_of(folder)) {
+    for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
         if (should_go(entry.path) && remove_cache_file(entry.path)) ++count;
     }
     return count;
@@ -71,7 +67,7 @@ void enforce_cache_folder_limit(const fs::path& keep, std::uint64_t max_bytes) {
     const auto now = std::chrono::system_clock::now();
     std::vector<platform::FolderEntry> files;
     std::uint64_t total = 0;
-    for (platform::FolderEntry& entry : entries_of(keep.parent_path())) {
+    for (platform::FolderEntry& entry : platform::readable_entries(keep.parent_path())) {
         if (!entry.info) continue;
         if (is_temporary(entry.path) && entry.info->modified < now - abandoned_after)
             remove_cache_file(entry.path);

@@ -29,7 +29,7 @@ std::uint64_t directory_tree_size(const fs::path& path) {
     if (!info || info->kind == FileKind::link) return 0;
     if (info->kind != FileKind::folder) return info->size;
     std::uint64_t total = 0;
-    for (const FolderEntry& entry : platform::list_folder(path).value_or(std::vector<FolderEntry>())) {
+    for (const FolderEntry& entry : platform::readable_entries(path)) {
         total += entry.is(FileKind::file) ? entry.info->size : directory_tree_size(entry.path);
     }
     return total;
@@ -40,7 +40,7 @@ void trim_cache_folder(const fs::path& folder, std::uint64_t byte_budget,
     std::vector<FolderEntry> files;
     std::uint64_t total = 0;
     for (const fs::path& place : {folder, folder / ".private"}) {
-        for (FolderEntry& entry : platform::list_folder(place).value_or(std::vector<FolderEntry>())) {
+        for (FolderEntry& entry : platform::readable_entries(place)) {
             if (!counts_toward_budget(entry)) continue;
             total += entry.info->size;
             files.push_back(std::move(entry));

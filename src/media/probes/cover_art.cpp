@@ -38,7 +38,7 @@ struct Candidate {
 
 std::vector<Candidate> pictures_in(const fs::path& folder) {
     std::vector<Candidate> pictures;
-    for (const auto& entry : platform::list_folder(folder).value_or(std::vector<platform::FolderEntry>())) {
+    for (const auto& entry : platform::readable_entries(folder)) {
         if (entry.is(platform::FileKind::file) && entry.info->size <= max_cover_bytes &&
             !entry.name().starts_with('.') &&
             is_one_of(ascii_lower(entry.path.extension().native()), ".jpg", ".jpeg", ".png", ".webp")) {

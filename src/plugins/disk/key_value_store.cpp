@@ -5,6 +5,7 @@
 #include <chrono>
 #include <set>
 
+#include "platform/clock.h"
 #include "platform/log.h"
 #include "src/plugins/disk/primitives.h"
 #include "src/plugins/package/value_rules.h"
@@ -20,11 +21,6 @@ constexpr std::size_t max_local_bytes = 1024 * 1024;
 constexpr std::size_t max_synced_bytes = 64 * 1024;
 constexpr std::size_t max_names = 4096;
 constexpr std::size_t max_tombstones = 256;
-
-std::uint64_t unix_ms() {
-    const auto now = std::chrono::system_clock::now().time_since_epoch();
-    return static_cast<std::uint64_t>(std::max<std::int64_t>(now / std::chrono::milliseconds(1), 0));
-}
 
 Result<Entries> parse_entries(std::string_view text, StoreKind kind) {
     if (kind == StoreKind::synced) return read_json<Entries>(text);
@@ -78,12 +74,12 @@ Result<> PluginStore::set(const std::string& name, std::string value) {
             fmt::format("a name in a store has 1 to {} bytes and no control characters", max_name_bytes));
     }
     QV_TRY(check_capacity(name, value));
-    entries_[name] = {std::move(value), unix_ms()};
+    entries_[name] = {std::move(value), static_cast<std::uint64_t>(platform::unix_ms())};
     return write();
 }
 
 Result<> PluginStore::remove(const std::string& name) {
-    if (get(name)) entries_[name] = {std::nullopt, unix_ms()};
+    if (get(name)) entries_[name] = {std::nullopt, static_cast<std::uint64_t>(platform::unix_ms())};
     drop_oldest_tombstones();
     return write();
 }

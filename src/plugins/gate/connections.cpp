@@ -139,15 +139,4 @@ net::HttpHeaders end_to_end_headers(const net::HttpHeaders& headers) {
     return kept;
 }
 
-std::optional<Url> redirect_target(const net::HttpResponse& response) {
-    const int status = response.status;
-    const auto location = response.headers.find("location");
-    if (!location || !(status == 301 || status == 302 || status == 303 || status == 307 || status == 308)) {
-        return std::nullopt;
-    }
-    auto target = response.url.join(*location);
-    if (!target) return std::nullopt;
-    return *std::move(target);
-}
-
 }  // namespace qv::plugins

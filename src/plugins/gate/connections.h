@@ -70,7 +70,4 @@ private:
 // (RFC 9110, 7.6.1).
 net::HttpHeaders end_to_end_headers(const net::HttpHeaders& headers);
 
-// Where a response redirects to. Nothing when it does not, or names no usable address.
-std::optional<Url> redirect_target(const net::HttpResponse& response);
-
 }  // namespace qv::plugins

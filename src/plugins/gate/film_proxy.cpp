@@ -100,7 +100,7 @@ struct BodyRelay {
 HttpAnswer answer_of(net::HttpResponse response, bool is_head, const PluginReach& granted) {
     HttpAnswer answer{.status = response.status, .headers = end_to_end_headers(response.headers)};
     answer.headers.remove("date");  // the server adds its own
-    const auto next = redirect_target(response);
+    const auto next = net::redirect_target(response);
     if (next && next->scheme() == "https") {
         const bool is_pinned = granted.pins.contains(origin_with_scheme(*next, "https"));
         answer.headers.remove("location");

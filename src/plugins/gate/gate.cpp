@@ -56,7 +56,7 @@ net::Task<Result<net::HttpResponse>> get_through_gate(std::shared_ptr<Gate> gate
         QV_CO_TRY(const PluginReach reach, co_await present_reach(gate, plugin));
         QV_CO_TRY(const Route route, plan_route(reach, request.url));
         QV_CO_TRY(auto response, co_await gate->connections.send(plugin, route, request));
-        const auto next = redirect_target(response);
+        const auto next = net::redirect_target(response);
         if (!next) co_return response;
         if (!next->same_origin(request.url)) {
             net::HttpHeaders kept;

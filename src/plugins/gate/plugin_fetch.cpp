@@ -115,7 +115,7 @@ Result<Json> plugin_fetch(Gate& gate, const std::string& isolate, const std::str
     QV_TRY(net::HttpRequest request, read_request(address, std::move(options)));
     for (int redirects = 0; redirects <= max_redirects; ++redirects) {
         QV_TRY(auto response, send_once(gate, copy, request, deadline));
-        const auto next = redirect_target(response);
+        const auto next = net::redirect_target(response);
         if (!next) return net::block_on(net::with_deadline(deadline, answer_of(std::move(response))));
         redirect(request, response.status, *next);
     }

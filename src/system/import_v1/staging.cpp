@@ -8,6 +8,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/threads.h"
@@ -23,8 +24,7 @@ constexpr std::string_view root_name = "import";
 constexpr milliseconds max_age = std::chrono::minutes(10);
 
 std::uint64_t stamp_of(system_clock::time_point time) {
-    return static_cast<std::uint64_t>(
-        std::max(std::chrono::floor<milliseconds>(time.time_since_epoch()), milliseconds(0)).count());
+    return static_cast<std::uint64_t>(platform::unix_ms(time));
 }
 
 bool is_stale(std::string_view name, system_clock::time_point now) {

@@ -11,16 +11,12 @@ namespace {
 namespace fs = std::filesystem;
 using platform::FileKind;
 
-std::vector<platform::FolderEntry> readable_entries(const fs::path& folder) {
-    return platform::list_folder(folder).value_or(std::vector<platform::FolderEntry>());
-}
-
 std::uint64_t size_of(const fs::path& path, const Result<platform::FileInfo>& info) {
     if (!info) return 0;
     if (info->kind == FileKind::file) return allocated_file_size(path, info->size);
     if (info->kind != FileKind::folder) return 0;
     std::uint64_t total = 0;
-    for (const auto& entry : readable_entries(path)) total += size_of(entry.path, entry.info);
+    for (const auto& entry : platform::readable_entries(path)) total += size_of(entry.path, entry.info);
     return total;
 }
 
@@ -37,7 +33,7 @@ std::uint64_t size_on_disk(const fs::path& path) {
 
 std::uint64_t remove_named_files(const fs::path& folder, const std::set<std::string>& names) {
     std::uint64_t freed = 0;
-    for (const auto& entry : readable_entries(folder)) {
+    for (const auto& entry : platform::readable_entries(folder)) {
         if (entry.is(FileKind::folder)) {
             freed += remove_named_files(entry.path, names);
             static_cast<void>(platform::remove_empty_folder(entry.path));  // one with files left stays

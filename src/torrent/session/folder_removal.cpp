@@ -57,7 +57,7 @@ Result<std::uint64_t> remove_measured(const fs::path& path) {
 
 std::uint64_t remove_loose_files(const fs::path& folder) {
     std::uint64_t freed = 0;
-    for (const auto& entry : platform::list_folder(folder).value_or(std::vector<platform::FolderEntry>())) {
+    for (const auto& entry : platform::readable_entries(folder)) {
         if (!platform::is_folder(entry.path)) freed += remove_measured(entry.path).value_or(0);
     }
     return freed;

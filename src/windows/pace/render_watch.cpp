@@ -20,8 +20,7 @@ void report(const char* key, Json value) {
 }
 
 std::int64_t unix_milliseconds(Clock::time_point at) {
-    const auto time = std::chrono::system_clock::now() - (Clock::now() - at);
-    return std::chrono::duration_cast<std::chrono::milliseconds>(time.time_since_epoch()).count();
+    return platform::unix_ms(std::chrono::system_clock::now() - (Clock::now() - at));
 }
 
 }  // namespace

@@ -14,6 +14,7 @@
 #include "src/plugins/gate/origin_grants.h"
 #include "src/plugins/gate/plugin_fetch.h"
 #include "tests/support/network_namespace.h"
+#include "tests/support/results.h"
 #include "tests/support/stand_in_service.h"
 #include "tests/support/temporary_folder.h"
 
@@ -29,11 +30,6 @@ using testing::Not;
 using testing::StartsWith;
 
 const std::string gif = "GIF89a picture";
-
-template <class T>
-std::string error_of(const Result<T>& result) {
-    return result ? "no error" : result.error().message();
-}
 
 struct GateTest : testing::Test {
     GateTest() {
@@ -175,7 +171,7 @@ TEST_F(GateTest, NoWayLeadsRoundItToTheHomeNetwork) {
               "GET http://moving.example.org/");  // refused, or sent to the public address it remembers
 
     grant("http://nas.test");
-    EXPECT_EQ(error_of(fetch("http://nas.test/")),
+    EXPECT_EQ(test::failure_of(fetch("http://nas.test/")),
               "nas.test:80 leads to an address this plugin may not reach");
     EXPECT_THAT(net::block_on(resolve_private_addresses("http://nas.test")).value(), ElementsAre("10.0.0.5"));
     grant("http://nas.test", {"10.0.0.5"});
@@ -234,7 +230,7 @@ TEST_F(GateTest, APinnedOriginIsPlayedAsPlainHttp) {
     const auto pin = [&](const std::string& digits) {
         return pin_origin(gate->folders, "demo", server.url(), digits);
     };
-    EXPECT_EQ(error_of(pin(server.certificate_digest())),
+    EXPECT_EQ(test::failure_of(pin(server.certificate_digest())),
               "a certificate is accepted only for an address the viewer granted");
     grant(server.url());
     EXPECT_FALSE(fetch(server.url("/film")));
@@ -257,7 +253,7 @@ TEST_F(GateTest, APinnedOriginIsPlayedAsPlainHttp) {
 
 TEST_F(GateTest, GrantsAreCheckedAndBounded) {
     const auto try_grant = [&](const std::string& origin, const std::vector<std::string>& addresses) {
-        return error_of(grant_origin(gate->folders, "demo", origin, addresses));
+        return test::failure_of(grant_origin(gate->folders, "demo", origin, addresses));
     };
     EXPECT_EQ(try_grant("http://10.0.0.1", {"10.0.0.2"}), "an address in digits leads to no other");
     EXPECT_EQ(try_grant("http://nas", {"8.8.8.8"}), "8.8.8.8 is a public address");
@@ -271,7 +267,7 @@ TEST_F(GateTest, GrantsAreCheckedAndBounded) {
     EXPECT_TRUE(reach.pins.empty());
     for (int port = 1; port < 8; ++port) grant(fmt::format("http://nas:{}", port));
     EXPECT_EQ(try_grant("http://ninth", {}), "no more than 8 addresses for a plugin");
-    EXPECT_EQ(try_grant("https://nas", {}), "no error");
+    EXPECT_EQ(try_grant("https://nas", {}), "(no failure)");
 }
 
 TEST_F(GateTest, PicturesAreRealOnesAndCachedBehindTheReach) {
@@ -316,7 +312,8 @@ TEST_F(GateTest, SecretsDoNotFollowARedirectToAnotherOrigin) {
         record.media_hosts = {second.url()};
     });
     EXPECT_TRUE(open_reader(second.url("/")));
-    EXPECT_THAT(error_of(fetch(second.url("/"))), EndsWith("is not an address this plugin may reach"));
+    EXPECT_THAT(test::failure_of(fetch(second.url("/"))),
+                EndsWith("is not an address this plugin may reach"));
 }
 
 // With work that grows with the square of their number, this takes many minutes.
@@ -325,7 +322,7 @@ TEST_F(GateTest, AFloodOfHeadersIsRefused) {
     grant(server.url());
     std::string headers = R"("first": "")";
     for (int number = 0; number < 300'000; ++number) headers += fmt::format(R"(, "h{}": "")", number);
-    EXPECT_EQ(error_of(fetch(server.url("/"), R"({"headers": {)" + headers + "}}")),
+    EXPECT_EQ(test::failure_of(fetch(server.url("/"), R"({"headers": {)" + headers + "}}")),
               "a request has at most 100 headers");
     EXPECT_EQ(end_to_end_headers({{"Connection", "a, H1 "}, {"h1", "gone"}, {"h2", "kept"}}).size(), 1U);
 }
@@ -337,7 +334,7 @@ TEST_F(GateTest, AFilmMustStayTheSameWhileItIsRead) {
         return http_answer(206, "1234", fmt::format("Content-Range: bytes {}\r\nETag: {}\r\n", range, tag));
     };
     for (const auto& [second, error] : std::vector<std::pair<std::string, std::string>>{
-             {part("4-7/8", "a"), "no error"},
+             {part("4-7/8", "a"), "(no failure)"},
              {part("4-7/8", "b"), "the film changed while it was read"},
              {part("4-7/9", "a"), "the film changed while it was read"},
              {part("0-3/8", "a"), "the server stopped giving parts"},
@@ -346,7 +343,7 @@ TEST_F(GateTest, AFilmMustStayTheSameWhileItIsRead) {
         const auto stream = open_remote_stream(open_reader(server.url("/")).value(), server.url("/"));
         server.answer("/", second);
         Bytes buffer(16);
-        EXPECT_EQ(error_of(stream->read_at(4, buffer)), error);
+        EXPECT_EQ(test::failure_of(stream->read_at(4, buffer)), error);
         EXPECT_FALSE(stream->open_nested("file:///etc/passwd"));
     }
 }

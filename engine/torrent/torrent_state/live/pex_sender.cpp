@@ -9,11 +9,8 @@ constexpr std::chrono::seconds first_message_delay{10};
 constexpr std::chrono::seconds message_period{60};
 constexpr std::size_t max_addresses_per_list = 50;
 
-// Loopback, RFC 1918 and RFC 4193.
-bool is_private(const IpAddress& address) {
-    constexpr IpAddress unique_local(std::array<std::uint8_t, 16>{0xfc});
-    return address.is_loopback() || address.is_in({10, 0, 0, 0}, 8) || address.is_in({172, 16, 0, 0}, 12) ||
-           address.is_in({192, 168, 0, 0}, 16) || address.is_in(unique_local, 7);
+bool is_private_or_loopback(const IpAddress& address) {
+    return address.is_loopback() || address.is_private();
 }
 
 std::vector<Endpoint> some_missing_from(const std::set<Endpoint>& others,
@@ -30,7 +27,7 @@ void record_sent(std::set<Endpoint>& peer_view, const message::Pex& sent, bool p
     for (const Endpoint& dropped : sent.dropped) peer_view.erase(dropped);
     for (const Endpoint& added : sent.added) {
         const bool local =
-            is_private(added.address) || (added.address.is_v6() && added.address.is_link_local());
+            is_private_or_loopback(added.address) || (added.address.is_v6() && added.address.is_link_local());
         if (!(peer_is_public && local)) peer_view.insert(added);
     }
 }
@@ -45,7 +42,7 @@ net::Task<> send_changes(Endpoint peer, net::Sender<WriterRequest> tx,
         const std::set<Endpoint> live = live_peer_addrs();
         message::Pex changes{some_missing_from(peer_view, live), some_missing_from(live, peer_view)};
         if (changes.added.empty() && changes.dropped.empty()) continue;
-        record_sent(peer_view, changes, !is_private(peer.address));
+        record_sent(peer_view, changes, !is_private_or_loopback(peer.address));
         tx.push(Message(std::move(changes)));
     }
 }
