@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "src/guests/guest_folder.h"
 #include "tests/app/cast_script.h"
 #include "tests/app/plugin_script.h"
@@ -57,13 +58,6 @@ struct Receivers {
     const CastReceiver of_first{"", 77};
     const CastReceiver of_guest{"", 78};
 };
-
-std::vector<std::string> lines_of(const std::string& text) {
-    std::vector<std::string> lines;
-    std::istringstream stream(text);
-    for (std::string line; std::getline(stream, line);) lines.push_back(line);
-    return lines;
-}
 
 std::vector<ProcessId> children_of(ProcessId parent) {
     std::istringstream ids(
@@ -353,9 +347,11 @@ struct EverythingAtOnce : FeaturesTogether {
             await mpv.thumbGet(url, 0, false);
             await eventually(async () => await cast.castCacheSize() === 0 && !(await mpv.pathsExist([guest]))[0]);
         )js");
+        const auto views = split(next_log, '\n');
+        const std::vector<std::string> lines(views.begin(), views.end());
         // This network has no DHT, and the torrent's preferences ask for no uploads.
-        EXPECT_THAT(lines_of(next_log), Each(AnyOf(Not(ContainsRegex("WARN|ERROR")),
-                                                   ContainsRegex("in bootstrap|uploading disabled"))));
+        EXPECT_THAT(lines, Each(AnyOf(Not(ContainsRegex("WARN|ERROR")),
+                                      ContainsRegex("in bootstrap|uploading disabled"))));
         const auto is_half_made = [](const fs::path& path) {
             return path.extension() == ".new" || path.extension() == ".part" ||
                    path.filename().native().starts_with("conv-");
