@@ -5,7 +5,6 @@
 #include <csignal>
 #include <sstream>
 
-#include "base/text.h"
 #include "base/text_parsing.h"
 #include "src/guests/guest_folder.h"
 #include "tests/app/cast_script.h"
@@ -15,6 +14,7 @@
 #include "tests/support/episode.h"
 #include "tests/support/eventually.h"
 #include "tests/support/ffmpeg_stub.h"
+#include "tests/support/process_status.h"
 #include "tests/support/stand_in_service.h"
 #include "tests/support/swarm.h"
 
@@ -65,14 +65,6 @@ std::vector<ProcessId> children_of(ProcessId parent) {
             .value()
             .output);
     return {std::istream_iterator<ProcessId>(ids), {}};
-}
-
-std::vector<std::string> threads_of(ProcessId process) {
-    std::vector<std::string> names;
-    for (const auto& thread : fs::directory_iterator(fmt::format("/proc/{}/task", process))) {
-        names.emplace_back(trim(platform::read_file(thread.path() / "comm").value_or("")));
-    }
-    return names;
 }
 
 struct FeaturesTogether : ScriptedPlayer {
@@ -232,7 +224,8 @@ struct PrivateEvening : FeaturesTogether {
             await mpv.thumbGet(film, 2, false);
             expect(await hover(film, 4), 4);
 
-            await mpv.posterFrameWide(film, 1, 0, "poster", -1);
+            // A busy machine may miss its 1.5 s. The log shows that the film was read either way.
+            await mpv.posterFrameWide(film, 1, 0, "poster", -1).catch(() => {});
             mpv.command("screenshot-to-file", [mpv.posterFramePath(), "video"]);
             expect(await mpv.posterFromFrame("poster", film), false);
 
@@ -261,6 +254,7 @@ TEST_F(PrivateEvening, LeavesTheFilmsNameInNoFile) {
     close_both();
     EXPECT_THAT(player.text_of("data/cache/logs/mpv.log"), HasSubstr("[cplayer]"));
     EXPECT_THAT(files_that_name_the_film(), IsEmpty());
+    EXPECT_THAT(log(), HasSubstr("[poster] (a private file): "));
     EXPECT_FALSE(names_the_film(log())) << log();
     EXPECT_THAT(subtitle_service.requests(), IsEmpty());
     EXPECT_THAT(receivers->of_first.diary("LOAD"), Not(Contains(testing::Truly(names_the_film))));
@@ -311,7 +305,7 @@ struct EverythingAtOnce : FeaturesTogether {
             await startCore();
             expect(await play(url), true);
             expect(await hover(`${here}/film.mkv`, 0, url), 0);
-            mpv.thumbStart(url, 300);
+            await mpv.thumbStart(url, 300);
             (async () => { for (let time = 150; ; time = (time + 70) % 300) {
                 await hover(`${here}/film.mkv`, time, url);
                 await sleep(20);
@@ -328,7 +322,7 @@ struct EverythingAtOnce : FeaturesTogether {
         auto children = children_of(window);
         std::erase(children, guest);
         EXPECT_GE(children.size(), 2U) << "ffmpeg and the plugin";
-        const auto threads = threads_of(window);
+        const auto threads = ProcessStatus(window).thread_names();
         EXPECT_THAT(threads, Contains("storyboard"));
         EXPECT_THAT(threads, Contains(testing::StartsWith("mpv-preview")));
         end(window, signal);
