@@ -141,10 +141,6 @@ Result<> link_folder(const std::filesystem::path& folder, const std::filesystem:
 
 Result<> set_modified_now(const std::filesystem::path& path);
 
-// Whether the path lies on a disk of this machine, built in or plugged in: not on the network, not on a disc
-// that can only be read, not in memory.
-bool is_on_own_disk(const std::filesystem::path& path);
-
 // The bytes that this user can still write on the disk that holds the path.
 Result<std::uint64_t> free_space(const std::filesystem::path& path);
 

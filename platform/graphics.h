@@ -1,6 +1,6 @@
-// Drawing: textures, fences, small shaders and the swap chains that carry frames to the screen.
+// Drawing: textures, small shaders and the swap chains that carry frames to the screen.
 //
-// All devices of the process belong to one group: a texture or a fence made with one of them can be used with
+// All devices of the process belong to one group: a texture made with one of them can be used with
 // every other. A device works for one thread at a time:
 //
 //     QV_TRY(auto device, platform::GraphicsDevice::create());
@@ -64,18 +64,6 @@ public:
     virtual ~Texture() = default;
     virtual Size size() const = 0;
     virtual PixelFormat format() const = 0;
-};
-
-// A counter that rises when the graphics card has done what was asked before the rise. Any thread.
-class Fence {
-public:
-    virtual ~Fence() = default;
-    static std::shared_ptr<Fence> create();
-
-    // The highest value reached so far; 0 at first.
-    virtual std::uint64_t reached() const = 0;
-    // Sleeps until `value` is reached. False when the time is up first.
-    virtual bool wait(std::uint64_t value, Deadline deadline) const = 0;
 };
 
 // A compiled fragment shader.
@@ -144,12 +132,7 @@ public:
     virtual Result<> draw(const Shader& shader, Texture& target, const std::vector<const Texture*>& inputs,
                           const Uniforms& uniforms = {}) = 0;
 
-    // Raises the fence to `value` once everything asked of this device so far is done.
-    virtual Result<> signal(Fence& fence, std::uint64_t value) = 0;
-    // Keeps what is asked of this device from now on waiting until the fence has reached `value`. Returns at
-    // once when the rise has been asked for; else it waits for that, at most a second.
-    virtual Result<> wait(const Fence& fence, std::uint64_t value) = 0;
-    // Sends what was asked to the card. `signal` does so by itself.
+    // Sends what was asked to the card.
     virtual void flush() = 0;
 
     // For libraries that draw with OpenGL themselves: the number of a framebuffer that draws into the

@@ -2,11 +2,8 @@
 
 #include <dirent.h>
 #include <fcntl.h>
-#include <linux/magic.h>
 #include <sys/stat.h>
-#include <sys/statfs.h>
 #include <sys/statvfs.h>
-#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -341,19 +338,6 @@ Result<> set_modified_now(const fs::path& path) {
     QV_TRY(check_path(path));
     if (::utimensat(AT_FDCWD, path.c_str(), nullptr, 0) != 0) return fail_system(errno);
     return {};
-}
-
-bool is_on_own_disk(const fs::path& path) {
-    struct stat status {};
-    if (!check_path(path) || ::stat(path.c_str(), &status) != 0) return false;
-    constexpr unsigned disc_drive = 11;
-    if (const unsigned device = major(status.st_dev); device != 0) return device != disc_drive;
-    // Networks and memory have no device, but neither do file systems that can spread over several.
-    struct statfs system {};
-    if (uninterrupted([&] { return ::statfs(path.c_str(), &system); }) != 0) return false;
-    constexpr long zfs = 0x2fc12fc1;
-    return system.f_type == BTRFS_SUPER_MAGIC || system.f_type == OVERLAYFS_SUPER_MAGIC ||
-           system.f_type == zfs;
 }
 
 Result<std::uint64_t> free_space(const fs::path& path) {

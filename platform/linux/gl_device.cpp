@@ -9,7 +9,6 @@
 namespace qv::platform {
 
 Result<std::unique_ptr<GraphicsDevice>> GraphicsDevice::create() { return gl::GlDevice::create(); }
-std::shared_ptr<Fence> Fence::create() { return std::make_shared<gl::GlFence>(); }
 
 namespace gl {
 
@@ -64,53 +63,6 @@ bool Sync::wait(Deadline deadline) const {
 
 void Sync::wait_on_card() const {
     if (sync_ != EGL_NO_SYNC && !group_->lost()) eglWaitSync(group_->display(), sync_, 0);
-}
-
-void GlFence::add(std::uint64_t value, std::shared_ptr<const Sync> sync) {
-    reached();  // forgets what has passed, also when nobody ever asks
-    std::lock_guard lock(mutex_);
-    pending_.emplace_back(value, std::move(sync));
-    added_.notify_all();
-}
-
-void GlFence::settle(std::uint64_t value) const {
-    std::lock_guard lock(mutex_);
-    reached_ = std::max(reached_, value);
-    std::erase_if(pending_, [&](const auto& entry) { return entry.first <= reached_; });
-}
-
-std::uint64_t GlFence::reached() const {
-    std::unique_lock lock(mutex_);
-    const auto pending = pending_;
-    lock.unlock();
-    for (const auto& [value, sync] : pending) {
-        if (!sync->wait(Clock::now())) break;
-        settle(value);
-    }
-    lock.lock();
-    return reached_;
-}
-
-std::shared_ptr<const Sync> GlFence::point(std::uint64_t value, Deadline deadline) const {
-    const auto find = [&] {
-        return std::ranges::find_if(pending_, [&](const auto& entry) { return entry.first >= value; });
-    };
-    std::unique_lock lock(mutex_);
-    const auto known = [&] { return reached_ >= value || find() != pending_.end(); };
-    if (deadline.is_never()) {
-        added_.wait(lock, known);
-    } else {
-        added_.wait_until(lock, deadline.at(), known);
-    }
-    const auto found = find();
-    return reached_ >= value || found == pending_.end() ? nullptr : found->second;
-}
-
-bool GlFence::wait(std::uint64_t value, Deadline deadline) const {
-    const auto sync = point(value, deadline);
-    if (sync && sync->wait(deadline)) settle(value);
-    std::lock_guard lock(mutex_);
-    return reached_ >= value;
 }
 
 Result<std::unique_ptr<GlDevice>> GlDevice::create() {
@@ -405,21 +357,6 @@ Result<> GlDevice::draw(const Shader& shader, Texture& target, const std::vector
     clean_up(inputs.size());
     unbind();
     return {};
-}
-
-Result<> GlDevice::signal(Fence& fence, std::uint64_t value) {
-    dynamic_cast<GlFence&>(fence).add(value, std::make_shared<Sync>(group_));
-    return check();
-}
-
-Result<> GlDevice::wait(const Fence& fence, std::uint64_t value) {
-    const auto& its = dynamic_cast<const GlFence&>(fence);
-    if (const auto sync = its.point(value, std::chrono::seconds(1))) {
-        sync->wait_on_card();
-    } else if (its.reached() < value) {
-        return fail(fmt::format("nobody raises the fence to {}", value), ErrorKind::timed_out);
-    }
-    return check();
 }
 
 void GlDevice::flush() { functions().Flush(); }

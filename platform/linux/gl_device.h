@@ -2,8 +2,6 @@
 // only.
 #pragma once
 
-#include <condition_variable>
-#include <deque>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -49,24 +47,6 @@ private:
     PixelFormat format_;
 };
 
-class GlFence final : public Fence {
-public:
-    std::uint64_t reached() const override;
-    bool wait(std::uint64_t value, Deadline deadline) const override;
-    void add(std::uint64_t value, std::shared_ptr<const Sync> sync);
-    // The point in a device's work at which `value` is reached; null when it is reached already or, after
-    // `deadline`, when nobody has asked for it.
-    std::shared_ptr<const Sync> point(std::uint64_t value, Deadline deadline) const;
-
-private:
-    void settle(std::uint64_t value) const;
-
-    mutable std::mutex mutex_;
-    mutable std::condition_variable added_;
-    mutable std::uint64_t reached_ = 0;
-    mutable std::deque<std::pair<std::uint64_t, std::shared_ptr<const Sync>>> pending_;  // rising values
-};
-
 // Lives on the card as long as the group does: there are few.
 class GlShader final : public Shader {
 public:
@@ -97,8 +77,6 @@ public:
     Result<std::shared_ptr<Shader>> compile(std::string_view fragment) override;
     Result<> draw(const Shader& shader, Texture& target, const std::vector<const Texture*>& inputs,
                   const Uniforms& uniforms) override;
-    Result<> signal(Fence& fence, std::uint64_t value) override;
-    Result<> wait(const Fence& fence, std::uint64_t value) override;
     void flush() override;
     unsigned framebuffer(const Texture& texture) override;
     void* function(const char* name) const override;

@@ -204,9 +204,6 @@ TEST_F(Files, CopiesOfTreesAreCompleteAndFinite) {
 TEST_F(Files, KnowsTheDiskOfAPath) {
     EXPECT_GT(free_space(folder_.path()).value(), 0U);
     EXPECT_EQ(free_space(folder_ / "missing").error().kind(), ErrorKind::not_found);
-    EXPECT_TRUE(is_on_own_disk("/usr/bin"));
-    EXPECT_FALSE(is_on_own_disk("/proc/version"));
-    EXPECT_FALSE(is_on_own_disk(folder_ / "missing"));
 }
 
 TEST_F(Files, TimesTellTheLastChange) {

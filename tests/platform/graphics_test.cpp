@@ -91,35 +91,18 @@ TEST(Graphics, ADeviceTakesItsPicturesWithIt) {
     EXPECT_LT(memory(), before + (std::size_t{16} << 20));  // one frame takes 4 MiB
 }
 
-TEST(Graphics, DevicesShareTexturesInStep) {
-    // One thread draws, the other reads each frame and gives the texture back, on one fence: odd values say
-    // "drawn", even ones "read".
+TEST(Graphics, DevicesShareTextures) {
     auto painter = *GraphicsDevice::create();
     auto reader = *GraphicsDevice::create();
-    const auto fence = Fence::create();
     std::shared_ptr<Texture> texture;
     {
         auto use = *painter->use();
         texture = *painter->create_texture({64, 64}, PixelFormat::rgba8);
+        ASSERT_TRUE(painter->clear(*texture, {50.0F / 255, 0, 0, 1}));
+        ASSERT_TRUE(painter->read(*texture, PixelFormat::rgba8));  // waits for the card
     }
-    constexpr int pictures = 50;
-    std::jthread paints([&] {
-        auto use = *painter->use();
-        for (int i = 0; i < pictures; ++i) {
-            ASSERT_TRUE(fence->wait(static_cast<std::uint64_t>(2 * i), 5s));
-            ASSERT_TRUE(painter->clear(*texture, {static_cast<float>(i) / 255, 0, 0, 1}));
-            ASSERT_TRUE(painter->signal(*fence, static_cast<std::uint64_t>(2 * i + 1)));
-        }
-    });
     auto use = *reader->use();
-    for (int i = 0; i < pictures; ++i) {
-        ASSERT_TRUE(reader->wait(*fence, static_cast<std::uint64_t>(2 * i + 1)));
-        EXPECT_EQ(pixel(*reader->read(*texture, PixelFormat::rgba8), 63, 63)[0], i);
-        ASSERT_TRUE(reader->signal(*fence, static_cast<std::uint64_t>(2 * i + 2)));
-    }
-    EXPECT_TRUE(fence->wait(2 * pictures, 5s));
-    EXPECT_EQ(fence->reached(), 2U * pictures);
-    EXPECT_FALSE(fence->wait(2 * pictures + 1, 10ms));
+    EXPECT_EQ(pixel(*reader->read(*texture, PixelFormat::rgba8), 63, 63)[0], 50);
 }
 
 // What a drawn swap chain shows, on either road into the window and in either colour space.
