@@ -8,21 +8,17 @@
 #include "src/catalog/releases/release_search.h"
 #include "src/catalog/releases/release_update.h"
 #include "src/catalog/ytdlp/ytdlp_program.h"
+#include "src/commands/registry/record_argument.h"
 
 namespace qv::catalog {
 
 namespace {
 
 using commands::Commands;
+using commands::read_record;
 using net::Task;
 using Modules = std::shared_ptr<CatalogModules>;
 using Text = std::string;
-
-// An argument that is a record is read by the task, so that its fault comes in "done".
-template <class Record>
-Result<Record> read_record(Json argument, std::string name) {
-    return with_context(from_json<Record>(std::move(argument)), std::move(name));
-}
 
 Task<Json> catalog_config(Modules modules, Text url) {
     const auto config = co_await fetch_catalog_config(modules->catalog_client, std::move(url));

@@ -15,12 +15,12 @@
 #include "platform/log.h"
 #include "platform/paths.h"
 #include "platform/trash.h"
+#include "src/media/color/screenshot.h"
 #include "src/media/external_tracks.h"
 #include "src/media/fonts/subtitle_fonts.h"
 #include "src/media/media_source.h"
 #include "src/media/private_media.h"
 #include "src/media/release_hash.h"
-#include "src/media/screenshot.h"
 #include "src/media/services/media_services.h"
 
 namespace qv::commands {

@@ -1,12 +1,11 @@
 #include "src/system/players/player_icon.h"
 
-#include <png.h>
-
 #include <algorithm>
 
 #include "base/digest.h"
 #include "platform/desktop_programs.h"
 #include "platform/files.h"
+#include "src/media/color/png_reader.h"
 #include "src/media/color/png_writer.h"
 
 namespace qv::system {
@@ -14,34 +13,13 @@ namespace qv::system {
 namespace {
 
 using media::ImageSize;
+using media::RgbaImage;
 
 constexpr std::uint32_t icon_side = 48;
-constexpr std::uint32_t max_source_side = 2048;
+constexpr std::size_t max_source_pixels = std::size_t{2048} * 2048;
 constexpr std::uint64_t max_source_bytes = 8 << 20;
-constexpr std::size_t channels = 4;
+constexpr std::size_t channels = RgbaImage::channels;
 constexpr std::size_t alpha = 3;
-
-struct RgbaImage {
-    ImageSize size;
-    Bytes pixels;
-};
-
-Result<RgbaImage> decode_png(ByteView png) {
-    png_image image{};
-    image.version = PNG_IMAGE_VERSION;
-    if (::png_image_begin_read_from_memory(&image, png.data(), png.size()) == 0) return fail(image.message);
-    if (std::max(image.width, image.height) > max_source_side) {
-        ::png_image_free(&image);
-        return fail("the picture is too large", ErrorKind::too_large);
-    }
-    image.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;  // libpng would take 16 bits for linear light
-    image.format = PNG_FORMAT_RGBA;
-    RgbaImage result{{image.width, image.height}, Bytes(std::size_t{image.width} * image.height * channels)};
-    if (::png_image_finish_read(&image, nullptr, result.pixels.data(), 0, nullptr) == 0) {
-        return fail(image.message);
-    }
-    return result;
-}
 
 // Colours are resampled with premultiplied alpha, or those of invisible pixels would show at the edges.
 RgbaImage resize(const RgbaImage& image, ImageSize size) {
@@ -73,7 +51,7 @@ RgbaImage resize(const RgbaImage& image, ImageSize size) {
 
 Result<Bytes> icon_png(const std::filesystem::path& file) {
     QV_TRY(const std::string png, platform::read_file(file, max_source_bytes));
-    QV_TRY(RgbaImage image, decode_png(png));
+    QV_TRY(RgbaImage image, media::decode_png(png, max_source_pixels));
     const std::uint32_t longer = std::max(image.size.width, image.size.height);
     const auto scaled = [&](std::uint32_t side) { return std::max(1U, side * icon_side / longer); };
     if (longer != icon_side) image = resize(image, {scaled(image.size.width), scaled(image.size.height)});

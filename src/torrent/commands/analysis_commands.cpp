@@ -1,5 +1,6 @@
 #include "base/text.h"
 #include "net/on_pool.h"
+#include "src/commands/registry/record_argument.h"
 #include "src/torrent/analysis/skip_search.h"
 #include "src/torrent/analysis/track_probe.h"
 #include "src/torrent/commands/arguments.h"
@@ -11,8 +12,8 @@ namespace {
 net::Task<Result<Json>> find_skip(std::shared_ptr<SkipSearch> search, std::string kind, Json file,
                                   Json others, double duration, bool ahead) {
     SkipRequest request{.duration = duration, .ahead = ahead};
-    QV_CO_TRY(request.file, read_record<FileRef>(file, "file"));
-    QV_CO_TRY(request.others, read_record<std::vector<FileRef>>(others, "others"));
+    QV_CO_TRY(request.file, commands::read_record<FileRef>(file, "file"));
+    QV_CO_TRY(request.others, commands::read_record<std::vector<FileRef>>(others, "others"));
     if (!is_one_of(kind, "intro", "credits")) co_return fail("no search " + kind, ErrorKind::invalid_input);
     if (kind == "credits") request.sound = media::SoundWindow::ending;
     QV_CO_TRY(const auto found, co_await search->find(request));

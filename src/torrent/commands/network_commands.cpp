@@ -1,5 +1,6 @@
 #include "engine/torrent/session/session.h"
 #include "net/on_pool.h"
+#include "src/commands/registry/record_argument.h"
 #include "src/torrent/commands/arguments.h"
 #include "src/torrent/commands/torrent_commands.h"
 #include "src/torrent/session/route.h"
@@ -43,10 +44,11 @@ void add_network_commands(commands::Commands& commands, const ModulePtr& module,
         return set_preference<std::string>(module, &SessionPrefs::proxy, std::move(url));
     });
     commands.implement("torrents", "torrentSetEncryption", [module](const Json& mode) {
-        return set_preference(module, &SessionPrefs::encryption, read_record<EncryptionMode>(mode, "mode"));
+        return set_preference(module, &SessionPrefs::encryption,
+                              commands::read_record<EncryptionMode>(mode, "mode"));
     });
     commands.implement("torrents", "torrentSetRoute", [module](const Json& route) {
-        return set_preference(module, &SessionPrefs::route, read_record<Route>(route, "route"));
+        return set_preference(module, &SessionPrefs::route, commands::read_record<Route>(route, "route"));
     });
     commands.implement("torrents", "torrentPortStatus", [module, ask = std::move(ask_router)](bool on) {
         return port_status(module, ask, on);

@@ -4,6 +4,7 @@
 #include "engine/torrent/torrent_state/torrent_handle.h"
 #include "net/on_pool.h"
 #include "platform/files.h"
+#include "src/commands/registry/record_argument.h"
 #include "src/torrent/commands/arguments.h"
 #include "src/torrent/dirs/kept_metainfo.h"
 #include "src/torrent/dirs/offline_file.h"
@@ -19,7 +20,7 @@ using net::Task;
 using ModulePtr = std::shared_ptr<TorrentModuleState>;
 
 Task<Result<AddedTorrent>> add(ModulePtr module, std::string source, Json prefs) {
-    QV_CO_TRY(const auto wanted, read_record<SessionPrefs>(prefs, "prefs"));
+    QV_CO_TRY(const auto wanted, commands::read_record<SessionPrefs>(prefs, "prefs"));
     co_return co_await add_torrent_from_source(module, source, wanted);
 }
 

@@ -4,7 +4,7 @@
 
 #include "base/digest.h"
 #include "src/media/color/png_writer.h"
-#include "src/media/screenshot.h"
+#include "src/media/color/screenshot.h"
 #include "src/system/players/player_icon.h"
 #include "tests/support/scratch_desktop.h"
 #include "tests/support/temporary_folder.h"

@@ -1,12 +1,11 @@
-#include "src/media/screenshot.h"
-
-#include <png.h>
+#include "src/media/color/screenshot.h"
 
 #include <cstdint>
 #include <utility>
 
 #include "platform/clipboard.h"
 #include "platform/files.h"
+#include "src/media/color/png_reader.h"
 
 namespace qv::media {
 
@@ -39,21 +38,14 @@ Bytes bitmap_head(std::uint32_t width, std::uint32_t height) {
 }  // namespace
 
 Result<Bytes> bitmap_of_png(ByteView png) {
-    png_image image{};
-    image.version = PNG_IMAGE_VERSION;
-    if (::png_image_begin_read_from_memory(&image, png.data(), png.size()) == 0) return fail(image.message);
-    image.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;  // libpng would take 16 bits for linear light
-    image.format = PNG_FORMAT_BGRA;
-    if (PNG_IMAGE_SIZE(image) > INT32_MAX) {
-        ::png_image_free(&image);
-        return fail("the picture is too large", ErrorKind::too_large);
-    }
-    Bytes bitmap = bitmap_head(image.width, image.height);
-    const std::size_t head = bitmap.size();
-    bitmap.resize(head + PNG_IMAGE_SIZE(image));
-    const int upside_down = -static_cast<int>(PNG_IMAGE_ROW_STRIDE(image));
-    if (::png_image_finish_read(&image, nullptr, &bitmap[head], upside_down, nullptr) == 0) {
-        return fail(image.message);
+    QV_TRY(const RgbaImage image, decode_png(png, INT32_MAX / RgbaImage::channels));
+    Bytes bitmap = bitmap_head(image.size.width, image.size.height);
+    bitmap.reserve(bitmap.size() + image.pixels.size());
+    const std::size_t stride = image.size.width * RgbaImage::channels;
+    for (std::size_t end = image.pixels.size(); end > 0; end -= stride) {
+        for (std::size_t at = end - stride; at < end; at += RgbaImage::channels) {
+            for (const std::size_t channel : {2U, 1U, 0U, 3U}) bitmap.push_back(image.pixels[at + channel]);
+        }
     }
     return bitmap;
 }

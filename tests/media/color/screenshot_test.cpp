@@ -1,4 +1,4 @@
-#include "src/media/screenshot.h"
+#include "src/media/color/screenshot.h"
 
 #include <gtest/gtest.h>
 
