@@ -106,6 +106,13 @@ Result<> claim_guest_folder() {
     return claimed;
 }
 
+// Lets the next start delete the folder of this window at once, should it crash.
+void hold_guest_folder() {
+    // Never freed: only the end of the process may release it.
+    static const auto& lock = *new auto(guests::lock_guest_folder(home::resolve_data_dir()));
+    if (!lock) log_line("[guest] this window's folder could not be locked: {}", lock.error().message());
+}
+
 // The files and links that the player which opened this window wants to see in it.
 std::vector<std::string> take_guest_files() {
     const auto text = platform::environment_text("QV_GUEST_FILES");
@@ -233,6 +240,7 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
                  claimed.error().message());
         return 1;
     }
+    if (guest) hold_guest_folder();
     // Never freed: threads that are left behind may still use them.
     static const auto& subsystems =
         *new Subsystems(home::resolve_data_dir(), home::resolve_cache_dir(), home::built_in_services());

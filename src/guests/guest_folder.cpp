@@ -1,5 +1,7 @@
 #include "src/guests/guest_folder.h"
 
+#include <fmt/core.h>
+
 #include <chrono>
 #include <limits>
 #include <thread>
@@ -24,6 +26,10 @@ using platform::log_line;
 
 constexpr const char* pid_file = "guest.pid";
 
+fs::path lock_file(const fs::path& guest_folder, std::int64_t process) {
+    return guest_folder / fmt::format("guest.{}.lock", process);
+}
+
 bool is_guest_folder(const fs::path& path) {
     return parse_hex<8>(path.filename().native()) && platform::is_folder(path, platform::Links::keep);
 }
@@ -39,14 +45,20 @@ bool is_young(const fs::path& path) {
     return !info || std::chrono::system_clock::now() - info->modified < 60s;
 }
 
+bool is_used_by(const fs::path& guest_folder, std::int64_t process) {
+    const fs::path lock = lock_file(guest_folder, process);
+    if (platform::path_exists(lock)) return platform::FileLock::is_held(lock);
+    return runs(process) || is_young(guest_folder / pid_file);
+}
+
 bool in_use(const fs::path& guest_folder) {
     const auto process = read_guest_pid(guest_folder);
     if (!process) return is_young(guest_folder);
-    if (runs(*process)) return true;
-    // A player that opens a window names itself first and then the window: it may have done so just now.
+    if (is_used_by(guest_folder, *process)) return true;
+    // A player that opens a window, or restarts, names that process in its place: it may have done so just
+    // now.
     const auto successor = read_guest_pid(guest_folder);
-    if (successor && *successor != *process && runs(*successor)) return true;
-    return is_young(guest_folder / pid_file);
+    return successor && *successor != *process && is_used_by(guest_folder, *successor);
 }
 
 }  // namespace
@@ -64,6 +76,15 @@ Result<> write_guest_pid_file(const fs::path& guest_folder, std::uint32_t proces
 std::optional<std::int64_t> read_guest_pid(const fs::path& guest_folder) {
     const auto text = platform::read_file(guest_folder / pid_file, 1024);
     return text ? parse_number<std::int64_t>(trim(*text)) : std::nullopt;
+}
+
+Result<platform::FileLock> lock_guest_folder(const fs::path& guest_folder) {
+    // Locked before it gets its name: a sweep must never find it free.
+    const fs::path file = lock_file(guest_folder, platform::process_id());
+    const fs::path unnamed = fs::path(file).concat(".new");
+    QV_TRY(auto lock, platform::FileLock::try_exclusive(unnamed));
+    QV_TRY(platform::rename_path(unnamed, file));
+    return lock;
 }
 
 void sweep_ended_guest_folders(const fs::path& root) {

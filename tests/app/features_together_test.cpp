@@ -97,12 +97,21 @@ struct FeaturesTogether : ScriptedPlayer {
         guest = static_cast<ProcessId>(guests::read_guest_pid(guest_folder).value());
     }
 
-    // SIGTERM closes a window as its viewer does.
+    // SIGTERM closes a window as its viewer does. A busy machine or a sanitizer stretches the work of an
+    // exit, so the limit is on the time for which all its threads sleep, as they do while a timeout runs out.
     static void end(ProcessId window, int signal = SIGTERM) {
+        constexpr auto sample_period = 10ms;
         const auto began = std::chrono::steady_clock::now();
+        const platform::Deadline deadline = 30s;
         ::kill(static_cast<pid_t>(window), signal);
-        ASSERT_TRUE(platform::wait_for_process(window, 30s));
-        fmt::print("the exit took {} ms\n", (std::chrono::steady_clock::now() - began) / 1ms);
+        auto asleep = 0ms;
+        while (!platform::wait_for_process(window, sample_period)) {
+            ASSERT_FALSE(deadline.passed());
+            if (ProcessStatus(window).is_asleep()) asleep += sample_period;
+        }
+        fmt::print("the exit took {} ms, {} ms of them asleep\n",
+                   (std::chrono::steady_clock::now() - began) / 1ms, asleep.count());
+        EXPECT_LT(asleep / 1ms, 2000) << "the exit waits for something";
     }
     void expect_two_clean_exits() {
         EXPECT_EQ(running->process.wait(), 0);
@@ -133,11 +142,6 @@ struct FeaturesTogether : ScriptedPlayer {
             if (condition(entry.path())) found.push_back(entry.path());
         }
         return found;
-    }
-
-    // A guest's folder is spared for a minute.
-    void let_guest_folder_age() const {
-        fs::last_write_time(guest_folder / "guest.pid", fs::file_time_type::clock::now() - 2min);
     }
 
     StandInService server;
@@ -251,7 +255,10 @@ struct PrivateEvening : FeaturesTogether {
 TEST_F(PrivateEvening, LeavesTheFilmsNameInNoFile) {
     RUN_IN_OWN_NETWORK();
     ASSERT_NO_FATAL_FAILURE(spend_it());
-    close_both();
+    end(first);  // so nobody but the guest is left to delete its folder
+    end(guest);
+    expect_two_clean_exits();
+    EXPECT_FALSE(fs::exists(guest_folder));
     EXPECT_THAT(player.text_of("data/cache/logs/mpv.log"), HasSubstr("[cplayer]"));
     EXPECT_THAT(files_that_name_the_film(), IsEmpty());
     EXPECT_THAT(log(), HasSubstr("[poster] (a private file): "));
@@ -265,7 +272,6 @@ TEST_F(PrivateEvening, ThatEndsInACrashIsClearedAwayByTheNextStart) {
     ASSERT_NO_FATAL_FAILURE(spend_it());
     end(first, SIGKILL);
     end(guest, SIGKILL);
-    let_guest_folder_age();
     start_again(R"(
         await eventually(async () => await cast.castCacheSize() === 0);
         await eventually(async () => !(await mpv.pathsExist([")" +
@@ -375,7 +381,6 @@ TEST_F(EverythingAtOnce, EndsWhenThePlayerIsKilled) {
     ASSERT_NO_FATAL_FAILURE(begin());
     end_and_see_no_child(first, SIGKILL);
     end_and_see_no_child(guest, SIGKILL);
-    let_guest_folder_age();
     expect_clean_start();
 }
 

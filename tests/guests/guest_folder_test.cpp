@@ -63,6 +63,25 @@ TEST(GuestFolder, IsSweptWhenItsWindowHasEnded) {
     sweep_ended_guest_folders(root / "missing");
 }
 
+// This process runs on throughout, as one does that was given the id of a crashed window.
+TEST(GuestFolder, IsSweptAtOnceWhenItsLockHasEnded) {
+    const test::TemporaryFolder root;
+    const fs::path folder = root / "0123456789abcdef";
+    const auto survives_sweep_naming = [&](std::uint32_t process) {
+        EXPECT_TRUE(write_guest_pid_file(folder, process));
+        sweep_ended_guest_folders(root.path());
+        return fs::exists(folder);
+    };
+    fs::create_directory(folder);
+    {
+        const auto lock = lock_guest_folder(folder);
+        ASSERT_TRUE(lock);
+        EXPECT_TRUE(survives_sweep_naming(platform::process_id()));
+    }
+    EXPECT_TRUE(survives_sweep_naming(1)) << "a successor that has not locked it yet";
+    EXPECT_FALSE(survives_sweep_naming(platform::process_id()));
+}
+
 // A window deletes its own folder and nothing else: QV_GUEST_DIR may name any.
 TEST(GuestFolder, IsDeletedByItsWindowAlone) {
     const test::TemporaryFolder folder;

@@ -1,4 +1,4 @@
-// What /proc knows of a running process. Everything throws when the process has ended.
+// What /proc knows of a running process. What needs the process throws when it has ended.
 #pragma once
 
 #include <sys/xattr.h>
@@ -42,6 +42,20 @@ public:
             if (std::string name; std::getline(file, name)) names.push_back(name);
         }
         return names;
+    }
+
+    // Whether no thread runs, or waits for a processor or a disk. False when the process has ended.
+    bool is_asleep() const {
+        std::error_code ended;
+        bool sleeps = false;
+        for (std::filesystem::directory_iterator task(folder_ / "task", ended), end; task != end;
+             task.increment(ended)) {
+            std::ifstream file(task->path() / "stat");  // "ID (NAME) STATE …"
+            std::string line;
+            if (!std::getline(file, line) || !line.substr(line.rfind(')')).starts_with(") S")) return false;
+            sleeps = true;
+        }
+        return sleeps && !ended;
     }
 
     // TCP and UDP, in any state. The kernel names a socket's protocol in an extended attribute.
