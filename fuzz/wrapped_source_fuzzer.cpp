@@ -4,8 +4,10 @@
 #include "src/media/wrapped_sources.h"
 
 void qv::fuzz::run(std::string_view input) {
+    const auto sources = media::wrapped_sources(input);
+    if (!sources) return;
     std::size_t total = 0;
-    for (const std::string& source : media::wrapped_sources(input)) {
+    for (const std::string& source : *sources) {
         QV_ASSERT(!source.empty());
         total += source.size();
     }

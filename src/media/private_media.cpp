@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <chrono>
 #include <memory>
+#include <set>
 
 #include "base/text.h"
 #include "platform/clock.h"
 #include "platform/locked.h"
+#include "src/media/indirect_sources.h"
 #include "src/media/media_source.h"
 #include "src/media/real_paths.h"
 #include "src/media/wrapped_sources.h"
@@ -32,6 +34,20 @@ platform::Locked<CurrentList>& the_list() {
     static auto& list = *new platform::Locked<CurrentList>;
     return list;
 }
+
+using Sources = std::set<std::string, std::less<>>;
+
+platform::Locked<Sources>& indirect_sources() {
+    static auto& sources = *new platform::Locked<Sources>;
+    return sources;
+}
+
+bool has_entry(const std::vector<std::string>& entries) {
+    return std::ranges::any_of(entries, [](const std::string& entry) { return !trim(entry).empty(); });
+}
+
+// Whether it depends on where a file lies that it is private.
+bool names_anything(const PrivateMediaList& list) { return has_entry(list.paths) || has_entry(list.allowed); }
 
 Result<std::string> real_path(const fs::path& path) {
     static auto& paths = *new RealPaths(disk_timeout);
@@ -129,15 +145,15 @@ bool matches_for_deleting(std::string_view source, const PrivateMediaList& list)
 }
 
 // Asks about the source itself and about every source that it wraps.
-bool holds_for_any_part(std::string_view source, const auto& rule) {
-    return rule(source) || std::ranges::any_of(wrapped_sources(source), rule);
+bool holds_for_any_part(std::string_view source, const PrivateMediaList& list, const auto& rule) {
+    if (rule(source)) return true;
+    const auto parts = wrapped_sources(source);
+    return parts ? std::ranges::any_of(*parts, rule) : names_anything(list);
 }
 
 }  // namespace
 
-bool PrivateMediaList::has_allowed_folders() const {
-    return std::ranges::any_of(allowed, [](const std::string& folder) { return !trim(folder).empty(); });
-}
+bool PrivateMediaList::has_allowed_folders() const { return has_entry(allowed); }
 
 void set_private_media(PrivateMediaList list) {
     the_list().set({.as_set = std::make_shared<PrivateMediaList>(std::move(list))});
@@ -148,11 +164,28 @@ PrivateMediaList private_media() { return *the_list().get().as_set; }
 bool is_private_media(std::string_view source, platform::Links links) {
     const SharedList list = resolved_list(links);
     if (source_matches_private_list(source, *list)) return true;
-    if (links == platform::Links::keep || (list->paths.empty() && !list->has_allowed_folders())) return false;
-    return holds_for_any_part(source, [&](std::string_view part) {
+    if (links == platform::Links::keep || !names_anything(*list)) return false;
+    return holds_for_any_part(source, *list, [&](std::string_view part) {
         const auto real = real_path_of_source(part);
         return real ? matches(*real, *list) : timed_out(real);
     });
+}
+
+void note_indirect_source(std::string source) {
+    indirect_sources().with([&](Sources& sources) { sources.insert(std::move(source)); });
+}
+
+bool may_play_private_media(std::string_view source, platform::Links links) {
+    const bool noted =
+        indirect_sources().with([&](const Sources& sources) { return sources.contains(source); });
+    return (noted && names_anything(*the_list().get().as_set)) || is_private_media(source, links);
+}
+
+bool may_list_private_media(std::string_view source, const PrivateMediaList& list) {
+    return names_anything(list) && holds_for_any_part(source, list, [](std::string_view part) {
+               const auto real = real_path_of_source(part);
+               return real && is_list_file(*real);
+           });
 }
 
 bool lies_outside_allowed_folders(std::string_view path, const PrivateMediaList& list) {
@@ -163,18 +196,18 @@ bool lies_outside_allowed_folders(std::string_view path, const PrivateMediaList&
 }
 
 bool source_matches_private_list(std::string_view source, const PrivateMediaList& list) {
-    return holds_for_any_part(source, [&](std::string_view part) { return matches(part, list); });
+    return holds_for_any_part(source, list, [&](std::string_view part) { return matches(part, list); });
 }
 
 bool source_is_private_in(std::string_view source, const PrivateMediaList& list) {
-    return holds_for_any_part(source,
+    return holds_for_any_part(source, list,
                               [&](std::string_view part) { return matches_for_deleting(part, list); });
 }
 
 std::function<bool(std::string_view)> private_source_filter(PrivateMediaList list) {
     add_real_folders(list);  // what a silent disk hides is not deleted
     return [resolved = std::move(list)](std::string_view source) {
-        return holds_for_any_part(source, [&](std::string_view part) {
+        return holds_for_any_part(source, resolved, [&](std::string_view part) {
             if (matches_for_deleting(part, resolved)) return true;
             const auto real = real_path_of_source(part);
             return real && matches_for_deleting(*real, resolved);

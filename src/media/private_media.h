@@ -33,8 +33,19 @@ PrivateMediaList private_media();
 // counts as private. With `Links::keep` only the list's folders are resolved.
 bool is_private_media(std::string_view source, platform::Links links = platform::Links::follow);
 
+// Keeps for this run that mpv took a source's pictures from files that it does not name
+// (src/media/indirect_sources.h). While any file is private, those may be.
+void note_indirect_source(std::string source);
+// Whether mpv may show or log something private when it plays the source: it is private, or was noted.
+bool may_play_private_media(std::string_view source, platform::Links links = platform::Links::follow);
+
+// Whether the source is a list of other files, or wraps one, while `list` names anything. Blocks on the disk
+// then, unless that has gone silent.
+bool may_list_private_media(std::string_view source, const PrivateMediaList& list);
+
 // The rule behind is_private_media, on texts alone: it sees through "..", "//", "file:" and wrappers such as
-// "lavf://" (src/media/wrapped_sources.h), not through links.
+// "lavf://" (src/media/wrapped_sources.h), not through links. Wrappers nested too deeply to see through are
+// private as soon as the list names anything.
 bool source_matches_private_list(std::string_view source, const PrivateMediaList& list);
 
 // The rule for deleting what is already kept. While folders are allowed and nobody knows where torrents are,

@@ -146,23 +146,25 @@ constexpr std::pair<std::string_view, Sources (*)(std::string_view rest)> wrappe
     {"subfile,", behind<':'>},
 };
 
-// False when the source is no wrapper.
+// False when wrappers are nested too deeply.
 bool add_wrapped_sources(std::string_view source, int depth, Sources& found) {
     const auto wrapper = std::ranges::find_if(
         wrappers, [&](const auto& each) { return starts_with_ignoring_ascii_case(source, each.first); });
-    if (wrapper == std::end(wrappers) || depth == max_depth) return false;
-    for (std::string& inner : wrapper->second(source.substr(wrapper->first.size()))) {
-        if (!inner.empty() && !add_wrapped_sources(inner, depth + 1, found))
-            found.push_back(std::move(inner));
+    if (wrapper == std::end(wrappers)) {
+        if (depth > 0 && !source.empty()) found.emplace_back(source);
+        return true;
     }
-    return true;
+    if (depth == max_depth) return false;
+    return std::ranges::all_of(
+        wrapper->second(source.substr(wrapper->first.size())),
+        [&](const std::string& inner) { return add_wrapped_sources(inner, depth + 1, found); });
 }
 
 }  // namespace
 
-std::vector<std::string> wrapped_sources(std::string_view source) {
+std::optional<std::vector<std::string>> wrapped_sources(std::string_view source) {
     Sources found;
-    add_wrapped_sources(source, 0, found);
+    if (!add_wrapped_sources(source, 0, found)) return std::nullopt;
     return found;
 }
 

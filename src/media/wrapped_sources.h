@@ -3,6 +3,7 @@
 //     wrapped_sources("slice://0-9@edl:///a.mkv,0,5;/b.mkv")  ->  "/a.mkv", "/b.mkv"
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -10,7 +11,7 @@
 namespace qv::media {
 
 // The innermost sources that stand inside of one; none for a plain path or link. Judged by the text alone: a
-// file that lists others is not read.
-std::vector<std::string> wrapped_sources(std::string_view source);
+// file that lists others is not read. Nothing when wrappers are nested too deeply to tell.
+std::optional<std::vector<std::string>> wrapped_sources(std::string_view source);
 
 }  // namespace qv::media

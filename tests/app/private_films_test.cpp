@@ -1,9 +1,11 @@
-// What mpv's log keeps of private films, however they are opened and whatever they contain.
+// What mpv's log and the caches keep of private films, however they are opened and whatever they contain.
 #include <gmock/gmock.h>
 
 #include <filesystem>
 
+#include "tests/app/cast_script.h"
 #include "tests/app/scripted_player.h"
+#include "tests/support/eventually.h"
 #include "tests/support/film.h"
 
 namespace qv::test {
@@ -98,6 +100,80 @@ TEST_F(PrivateFilms, LeaveNoPosterBehindAnyProtocol) {
     )");
     EXPECT_EQ(done.output, "true\nfalse\nfalse\n") << done.errors;
     expect_masked(log());
+}
+
+// Files that are not private themselves, and name a film that is.
+struct ListsOfPrivateFilms : PrivateFilms {
+    ListsOfPrivateFilms() {
+        make_h264_film(player.folder / "secret/Night.ts", "1");
+        make_tagged_film("open/Day.mkv", "title=A Day");
+        player.write("open/a.edl", "# mpv EDL v0\n../secret/Night.ts\n");
+        player.write("open/a.cue", "FILE \"../secret/Night.ts\" WAVE\nTRACK 01 AUDIO\nINDEX 01 00:00:00\n");
+        player.write("open/a.m3u8",
+                     "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n../secret/Night.ts\n#EXT-X-ENDLIST\n");
+        player.write("concat.txt", "ffconcat version 1.0\nfile secret/Night.ts\n");
+        player.write("open/parts", "file:secret/Night.ts\n");
+    }
+
+    const std::string tools = cast_script("castStatus") + start_core + R"(
+        async function keepsPoster(source, id = "poster") {
+            expect([source, await play(source)], [source, true]);
+            mpv.command("screenshot-to-file", [mpv.posterFramePath(), "video"]);
+            return mpv.posterFromFrame(id, source);
+        }
+    )";
+};
+
+TEST_F(ListsOfPrivateFilms, LeaveNoPosterCopyOrName) {
+    const auto done = run(tools + R"(
+        keepPrivate("secret");
+        for (const source of [`${here}/open/a.edl`, `${here}/open/a.cue`, `${here}/open/a.m3u8`, "concat.txt",
+                              "lavf://concatf:open/parts", `lavf://${"cache:".repeat(8)}secret/Night.ts`]) {
+            expect([source, await keepsPoster(source)], [source, false]);
+        }
+        expect(await keepsPoster(`${here}/open/Day.mkv`), true);
+        for (const file of ["open/a.m3u8", "concat.txt", "open/Day.mkv"]) {
+            const copy = await ask("castPrepare", { path: `${here}/${file}`, audio_index: 0, transcode_audio: false });
+            expect(await mpv.pathsExist([copy]), [true]);
+            if (file === "open/Day.mkv") console.log(copy);
+        }
+        ui.close();
+    )");
+    std::string copies;
+    for (const auto& entry : fs::recursive_directory_iterator(player.folder / "data")) {
+        if (entry.path().extension() == ".mp4") copies += entry.path().native() + '\n';
+    }
+    EXPECT_THAT(copies, HasSubstr("/cast/"));
+    EXPECT_EQ(done.output, copies) << done.errors;
+    expect_masked(log());
+    EXPECT_THAT(log(), HasSubstr("A Day"));
+}
+
+TEST_F(ListsOfPrivateFilms, LoseTheirPosterWhenAFolderBecomesPrivate) {
+    const auto done = run(tools + R"(
+        expect([await keepsPoster(`${here}/open/a.edl`, "list"), await keepsPoster(`${here}/open/Day.mkv`, "film")],
+               [true, true]);
+        const kept = async () => {
+            await mpv.forgetPrivateThumbs();
+            return Promise.all(["list", "film"].map((id) => mpv.posterSaved(id, 0).then(() => true, () => false)));
+        };
+        console.log((await kept()).join());
+        keepPrivate("secret");
+        console.log((await kept()).join());
+        ui.close();
+    )");
+    EXPECT_EQ(done.output, "true,true\nfalse,true\n") << done.errors;
+}
+
+TEST_F(ListsOfPrivateFilms, LeaveNoLogAfterACrash) {
+    auto started =
+        start(command(tools + "keepPrivate('secret'); console.log(await play(`${here}/open/a.edl`));"));
+    ASSERT_EQ(started.output.next_line(), "true");
+    ASSERT_TRUE(eventually([&] { return log().contains("Night"); }));
+    started.process.kill();
+    started.process.wait();
+    EXPECT_EQ(run("ui.close();").exit_code, 0);
+    EXPECT_FALSE(log().contains("Night"));
 }
 
 TEST_F(PrivateFilms, AreMaskedAtAnUncleanEndToo) {

@@ -6,6 +6,7 @@
 
 #include "host/storage_file.h"
 #include "src/media/history_settings.h"
+#include "src/media/indirect_sources.h"
 #include "src/media/media_source.h"
 #include "tests/support/temporary_folder.h"
 
@@ -177,6 +178,40 @@ TEST(PrivateMedia, AWrappedFileIsAsPrivateAsTheFile) {
         EXPECT_FALSE(source_matches_private_list(source, excluding)) << source;
     EXPECT_TRUE(source_matches_private_list("dvd:///films/hide/a.iso", excluding));
     EXPECT_FALSE(source_matches_private_list("dvd://1", allowing));
+}
+
+TEST(PrivateMedia, WhatIsWrappedTooDeeplyToTellIsPrivate) {
+    const PrivateMediaList list{.paths = {"/films/hide"}};
+    std::string source = "/films/open/a.mkv";
+    for (int depth = 1; depth <= 10; ++depth) {
+        source.insert(0, "cache:");
+        EXPECT_EQ(source_matches_private_list(source, list), depth > 8) << source;
+        EXPECT_EQ(source_is_private_in(source, list), depth > 8) << source;
+        EXPECT_FALSE(source_matches_private_list(source, {})) << source;
+    }
+}
+
+// The words are those that mpv reports for such films.
+TEST(IndirectSource, MayLeadToFilesThatItDoesNotName) {
+    const struct {
+        const char* source;
+        const char* demuxer;
+        const char* format;
+        bool is_indirect;
+    } cases[] = {
+        {"/a.mkv", "mkv", "mkv", false},
+        {"/a.mkv", "timeline", "mkv_oc/mkv", true},
+        {"/a.mpd", "lavf", "dash", true},
+        {"lavf://a.m3u8", "lavf", "hls", true},
+        {"https://example.org/a.m3u8", "lavf", "hls", false},
+        {"https://example.org/watch", "timeline", "edl/mkv", false},
+        {"mf://@/list", "mf", "mf", true},
+        {"/a.png", "mf", "mf", false},
+        {"dvd://", "disc", "disc", true},
+        {"dvd:///a.iso", "disc", "disc", false},
+    };
+    for (const auto& [source, demuxer, format, is_indirect] : cases)
+        EXPECT_EQ(is_indirect_source(source, demuxer, format), is_indirect) << source << ' ' << format;
 }
 
 TEST(PrivateMedia, AnAllowedFolderMayBeNamedThroughALink) {

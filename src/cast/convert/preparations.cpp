@@ -29,20 +29,29 @@ Result<> check_output(Result<> made, const Path& output) {
     return made;
 }
 
-// `tracks` has the lists `audio` and `subs`.
+// ffmpeg follows a list to whatever files it names.
+bool is_private(const std::string& film) {
+    return media::is_private_media(film) ||
+           media::may_list_private_media(local_file(film).native(), media::private_media());
+}
+
+// `tracks` has the lists `audio` and `subs`. Subtitles are texts without being lists.
 bool is_any_private(const std::string& film, const auto& tracks) {
-    const auto is_private = [](const TrackSource& track) {
+    const auto has_private_sound = [](const TrackSource& track) {
+        return track.file && is_private(*track.file);
+    };
+    const auto has_private_text = [](const TrackSource& track) {
         return track.file && media::is_private_media(*track.file);
     };
-    return media::is_private_media(film) || std::ranges::any_of(tracks.audio, is_private) ||
-           std::ranges::any_of(tracks.subs, is_private);
+    return is_private(film) || std::ranges::any_of(tracks.audio, has_private_sound) ||
+           std::ranges::any_of(tracks.subs, has_private_text);
 }
 
 }  // namespace
 
 Result<Path> Preparations::prepare_copy(PrepareArgs args, Ticket ticket) {
     QV_TRY(const auto source, platform::file_info(local_file(args.path)));
-    QV_TRY(const Path folder, cache_->make_copies_folder(media::is_private_media(args.path)));
+    QV_TRY(const Path folder, cache_->make_copies_folder(is_private(args.path)));
     QV_TRY(const Path ffmpeg, require_ffmpeg());
     if (args.sound) args.sound = choose_prepare_codecs(*args.sound, ffmpeg_capabilities(ffmpeg));
     QV_TRY(auto arguments, copy_arguments(args));
@@ -61,8 +70,7 @@ std::optional<Path> Preparations::find_prepared_copy(PrepareArgs args) {
         if (!ffmpeg) return std::nullopt;
         args.sound = choose_prepare_codecs(*args.sound, ffmpeg_capabilities(*ffmpeg));
     }
-    Path copy =
-        cache_->copies_folder(media::is_private_media(args.path)) / prepared_copy_cache_name(args, *source);
+    Path copy = cache_->copies_folder(is_private(args.path)) / prepared_copy_cache_name(args, *source);
     if (!cache_->keep_existing_copy(copy)) return std::nullopt;
     return copy;
 }
@@ -82,7 +90,7 @@ Result<std::optional<Path>> Preparations::prepare_tracks(const TracksArgs& args,
 Result<Path> Preparations::segment_hls_for_cast(const PrepareArgs& args, Ticket ticket) {
     if (!platform::is_file(local_file(args.path), platform::Links::keep)) return fail("no such file");
     QV_TRY(const Path ffmpeg, require_ffmpeg());
-    QV_TRY(const auto package, cache_->make_package("", media::is_private_media(args.path)));
+    QV_TRY(const auto package, cache_->make_package("", is_private(args.path)));
     const auto made = check_output(
         slot.run_ffmpeg_child({ffmpeg, cast_hls_arguments(args, package->path()), package->path()},
                               args.duration, ticket),

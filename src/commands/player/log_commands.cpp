@@ -21,7 +21,7 @@ namespace {
 
 // The path of the log itself is in every log, and is no film; nor is a mere word that names no file.
 bool is_private(std::string_view source, platform::Links links) {
-    if (!media::is_private_media(source, links) || source.starts_with(home::mpv_log_folder().native()))
+    if (!media::may_play_private_media(source, links) || source.starts_with(home::mpv_log_folder().native()))
         return false;
     return source.starts_with('/') || source.contains(":/") || source.starts_with("magnet:") ||
            platform::is_file(source);

@@ -35,8 +35,11 @@ std::size_t MediaServices::forget_under(const std::string& folder) {
 
 std::size_t MediaServices::forget_private(PrivateMediaList list) {
     list.all = false;
-    const SourceFilter is_private = private_source_filter(std::move(list));
-    return remove_where(CacheStore::Lock(store), is_private);
+    const SourceFilter is_private = private_source_filter(list);
+    const CacheStore::Lock lock(store);
+    // A frame from the screen may show any film that a list names. Our own decoders follow no list that far.
+    posters.remove_where(lock, [&](std::string_view source) { return may_list_private_media(source, list); });
+    return remove_where(lock, is_private);
 }
 
 void MediaServices::clear() {

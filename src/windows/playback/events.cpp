@@ -8,6 +8,8 @@
 #include "host/module.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/home/switches.h"
+#include "src/media/indirect_sources.h"
+#include "src/media/private_media.h"
 #include "src/windows/mpv/mpv_values.h"
 #include "src/windows/mpv/software_filters.h"
 #include "src/windows/playback/environment_proxy.h"
@@ -90,6 +92,15 @@ void mark_start(mpv_event_id id) {
     }
 }
 
+// Only now is it known whether the film is made of other files, which may be private.
+void note_indirect_film(const Mpv& mpv) {
+    const auto text = [&](const char* property) { return mpv.text(property).value_or(""); };
+    const std::string source = text("path");
+    if (!media::is_indirect_source(source, text("current-demuxer"), text("file-format"))) return;
+    media::note_indirect_source(source);
+    home::note_film(source);
+}
+
 }  // namespace
 
 std::optional<JsonObject> event_payload(const mpv_event& event) {
@@ -145,6 +156,7 @@ void run_mpv_event_loop(const CoreTask& task) {
             picture.picture_present_count = 0;
             home::note_film(task.mpv.text("path").value_or(""));
         }
+        if (event.event_id == MPV_EVENT_FILE_LOADED) note_indirect_film(task.mpv);
         if (event.event_id == MPV_EVENT_PLAYBACK_RESTART)
             picture.presents_counting = picture.restarted = true;
         mark_start(event.event_id);

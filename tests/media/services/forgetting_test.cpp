@@ -8,7 +8,7 @@ class Forgetting : public MediaFixture {
 protected:
     // Writes five files: a storyboard, a poster, and fingerprints of the whole file and of a torrent's part.
     std::string remember(const std::string& name) {
-        const std::string source = write(name, "film");
+        const std::string source = write(name, Bytes(4));  // a text would pass for a list of films
         const CacheGeneration now = media.store.generation();
         EXPECT_EQ(media.thumbs.write(*media.thumbs.thumb_file_path(source), {.source = source}, now), true);
         EXPECT_EQ(media.posters.store(name, source, "jpeg", PosterOrigin::chosen, now), true);

@@ -1,0 +1,44 @@
+#include "src/media/indirect_sources.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdint>
+
+#include "platform/files.h"
+#include "platform/open_file.h"
+#include "src/media/media_source.h"
+#include "src/media/wrapped_sources.h"
+
+namespace qv::media {
+namespace {
+
+// FFmpeg's demuxers that open further files.
+constexpr std::string_view list_formats[] = {"concat", "dash", "hls", "imf", "lavfi"};
+
+// Larger files are not opened, so a disk full of films may stay asleep.
+constexpr std::uint64_t max_list_bytes = std::uint64_t{16} << 20;
+
+bool is_local(std::string_view source) { return path_of_source(source).has_value(); }
+
+}  // namespace
+
+bool is_indirect_source(std::string_view source, std::string_view demuxer, std::string_view format) {
+    const auto parts = wrapped_sources(source);
+    if (!parts) return true;
+    // A disc that its address does not name. Any other link cannot lead to this machine's files.
+    if (!is_local(source) && std::ranges::none_of(*parts, is_local)) return demuxer == "disc";
+    return demuxer == "timeline" || std::ranges::count(list_formats, format) > 0 || source.contains("://@") ||
+           source.contains("concatf:");
+}
+
+bool is_list_file(const std::filesystem::path& file) {
+    const auto info = platform::file_info(file);
+    if (!info || info->size > max_list_bytes) return false;
+    const auto opened = platform::File::open(file, platform::OpenFor::reading);
+    if (!opened) return false;
+    std::array<std::uint8_t, 1024> head{};
+    const std::size_t count = opened->read_at(0, head).value_or(0);
+    return count > 0 && std::ranges::count(std::span(head).first(count), 0) == 0;
+}
+
+}  // namespace qv::media
