@@ -224,11 +224,16 @@ private:
         return true;
     }
 
-    bool array(Json& out, int depth) {
+    bool opening_bracket(int depth) {
         if (depth == json_depth_limit) return fault("recursion limit exceeded");
-        JsonArray& items = (out = JsonArray()).array();
         ++at_;
         skip_space();
+        return true;
+    }
+
+    bool array(Json& out, int depth) {
+        if (!opening_bracket(depth)) return false;
+        JsonArray& items = (out = JsonArray()).array();
         if (!next_is(']')) {
             items.reserve(usual_size_[depth].array);
             do {
@@ -242,10 +247,8 @@ private:
     }
 
     bool object(Json& out, int depth) {
-        if (depth == json_depth_limit) return fault("recursion limit exceeded");
+        if (!opening_bracket(depth)) return false;
         JsonObject& members = (out = JsonObject()).object();
-        ++at_;
-        skip_space();
         if (!next_is('}')) {
             members.reserve(usual_size_[depth].object);
             do {

@@ -44,8 +44,9 @@ Result<std::uint64_t> take_number(std::string_view& rest, std::string_view posit
     return *number;
 }
 
-Result<std::string> take_identifiers(std::string_view& rest, std::string_view position) {
-    const std::string_view start = rest;
+Result<std::vector<SemanticVersion::Identifier>> take_identifiers(std::string_view& rest,
+                                                                  std::string_view position) {
+    std::vector<SemanticVersion::Identifier> identifiers;
     do {
         const std::string_view identifier =
             take_while(rest, [](char c) { return is_ascii_digit(c) || is_ascii_letter(c) || c == '-'; });
@@ -53,26 +54,9 @@ Result<std::string> take_identifiers(std::string_view& rest, std::string_view po
         if (position == in_pre_release && is_numeric(identifier) && has_leading_zero(identifier)) {
             return fail(fmt::format("invalid leading zero in {}", position));
         }
+        identifiers.push_back({std::string(identifier), is_numeric(identifier)});
     } while (take_prefix(rest, "."));
-    return std::string(start.substr(0, start.size() - rest.size()));
-}
-
-std::weak_ordering compare_identifiers(std::string_view a, std::string_view b) {
-    if (is_numeric(a) != is_numeric(b)) return is_numeric(b) <=> is_numeric(a);
-    if (is_numeric(a) && a.size() != b.size()) return a.size() <=> b.size();
-    return a <=> b;
-}
-
-std::weak_ordering compare_pre_releases(std::string_view a, std::string_view b) {
-    if (a.empty() || b.empty()) return a.empty() <=> b.empty();
-    const auto is_no_dot = [](char c) { return c != '.'; };
-    do {
-        const auto order = compare_identifiers(take_while(a, is_no_dot), take_while(b, is_no_dot));
-        if (order != 0) return order;
-        take_prefix(a, ".");
-        take_prefix(b, ".");
-    } while (!a.empty() && !b.empty());
-    return a.size() <=> b.size();
+    return identifiers;
 }
 
 }  // namespace
@@ -92,16 +76,25 @@ Result<SemanticVersion> SemanticVersion::parse(std::string_view text) {
     }
     if (take_prefix(text, "+")) {
         position = in_build;
-        QV_TRY(version.build, take_identifiers(text, position));
+        version.build = text;  // anything after it is an error
+        QV_TRY(take_identifiers(text, position));
     }
     if (!text.empty()) return unexpected(text, "after", position);
     return version;
 }
 
+std::strong_ordering SemanticVersion::Identifier::operator<=>(const Identifier& other) const {
+    if (is_number != other.is_number) return other.is_number <=> is_number;
+    if (is_number && text.size() != other.text.size()) return text.size() <=> other.text.size();
+    return text <=> other.text;
+}
+
 std::weak_ordering SemanticVersion::operator<=>(const SemanticVersion& other) const {
     const auto order = std::tie(major, minor, patch) <=> std::tie(other.major, other.minor, other.patch);
     if (order != 0) return order;
-    return compare_pre_releases(pre_release, other.pre_release);
+    if (pre_release.empty() || other.pre_release.empty())
+        return pre_release.empty() <=> other.pre_release.empty();
+    return pre_release <=> other.pre_release;
 }
 
 }  // namespace qv

@@ -8,17 +8,26 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/result.h"
 
 namespace qv {
 
 struct SemanticVersion {
+    // One of the parts between the dots of a pre-release. Numbers rank below texts.
+    struct Identifier {
+        std::string text;  // a number's digits have no leading zero
+        bool is_number = false;
+
+        std::strong_ordering operator<=>(const Identifier& other) const;
+    };
+
     std::uint64_t major = 0;
     std::uint64_t minor = 0;
     std::uint64_t patch = 0;
-    std::string pre_release;  // without its "-"
-    std::string build;        // without its "+"
+    std::vector<Identifier> pre_release;
+    std::string build;  // without its "+"
 
     // The error says where the text goes wrong: "invalid leading zero in minor version number".
     static Result<SemanticVersion> parse(std::string_view text);

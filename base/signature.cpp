@@ -25,6 +25,14 @@ bool verify_ed25519(ByteView public_key, ByteView message, ByteView signature) {
                             message.size()) == 1;
 }
 
+std::optional<Ed25519Key> find_ed25519_signer(std::span<const Ed25519Key> keys, ByteView message,
+                                              ByteView signature) {
+    for (const Ed25519Key& key : keys) {
+        if (verify_ed25519(key, message, signature)) return key;
+    }
+    return std::nullopt;
+}
+
 Result<std::vector<Ed25519Key>> parse_ed25519_key_lines(std::string_view text) {
     std::vector<Ed25519Key> keys;
     while (!text.empty()) {

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <array>
+#include <optional>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -16,6 +18,10 @@ namespace qv {
 bool verify_ed25519(ByteView public_key, ByteView message, ByteView signature);
 
 using Ed25519Key = std::array<std::uint8_t, 32>;
+
+// The first of the trusted keys under which the signature verifies.
+std::optional<Ed25519Key> find_ed25519_signer(std::span<const Ed25519Key> keys, ByteView message,
+                                              ByteView signature);
 
 // Reads public keys, one a line in hexadecimal. Empty lines and those that begin with "#" are skipped; a text
 // without keys is an empty list.

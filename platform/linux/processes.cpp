@@ -7,11 +7,11 @@
 
 #include <csignal>
 #include <mutex>
-#include <thread>
 
 #include "platform/linux/launcher.h"
 #include "platform/linux/poll.h"
 #include "platform/paths.h"
+#include "platform/retry.h"
 
 namespace qv::platform {
 
@@ -151,13 +151,11 @@ Result<Started> start_program(const Command& command) {
                       .folder = command.folder.empty() ? nullptr : command.folder.c_str(),
                       .streams = {input.theirs.get(), output.theirs.get(), errors.theirs.get()},
                       .dies_with_us = command.life == Life::with_player};
-    auto launched = launch(what);
     // A program that was written a moment ago counts as busy while another child, just being made, still
     // holds the descriptor it was written through.
-    for (int attempt = 0; attempt < 50 && !launched && launched.error().system_code() == ETXTBSY; ++attempt) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        launched = launch(what);
-    }
+    auto launched = retry(
+        {.max_attempts = 51, .pause = std::chrono::milliseconds(10)}, [&] { return launch(what); },
+        [](const Error& error) { return error.system_code() == ETXTBSY; });
     if (!launched) return fail(launched.error());
     return Started{Process(std::make_shared<Process::State>(*std::move(launched), command.life)),
                    PipeWriter(std::move(input.ours)), PipeReader(std::move(output.ours)),

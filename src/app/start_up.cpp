@@ -4,7 +4,6 @@
 
 #include <chrono>
 #include <memory>
-#include <thread>
 #include <utility>
 
 #include "base/json_record.h"
@@ -17,6 +16,7 @@
 #include "platform/log.h"
 #include "platform/processes.h"
 #include "platform/program.h"
+#include "platform/retry.h"
 #include "platform/threads.h"
 #include "src/app/all_commands.h"
 #include "src/app/cache_migration.h"
@@ -97,13 +97,12 @@ void note_start_of_installed_copy() {
 Result<> claim_guest_folder() {
     const auto folder = home::resolve_data_dir();
     const std::uint32_t id = platform::process_id();
-    Result<> claimed;
-    for (int attempt = 0; attempt < 20; ++attempt) {
-        if (attempt > 0) std::this_thread::sleep_for(retry_pause);
-        claimed = guests::write_guest_pid_file(folder, id);
-        if (claimed || guests::read_guest_pid(folder) == id) return {};
-    }
-    return claimed;
+    const auto claim = [&] {
+        auto written = guests::write_guest_pid_file(folder, id);
+        return written || guests::read_guest_pid(folder) == id ? Result<>() : written;
+    };
+    return platform::retry({.max_attempts = 20, .pause = retry_pause}, claim,
+                           [](const Error&) { return true; });
 }
 
 // Lets the next start delete the folder of this window at once, should it crash.

@@ -4,7 +4,6 @@
 
 #include <chrono>
 #include <limits>
-#include <thread>
 
 #include "base/digest.h"
 #include "base/numbers.h"
@@ -14,6 +13,7 @@
 #include "platform/log.h"
 #include "platform/paths.h"
 #include "platform/program.h"
+#include "platform/retry.h"
 #include "src/home/folders.h"
 
 namespace qv::guests {
@@ -88,9 +88,7 @@ Result<platform::FileLock> lock_guest_folder(const fs::path& guest_folder) {
 }
 
 void sweep_ended_guest_folders(const fs::path& root) {
-    const auto entries = platform::list_folder(root);
-    if (!entries) return;
-    for (const auto& entry : *entries) {
+    for (const auto& entry : platform::readable_entries(root)) {
         if (!is_guest_folder(entry.path) || in_use(entry.path)) continue;
         const auto removed = platform::remove_tree(entry.path);
         log_line("[guest] swept the folder of a window that ended ({}): {}", entry.name(),
@@ -114,12 +112,10 @@ void watch_guest_window(const platform::Process& window, const fs::path& guest_f
         platform::wait_for_process(static_cast<std::uint32_t>(last), platform::Deadline::never());
     }
     // Programs that the window had started may need a moment to end, and still write there.
-    auto removed = platform::remove_tree(guest_folder);
-    for (auto pause = 100ms; pause <= 3200ms; pause *= 2) {
-        if (removed || removed.error().kind() == ErrorKind::not_found) break;
-        std::this_thread::sleep_for(pause);
-        removed = platform::remove_tree(guest_folder);
-    }
+    // The line below reports what stays.
+    static_cast<void>(platform::retry(
+        {.max_attempts = 7, .pause = 100ms, .factor = 2}, [&] { return platform::remove_tree(guest_folder); },
+        [](const Error& error) { return error.kind() != ErrorKind::not_found; }));
     log_line("[guest] the window of pid {} ended; its folder {}", window.id(),
              platform::path_exists(guest_folder) ? "is left to the next sweep" : "is removed");
 }

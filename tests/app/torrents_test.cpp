@@ -7,6 +7,7 @@
 #include "tests/support/eventually.h"
 #include "tests/support/mpv_remote.h"
 #include "tests/support/network_namespace.h"
+#include "tests/support/stand_in_service.h"
 #include "tests/support/swarm.h"
 
 namespace qv::app {
@@ -143,13 +144,10 @@ TEST_F(Torrents, TheIntroAndTheCreditsAreFoundInEpisodesThatAreNotThereYet) {
 TEST_F(Torrents, AFeedLeadsToATorrentThatNeedsNoPeerToOpen) {
     RUN_IN_OWN_NETWORK();
     const test::TestTorrent torrent;
-    const auto serve = [&](net::IncomingRequest request) -> net::Task<Result<net::HttpAnswer>> {
-        if (request.target == "/feed")
-            co_return net::HttpAnswer{.body = "<rss><item><title>A</title></item></rss>"};
-        co_return net::HttpAnswer{.body = std::string(ByteView(torrent.torrent_bytes).text())};
-    };
-    const net::HttpServer web(net::TcpListener::bind({IpAddress::loopback_v4()}).value(), serve);
-    check("const web = 'http://" + web.local().text() + R"(';
+    test::StandInService web;
+    web.answer("/feed", test::http_answer(200, "<rss><item><title>A</title></item></rss>"));
+    web.answer("/a.torrent", test::http_answer(200, ByteView(torrent.torrent_bytes).text()));
+    check("const web = '" + web.url() + R"(';
         expect(await ask("feedRead", web + "/feed", ""), { title: null, items: [
             { title: "A", info_hash: null, magnet: null, torrent_url: null, size: null, published: null }] });
         expect(await ask("feedRead", web + "/a.torrent", ""), "!not_feed");

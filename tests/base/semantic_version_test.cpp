@@ -15,6 +15,8 @@ TEST(SemanticVersion, OrdersByPrecedence) {
                                                   "1.0.0-alpha.beta",
                                                   "1.0.0-beta.2",
                                                   "1.0.0-beta.11",
+                                                  "1.0.0-beta.99999999999999999999",
+                                                  "1.0.0-beta.100000000000000000000",
                                                   "1.0.0-rc.1",
                                                   "1.0.0",
                                                   "1.9.0",

@@ -10,6 +10,7 @@
 #include "platform/open_file.h"
 #include "platform/paths.h"
 #include "platform/random.h"
+#include "platform/tree_size.h"
 #include "src/media/ffmpeg/cache_trim.h"
 
 namespace qv::cast {
@@ -199,14 +200,14 @@ bool CastCache::is_package(const fs::path& folder) const {
 
 // --- For the viewer ---------------------------------------------------------------------------------
 
-std::uint64_t CastCache::size() const { return media::directory_tree_size(resolved(folder_)); }
+std::uint64_t CastCache::size() const { return platform::directory_tree_size(resolved(folder_)); }
 
 std::uint64_t CastCache::clear() {
     open();
     const std::scoped_lock turn(cache_lock_);
     std::uint64_t freed = 0;
     const auto remove_unused = [&](const FolderEntry& entry) {
-        const std::uint64_t size = media::directory_tree_size(entry.path);
+        const std::uint64_t size = platform::directory_tree_size(entry.path);
         if (!is_in_use(entry.path) && platform::remove_tree(entry.path)) freed += size;
     };
     for (const FolderEntry& entry : platform::readable_entries(folder_)) {

@@ -2,7 +2,6 @@
 
 #include <fmt/core.h>
 
-#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <vector>
@@ -10,6 +9,7 @@
 #include "platform/clock.h"
 #include "platform/paths.h"
 #include "platform/program.h"
+#include "src/media/cache/eviction.h"
 #include "src/media/media_source.h"
 #include "src/media/private_media.h"
 
@@ -66,22 +66,14 @@ void remove_foreign_temporaries(const fs::path& folder) {
 void enforce_cache_folder_limit(const fs::path& keep, std::uint64_t max_bytes) {
     const auto now = std::chrono::system_clock::now();
     std::vector<platform::FolderEntry> files;
-    std::uint64_t total = 0;
     for (platform::FolderEntry& entry : platform::readable_entries(keep.parent_path())) {
         if (!entry.info) continue;
         if (is_temporary(entry.path) && entry.info->modified < now - abandoned_after)
             remove_cache_file(entry.path);
-        if (entry.path.extension() != keep.extension()) continue;
-        total += entry.info->size;
-        files.push_back(std::move(entry));
+        if (entry.path.extension() == keep.extension()) files.push_back(std::move(entry));
     }
-    if (total <= max_bytes) return;
-    std::ranges::stable_sort(files, {},
-                             [](const platform::FolderEntry& file) { return file.info->modified; });
-    for (const platform::FolderEntry& file : files) {
-        if (total <= max_bytes) break;
-        if (!platform::same_path(file.path, keep) && remove_cache_file(file.path)) total -= file.info->size;
-    }
+    evict_oldest_files(std::move(files), max_bytes,
+                       [&](const fs::path& file) { return platform::same_path(file, keep); });
 }
 
 }  // namespace qv::media

@@ -1,10 +1,10 @@
 #include "src/media/ffmpeg/cache_trim.h"
 
-#include <algorithm>
 #include <chrono>
 #include <vector>
 
 #include "platform/files.h"
+#include "src/media/cache/eviction.h"
 
 namespace qv::media {
 
@@ -24,33 +24,15 @@ bool counts_toward_budget(const FolderEntry& entry) {
 
 }  // namespace
 
-std::uint64_t directory_tree_size(const fs::path& path) {
-    const auto info = platform::file_info(path, platform::Links::keep);
-    if (!info || info->kind == FileKind::link) return 0;
-    if (info->kind != FileKind::folder) return info->size;
-    std::uint64_t total = 0;
-    for (const FolderEntry& entry : platform::readable_entries(path)) {
-        total += entry.is(FileKind::file) ? entry.info->size : directory_tree_size(entry.path);
-    }
-    return total;
-}
-
 void trim_cache_folder(const fs::path& folder, std::uint64_t byte_budget,
                        const std::function<bool(const fs::path&)>& is_in_use) {
     std::vector<FolderEntry> files;
-    std::uint64_t total = 0;
     for (const fs::path& place : {folder, folder / ".private"}) {
         for (FolderEntry& entry : platform::readable_entries(place)) {
-            if (!counts_toward_budget(entry)) continue;
-            total += entry.info->size;
-            files.push_back(std::move(entry));
+            if (counts_toward_budget(entry)) files.push_back(std::move(entry));
         }
     }
-    std::ranges::stable_sort(files, {}, [](const FolderEntry& file) { return file.info->modified; });
-    for (const FolderEntry& file : files) {
-        if (total <= byte_budget) break;
-        if (!is_in_use(file.path) && platform::remove_file(file.path)) total -= file.info->size;
-    }
+    evict_oldest_files(std::move(files), byte_budget, is_in_use);
 }
 
 }  // namespace qv::media

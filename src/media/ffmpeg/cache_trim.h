@@ -1,5 +1,5 @@
-// Keeping a folder of ffmpeg's outputs within a budget. Both functions block and never fail: what cannot be
-// read or deleted is passed over.
+// Keeping a folder of ffmpeg's outputs within a budget. It blocks and never fails: what cannot be read
+// or deleted is passed over.
 #pragma once
 
 #include <cstdint>
@@ -7,9 +7,6 @@
 #include <functional>
 
 namespace qv::media {
-
-// The sum of the lengths of a file, or of all files below a folder. Links count 0 and are not followed.
-std::uint64_t directory_tree_size(const std::filesystem::path& path);
 
 // Deletes files of the folder and of its ".private", least recently written first, until the rest fits the
 // budget. Files in use stay and count. Hidden files, and ".part" files of the last hour, stay and do not

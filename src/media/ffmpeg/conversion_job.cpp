@@ -11,7 +11,7 @@
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/threads.h"
-#include "src/media/ffmpeg/cache_trim.h"
+#include "platform/tree_size.h"
 
 namespace qv::media {
 
@@ -179,7 +179,7 @@ std::optional<std::string> ConversionJob::watch_conversion_job(const platform::P
 bool ConversionJob::is_disk_full() const {
     const auto free = platform::free_space(settings_.output_dir);
     return (free && *free < limits_.min_free_bytes) ||
-           directory_tree_size(settings_.output_dir) > settings_.size_limit;
+           platform::directory_tree_size(settings_.output_dir) > settings_.size_limit;
 }
 
 // False when the run was superseded or canceled; it then records nothing.

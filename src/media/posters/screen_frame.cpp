@@ -2,12 +2,11 @@
 
 #include <fmt/core.h>
 
-#include <thread>
-
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/program.h"
+#include "platform/retry.h"
 #include "src/media/color/jpeg.h"
 #include "src/media/private_media.h"
 
@@ -35,15 +34,13 @@ fs::path ScreenFrame::new_path() {
 
 // The interface, not this program, tells mpv to write; so nothing but the file shows that it is done.
 Result<std::string> ScreenFrame::wait_for_poster_frame(const fs::path& path) const {
-    const platform::Deadline deadline = timeout_;
-    while (true) {
-        auto content = platform::read_file(path, max_screenshot_bytes);
-        if (content && content->size() > 2 * jpeg_end_marker.size() && content->ends_with(jpeg_end_marker)) {
-            return content;
-        }
-        if (deadline.passed()) return fail("mpv wrote no frame", ErrorKind::timed_out);
-        std::this_thread::sleep_for(poll_interval);
-    }
+    std::string content;
+    const bool is_whole = platform::poll_until(timeout_, poll_interval, [&] {
+        content = platform::read_file(path, max_screenshot_bytes).value_or("");
+        return content.size() > 2 * jpeg_end_marker.size() && content.ends_with(jpeg_end_marker);
+    });
+    if (!is_whole) return fail("mpv wrote no frame", ErrorKind::timed_out);
+    return content;
 }
 
 bool ScreenFrame::wait_until_written() const {

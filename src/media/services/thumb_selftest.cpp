@@ -12,6 +12,7 @@
 
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/retry.h"
 #include "src/media/color/pq_words.h"
 #include "src/media/decode/frame_source.h"
 #include "src/media/probes/crop_detection.h"
@@ -36,15 +37,6 @@ auto timed(Work work) -> Timed<decltype(work())> {
     const double began = now_ms();
     auto result = work();
     return {std::move(result), now_ms() - began};
-}
-
-template <class Condition>
-bool poll_until(platform::Deadline deadline, std::chrono::milliseconds interval, Condition condition) {
-    while (!condition()) {
-        if (deadline.passed()) return false;
-        std::this_thread::sleep_for(interval);
-    }
-    return true;
 }
 
 template <class T>
@@ -133,12 +125,13 @@ private:
         start();
         const std::string first = hover_after(150ms, 0.37);
         const std::string second = hover_after(300ms, 0.71);
-        if (!poll_until(deadline, 20ms, [&] { return storyboard_.cells_made() >= cell_count_; })) {
+        if (!platform::poll_until(deadline, 20ms, [&] { return storyboard_.cells_made() >= cell_count_; })) {
             log_line("   storyboard: timed out at {}/{}", storyboard_.cells_made(), cell_count_);
             passed_ = false;
         }
         const double ms = now_ms() - began;
-        const bool saved = file_ && poll_until(5s, 10ms, [&] { return platform::path_exists(*file_); });
+        const bool saved =
+            file_ && platform::poll_until(5s, 10ms, [&] { return platform::path_exists(*file_); });
         const std::uint64_t file_size =
             saved ? platform::file_info(*file_).value_or(platform::FileInfo()).size : 0;
         const Sizes sizes = sizes_of(storyboard_.snapshot(), &FramePictures::jpeg);

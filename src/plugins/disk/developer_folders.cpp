@@ -113,11 +113,9 @@ Result<std::vector<DeveloperLink>> list_developer_links(const PluginFolders& fol
     std::vector<DeveloperLink> links;
     const auto folder = link_folder();
     if (!folder) return links;
-    const auto entries = platform::list_folder(*folder);
-    if (!entries) return links;
 
     std::size_t counted = 0;
-    for (const platform::FolderEntry& entry : *entries) {
+    for (const platform::FolderEntry& entry : platform::readable_entries(*folder)) {
         const std::string name = entry.name();
         if (!is_valid_utf8(name) || !name.ends_with(".json") || name.starts_with('.')) continue;
         if (auto link = read_link(entry, state.plugins)) links.push_back(*std::move(link));

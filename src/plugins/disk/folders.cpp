@@ -87,9 +87,7 @@ void recover_interrupted_changes(const PluginFolders& folders, const State& stat
                                 restored.error().message());
         }
     }
-    const auto entries = platform::list_folder(folders.plugins);
-    if (!entries) return;
-    for (const platform::FolderEntry& entry : *entries) {
+    for (const platform::FolderEntry& entry : platform::readable_entries(folders.plugins)) {
         if (entry.name().starts_with(incoming_prefix)) discard(entry.path);
     }
 }

@@ -2,27 +2,22 @@
 
 #include <fmt/core.h>
 
-#include <thread>
-
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/random.h"
+#include "platform/retry.h"
 
 namespace qv::plugins {
 namespace {
 
 namespace fs = std::filesystem;
 
-constexpr int max_attempts = 10;
-constexpr std::chrono::milliseconds retry_pause{50};
+constexpr platform::RetryPolicy while_busy{.max_attempts = 10, .pause = std::chrono::milliseconds(50)};
 
 template <class Operation>
 auto with_retry(const Operation& operation) {
-    for (int attempt = 1;; ++attempt) {
-        auto result = operation();
-        if (result || result.error().kind() != ErrorKind::busy || attempt == max_attempts) return result;
-        std::this_thread::sleep_for(retry_pause);
-    }
+    return platform::retry(while_busy, operation,
+                           [](const Error& error) { return error.kind() == ErrorKind::busy; });
 }
 
 fs::path sibling_path_with_prefix(const fs::path& path, std::string_view prefix) {
@@ -71,9 +66,7 @@ Result<> create_removed_marker(const fs::path& path) {
 
 std::vector<RemovedEntry> list_removed_entries(const fs::path& folder) {
     std::vector<RemovedEntry> removed;
-    const auto entries = platform::list_folder(folder);
-    if (!entries) return removed;
-    for (const platform::FolderEntry& entry : *entries) {
+    for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
         const std::string name = entry.name();
         if (!name.starts_with(removed_prefix)) continue;
         const std::string rest = name.substr(removed_prefix.size());

@@ -17,10 +17,9 @@ constexpr std::string_view sweep_name = ".sweep";
 constexpr std::chrono::seconds sweep_lock_timeout{2};
 
 std::vector<platform::FolderEntry> entries_except(const fs::path& folder, std::string_view name) {
-    auto entries = platform::list_folder(folder);
-    if (!entries) return {};
-    std::erase_if(*entries, [&](const platform::FolderEntry& entry) { return entry.name() == name; });
-    return *std::move(entries);
+    auto entries = platform::readable_entries(folder);
+    std::erase_if(entries, [&](const platform::FolderEntry& entry) { return entry.name() == name; });
+    return entries;
 }
 
 }  // namespace

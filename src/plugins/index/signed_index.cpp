@@ -123,9 +123,7 @@ FetchResult<Ed25519Key> find_signer(std::string_view document, std::string_view 
                                     std::span<const Ed25519Key> keys) {
     const Bytes signature = parse_hex(trim(signature_text)).value_or(Bytes());
     const std::string message = std::string(index_signature_domain).append(document);
-    for (const Ed25519Key& key : keys) {
-        if (verify_ed25519(key, message, signature)) return key;
-    }
+    if (const auto signer = find_ed25519_signer(keys, message, signature)) return *signer;
     return fail_fetch(FailureKind::catalog_unverified,
                       "the catalog's index is not signed by a key this player trusts");
 }

@@ -31,9 +31,7 @@ struct FontFile {
 std::vector<FontFile> list_previous_fonts(std::span<const fs::path> folders) {
     std::vector<FontFile> fonts;
     for (const fs::path& folder : folders) {
-        const auto entries = platform::list_folder(folder / fonts_folder_name);
-        if (!entries) continue;
-        for (const platform::FolderEntry& entry : *entries) {
+        for (const platform::FolderEntry& entry : platform::readable_entries(folder / fonts_folder_name)) {
             if (!media::is_font_file_name(lossy_utf8(entry.name()))) continue;
             const auto info = platform::file_info(entry.path);
             if (!info || info->kind != platform::FileKind::file) continue;

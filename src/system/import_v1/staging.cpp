@@ -79,9 +79,7 @@ Result<std::vector<WebStorageEntry>> ImportStaging::read_previous_web_storage(co
 
 void sweep_import_staging(const fs::path& data_folder, system_clock::time_point now) {
     const fs::path root = data_folder / root_name;
-    const auto entries = platform::list_folder(root);
-    if (!entries) return;
-    for (const platform::FolderEntry& entry : *entries) {
+    for (const platform::FolderEntry& entry : platform::readable_entries(root)) {
         // The next start tries again.
         if (is_stale(entry.name(), now)) static_cast<void>(platform::remove_tree(entry.path));
     }

@@ -4,23 +4,12 @@
 
 #include "platform/files.h"
 #include "platform/open_file.h"
+#include "platform/tree_size.h"
 
 namespace qv::torrent {
-namespace {
 
 namespace fs = std::filesystem;
 using platform::FileKind;
-
-std::uint64_t size_of(const fs::path& path, const Result<platform::FileInfo>& info) {
-    if (!info) return 0;
-    if (info->kind == FileKind::file) return allocated_file_size(path, info->size);
-    if (info->kind != FileKind::folder) return 0;
-    std::uint64_t total = 0;
-    for (const auto& entry : platform::readable_entries(path)) total += size_of(entry.path, entry.info);
-    return total;
-}
-
-}  // namespace
 
 std::uint64_t allocated_file_size(const fs::path& path, std::uint64_t length) {
     const auto file = platform::File::open(path, platform::OpenFor::reading);
@@ -28,7 +17,7 @@ std::uint64_t allocated_file_size(const fs::path& path, std::uint64_t length) {
 }
 
 std::uint64_t size_on_disk(const fs::path& path) {
-    return size_of(path, platform::file_info(path, platform::Links::keep));
+    return platform::directory_tree_size(path, allocated_file_size);
 }
 
 std::uint64_t remove_named_files(const fs::path& folder, const std::set<std::string>& names) {
@@ -38,7 +27,7 @@ std::uint64_t remove_named_files(const fs::path& folder, const std::set<std::str
             freed += remove_named_files(entry.path, names);
             static_cast<void>(platform::remove_empty_folder(entry.path));  // one with files left stays
         } else if (entry.is(FileKind::file) && names.contains(entry.name())) {
-            const std::uint64_t size = size_of(entry.path, entry.info);
+            const std::uint64_t size = allocated_file_size(entry.path, entry.info->size);
             if (platform::remove_file(entry.path)) freed += size;
         }
     }

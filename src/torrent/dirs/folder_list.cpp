@@ -28,9 +28,7 @@ TorrentFolderRow describe_folder(const fs::path& default_dir, const fs::path& pa
 std::vector<fs::path> find_torrent_folders(const TorrentRoots& roots) {
     std::vector<fs::path> folders;
     for (const fs::path& root : roots.roots) {
-        const auto entries = platform::list_folder(root);
-        if (!entries) continue;
-        for (const platform::FolderEntry& entry : *entries) {
+        for (const platform::FolderEntry& entry : platform::readable_entries(root)) {
             if (platform::is_folder(entry.path) && path_within_roots(roots, entry.path)) {
                 folders.push_back(entry.path);
             }

@@ -96,9 +96,7 @@ bool path_within_roots(const TorrentRoots& roots, const fs::path& path) {
 
 std::optional<fs::path> find_folder_in_roots(const TorrentRoots& roots, const Id160& info_hash) {
     for (const fs::path& root : roots.roots) {
-        const auto entries = platform::list_folder(root);
-        if (!entries) continue;
-        for (const platform::FolderEntry& entry : *entries) {
+        for (const platform::FolderEntry& entry : platform::readable_entries(root)) {
             const std::string name = entry.name();
             if (info_hash_folder_name(name) == info_hash && is_valid_utf8(name) &&
                 platform::is_folder(entry.path)) {

@@ -4,51 +4,38 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 
 namespace qv::update {
 
 namespace {
 
-AnnounceVersion::Identifier read_identifier(std::string_view text) {
-    if (std::ranges::all_of(text, is_ascii_digit)) {
-        if (const auto number = parse_number<std::uint64_t>(text)) return *number;
-    }
-    return std::string(text);
+std::optional<std::uint64_t> read_number(std::string_view text) {
+    return std::ranges::all_of(text, is_ascii_digit) ? parse_number<std::uint64_t>(text) : std::nullopt;
 }
 
-std::vector<AnnounceVersion::Identifier> read_identifiers(std::string_view text) {
-    std::vector<AnnounceVersion::Identifier> identifiers;
-    while (true) {
-        const std::size_t dot = text.find('.');
-        identifiers.push_back(read_identifier(text.substr(0, dot)));
-        if (dot == std::string_view::npos) return identifiers;
-        text.remove_prefix(dot + 1);
-    }
+SemanticVersion::Identifier read_identifier(std::string_view text) {
+    if (const auto number = read_number(text)) return {.text = std::to_string(*number), .is_number = true};
+    return {.text = std::string(text)};
 }
 
 }  // namespace
 
-std::optional<AnnounceVersion> parse_announce_version(std::string_view text) {
+std::optional<SemanticVersion> parse_announce_version(std::string_view text) {
     text = text.substr(0, text.find('+'));
-    const std::size_t dash = text.find('-');
+    const bool is_pre_release = text.contains('-');
+    std::string_view core = take_until(text, '-');
+    const auto major = read_number(take_until(core, '.'));
+    const auto minor = read_number(take_until(core, '.'));
+    const auto patch = read_number(core);
+    if (!major || !minor || !patch) return std::nullopt;
 
-    AnnounceVersion version;
-    const auto core = read_identifiers(text.substr(0, dash));
-    if (core.size() != version.core.size()) return std::nullopt;
-    for (std::size_t index = 0; index < core.size(); ++index) {
-        const auto* number = std::get_if<std::uint64_t>(&core[index]);
-        if (number == nullptr) return std::nullopt;
-        version.core[index] = *number;
+    SemanticVersion version{*major, *minor, *patch};
+    if (is_pre_release) {
+        for (const std::string_view part : split(text, '.'))
+            version.pre_release.push_back(read_identifier(part));
     }
-    if (dash != std::string_view::npos) version.pre_release = read_identifiers(text.substr(dash + 1));
     return version;
-}
-
-std::strong_ordering compare_semver(const AnnounceVersion& a, const AnnounceVersion& b) {
-    if (a.core != b.core) return a.core <=> b.core;
-    if (a.pre_release.empty() || b.pre_release.empty())
-        return a.pre_release.empty() <=> b.pre_release.empty();
-    return a.pre_release <=> b.pre_release;
 }
 
 }  // namespace qv::update

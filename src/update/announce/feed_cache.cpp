@@ -5,7 +5,7 @@
 
 namespace qv::update {
 
-FeedCache::FeedCache(std::filesystem::path folder, std::string feed_address, std::vector<Bytes> keys)
+FeedCache::FeedCache(std::filesystem::path folder, std::string feed_address, std::vector<Ed25519Key> keys)
     : folder_(std::move(folder)), address_(std::move(feed_address)), keys_(std::move(keys)) {}
 
 AnnouncementView FeedCache::read_cached_announcements(const std::string& version) const {

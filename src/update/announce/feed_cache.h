@@ -29,7 +29,7 @@ using FeedFetchOutcome = Result<std::optional<SignedFeedFiles>>;
 class FeedCache {
 public:
     // Does not touch the disk.
-    FeedCache(std::filesystem::path folder, std::string feed_address, std::vector<Bytes> keys);
+    FeedCache(std::filesystem::path folder, std::string feed_address, std::vector<Ed25519Key> keys);
 
     const std::string& feed_address() const { return address_; }
 
@@ -55,7 +55,7 @@ private:
 
     const std::filesystem::path folder_;
     const std::string address_;
-    const std::vector<Bytes> keys_;
+    const std::vector<Ed25519Key> keys_;
 
     std::mutex ticket_mutex_;  // taken before the folder's lock, and held until the outcome is applied
     std::uint64_t latest_applied_ticket_ = 0;

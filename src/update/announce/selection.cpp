@@ -39,13 +39,11 @@ bool meets_limit(const Json* rule, Parse parse, Holds holds) {
 }
 
 bool is_in_version_range(const Json& audience, std::string_view version) {
-    const AnnounceVersion current = parse_announce_version(version).value_or(AnnounceVersion());
-    return meets_limit(
-               audience.find("minVersion"), parse_announce_version,
-               [&](const AnnounceVersion& min) { return std::is_gteq(compare_semver(current, min)); }) &&
-           meets_limit(audience.find("maxVersion"), parse_announce_version, [&](const AnnounceVersion& max) {
-               return std::is_lteq(compare_semver(current, max));
-           });
+    const SemanticVersion current = parse_announce_version(version).value_or(SemanticVersion());
+    return meets_limit(audience.find("minVersion"), parse_announce_version,
+                       [&](const SemanticVersion& min) { return current >= min; }) &&
+           meets_limit(audience.find("maxVersion"), parse_announce_version,
+                       [&](const SemanticVersion& max) { return current <= max; });
 }
 
 bool is_in_time_window(const Json& audience, std::chrono::sys_seconds now) {

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/digest.h"
-#include "base/signature.h"
 #include "base/text.h"
 
 namespace qv::update {
@@ -20,21 +19,20 @@ std::uint64_t unsigned_member(const Json& object, std::string_view key) {
 
 }  // namespace
 
-std::vector<Bytes> parse_feed_signing_keys(std::span<const std::string> texts) {
-    std::vector<Bytes> keys;
+std::vector<Ed25519Key> parse_feed_signing_keys(std::span<const std::string> texts) {
+    std::vector<Ed25519Key> keys;
     for (const std::string& text : texts) {
-        auto key = parse_base64(trim(text));
-        if (key && key->size() == std::tuple_size_v<Ed25519Key>) keys.push_back(*std::move(key));
+        const auto key = parse_base64(trim(text));
+        if (key && key->size() == sizeof(Ed25519Key)) std::ranges::copy(*key, keys.emplace_back().begin());
     }
     return keys;
 }
 
 Result<VerifiedFeed> verify_signed_feed(std::string_view feed, std::string_view signature,
-                                        std::span<const Bytes> keys) {
+                                        std::span<const Ed25519Key> keys) {
     if (feed.size() > max_announce_feed_size) return fail("too large");
     const auto decoded = parse_base64(trim(signature));
-    const auto verifies = [&](const Bytes& key) { return verify_ed25519(key, feed, *decoded); };
-    if (!decoded || std::ranges::none_of(keys, verifies)) return fail("signature");
+    if (!decoded || !find_ed25519_signer(keys, feed, *decoded)) return fail("signature");
     return read_announce_feed(feed);
 }
 

@@ -14,6 +14,7 @@
 
 #include "base/json.h"
 #include "base/result.h"
+#include "base/signature.h"
 
 namespace qv::update {
 
@@ -28,11 +29,11 @@ struct VerifiedFeed {
 };
 
 // Texts that are not 32 bytes in base64 are skipped.
-std::vector<Bytes> parse_feed_signing_keys(std::span<const std::string> texts);
+std::vector<Ed25519Key> parse_feed_signing_keys(std::span<const std::string> texts);
 
 // Nothing is parsed before one of the keys has verified the signature.
 Result<VerifiedFeed> verify_signed_feed(std::string_view feed, std::string_view signature,
-                                        std::span<const Bytes> keys);
+                                        std::span<const Ed25519Key> keys);
 
 // The second half of verify_signed_feed: for bytes whose signature was good.
 Result<VerifiedFeed> read_announce_feed(std::string_view feed);

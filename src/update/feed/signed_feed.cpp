@@ -2,7 +2,6 @@
 
 #include <fmt/core.h>
 
-#include <algorithm>
 #include <chrono>
 #include <string>
 
@@ -32,8 +31,7 @@ Result<std::vector<platform::UpdatePackage>> verify_release_feed(std::string_vie
     if (!bytes) return fail("the signature is not 64 bytes of hex");
     if (required.keys.empty()) return fail("no key to check the signature with");
     const std::string message = platform::signed_feed_message(required.channel, body);
-    const auto has_signed = [&](const Ed25519Key& key) { return verify_ed25519(key, message, *bytes); };
-    if (std::ranges::none_of(required.keys, has_signed)) {
+    if (!find_ed25519_signer(required.keys, message, *bytes)) {
         return fail(fmt::format("the feed of {} is not signed by a key this copy trusts", required.channel));
     }
     return platform::verify_release_entries(body, required.package_id);

@@ -12,6 +12,7 @@
 #include "base/text.h"
 #include "platform/files.h"
 #include "platform/machine.h"
+#include "platform/retry.h"
 #include "src/windows/preview/cost_meter.h"
 #include "src/windows/preview/frame_dump.h"
 #include "src/windows/preview/preview_core.h"
@@ -196,7 +197,7 @@ private:
         const double first = hover_ms(*core_, duration_ / 2);
         const auto began = Clock::now();
         const auto verdict = [&] { return core_->judgement().verdict; };
-        while (verdict() == DecoderVerdict::undecided && Clock::now() - began < timeout) sleep_for(10ms);
+        platform::poll_until(timeout, 10ms, [&] { return verdict() != DecoderVerdict::undecided; });
         const double waited = ms_since(began);
         sleep_for(400ms);
         const char* unless_hardware =
@@ -324,7 +325,8 @@ private:
         const auto started = storyboard.start(storyboard.request(path_), duration_);
         const std::size_t cells =
             media::storyboard_cell_count(duration_, media::storyboard_spacing(duration_));
-        while (started && storyboard.cells_made() < cells && Clock::now() - began <= 900s) sleep_for(50ms);
+        if (started)
+            platform::poll_until(began + 900s, 50ms, [&] { return storyboard.cells_made() >= cells; });
         fmt::print("   before: the storyboard's {}/{} cells took {:.1f} s\n", storyboard.cells_made(), cells,
                    in_seconds(Clock::now() - began));
     }

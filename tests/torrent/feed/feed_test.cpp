@@ -3,10 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "net/http_server.h"
+#include "net/runtime.h"
 #include "src/torrent/feed/feed_dates.h"
 #include "src/torrent/feed/feed_fetch.h"
 #include "tests/support/results.h"
+#include "tests/support/stand_in_service.h"
 
 namespace qv::torrent {
 
@@ -92,23 +93,21 @@ TEST(Feed, Dates) {
     for (const auto& [text, seconds] : cases) EXPECT_EQ(parse_feed_date(text), seconds) << text;
 }
 
-net::Task<Result<net::HttpAnswer>> echo_user_agent(net::IncomingRequest request) {
-    co_return net::HttpAnswer{.status = request.target == "/" ? 200 : 404,
-                              .body = std::string(request.headers.find("user-agent").value_or(""))};
-}
-
 TEST(Feed, IsFetchedWithinItsLimitAndNeverAroundAProxy) {
-    const net::HttpServer server(net::TcpListener::bind({IpAddress::loopback_v4()}).value(), echo_user_agent);
-    const std::string url = "http://" + server.local().text() + "/";
+    test::StandInService server;
+    server.answer("/", test::http_answer(200, "<rss></rss>"));
+    const std::string url = server.url("/");
     const auto fetch = [](std::string address, std::uint64_t limit, std::string proxy = "") {
         return net::block_on(fetch_feed_document(std::move(address), std::move(proxy), limit));
     };
-    EXPECT_EQ(ByteView(fetch(" " + url, 18).value()).text(), "Quorvane/2.0.0-dev");
-    EXPECT_EQ(test::failure_of(fetch(url, 17)), "too_large");
+    EXPECT_EQ(ByteView(fetch(" " + url, 11).value()).text(), "<rss></rss>");
+    EXPECT_THAT(server.requests(),
+                testing::ElementsAre(testing::HasSubstr("User-Agent: Quorvane/2.0.0-dev\r\n")));
+    EXPECT_EQ(test::failure_of(fetch(url, 10)), "too_large");
     EXPECT_EQ(test::failure_of(fetch(url + "gone", 1)), "http_404");
-    EXPECT_EQ(test::failure_of(fetch("ftp://127.0.0.1/", 18)), "bad_url");
+    EXPECT_EQ(test::failure_of(fetch("ftp://127.0.0.1/", 11)), "bad_url");
     for (const char* proxy : {"sock5://127.0.0.1:1", "system", "socks5://127.0.0.1:1"}) {
-        EXPECT_FALSE(fetch(url, 18, proxy)) << proxy;
+        EXPECT_FALSE(fetch(url, 11, proxy)) << proxy;
     }
 }
 

@@ -6,6 +6,7 @@
 #include "src/torrent/session/folder_removal.h"
 #include "src/torrent/state/file_progress.h"
 #include "tests/support/full_disk.h"
+#include "tests/support/stand_in_service.h"
 #include "tests/support/torrent_clients.h"
 #include "tests/torrent/module_fixture.h"
 
@@ -184,12 +185,10 @@ TEST_F(Sessions, AfterAFullDiskTheNextAddGoesOn) {
 TEST_F(Sessions, ATorrentFromAWebAddressGetsAFolderOfItsOwn) {
     RUN_IN_OWN_NETWORK();
     const test::Swarm swarm({.name = ".roots.json"});
-    const auto serve = [&](net::IncomingRequest) -> net::Task<Result<net::HttpAnswer>> {
-        co_return net::HttpAnswer{.body = std::string(ByteView(swarm.torrent.torrent_bytes).text())};
-    };
-    const net::HttpServer web(net::TcpListener::bind({IpAddress::loopback_v4()}).value(), serve);
+    test::StandInService web;
+    web.answer("/a.torrent", test::http_answer(200, ByteView(swarm.torrent.torrent_bytes).text()));
     ASSERT_OK(set_download_root(own, folder / "chosen"));
-    const AddedTorrent added = open("http://" + web.local().text() + "/a.torrent");
+    const AddedTorrent added = open(web.url("/a.torrent"));
     EXPECT_EQ(added.created, std::nullopt);
     ASSERT_OK(read(added.files[0]));
     EXPECT_TRUE(test::has_all_files(swarm.torrent, own / (".roots.json [" + swarm.hash + "]")));

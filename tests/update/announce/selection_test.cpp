@@ -66,8 +66,7 @@ TEST(AnnouncementSelection, VersionsRankBySemanticPrecedence) {
         "10.0.0"};
     for (std::size_t a = 0; a < rising.size(); ++a) {
         for (std::size_t b = 0; b < rising.size(); ++b) {
-            EXPECT_EQ(compare_semver(parse_announce_version(rising[a]).value(),
-                                     parse_announce_version(rising[b]).value()),
+            EXPECT_EQ(parse_announce_version(rising[a]).value() <=> parse_announce_version(rising[b]).value(),
                       a <=> b)
                 << rising[a] << " " << rising[b];
         }

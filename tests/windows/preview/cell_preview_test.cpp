@@ -12,6 +12,7 @@
 #include "tests/support/results.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/virtual_display.h"
+#include "tests/windows/tonemap/bright_film.h"
 
 namespace qv::windows {
 namespace {
@@ -57,17 +58,9 @@ TEST(CellPreview, ShowsThePartAskedForUnlessANewerRequestCameFirst) {
     EXPECT_TRUE(bright_at(90));
 
     // Only the film that plays gets its tone mapping, here to a very dim display.
-    const auto table = std::make_shared<CellToneTable>(build_tonemap_curve({.tone_mapping = "spline",
-                                                                            .gamut_mapping_mode = "auto",
-                                                                            .source_max_luma = 4000,
-                                                                            .target_max = 5,
-                                                                            .knee_adaptation = 0.4F,
-                                                                            .knee_minimum = 0.1F,
-                                                                            .knee_maximum = 0.8F,
-                                                                            .knee_default = 0.4F,
-                                                                            .slope_tuning = 1.5F,
-                                                                            .slope_offset = 0.2F,
-                                                                            .spline_contrast = 0.5F}));
+    CellToneMapRequest dim = bright_film();
+    dim.target_max = 5;
+    const auto table = std::make_shared<CellToneTable>(build_tonemap_curve(dim));
     for (const std::string& playing : {std::string("other.mkv"), film}) {
         player->picture.cell_tone_map_state.set({.source_path = playing, .table = table});
         ASSERT_OK(show({8, true}, {}));

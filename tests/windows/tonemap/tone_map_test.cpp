@@ -8,28 +8,12 @@
 #include <string>
 
 #include "src/windows/tonemap/tone_map_table.h"
+#include "tests/windows/tonemap/bright_film.h"
 
 namespace qv::windows {
 namespace {
 
 constexpr Primaries p3{{0.68F, 0.32F}, {0.265F, 0.69F}, {0.15F, 0.06F}, d65};
-
-// A film graded at 4000 nits on a display of 600, with mpv's own options.
-CellToneMapRequest bright_film() {
-    return {.tone_mapping = "auto",
-            .gamut_mapping_mode = "auto",
-            .source_max_luma = 4000,
-            .source_min_luma = 0.005F,
-            .target_max = 600,
-            .film_strength = 0.3F,
-            .knee_adaptation = 0.4F,
-            .knee_minimum = 0.1F,
-            .knee_maximum = 0.8F,
-            .knee_default = 0.4F,
-            .slope_tuning = 1.5F,
-            .slope_offset = 0.2F,
-            .spline_contrast = 0.5F};
-}
 
 void expect_near(const Colour& colour, const Colour& expected, const std::string& about) {
     for (std::size_t i = 0; i < 3; ++i) EXPECT_NEAR(colour[i], expected[i], 0.0005F) << about << ", " << i;

@@ -2,10 +2,11 @@
 
 #include "engine/torrent/ip_ranges/ip_list_reader.h"
 #include "engine/torrent/ip_ranges/load_blocklist.h"
-#include "net/http_server.h"
+#include "net/runtime.h"
 #include "platform/files.h"
 #include "platform/processes.h"
 #include "tests/support/results.h"
+#include "tests/support/stand_in_service.h"
 #include "tests/support/temporary_folder.h"
 
 namespace qv::engine {
@@ -71,14 +72,10 @@ TEST(IpList, LoadsFromAFileAndFromAServer) {
     ASSERT_OK(platform::create_file(folder / "list", list));
     EXPECT_EQ(net::block_on(load_blocklist("file://" + (folder / "list").native())).value().size(), 6U);
 
-    const net::HttpServer server(
-        net::TcpListener::bind({IpAddress::loopback_v4()}).value(),
-        [packed = gzip(list)](net::IncomingRequest request) -> net::Task<Result<net::HttpAnswer>> {
-            co_return net::HttpAnswer{.status = request.target == "/list" ? 200 : 404, .body = packed};
-        });
-    const std::string site = "http://" + server.local().text();
-    EXPECT_EQ(net::block_on(load_blocklist(site + "/list")).value().size(), 6U);
-    EXPECT_EQ(failure_of(net::block_on(load_blocklist(site + "/gone"))),
+    test::StandInService server;
+    server.answer("/list", test::http_answer(200, gzip(list)));
+    EXPECT_EQ(net::block_on(load_blocklist(server.url("/list"))).value().size(), 6U);
+    EXPECT_EQ(failure_of(net::block_on(load_blocklist(server.url("/gone")))),
               "error fetching list: HTTP 404 Not Found");
 }
 

@@ -3,10 +3,12 @@
 #include <random>
 
 #include "engine/torrent/wire/handshake.h"
-#include "net/http_server.h"
+#include "net/runtime.h"
+#include "net/tcp.h"
 #include "tests/support/engine_session.h"
 #include "tests/support/eventually.h"
 #include "tests/support/results.h"
+#include "tests/support/stand_in_service.h"
 #include "tests/support/tracker.h"
 
 namespace qv::engine {
@@ -73,11 +75,8 @@ TEST_F(SessionTest, NamesTheStepThatFailedButNoPassword) {
 
 TEST_F(SessionTest, RefusesWhatItCannotAdd) {
     const auto session = start_session(folder.path());
-    const net::HttpServer server(net::TcpListener::bind({IpAddress::loopback_v4()}).value(),
-                                 [](net::IncomingRequest) -> net::Task<Result<net::HttpAnswer>> {
-                                     co_return net::HttpAnswer{.status = 404};
-                                 });
-    const std::string site = "http://" + server.local().text();
+    test::StandInService server;
+    const std::string site = server.url();
     const std::vector<std::pair<TorrentAddInput, std::string>> cases{
         {std::string(40, 'x'), "provided path is not a valid magnet URL"},
         {"MAGNET:?x"s, R"(unsupported URL "MAGNET:?x". Supporting magnet:, http:, and https)"},
@@ -134,15 +133,12 @@ TEST_F(SessionTest, APrivateTorrentFromAUrlIsAnnouncedToItsFirstTrackerOnly) {
     const test::Tracker first;
     const test::Tracker others;
     const TestTorrent secret({.trackers = {first.udp_url(), others.udp_url()}, .is_private = true});
-    const net::HttpServer server(net::TcpListener::bind({IpAddress::loopback_v4()}).value(),
-                                 [file = std::string(ByteView(secret.torrent_bytes).text())](
-                                     net::IncomingRequest) -> net::Task<Result<net::HttpAnswer>> {
-                                     co_return net::HttpAnswer{.body = file};
-                                 });
+    test::StandInService server;
+    server.answer("/a.torrent", test::http_answer(200, ByteView(secret.torrent_bytes).text()));
     auto options = loopback_options();
     options.trackers = {Url::parse(others.http_url()).value()};
     const auto session = start_session(folder.path(), options);
-    add_torrent(*session, "http://" + server.local().text() + "/a.torrent", {.announce_interval = 10ms});
+    add_torrent(*session, server.url("/a.torrent"), {.announce_interval = 10ms});
     ASSERT_TRUE(eventually([&] { return first.announces().size() > 5; }));
     EXPECT_TRUE(others.announces().empty());
 }
