@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "base/json_size.h"
 #include "base/text.h"
 #include "host/isolate_process.h"
 #include "host/message_pieces.h"
@@ -17,6 +18,7 @@ namespace {
 constexpr std::size_t max_line_size = 8 << 20;
 // Two bytes of text can be a value of 40 bytes here and of 64 in the script.
 constexpr std::size_t max_line_values = 100'000;
+constexpr std::size_t piece_frame_values = 3;  // the line's object, the step, and the batch's container
 constexpr std::size_t max_unread_bytes = 32 << 20;
 constexpr int max_waiting_pieces = 64;
 constexpr std::size_t max_call_bytes = 8 << 20;
@@ -30,6 +32,13 @@ platform::ThreadPool& call_threads() {
 }
 
 std::unexpected<Error> broken_line() { return fail("its process sent a broken line"); }
+
+// Of a line, and of all the lines of one message together.
+Result<> check_size(std::size_t bytes, std::size_t values) {
+    if (bytes > max_line_size) return fail("it sent more than 8 MiB at once");
+    if (values > max_line_values) return fail("it sent more than 100,000 values at once");
+    return {};
+}
 
 Json argument_counts(const ModuleTable& table) {
     JsonObject modules;
@@ -125,7 +134,7 @@ Result<> Isolate::read_lines(platform::PipeReader& pipe) {
         for (std::string_view rest = ByteView(buffer.data(), *count).text(); !rest.empty();) {
             const std::size_t line_end = rest.find('\n');
             line += rest.substr(0, line_end);
-            if (line.size() > max_line_size) return fail("it sent more than 8 MiB at once");
+            QV_TRY(check_size(line.size(), 0));
             if (line_end == std::string_view::npos) break;
             rest.remove_prefix(line_end + 1);
             QV_TRY(handle_line(std::exchange(line, {})));
@@ -145,15 +154,18 @@ bool Isolate::wait_for_capacity() {
 }
 
 Result<> Isolate::handle_line(std::string text) {
+    const std::size_t bytes = text.size();
     const std::size_t values = count_json_values(text);
-    if (values > max_line_values) return fail("it sent more than 100,000 values at once");
-    const std::size_t size = text.size() + values * sizeof(JsonMember);
+    QV_TRY(check_size(bytes, values));
     auto line = parse_json(std::exchange(text, {}));
     if (!line || !line->is_object()) return broken_line();
     JsonObject& members = line->object();
-    if (Json* message = members.find("message")) {
-        cut_into_pieces(std::move(*message), std::bind_front(&Isolate::hand_over, this));
-        return {};
+    if (const Json* step = members.find("step")) {
+        Json* value = members.find("value");
+        if (!step->is_text() || !value) return broken_line();
+        message_.bytes += bytes;
+        message_.values += values - piece_frame_values;
+        return hand_over(step->text(), std::move(*value));
     }
     if (const Json* error = members.find("error"); error && error->is_text()) {
         return fail(std::string(first_bytes(error->text(), max_error_size)));
@@ -164,19 +176,23 @@ Result<> Isolate::handle_line(std::string text) {
     if (!call || !call->as_u64() || !command || !command->is_text() || !arguments || !arguments->is_array()) {
         return broken_line();
     }
+    const std::size_t size = bytes + values * sizeof(JsonMember);
     return start_call(call->as_u64().value(), command->text(), std::move(arguments->array()), size);
 }
 
-// False when the isolate has ended.
-bool Isolate::hand_over(std::string_view step, Json value) {
+Result<> Isolate::hand_over(std::string_view step, Json value) {
+    QV_TRY(check_size(message_.bytes, message_.values));
+    const auto depth = depth_after_piece(message_.depth, step, value);
+    if (!depth) return broken_line();
+    message_.depth = *depth;
+    if (*depth == 0) message_ = {};
     {
-        std::unique_lock lock(mutex_);
-        capacity_changed_.wait(lock, [this] { return ended_ || waiting_pieces_ < max_waiting_pieces; });
-        if (ended_) return false;
+        const std::scoped_lock lock(mutex_);
+        if (ended_) return {};
         ++waiting_pieces_;
     }
     setup_.on_piece(step, std::move(value));
-    return true;
+    return {};
 }
 
 Result<> Isolate::start_call(std::uint64_t call, const std::string& name, JsonArray arguments,

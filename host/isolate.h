@@ -50,14 +50,22 @@ private:
     Result<> run();
     Result<> read_lines(platform::PipeReader& pipe);
     Result<> handle_line(std::string text);
-    bool hand_over(std::string_view step, Json value);
+    Result<> hand_over(std::string_view step, Json value);
     Result<> start_call(std::uint64_t call, const std::string& name, JsonArray arguments, std::size_t size);
     bool wait_for_capacity();
     void send(const Json& line);
     void write_lines(platform::PipeWriter pipe);
     void end(std::optional<std::string> error);
 
+    // What has come of the message that is under way.
+    struct MessageSoFar {
+        std::size_t bytes = 0;
+        std::size_t values = 0;
+        std::size_t depth = 0;  // of its stack
+    };
+
     const Setup setup_;
+    MessageSoFar message_;  // the isolate's own thread alone uses it
 
     std::mutex mutex_;  // guards what follows
     std::condition_variable capacity_changed_;

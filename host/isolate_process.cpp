@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "host/message_pieces.h"
 #include "host/script_engine.h"
 #include "platform/worker_process.h"
 
@@ -42,7 +43,11 @@ std::vector<Module> modules_of(const Start& start, const Send& send) {
         for (const auto& [command, count] : commands) module.add(remote_command(command, count));
         if (name != "isolate") continue;
         module.at_once("post", {"value"}, [send](Json value) {
-            send(JsonObject{{"message", std::move(value)}});
+            cut_into_pieces(std::move(value), [&](std::string_view step, Json part) {
+                JsonObject line{{"step", step}};
+                line.append("value", std::move(part));
+                send(std::move(line));
+            });
         });
         module.at_once("fail", {"text"}, [send](std::string text) {
             send(JsonObject{{"error", std::move(text)}});

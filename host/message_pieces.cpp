@@ -35,54 +35,57 @@ void add(JsonObject& members, JsonMember member) {
     members.append(std::move(member.key), std::move(member.value));
 }
 
-// Each function returns false when the sink has had enough.
 class Cutter {
 public:
     explicit Cutter(const PieceSink& sink) : sink_(sink) {}
 
     // Leaves the value on top of the stack.
-    bool push(Json value) {
+    void push(Json value) {
         if (weight_of(value) <= max_weight) return sink_("push", std::move(value));
         if (value.is_text()) return push_text(value.text());
         return value.is_array() ? push_container(value.array()) : push_container(value.object());
     }
 
 private:
-    bool push_text(std::string_view text) {
+    void push_text(std::string_view text) {
         for (std::string_view step = "push"; !text.empty(); step = "extend") {
-            const std::string_view part = first_bytes(text, max_weight);
-            if (!sink_(step, part)) return false;
+            const std::string_view part = first_bytes(text, max_weight - value_weight);
+            sink_(step, part);
             text.remove_prefix(part.size());
         }
-        return true;
     }
 
     // Light elements go in batches, heavy ones by themselves.
     template <class Container>
-    bool push_container(Container& container) {
-        if (!sink_("push", Container())) return false;
+    void push_container(Container& container) {
+        sink_("push", Container());
         Container batch;
-        std::size_t batch_weight = 0;
+        std::size_t batch_weight = value_weight;
         const auto flush = [&] {
-            batch_weight = 0;
-            return batch.empty() || sink_("extend", std::exchange(batch, Container()));
+            if (!batch.empty()) sink_("extend", std::exchange(batch, Container()));
+            batch_weight = value_weight;
         };
         for (auto& element : container) {
             const std::size_t weight = weight_of(element);
-            if (batch_weight + weight > max_weight && !flush()) return false;
-            if (weight > max_weight) {
-                if (!add_heavy(std::move(element))) return false;
+            if (batch_weight + weight > max_weight) flush();
+            if (batch_weight + weight > max_weight) {
+                add_heavy(std::move(element));
             } else {
                 add(batch, std::move(element));
                 batch_weight += weight;
             }
         }
-        return flush();
+        flush();
     }
 
-    bool add_heavy(Json item) { return push(std::move(item)) && sink_("item", nullptr); }
-    bool add_heavy(JsonMember member) {
-        return push(std::move(member.key)) && push(std::move(member.value)) && sink_("member", nullptr);
+    void add_heavy(Json item) {
+        push(std::move(item));
+        sink_("item", nullptr);
+    }
+    void add_heavy(JsonMember member) {
+        push(std::move(member.key));
+        push(std::move(member.value));
+        sink_("member", nullptr);
     }
 
     const PieceSink& sink_;
@@ -91,27 +94,20 @@ private:
 }  // namespace
 
 void cut_into_pieces(Json message, const PieceSink& sink) {
-    if (weight_of(message) <= max_weight) {
-        sink("whole", std::move(message));
-    } else if (Cutter(sink).push(std::move(message))) {
-        sink("done", nullptr);
-    }
+    if (weight_of(message) <= max_weight) return sink("whole", std::move(message));
+    Cutter(sink).push(std::move(message));
+    sink("done", nullptr);
 }
 
-std::size_t count_json_values(std::string_view text) {
-    std::size_t count = 1;
-    bool in_string = false;
-    for (std::size_t at = 0; at < text.size(); ++at) {
-        const char c = text[at];
-        if (c == '"') {
-            in_string = !in_string;
-        } else if (c == '\\') {
-            ++at;
-        } else if (!in_string && (c == ',' || c == '[' || c == '{')) {
-            ++count;
-        }
-    }
-    return count;
+std::optional<std::size_t> depth_after_piece(std::size_t depth, std::string_view step, const Json& value) {
+    if (weight_of(value) > max_weight) return std::nullopt;
+    if (step == "whole" && depth == 0) return 0;
+    if (step == "push") return depth + 1;
+    if (step == "extend" && depth >= 1) return depth;
+    if (step == "item" && depth >= 2) return depth - 1;
+    if (step == "member" && depth >= 3) return depth - 2;
+    if (step == "done" && depth == 1) return 0;
+    return std::nullopt;
 }
 
 }  // namespace qv::host

@@ -1,5 +1,6 @@
 // A plugin's message, cut into pieces that the interface's thread takes one in a turn. Building a value of
-// several MiB at once would hold up its timers for as long as that takes.
+// several MiB at once would hold up its timers for as long as that takes. The plugin's own process cuts it,
+// so that the player holds a large message only once, in the interface's script.
 //
 // The pieces are the steps of a stack machine, which the prelude runs; each is sent as [step, value]:
 //
@@ -13,19 +14,20 @@
 
 #include <cstddef>
 #include <functional>
+#include <optional>
 #include <string_view>
 
 #include "base/json.h"
 
 namespace qv::host {
 
-// Takes a piece. After it has returned false, no further one is cut.
-using PieceSink = std::function<bool(std::string_view step, Json value)>;
+using PieceSink = std::function<void(std::string_view step, Json value)>;
 
 // No piece has more than about 32 KiB of text or 1,000 values.
 void cut_into_pieces(Json message, const PieceSink& sink);
 
-// How many values a JSON text holds, without building them; an empty array or object counts twice.
-std::size_t count_json_values(std::string_view text);
+// For the receiver, which trusts no piece: how many values lie on the stack after this one, when `depth` lay
+// there before. 0 ends a message. Nothing for a piece that is too large or out of place.
+std::optional<std::size_t> depth_after_piece(std::size_t depth, std::string_view step, const Json& value);
 
 }  // namespace qv::host
