@@ -1,5 +1,6 @@
 #include "src/catalog/service_client.h"
 
+#include "base/json_size.h"
 #include "base/text.h"
 #include "net/on_pool.h"
 #include "src/home/installed_version.h"
@@ -10,12 +11,6 @@ namespace {
 
 net::Task<Result<net::HttpClient>> create_client(net::HttpClientSettings settings) {
     co_return net::HttpClient::create(std::move(settings));
-}
-
-Result<Json> parse_body(const Bytes& body) {
-    auto value = parse_json(ByteView(body).text());
-    if (!value) return fail(std::string(net::http_undecodable), ErrorKind::invalid_input);
-    return value;
 }
 
 }  // namespace
@@ -69,9 +64,17 @@ net::Task<Result<Bytes>> read_body(net::HttpResponse response) {
     co_return *std::move(body);
 }
 
+Result<Json> parse_json_body(const Bytes& body) {
+    const std::string_view text = ByteView(body).text();
+    if (count_json_values(text) <= max_answer_values) {
+        if (auto value = parse_json(text)) return value;
+    }
+    return fail(std::string(net::http_undecodable), ErrorKind::invalid_input);
+}
+
 net::Task<Result<Json>> read_json_body(net::HttpResponse response) {
     QV_CO_TRY(Bytes body, co_await read_body(std::move(response)));
-    co_return co_await net::on_pool(parse_body, std::move(body));
+    co_return co_await net::on_pool(parse_json_body, std::move(body));
 }
 
 }  // namespace qv::catalog

@@ -23,6 +23,9 @@ namespace qv::catalog {
 
 // Far above any real answer; keeps an endless one from exhausting the memory.
 inline constexpr std::uint64_t max_text_body_size = std::uint64_t{32} << 20;
+// JSON values or XML tags, which take many times their text once they are read. An indexer's answer of
+// 10,000 releases has about 400,000.
+inline constexpr std::size_t max_answer_values = 1'000'000;
 
 // The player's user agent, the system's proxy, and the services' rule for certificates.
 net::HttpClientSettings default_client_settings(const home::Services& services,
@@ -57,7 +60,10 @@ std::unexpected<Error> fail_status(int status);
 std::unexpected<Error> fail_without_cause(const net::HttpError& error);
 
 net::Task<Result<Bytes>> read_body(net::HttpResponse response);
-// Parses on the blocking pool. What is no JSON fails with net::http_undecodable and ErrorKind::invalid_input.
+// What is no JSON, or has more than max_answer_values, fails with net::http_undecodable
+// and ErrorKind::invalid_input.
+Result<Json> parse_json_body(const Bytes& body);
+// Reads the body, and parses it on the blocking pool.
 net::Task<Result<Json>> read_json_body(net::HttpResponse response);
 
 }  // namespace qv::catalog

@@ -146,7 +146,7 @@ Result<> check_indexer_status(int status) {
 }
 
 Result<std::vector<ReleaseCandidate>> parse_json_indexer_answer(const Bytes& body) {
-    auto rows = parse_json(ByteView(body).text());
+    auto rows = parse_json_body(body);
     if (!rows || !rows->is_array()) return fail("indexer_not_found");
     std::vector<ReleaseCandidate> candidates;
     for (Json& value : rows->array()) {
@@ -160,6 +160,7 @@ Result<std::vector<ReleaseCandidate>> parse_torznab_answer(int status, const Byt
     const std::string text = torrent::decode_feed_body(body);
     QV_TRY(check_error_document(text));
     QV_TRY(check_indexer_status(status));
+    if (std::cmp_greater(std::ranges::count(text, '<'), max_answer_values)) return fail("indexer_not_found");
     const auto feed = torrent::parse_torrent_feed(text);
     if (!feed) return fail("indexer_not_found");
     std::vector<ReleaseCandidate> candidates;

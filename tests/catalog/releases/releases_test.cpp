@@ -63,6 +63,19 @@ TEST_F(Releases, AFaultyIndexerIsOneCodeWithoutItsAddress) {
     }
 }
 
+TEST_F(Releases, AnAnswerOfOverAMillionValuesIsNotRead) {
+    std::string zeros = R"("more": [0)";
+    std::string tags;
+    for (int count = 0; count < 1'000'000; ++count) {
+        zeros += ",0";
+        tags += "<a/>";
+    }
+    list({zeros + "]"});
+    web.answer("/api", http_answer(200, "<rss><channel>" + tags + "</channel></rss>"));
+    EXPECT_EQ(ask("catalogReleases", "[web, 'K', 'Dune']"), error("indexer_not_found"));
+    EXPECT_EQ(ask("catalogReleases", "[web, null, 'Dune']"), error("indexer_not_found"));
+}
+
 TEST_F(Releases, BothTitlesAreAskedAtOnceAndOneMayFail) {
     const std::string hash(40, 'a');
     std::latch both_have_come(2);
