@@ -5,7 +5,6 @@
 #include "base/text.h"
 #include "platform/program.h"
 #include "platform/registry.h"
-#include "platform/updater/start_step.h"
 #include "src/home/folders.h"
 #include "src/home/installed_version.h"
 #include "src/home/logs/updater_log.h"
@@ -52,7 +51,7 @@ void run_installer_hook(std::span<const std::string> arguments) {
     }
 }
 
-bool pass_updater_start_step(std::span<const std::string> arguments) {
+platform::StartStep pass_updater_start_step(std::span<const std::string> arguments) {
     using platform::WaitingUpdate;
     const auto step = platform::run_start_step(
         arguments, home::guest_dir_env_is_set() ? WaitingUpdate::leave : WaitingUpdate::apply);
@@ -61,7 +60,7 @@ bool pass_updater_start_step(std::span<const std::string> arguments) {
         home::append_update_log("restarted after update " + home::installed_version_text());
         home::note_restart_after_update();
     }
-    return step.restarted;
+    return step;
 }
 
 }  // namespace qv::app

@@ -11,6 +11,8 @@
 #include <span>
 #include <string>
 
+#include "platform/updater/start_step.h"
+
 namespace qv::app {
 
 // Whether the program was started for the installer alone. Arguments without the program's own name.
@@ -20,7 +22,7 @@ bool started_by_installer(std::span<const std::string> arguments);
 void run_installer_hook(std::span<const std::string> arguments);
 
 // The updater's part in a normal start (platform/updater/start_step.h), with the hooks for the first run and
-// for the restart after an update. Returns whether the updater has started this process.
-bool pass_updater_start_step(std::span<const std::string> arguments);
+// for the restart after an update. Returns whether and how the updater has started this process.
+platform::StartStep pass_updater_start_step(std::span<const std::string> arguments);
 
 }  // namespace qv::app

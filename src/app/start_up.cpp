@@ -225,8 +225,8 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
     const bool guest = home::guest_dir_env_is_set();
     if (!guest) make_own_folders();
     if (installed) home::route_updater_records();
-    const bool started_by_updater = pass_updater_start_step(arguments);
-    if (installed) keep_log_if_unseen(restarted || started_by_updater || guest);
+    const platform::StartStep updater = pass_updater_start_step(arguments);
+    if (installed) keep_log_if_unseen(restarted || updater.restarted || guest);
     if (installed) note_start_of_installed_copy();
     move_old_caches();
     system::sweep_import_staging_in_background(home::resolve_data_dir());
@@ -243,6 +243,7 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
     // Never freed: threads that are left behind may still use them.
     static const auto& subsystems =
         *new Subsystems(home::resolve_data_dir(), home::resolve_cache_dir(), home::built_in_services());
+    if (updater.restarted && !updater.updated) subsystems.updates->note_failed_update();
     if (!arguments.empty() && arguments.front() == "--thumb-selftest") {
         return media::run_thumb_selftest(*subsystems.media, arguments.subspan(1));
     }

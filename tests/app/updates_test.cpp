@@ -1,6 +1,7 @@
 // The real player's ways into an update. The new version is a shell script, which keeps its package small.
 #include <gmock/gmock.h>
 
+#include <csignal>
 #include <random>
 
 #include "platform/file_lock.h"
@@ -40,9 +41,11 @@ protected:
     }
     // Version 2.0.0 notes each start that is no hook's in the file "started".
     void publish(const std::string& resource = "") {
+        publish(fmt::format("#!/bin/sh\n[ -n \"$1\" ] || echo two >> {}/started\n", player.folder.native()),
+                resource);
+    }
+    void publish(const std::string& program, const std::string& resource) {
         const auto key = installer::SigningKey::create(player.folder / "key").value();
-        const std::string program =
-            fmt::format("#!/bin/sh\n[ -n \"$1\" ] || echo two >> {}/started\n", player.folder.native());
         const installer::PackedFiles files{{"quorvane2", {program, true}},
                                            {std::string(platform::helper_name), {"#!/bin/sh\n", true}},
                                            {"resource", {resource}}};
@@ -83,11 +86,35 @@ TEST_F(PlayerUpdates, InARestart) {
     expect_update("two\n", "updater started for 2.0.0 (silent, restart)\n");
 }
 
+TEST_F(PlayerUpdates, AtOnceWhenAsked) {
+    install(download_script + "mpv.updateApply()");
+    publish();
+    expect_update("two\n", "closing the window for the update\n");
+}
+
 TEST_F(PlayerUpdates, UnaskedAfterTheDelay) {
     install("");
     publish();
     player.environment.push_back({"QVUI_UPDATE_DELAY", "+0"});
     expect_update("two\n", "closing the window for the update\n");
+}
+
+TEST_F(PlayerUpdates, NotUnaskedAgainAfterAFailure) {
+    install("");
+    std::string lacks_a_library = platform::read_file("/bin/true").value();
+    lacks_a_library.replace(lacks_a_library.find("libc.so.6"), 4, "gone");
+    publish(lacks_a_library, "");
+    player.environment.push_back({"QVUI_UPDATE_DELAY", "0"});
+
+    EXPECT_EQ(player.run().exit_code, 0);
+    const std::string line = " update not looked for: the last one has just failed";
+    ASSERT_TRUE(eventually([&] { return log().contains(line); })) << log();
+    const std::string text = log();
+    EXPECT_EQ(text.find("updater started"), text.rfind("updater started")) << text;
+    const pid_t restarted = std::stoi(text.substr(text.rfind(' ', text.find(line) - 1)));
+    ::kill(restarted, SIGKILL);
+    EXPECT_TRUE(
+        eventually([&] { return platform::FileLock::try_exclusive(copy.running_lock()).has_value(); }));
 }
 
 // Each run gets a few lines further, so the rounds end. To kill more often: --gtest_repeat.

@@ -171,6 +171,7 @@ void Updates::start_delayed_update() {
     const auto seconds =
         parse_number<std::uint64_t>(platform::environment_text("QVUI_UPDATE_DELAY").value_or(""));
     if (!seconds || home::guest_update_block_reason()) return;
+    if (follows_failed_update_) return settings_.log("update not looked for: the last one has just failed");
     const std::chrono::seconds delay(std::min(*seconds, max_delay_seconds));
     const auto started =
         platform::start_detached_thread("qv-update-delay", [self = shared_from_this(), delay] {

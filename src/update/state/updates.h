@@ -68,6 +68,9 @@ public:
     // With QVUI_UPDATE_DELAY: after so many seconds a thread checks, downloads, applies and closes the
     // window.
     void start_delayed_update();
+    // The helper has started this process after it could not install an update. Trying again unasked would
+    // close the window after every delay, so the delayed update waits for the next start.
+    void note_failed_update() { follows_failed_update_ = true; }
 
 private:
     std::optional<std::string> feed_location() const;
@@ -87,6 +90,7 @@ private:
     UpdateState state_;
     platform::Locked<std::optional<UpdateHost>> update_host_hint_;
     std::atomic<bool> handed_to_updater_ = false;
+    std::atomic<bool> follows_failed_update_ = false;
 };
 
 }  // namespace qv::update
