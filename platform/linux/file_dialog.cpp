@@ -87,14 +87,15 @@ public:
         add("multiple", ::g_variant_new_boolean(dialog.multiple));
         add("directory", ::g_variant_new_boolean(dialog.folders));
         const std::string window = dialog.window == 0 ? "" : fmt::format("x11:{:x}", dialog.window);
+        const char* title = dialog.folders ? "Select Folder" : "Open";
         // The portal may take long to start.
         const Gio<GCancellable> cancellable(::g_cancellable_new());
         const std::stop_callback cancel(dialog.stop, [&] { ::g_cancellable_cancel(cancellable.get()); });
         GError* problem = nullptr;
         const Gio<GVariant> handle(::g_dbus_connection_call_sync(
             bus_, portal, "/org/freedesktop/portal/desktop", "org.freedesktop.portal.FileChooser", "OpenFile",
-            ::g_variant_new("(ssa{sv})", window.c_str(), "", &options), nullptr, G_DBUS_CALL_FLAGS_NONE, -1,
-            cancellable.get(), &problem));
+            ::g_variant_new("(ssa{sv})", window.c_str(), title, &options), nullptr, G_DBUS_CALL_FLAGS_NONE,
+            -1, cancellable.get(), &problem));
         if (problem) return fail(error_from(problem));
         return {};
     }
