@@ -8,6 +8,7 @@
 
 #include "platform/log.h"
 #include "src/media/decode/frame_source.h"
+#include "src/media/probes/probe_limits.h"
 
 namespace qv::media {
 namespace {
@@ -124,7 +125,7 @@ std::vector<double> default_positions(double duration) {
 }  // namespace
 
 Result<std::optional<CropRect>> detect_crop(const std::string& source, std::span<const double> positions) {
-    QV_TRY(auto video, open_video_for_frames(source));
+    QV_TRY(auto video, open_video_for_frames(source, probe_limits(source)));
     const std::vector<double> spread = default_positions(video.input().duration());
     if (positions.empty()) positions = spread;
 

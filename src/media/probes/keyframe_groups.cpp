@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "src/media/decode/media_input.h"
+#include "src/media/probes/probe_limits.h"
 
 namespace qv::media {
 namespace {
@@ -63,7 +64,7 @@ Result<double> previous_group_start(MediaInput& input, const AVStream& video, do
 }  // namespace
 
 Result<KeyframeSpacing> probe_frame_step(const std::string& source, double position) {
-    QV_TRY(auto input, open_media_input(source));
+    QV_TRY(auto input, open_media_input(source, std::make_shared<ReadGuard>(probe_limits(source))));
     const AVStream* video = input.best_stream(AVMEDIA_TYPE_VIDEO);
     if (!video) return fail("no video stream");
     QV_TRY(const auto group, probe_keyframe_group(input, *video, position));

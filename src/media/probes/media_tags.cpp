@@ -10,6 +10,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "src/media/decode/media_input.h"
+#include "src/media/probes/probe_limits.h"
 
 namespace qv::media {
 namespace {
@@ -82,7 +83,7 @@ Result<MediaInput> open_local_container(const std::string& path) {
 }  // namespace
 
 std::optional<std::string> read_container_title(const std::string& source) {
-    const auto input = open_media_header(source);
+    const auto input = open_media_header(source, std::make_shared<ReadGuard>(probe_limits(source)));
     return input ? read_media_tag(input->context().metadata, "title") : std::nullopt;
 }
 
