@@ -6,8 +6,7 @@
 //     to the process   {"name", "main", "modules": {MODULE: {COMMAND: number of arguments}}}     first, once
 //                      {"message": value}
 //                      {"answer": number, "value": value}  or  {"answer": number, "error": text}
-//     to the player    {"step": text, "value": value}                                          see
-//     message_pieces.h
+//     to the player    {"step": text, "value": value}      a piece of a message (message_pieces.h)
 //                      {"call": number, "command": "native:MODULE.COMMAND", "arguments": […]}
 //                      {"error": text}                                                         last
 #pragma once
