@@ -5,12 +5,6 @@ namespace qv::engine {
 PeerSource::PeerSource(net::Receiver<Endpoint> found, std::vector<net::AbortOnDrop> searches)
     : found_(std::move(found)), searches_(std::move(searches)) {}
 
-PeerSource PeerSource::of(std::span<const Endpoint> addresses) {
-    PeerSource source(net::Queue<Endpoint>().receiver);
-    source.add_known(addresses);
-    return source;
-}
-
 net::Task<std::optional<Endpoint>> PeerSource::next() {
     if (!known_.empty()) {
         const Endpoint address = known_.front();

@@ -27,9 +27,6 @@ public:
     // `searches` hold the senders of `found`.
     explicit PeerSource(net::Receiver<Endpoint> found, std::vector<net::AbortOnDrop> searches = {});
 
-    // A source of these addresses and no others.
-    static PeerSource of(std::span<const Endpoint> addresses);
-
     // Nothing once every search has ended. A call that loses a race has taken no address.
     net::Task<std::optional<Endpoint>> next();
 

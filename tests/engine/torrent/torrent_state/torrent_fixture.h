@@ -153,7 +153,9 @@ protected:
         create(spec);
     }
     void start(std::vector<Endpoint> peers = {}) const {
-        ASSERT_OK(torrent->start_torrent(engine::PeerSource::of(peers), false));
+        engine::PeerSource source(net::Queue<Endpoint>().receiver);
+        source.add_known(peers);
+        ASSERT_OK(torrent->start_torrent(std::move(source), false));
         ASSERT_OK(within(std::chrono::seconds(1), torrent->wait_until_initialized()));
     }
 
