@@ -4,6 +4,7 @@
 //     check      the check of that gigabyte, next to sha1sum
 //     peers      the memory that 200 connected peers cost
 //     watch      seeks in a film of 40 Mbit/s that four seeders give at 60 Mbit/s together
+//     seek       seeks in a torrent with pieces of 4 MiB that twelve seeders give at 5 Mbit/s each
 //
 // `torrent_benchmark [NAME]` runs one of them, or all. It needs 3 GiB of memory and 2 GiB in the temporary
 // folder.
@@ -46,6 +47,32 @@ constexpr int rounds = 3;
     std::puts("complete");
     std::fflush(stdout);
     for (;;) ::pause();
+}
+
+using Session = std::shared_ptr<engine::EngineSession>;
+
+Session start_seeder(const test::TestTorrent& torrent, const std::filesystem::path& folder,
+                     const engine::EngineSessionOptions& options) {
+    auto session = test::start_session(folder, options);
+    await_or_throw(test::add_torrent(*session, torrent.torrent_bytes, {.allow_overwrite = true})
+                       ->wait_until_completed());
+    return session;
+}
+
+std::vector<Session> start_limited_seeders(const test::TestTorrent& torrent,
+                                           const std::filesystem::path& folder, std::size_t count,
+                                           std::uint32_t bytes_per_second) {
+    auto options = test::loopback_options();
+    options.upload_limit = bytes_per_second;
+    std::vector<Session> seeders;
+    while (seeders.size() < count) seeders.push_back(start_seeder(torrent, folder, options));
+    return seeders;
+}
+
+engine::TorrentAddOptions dialling(const std::vector<Session>& seeders) {
+    engine::TorrentAddOptions options;
+    for (const Session& seeder : seeders) options.initial_peers.push_back(seeder->listen_address().value());
+    return options;
 }
 
 class Benchmark {
@@ -95,7 +122,7 @@ public:
         auto options = test::loopback_options();
         options.listen->listen_address = {IpAddress::any_v4()};
         options.default_peer_limit = many_peers;
-        const auto seeder = start_seeder(options);
+        const auto seeder = start_seeder(torrent_, folder_ / "seed", options);
         std::vector<std::string> peers;
         while (peers.size() < many_peers) {
             peers.push_back(fmt::format("127.0.1.{}:{}", peers.size() + 1, seeder->listen_address()->port));
@@ -108,16 +135,11 @@ public:
     void watch() const {
         constexpr double film_rate = 40e6 / 8;
         constexpr int seeder_count = 4;
-        auto limited = test::loopback_options();
-        limited.upload_limit = 60'000'000 / 8 / seeder_count;
-        std::vector<std::shared_ptr<engine::EngineSession>> seeders;
-        engine::TorrentAddOptions options;
-        while (seeders.size() < seeder_count) {
-            options.initial_peers.push_back(*seeders.emplace_back(start_seeder(limited))->listen_address());
-        }
+        const auto seeders =
+            start_limited_seeders(torrent_, folder_ / "seed", seeder_count, 60'000'000 / 8 / seeder_count);
         const test::TemporaryFolder folder;
         const auto session = test::start_session(folder.path());
-        const auto torrent = test::add_torrent(*session, torrent_.torrent_bytes, options);
+        const auto torrent = test::add_torrent(*session, torrent_.torrent_bytes, dialling(seeders));
         await_or_throw(torrent->wait_until_initialized());
         auto stream = await_or_throw(torrent->open_torrent_file_stream(0));
 
@@ -140,14 +162,27 @@ public:
         }
     }
 
-private:
-    std::shared_ptr<engine::EngineSession> start_seeder(const engine::EngineSessionOptions& options) const {
-        auto session = test::start_session(folder_ / "seed", options);
-        await_or_throw(test::add_torrent(*session, torrent_.torrent_bytes, {.allow_overwrite = true})
-                           ->wait_until_completed());
-        return session;
+    static void seek() {
+        constexpr int seeder_count = 12;
+        const test::TestTorrent film({.length = 512 * mib, .piece_length = 4 * mib});
+        const test::TemporaryFolder folder;
+        film.write_files(folder / "seed");
+        const auto seeders = start_limited_seeders(film, folder / "seed", seeder_count, 5'000'000 / 8);
+        const auto session = test::start_session(folder / "download");
+        const auto torrent = test::add_torrent(*session, film.torrent_bytes, dialling(seeders));
+        await_or_throw(torrent->wait_until_initialized());
+        auto stream = await_or_throw(torrent->open_torrent_file_stream(0));
+
+        for (const std::int64_t position : {400 * mib, 300 * mib, 200 * mib, 100 * mib}) {
+            std::this_thread::sleep_for(3s);
+            stream.seek(position).value();
+            const auto sought = Clock::now();
+            await_or_throw(stream.read(1));
+            fmt::print("seek: first byte after {:.2f} s\n", bench::seconds_since(sought));
+        }
     }
 
+private:
     JsonObject libtorrent_config(const Endpoint& address, const std::filesystem::path& folder) const {
         return {{"address", address.address.text()},
                 {"port", address.port},
@@ -206,4 +241,5 @@ int main(int count, char** values) {
     if (is_one_of(chosen, "", "check")) benchmark.check();
     if (is_one_of(chosen, "", "peers")) benchmark.peers();
     if (is_one_of(chosen, "", "watch")) benchmark.watch();
+    if (is_one_of(chosen, "", "seek")) Benchmark::seek();
 }

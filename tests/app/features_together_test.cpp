@@ -285,23 +285,19 @@ TEST_F(PrivateEvening, ThatEndsInACrashIsClearedAwayByTheNextStart) {
 // --- The end in the middle of everything ------------------------------------------------------------
 
 struct EverythingAtOnce : FeaturesTogether {
-    // Each window has a seeder of its own, so slow that whatever reads the torrent mostly waits for it. The
+    // The windows share one seeder, so slow that whatever reads the torrent mostly waits for it. The
     // conversion takes minutes.
     void begin() {
         receivers.emplace();
         make_h264_film(player.folder / "film.mkv", "300");
-        // With its index in front it plays as soon as its beginning has arrived.
-        run_ffmpeg({"-i", player.folder / "film.mkv", "-c", "copy", "-reserve_index_space", "20000",
-                    player.folder / "shared.mkv"});
-        swarm.emplace(files_of(player.folder, {"shared.mkv"}), 50'000);
-        const std::string guests_link =
-            guests_swarm.emplace(files_of(player.folder, {"shared.mkv"}), 50'000).link;
+        fs::copy_file(player.folder / "film.mkv", player.folder / "shared.mkv");
+        swarm.emplace(files_of(player.folder, {"shared.mkv"}), 100'000);
         server.answer("/silent", http_silence);
         const auto slow_ffmpeg = write_ffmpeg_stub(player.folder / "ffmpeg", R"(
             case "$*" in *film.mkv*) set -- -readrate 3 "$@";; esac
             exec /usr/bin/ffmpeg "$@")");
         player.environment.push_back({"QVUI_FFMPEG", slow_ffmpeg});
-        run_in_both("const link = mpv.isGuest() ? '" + guests_link + "' : '" + swarm->link + R"js(';
+        run_in_both("const link = '" + swarm->link + R"js(';
             await install("one");
             await inside("one", "api.storeSet(false, 'key', 'kept')");
             inside("one", `(async () => { for (;;) await plugin.fetch("${server}/silent").catch(() => {}); })();
@@ -361,7 +357,6 @@ struct EverythingAtOnce : FeaturesTogether {
 
     std::optional<Receivers> receivers;
     std::optional<Swarm> swarm;
-    std::optional<Swarm> guests_swarm;
 };
 
 TEST_F(EverythingAtOnce, EndsWhenTheWindowIsClosed) {

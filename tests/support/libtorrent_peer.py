@@ -6,6 +6,7 @@ Its one argument is a JSON object:
     settings         libtorrent's own, on top of: no DHT, no local discovery, no port forwarding
     peers, dht_nodes "address:port" of those that it dials
     seed_mode        trust the files without a check
+    upload_limit     in bytes per second
     high_performance begin with libtorrent's settings for a busy seeder
     want_nothing     stay in the swarm without downloading
     report_completion  print "complete" when the download has ended
@@ -65,6 +66,7 @@ if source := config.get("source"):
         params = lt.add_torrent_params()
         params.ti = lt.torrent_info(source)
     params.save_path = config["folder"]
+    params.upload_limit = config.get("upload_limit", -1)
     params.flags &= ~(lt.torrent_flags.auto_managed | lt.torrent_flags.paused)
     if config.get("seed_mode"):
         params.flags |= lt.torrent_flags.seed_mode

@@ -21,6 +21,7 @@ public:
 
     explicit ChunkReservations(std::uint32_t chunk_count) : entries_(chunk_count) {}
 
+    bool is_reserved(std::uint32_t chunk_index) const { return entries_[chunk_index].has_value(); }
     bool chunk_may_be_taken(std::uint32_t chunk_index, const Endpoint& peer,
                             net::Clock::time_point now) const;
     // Only a chunk that may be taken.

@@ -36,18 +36,43 @@ int steal_backoff(const InflightPiece& piece, const Endpoint& peer) {
     return 1 << std::min(std::ranges::count(piece.robbed, peer), max_doublings);
 }
 
+std::vector<PieceRange> stream_windows(std::span<const StreamPosition> streams, const Lengths& lengths) {
+    std::vector<PieceRange> windows;
+    for (const StreamPosition& stream : streams) {
+        const PieceRange window = stream_window_pieces(stream, lengths);
+        if (!window.empty()) windows.push_back(window);
+    }
+    return windows;
+}
+
+std::vector<std::uint32_t> urgent_pieces(std::span<const PieceRange> windows) {
+    std::vector<std::uint32_t> pieces;
+    for (const PieceRange& window : windows) {
+        const std::uint32_t count = std::min(urgent_pieces_per_stream, window.end - window.first);
+        for (std::uint32_t i = 0; i < count; ++i) pieces.push_back(window.first + i);
+    }
+    return pieces;
+}
+
 // One choice for one peer.
 class Pick {
 public:
     Pick(PieceTracker& tracker, const PickingPeer& peer, net::Clock::time_point now)
         : tracker_(tracker), chunks_(tracker.chunks()), peer_(peer), now_(now) {}
 
-    std::optional<PieceChoice> join_urgent_piece(std::span<const PieceRange> windows) {
-        for (const PieceRange& window : windows) {
-            const std::uint32_t count = std::min(urgent_pieces_per_stream, window.end - window.first);
-            for (std::uint32_t piece = window.first; piece < window.first + count; ++piece) {
-                if (auto choice = join(piece)) return choice;
-            }
+    std::optional<PieceChoice> join_urgent_piece(std::span<const std::uint32_t> urgent) {
+        for (const std::uint32_t piece : urgent) {
+            if (auto choice = join(piece)) return choice;
+        }
+        return std::nullopt;
+    }
+
+    std::optional<PieceChoice> take_unrequested_piece(std::span<const std::uint32_t> urgent) {
+        for (const std::uint32_t piece : urgent) {
+            if (chunks_.have().test(piece) || !peer_.pieces.test(piece)) continue;
+            if (!tracker_.inflight_pieces().contains(piece)) return reserve(piece);
+            if (!tracker_.has_unreserved_chunk(piece)) continue;
+            if (auto choice = join(piece)) return choice;
         }
         return std::nullopt;
     }
@@ -68,6 +93,7 @@ public:
                 const bool wanted =
                     !chunks_.have().test(piece) && !tracker_.inflight_pieces().contains(piece);
                 if (wanted && peer_.pieces.test(piece)) return reserve(piece);
+                if (is_half_requested(piece)) return PieceChoice{.piece = piece};
             }
             std::erase_if(windows, [](const PieceRange& window) { return window.empty(); });
         }
@@ -86,7 +112,8 @@ public:
         return std::nullopt;
     }
 
-    // Chunks are left over when a peer that had reserved them has gone, and the streams have moved on.
+    // Chunks are left over when the peer has turned to a more urgent piece, or when another that had reserved
+    // them has gone, and the streams have moved on.
     std::optional<PieceChoice> continue_own_piece() const {
         for (const auto& [piece, entry] : tracker_.inflight_pieces()) {
             if (entry.owner == peer_.address && tracker_.has_chunk_to_request(piece, peer_.address, now_)) {
@@ -97,6 +124,13 @@ public:
     }
 
 private:
+    // By this peer, which owns it.
+    bool is_half_requested(std::uint32_t piece) const {
+        const auto found = tracker_.inflight_pieces().find(piece);
+        return found != tracker_.inflight_pieces().end() && found->second.owner == peer_.address &&
+               tracker_.has_unreserved_chunk(piece);
+    }
+
     std::optional<PieceChoice> join(std::uint32_t piece) {
         const auto found = tracker_.inflight_pieces().find(piece);
         if (found == tracker_.inflight_pieces().end()) return std::nullopt;
@@ -173,13 +207,9 @@ PiecePicker::PiecePicker(const InfoDictionary& info)
 std::optional<PieceChoice> PiecePicker::choose_next_piece(PieceTracker& tracker, const PickingPeer& peer,
                                                           std::span<const StreamPosition> streams,
                                                           net::Clock::time_point now) {
-    std::vector<PieceRange> windows;
-    for (const StreamPosition& stream : streams) {
-        const PieceRange window = stream_window_pieces(stream, tracker.chunks().info().lengths);
-        if (!window.empty()) windows.push_back(window);
-    }
+    std::vector<PieceRange> windows = stream_windows(streams, tracker.chunks().info().lengths);
     Pick pick(tracker, peer, now);
-    if (auto choice = pick.join_urgent_piece(windows)) return choice;
+    if (auto choice = pick.join_urgent_piece(urgent_pieces(windows))) return choice;
     if (auto choice = pick.steal_slow_piece(eager_steal_factor)) return choice;
     std::ranges::shuffle(windows, random_);
     if (auto choice = pick.reserve_from_windows(std::move(windows))) return choice;
@@ -187,6 +217,16 @@ std::optional<PieceChoice> PiecePicker::choose_next_piece(PieceTracker& tracker,
     if (auto choice = pick.continue_own_piece()) return choice;
     if (auto choice = pick.steal_slow_piece(last_resort_steal_factor)) return choice;
     return pick.steal_stalled_piece();
+}
+
+std::optional<PieceChoice> PiecePicker::choose_more_urgent_piece(PieceTracker& tracker,
+                                                                 const PickingPeer& peer,
+                                                                 std::uint32_t current,
+                                                                 std::span<const StreamPosition> streams,
+                                                                 net::Clock::time_point now) {
+    const auto urgent = urgent_pieces(stream_windows(streams, tracker.chunks().info().lengths));
+    if (std::ranges::find(urgent, current) != urgent.end()) return std::nullopt;
+    return Pick(tracker, peer, now).take_unrequested_piece(urgent);
 }
 
 }  // namespace qv::engine

@@ -2,7 +2,7 @@
 //
 //   1. a piece that a stream is about to read and that is in flight: the peer joins it
 //   2. a piece that a far slower peer holds
-//   3. the pieces ahead of the streams, which take turns
+//   3. the pieces ahead of the streams, which take turns; also those that the peer has left half requested
 //   4. the selected files by their paths: a file's first and last piece, where players look for its index,
 //      then on from where it is being read, then the gap before that
 //   5. what is left over of a piece that the peer owns
@@ -49,6 +49,13 @@ public:
     std::optional<PieceChoice> choose_next_piece(PieceTracker& tracker, const PickingPeer& peer,
                                                  std::span<const StreamPosition> streams,
                                                  net::Clock::time_point now);
+
+    // For a peer in the middle of `current`: a piece that a stream is about to read and whose chunks are not
+    // all requested yet. Nothing when a stream is about to read `current`. Records the choice in the tracker.
+    static std::optional<PieceChoice> choose_more_urgent_piece(PieceTracker& tracker, const PickingPeer& peer,
+                                                               std::uint32_t current,
+                                                               std::span<const StreamPosition> streams,
+                                                               net::Clock::time_point now);
 
 private:
     std::vector<std::size_t> file_priority_;

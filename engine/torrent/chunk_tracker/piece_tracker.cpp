@@ -105,6 +105,15 @@ bool PieceTracker::has_chunk_to_request(std::uint32_t piece, const Endpoint& pee
     return false;
 }
 
+bool PieceTracker::has_unreserved_chunk(std::uint32_t piece) const {
+    const Lengths& lengths = chunks_.info().lengths;
+    const ChunkReservations& reservations = inflight_pieces_.at(piece).reservations;
+    for (std::uint32_t index = 0; index < lengths.chunk_count(piece); ++index) {
+        if (!reservations.is_reserved(index) && is_missing(lengths.chunk(piece, index))) return true;
+    }
+    return false;
+}
+
 bool PieceTracker::begin_write(const ChunkInfo& chunk, const Endpoint& peer) {
     const auto found = inflight_pieces_.find(chunk.piece_index);
     if (found == inflight_pieces_.end()) {

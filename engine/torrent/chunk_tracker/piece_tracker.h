@@ -78,6 +78,8 @@ public:
     // The same, and `go` records the reservation.
     ChunkVerdict reserve_chunk(const ChunkInfo& chunk, const Endpoint& peer, TimePoint now);
     bool has_chunk_to_request(std::uint32_t piece, const Endpoint& peer, TimePoint now) const;
+    // Whether the piece, which is in flight, lacks a chunk that nobody has been asked for.
+    bool has_unreserved_chunk(std::uint32_t piece) const;
 
     // --- Receiving: begin_write, the write, end_write, and for the last chunk the check and end_check ---
 

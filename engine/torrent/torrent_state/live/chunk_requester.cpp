@@ -66,20 +66,31 @@ private:
     // False when there is no piece for this peer.
     net::Task<Result<bool>> request_next_piece() {
         co_await wait_for_request_slot();
-        QV_CO_TRY(const auto choice, torrent_.choose_next_piece(peer_));
+        QV_CO_TRY(auto choice, torrent_.choose_next_piece(peer_));
         if (!choice) {
             platform::log_debug(live_log_target, "no pieces to request addr={}", peer_.address().text());
             co_return false;
         }
+        while (choice) {
+            QV_CO_TRY(choice, co_await request_piece(*choice));
+        }
+        co_return true;
+    }
+
+    // Returns the piece for which this one was left, if any.
+    net::Task<Result<std::optional<PieceChoice>>> request_piece(PieceChoice choice) {
         const Lengths& lengths = torrent_.info().lengths;
-        const std::uint32_t count = lengths.chunk_count(choice->piece);
+        const std::uint32_t count = lengths.chunk_count(choice.piece);
         for (std::uint32_t i = 0; i < count; ++i) {
+            co_await wait_for_request_slot();  // a peer that cannot be asked must not claim an urgent piece
+            QV_CO_TRY(const auto urgent, torrent_.choose_more_urgent_piece(peer_, choice.piece));
+            if (urgent) co_return urgent;
             // A joiner works from the end of the piece towards its owner.
-            const ChunkInfo chunk = lengths.chunk(choice->piece, choice->joined ? count - 1 - i : i);
+            const ChunkInfo chunk = lengths.chunk(choice.piece, choice.joined ? count - 1 - i : i);
             QV_CO_TRY(const ChunkVerdict verdict, co_await request_chunk(chunk));
             if (verdict == ChunkVerdict::stop) break;
         }
-        co_return true;
+        co_return std::nullopt;
     }
 
     net::Task<Result<ChunkVerdict>> request_chunk(ChunkInfo chunk) {

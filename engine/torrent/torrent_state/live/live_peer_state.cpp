@@ -1,7 +1,5 @@
 #include "engine/torrent/torrent_state/live/live_peer_state.h"
 
-#include <algorithm>
-
 #include "engine/torrent/formats/log_targets.h"
 #include "platform/log.h"
 
@@ -60,21 +58,21 @@ void LivePeerState::set_choked(bool choked) {
     request_slots_changed_.notify_all();
 }
 
-void LivePeerState::set_request_window(std::size_t requests) {
-    const std::size_t window = std::min(requests, max_request_window);
+void LivePeerState::limit_request_window(std::size_t requests) {
     const std::scoped_lock lock(mutex_);
-    if (window != request_window_) {
+    const std::size_t previous = request_window_.limit();
+    request_window_.set_limit(requests);
+    if (request_window_.limit() != previous) {
         platform::log_debug(live_log_target,
                             "updated peer request window from extended handshake reqq={} request_window={}",
-                            requests, window);
+                            requests, request_window_.limit());
     }
-    request_window_ = window;
     request_slots_changed_.notify_all();
 }
 
 bool LivePeerState::has_request_slot() const {
     const std::scoped_lock lock(mutex_);
-    return !i_am_choked_ && inflight_requests_.size() < request_window_;
+    return !i_am_choked_ && inflight_requests_.size() < request_window_.size(net::now());
 }
 
 bool LivePeerState::add_request(const ChunkInfo& chunk) {
@@ -89,9 +87,10 @@ LivePeerState::Receipt LivePeerState::finish_request(const ChunkInfo& chunk) {
         --late_cancelled_request_tolerance_;
         return Receipt::cancelled;
     }
-    if (inflight_requests_.size() <= request_window_ - request_window_ / refill_divisor) {
-        request_slots_changed_.notify_all();
-    }
+    const auto now = net::now();
+    request_window_.on_block_received(now);
+    const std::size_t window = request_window_.size(now);
+    if (inflight_requests_.size() <= window - window / refill_divisor) request_slots_changed_.notify_all();
     return Receipt::requested;
 }
 

@@ -16,6 +16,7 @@
 #include "engine/torrent/formats/bitfield.h"
 #include "engine/torrent/formats/lengths.h"
 #include "engine/torrent/peer_connection/handler.h"
+#include "engine/torrent/torrent_state/live/request_window.h"
 #include "net/queue.h"
 #include "net/sync.h"
 
@@ -43,8 +44,6 @@ struct PeerCounters {
 
 class LivePeerState {
 public:
-    static constexpr std::size_t max_request_window = 128;
-
     enum class Receipt { requested, cancelled, unrequested };
 
     LivePeerState(const Endpoint& address, std::shared_ptr<PeerCounters> counters,
@@ -78,7 +77,7 @@ public:
 
     // A peer that chokes us discards the open requests (BEP 3), so they are forgotten here too.
     void set_choked(bool choked);
-    void set_request_window(std::size_t requests);
+    void limit_request_window(std::size_t requests);
     // Unchoked, and fewer requests open than the window allows.
     bool has_request_slot() const;
     net::Notify::Wait request_slots_changed() { return request_slots_changed_.wait(); }
@@ -103,7 +102,7 @@ private:
     mutable std::mutex mutex_;
     Bitfield bitfield_;
     bool i_am_choked_ = true;
-    std::size_t request_window_ = max_request_window;
+    RequestWindow request_window_;
     std::set<ChunkInfo> inflight_requests_;
     std::size_t late_cancelled_request_tolerance_ = 0;
 };

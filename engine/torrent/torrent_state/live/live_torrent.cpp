@@ -11,7 +11,7 @@ namespace qv::engine {
 namespace {
 
 constexpr std::size_t have_broadcast_capacity = 128;
-// Under an upload limit the requests of peers that have left still wait for their turn.
+// Requests collect here while the scheduler waits for an upload limit.
 constexpr std::size_t upload_queue_capacity = 131072;
 constexpr std::chrono::milliseconds speed_sample_period{100};
 
@@ -157,6 +157,18 @@ Result<std::optional<PieceChoice>> LiveTorrent::choose_next_piece(const LivePeer
             victim->cancel_requests(choice->piece);
     }
     return choice;
+}
+
+Result<std::optional<PieceChoice>> LiveTorrent::choose_more_urgent_piece(const LivePeerState& peer,
+                                                                         std::uint32_t current) {
+    const std::vector<StreamPosition> streams = owner_.streams->positions();
+    if (streams.empty()) return std::nullopt;
+    return peer.with_bitfield([&](const Bitfield& pieces) {
+        return with_tracker([&](PieceTracker& tracker) {
+            return PiecePicker::choose_more_urgent_piece(tracker, {peer.address(), pieces, std::nullopt},
+                                                         current, streams, net::now());
+        });
+    });
 }
 
 Result<> LiveTorrent::release_work(const LivePeerState& peer) {

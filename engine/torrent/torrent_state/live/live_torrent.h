@@ -76,6 +76,8 @@ public:
 
     // When the piece is stolen, its former owner's requests for it are cancelled.
     Result<std::optional<PieceChoice>> choose_next_piece(const LivePeerState& peer);
+    Result<std::optional<PieceChoice>> choose_more_urgent_piece(const LivePeerState& peer,
+                                                                std::uint32_t current);
     // For a peer that has died or choked us.
     Result<> release_work(const LivePeerState& peer);
     // Marks the peer as not needed and asks its connection to end. False when it has ended already.

@@ -54,7 +54,7 @@ void PeerHandler::on_uploaded_bytes(std::uint32_t bytes) {
 }
 
 Result<> PeerHandler::on_extended_handshake(const message::ExtendedHandshake& handshake) {
-    if (handshake.reqq.value_or(0) > 0) peer_->set_request_window(*handshake.reqq);
+    if (handshake.reqq.value_or(0) > 0) peer_->limit_request_window(*handshake.reqq);
     if (handshake.ids.ut_pex && !torrent_->info().is_private && !std::exchange(pex_sender_started_, true)) {
         auto live_peer_addrs = [torrent = torrent_] { return torrent->peers().live_peer_addrs(); };
         torrent_->spawn(peer_->address(), "sending_pex_to_peer",

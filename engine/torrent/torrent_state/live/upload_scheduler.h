@@ -1,5 +1,8 @@
-// Paces a torrent's uploads: the requests of all its peers pass the torrent's rate limit and the session's in
-// the order of arrival, and then go to their connections, which read the blocks from the disk.
+// Paces a torrent's uploads: requests pass the torrent's rate limit and the session's, and then go to their
+// connections, which read the blocks from the disk.
+//
+// Under a limit the peers take turns, a block each (round robin). In a common queue a peer could hear nothing
+// for so long that it takes us for dead.
 #pragma once
 
 #include <memory>

@@ -189,6 +189,25 @@ TEST_F(Picking, FinishesAnInheritedPieceAfterTheReaderHasLeft) {
     EXPECT_THAT(all_choices(2), ElementsAre(3));
 }
 
+TEST_F(Picking, LeavesAPieceForAReadersAndResumesItInItsTurn) {
+    const auto interrupt = [&](std::uint8_t number, std::uint32_t current) {
+        return PiecePicker::choose_more_urgent_piece(tracker, {peer(number), peer_pieces, {}}, current,
+                                                     streams, now);
+    };
+    open_stream_at(5);
+    EXPECT_EQ(choose(1)->piece, 5U);
+    tracker.reserve_chunk(chunk(5, 0), peer(1), now);
+    EXPECT_EQ(interrupt(1, 5), std::nullopt);
+
+    streams.clear();
+    open_stream_at(2);
+    EXPECT_EQ(interrupt(1, 5), (PieceChoice{2, false}));
+    EXPECT_EQ(interrupt(2, 8), (PieceChoice{2, true}));
+    for (const std::uint32_t index : {0, 1}) tracker.reserve_chunk(chunk(2, index), peer(1), now);
+    EXPECT_THAT(all_choices(1), ElementsAre(3, 4, 5, 6, 7, 8, 11, 9, 10, 0, 1));
+    EXPECT_EQ(interrupt(3, 8), std::nullopt) << "nothing is left to ask for";
+}
+
 TEST_F(Picking, FetchesASharedPieceThatFailedFromOnePeer) {
     peers_have_only(3);
     open_stream_at(3);

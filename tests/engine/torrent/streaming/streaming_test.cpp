@@ -82,6 +82,38 @@ TEST_F(Streaming, WaitsOnlyForTheOpenRequestsOfABusyPeer) {
     EXPECT_TRUE(reads_right_bytes_within((128 + 4 + 4) * 1ms, stream));
 }
 
+// Its request window holds 17 blocks at this rate.
+TEST_F(Streaming, ASeekWaitsBehindFewBlocksOfASlowSeeder) {
+    create(release);
+    start();
+    TorrentFileStream stream = open();
+    connect_seeder({.time_per_block = 160ms});  // 100 KB/s
+    run_for(10s);
+    const auto fetched_blocks = [&] { return session->stats.fetched_bytes / chunk_size; };
+    const std::uint64_t before = fetched_blocks();
+    ASSERT_OK(stream.seek(3'800'000));
+    ASSERT_TRUE(reads_right_bytes_within(1min, stream));
+    EXPECT_LE(fetched_blocks() - before, 17 + piece_length / chunk_size);
+}
+
+TEST_F(Streaming, ASeekInterruptsLargePiecesAndTheyAreFinishedLater) {
+    constexpr std::uint32_t large_piece = 256 * chunk_size;
+    constexpr std::uint64_t seeder_count = 4;
+    create({.length = 12 * large_piece, .piece_length = large_piece});
+    start();
+    std::vector<std::shared_ptr<test::FakeSeeder>> seeders;
+    while (seeders.size() < seeder_count) seeders.push_back(connect_seeder({.time_per_block = 160ms}));
+    run_for(5s);
+    const std::uint64_t before = session->stats.fetched_bytes;
+    {
+        TorrentFileStream stream = open(0);
+        ASSERT_OK(stream.seek(9 * large_piece));
+        ASSERT_OK(within(5min, stream.read(1)));
+    }
+    EXPECT_LE((session->stats.fetched_bytes - before) / chunk_size, 256 + seeder_count * 2 * 17);
+    EXPECT_TRUE(completes_within(5min));
+}
+
 TEST_F(Streaming, CallsBackTheSeedersThatWereNotNeeded) {
     create(release, no_files);
     start({test::peer_address});

@@ -71,11 +71,37 @@ TEST_F(Peers, TakesPiecesAwayFromAPeerThatStalls) {
     start();
     const auto mute = connect_seeder({.stalls_after = 1});
     run_for(1s);
-    EXPECT_EQ(mute->requests.size(), 128U);
+    EXPECT_EQ(mute->requests.size(), 6U);
     connect_seeder();
     ASSERT_TRUE(completes_within(11s));
-    EXPECT_GE(mute->cancels, 127U);
+    EXPECT_GE(mute->cancels, 5U);
     EXPECT_GT(peer_counts().steals, 0U);
+}
+
+TEST_F(Peers, DoublesTheWindowOfADistantPeerWithEachRoundTrip) {
+    create({.length = 512 * chunk_size});
+    start();
+    test::ScriptedPeer peer = connect_and_shake_hands();
+    const Bytes all(content->info->lengths.bitfield_bytes(), 0xff);
+    peer.send(message::Bitfield{all});
+    peer.send(message::Unchoke{});
+    std::vector<std::size_t> windows;
+    while (windows.size() < 7) {
+        std::vector<message::Request> open;
+        while (const auto received = net::block_on(peer.buffer.read_message(*peer.stream, 250ms))) {
+            if (const auto* request = std::get_if<message::Request>(&*received)) open.push_back(*request);
+        }
+        windows.push_back(open.size());
+        for (const auto& [piece, offset, length] : open) {
+            const ChunkInfo chunk = content->info->lengths.find_chunk(piece, offset, length).value();
+            peer.send(message::Piece{piece, offset, content->block(chunk)});
+        }
+    }
+    // A window is refilled only when an eighth of it is free.
+    const auto about = [](std::size_t size) {
+        return testing::AllOf(testing::Ge(size * 3 / 4), testing::Le(size));
+    };
+    EXPECT_THAT(windows, ElementsAre(4, about(8), about(16), about(32), about(64), about(128), about(128)));
 }
 
 TEST_F(Peers, GetsPastAStalledPeerThatHoldsEveryPiece) {
@@ -114,10 +140,10 @@ TEST_F(Peers, EndsTheConnectionOfALiar) {
 }
 
 TEST_F(Peers, KeepsToTheWindowOfAPeerAndFollowsItsHaves) {
-    create(show);
+    create({.length = 16 * chunk_size, .piece_length = 2 * chunk_size});
     start();
     test::ScriptedPeer peer = connect_and_shake_hands();
-    peer.send(message::ExtendedHandshake{.reqq = 6});
+    peer.send(message::ExtendedHandshake{.reqq = 3});
     peer.send(message::Unchoke{});
     for (const std::uint32_t piece : {7, 3}) {
         peer.send(message::Have{piece});
@@ -126,9 +152,9 @@ TEST_F(Peers, KeepsToTheWindowOfAPeerAndFollowsItsHaves) {
     peer.stream->close();
     std::vector<std::string> requests = peer.read_all();
     std::erase_if(requests, [](const std::string& text) { return !text.starts_with("Request"); });
-    ASSERT_EQ(requests.size(), 6U);
+    ASSERT_EQ(requests.size(), 3U);
     EXPECT_EQ(requests[0], "Request(piece=7, offset=0, length=16384)");
-    EXPECT_EQ(requests[5], "Request(piece=3, offset=16384, length=16384)");
+    EXPECT_EQ(requests[2], "Request(piece=3, offset=0, length=16384)");
 }
 
 TEST_F(Peers, ServesBlocksAndMetadataEvenUnderATinyLimit) {
@@ -155,6 +181,27 @@ TEST_F(Peers, ServesBlocksAndMetadataEvenUnderATinyLimit) {
     EXPECT_GT(net::now() - began, 3s);
     run_for(1ms);
     EXPECT_EQ(torrent->torrent_stats_snapshot().uploaded_bytes, 3 * chunk_size);
+}
+
+// Behind the other's requests it would hear nothing for 20 s, and take us for dead.
+TEST_F(Peers, TakeTurnsUnderAnUploadLimit) {
+    options.upload_limit = 100'000;
+    create_with_data(show);
+    start();
+    const test::ScriptedPeer greedy = connect_and_shake_hands();
+    for (std::uint32_t block = 0; block < 128; ++block) {
+        greedy.send(message::Request{block / 4, block % 4 * chunk_size, chunk_size});
+    }
+    run_for(1s);
+    net::spawn(test::detail::keep_alive(greedy));
+    const auto uploaded_blocks = [&] { return session->stats.uploaded_bytes / chunk_size; };
+    const std::uint64_t before = uploaded_blocks();
+
+    test::ScriptedPeer modest = connect_and_shake_hands();
+    net::spawn(test::detail::keep_alive(modest));
+    modest.send(message::Request{50, 0, chunk_size});
+    EXPECT_EQ(next<message::Piece>(modest).piece, 50U);
+    EXPECT_LE(uploaded_blocks() - before, 3U);
 }
 
 TEST_F(Peers, GivesNothingAwayWithUploadsOff) {
