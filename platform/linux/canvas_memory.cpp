@@ -1,18 +1,22 @@
 #include "platform/linux/canvas_memory.h"
 
 #include <algorithm>
+#include <chrono>
+#include <utility>
 
 namespace qv::platform {
 
 namespace {
 
 constexpr int max_rows = 32767;
+constexpr std::chrono::seconds idle_timeout{1};
 
 }  // namespace
 
 Result<std::shared_ptr<SharedPixels>> CanvasMemory::reserve(Size size) {
     const std::size_t bytes =
         static_cast<std::size_t>(size.width) * static_cast<std::size_t>(size.height) * sizeof(std::uint32_t);
+    last_reserved_ = Clock::now();
     auto pixels = pixels_.get();
     if (pixels && pixels->bytes() >= bytes) return pixels;
     // A window that has grown by a step grows on.
@@ -22,6 +26,12 @@ Result<std::shared_ptr<SharedPixels>> CanvasMemory::reserve(Size size) {
     std::ranges::fill_n(pixels->data(), static_cast<std::ptrdiff_t>(pixels->bytes()), std::byte{});
     pixels_.set(pixels);
     return pixels;
+}
+
+void CanvasMemory::release_if_idle() {
+    if (Clock::now() - last_reserved_.load() < idle_timeout) return;
+    // Unmapped once the lock is free again.
+    const auto released = pixels_.with([](auto& pixels) { return std::exchange(pixels, nullptr); });
 }
 
 }  // namespace qv::platform

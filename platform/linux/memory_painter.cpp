@@ -28,6 +28,8 @@ vec3 to_srgb(vec3 colour) {
 
 namespace {
 
+constexpr std::uint32_t opaque_black = 0xff000000U;
+
 std::size_t row_bytes(Size size) { return static_cast<std::size_t>(size.width) * sizeof(std::uint32_t); }
 
 PixelView view(const SharedPixels& pixels) {
@@ -48,12 +50,17 @@ public:
     }
 
     Result<bool> show(const std::vector<Quad>& quads, Size size) override {
+        if (quads.empty()) {
+            QV_TRY(clear(size));
+            return true;
+        }
         // A picture that alone fills the window needs no painting.
         if (const auto swap_chain = swap_chain_that_fills(quads, size)) {
             if (const auto reading =
                     LinuxSwapChain::read(std::static_pointer_cast<LinuxSwapChain>(swap_chain))) {
                 if (const auto pixels = pixels_of(swap_chain, *reading)) {
                     QV_TRY(put(*pixels, size));
+                    canvas_.release_if_idle();
                     return true;
                 }
             }
@@ -90,7 +97,7 @@ private:
           depth_(depth),
           context_(xcb_generate_id(connection_.get())),
           canvas_(canvas) {
-        xcb_create_gc(connection_.get(), context_, window_, 0, nullptr);
+        xcb_create_gc(connection_.get(), context_, window_, XCB_GC_FOREGROUND, &opaque_black);
         const x11::Reply<xcb_shm_query_version_reply_t> version(xcb_shm_query_version_reply(
             connection_.get(), xcb_shm_query_version(connection_.get()), nullptr));
         // Passing the memory's file needs the extension's second edition.
@@ -100,7 +107,7 @@ private:
     void paint_all(const std::vector<Quad>& quads, const PixelView& target) {
         if (quads.empty() || !quads[0].opaque() || quads[0].seen.size() != target.size)
             for (int y = 0; y < target.size.height; ++y)
-                std::fill_n(target.row(y), target.size.width, 0xff000000U);
+                std::fill_n(target.row(y), target.size.width, opaque_black);
         for (const Quad& quad : quads) {
             const auto* swap_chain = std::get_if<std::shared_ptr<SwapChain>>(&quad.content);
             if (!swap_chain) {
@@ -166,6 +173,14 @@ void main() { result = vec4(to_srgb(texelFetch(input0, ivec2(gl_FragCoord.xy), 0
         return pixels;
     }
 
+    // Black is the context's foreground. A window that shows only this and whole pictures needs no canvas.
+    Result<> clear(Size size) {
+        const xcb_rectangle_t all{0, 0, static_cast<std::uint16_t>(size.width),
+                                  static_cast<std::uint16_t>(size.height)};
+        xcb_poly_fill_rectangle(connection_.get(), window_, context_, 1, &all);
+        return wait_for_display();
+    }
+
     // Copies a picture whose rows follow each other without gaps into the window, and returns when the
     // display has read it.
     Result<> put(const std::shared_ptr<SharedPixels>& pixels, Size size) {
@@ -188,7 +203,12 @@ void main() { result = vec4(to_srgb(texelFetch(input0, ivec2(gl_FragCoord.xy), 0
                                   row_bytes(size) * static_cast<std::size_t>(y));
             }
         }
-        // The display works in order, so any answer says that it is done.
+        return wait_for_display();
+    }
+
+    // The display works in order, so any answer says that it is done.
+    Result<> wait_for_display() {
+        xcb_connection_t* const connection = connection_.get();
         const x11::Reply<xcb_get_input_focus_reply_t> done(
             xcb_get_input_focus_reply(connection, xcb_get_input_focus(connection), nullptr));
         while (x11::Event event{xcb_poll_for_event(connection)}) {  // errors about a window that is gone

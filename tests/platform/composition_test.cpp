@@ -8,7 +8,9 @@
 #include <cstring>
 #include <thread>
 
+#include "platform/files.h"
 #include "platform/window.h"
+#include "tests/support/eventually.h"
 #include "tests/support/graphics_driver.h"
 #include "tests/support/screen.h"
 #include "tests/support/virtual_display.h"
@@ -140,6 +142,36 @@ TEST_P(CompositionTest, SwapChainsShowWithoutACommit) {
     wait_for_screen(5, 5, blue);
     wait_for_screen(319, 199, green);
     EXPECT_EQ(screen_at(399, 299), black);
+}
+
+TEST_P(CompositionTest, KeepsNoCanvasForAnEmptyWindowOrAPictureThatFillsIt) {
+    const auto pictures_in_memory = [] {
+        const std::string maps = read_file("/proc/self/maps").value();
+        int count = 0;
+        for (std::size_t at = 0; (at = maps.find("qv-picture", at + 1)) != std::string::npos;) ++count;
+        return count;
+    };
+    const auto swap_chain = chain_of(red, size);
+    const auto picture = add(composition_->root(), swap_chain);
+    composition_->commit();
+    wait_for_screen(0, 0, red);
+    EXPECT_EQ(pictures_in_memory(), 2);  // the swap chain's
+
+    const auto note = add(composition_->root(), SolidColour{{0, 0, 1, 1}, {10, 10}});
+    composition_->commit();
+    wait_for_screen(0, 0, blue);
+    composition_->root().remove(*note);
+    composition_->commit();
+    EXPECT_TRUE(test::eventually([&] {
+        fill(*swap_chain, green);
+        return pictures_in_memory() == 2;
+    }));
+    wait_for_screen(319, 199, green);
+
+    composition_->root().remove(*picture);
+    composition_->commit();
+    wait_for_screen(319, 199, black);
+    EXPECT_EQ(pictures_in_memory(), 2);
 }
 
 TEST_P(CompositionTest, RoundsCorners) {
