@@ -13,6 +13,8 @@
 #include "host/window.h"
 #include "platform/environment.h"
 #include "platform/files.h"
+#include "platform/heap.h"
+#include "platform/library.h"
 #include "platform/log.h"
 #include "platform/processes.h"
 #include "platform/program.h"
@@ -149,6 +151,16 @@ void close_on_request(host::Window& window) {
     if (!done) log_line("[quorvane] requests to end will cut it short: {}", done.error().message());
 }
 
+// Loads libmpv's two hundred libraries while the script engine still gets ready. No thread can start
+// meanwhile, so it begins once the window's thread has started those that it needs.
+void preload_libmpv(host::Window& window, const std::filesystem::path& libmpv) {
+    window.system().post([libmpv] {
+        // Starting the core loads it in any case, and reports a failure.
+        const auto load = [libmpv] { static_cast<void>(platform::Library::load(libmpv)); };
+        static_cast<void>(platform::start_detached_thread("mpv-preload", load));  // likewise
+    });
+}
+
 // What the program holds from before its window opens until after it has closed.
 struct Running {
     const Subsystems& subsystems;
@@ -197,7 +209,11 @@ void run_exit_cleanup(Running& running, const Result<host::End>& end) {
 Result<host::End> run_interface(const Subsystems& subsystems, host::Setup setup, commands::Launch launch,
                                 std::unique_ptr<guests::StorageHold> storage) {
     Running running{.subsystems = subsystems, .storage = std::move(storage)};
-    setup.on_window_ready = [&](host::Window& window) { window_setup_hook(running, window); };
+    const bool opens_film = !setup.arguments.empty();
+    setup.on_window_ready = [&](host::Window& window) {
+        window_setup_hook(running, window);
+        if (opens_film) preload_libmpv(window, subsystems.player->libmpv);
+    };
     setup.on_display_change = [player = subsystems.player](std::uint64_t window,
                                                            const host::DisplayInfo& display) {
         windows::display_change_hook(*player, window, display);
@@ -284,6 +300,7 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
 int run_player_process(std::vector<std::string> arguments) {
     if (arguments.size() == 1 && arguments.front() == host::isolate_argument)
         return host::run_isolate_process();
+    platform::start_heap_on_huge_pages();
     const bool restarted = wait_for_predecessor();
     const int exit_code = run_player(arguments, restarted);
     if (home::guest_dir_env_is_set()) guests::leave_guest_folder(home::resolve_data_dir());

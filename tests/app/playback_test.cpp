@@ -236,6 +236,18 @@ TEST_F(Playback, APlayerThatOnlyPlaysAFileWakesNothingElse) {
     EXPECT_GT(test::ProcessStatus(platform::process_id()).network_sockets(), 0);
 }
 
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which bring heaps of their own
+TEST_F(Playback, WhatMpvsThreadsAllocateLiesWhereHugePagesAreAskedFor) {
+    if (!platform::path_exists("/sys/kernel/mm/transparent_hugepage")) GTEST_SKIP() << "no huge pages here";
+    auto mpv = start("film.mkv");
+    ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));
+    const std::string advised_megabytes =
+        shell("awk '/^Rss:/ { size = $2 } /^VmFlags:.* hg/ { sum += size } END { print sum / 1024 }' /proc/" +
+              std::to_string(running->process.id()) + "/smaps");
+    EXPECT_GT(std::stod(advised_megabytes), 8);  // the main thread alone touches one huge page
+}
+#endif
+
 TEST_F(Playback, DevelopmentInterfaceSaysWhyAnMp4FromAServerWithoutRangesIsNotPlayed) {
     // Its index lies at the end, further from the start than mpv's buffer reaches.
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=640x360:d=6", "-c:v", "mjpeg", "-q:v", "1",

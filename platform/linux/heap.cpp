@@ -1,0 +1,41 @@
+#include "platform/heap.h"
+
+#include <malloc.h>
+#include <sys/mman.h>
+
+#include <cstddef>
+#include <cstdlib>
+
+namespace qv::platform {
+
+namespace {
+
+constexpr int mebibyte = 1 << 20;
+constexpr std::size_t page_size = 4096;
+
+// The program's start, and the frames that a decoder of 720p holds before it hands out the first.
+constexpr std::size_t huge_part = 48 * mebibyte;
+
+// Once anything is set, glibc no longer raises its thresholds as large blocks come and go. These are the
+// values that it would reach: see mallopt(3).
+constexpr int mmap_threshold = 32 * mebibyte;
+constexpr int trim_threshold = 2 * mmap_threshold;
+constexpr int default_mmap_max = 65536;
+static_assert(huge_part < trim_threshold, "or it goes back to the system when it is freed");
+
+}  // namespace
+
+void start_heap_on_huge_pages() {
+    ::mallopt(M_ARENA_MAX, 1);  // other arenas are mappings of their own, which the advice would not reach
+    ::mallopt(M_MMAP_THRESHOLD, mmap_threshold);
+    ::mallopt(M_TRIM_THRESHOLD, trim_threshold);
+
+    ::mallopt(M_MMAP_MAX, 0);  // this block must come from the heap itself
+    void* const block = std::aligned_alloc(page_size, huge_part);
+    ::mallopt(M_MMAP_MAX, default_mmap_max);
+    // The advice outlasts the block, and later blocks are cut from its place.
+    if (block) ::madvise(block, huge_part, MADV_HUGEPAGE);
+    std::free(block);
+}
+
+}  // namespace qv::platform
