@@ -28,11 +28,16 @@ std::chrono::microseconds time_until(std::int64_t target, std::int64_t now_us) {
 
 Result<std::unique_ptr<MpvRenderer>> MpvRenderer::create(Mpv& mpv, RenderSignal& signal,
                                                          platform::GraphicsDevice* device) {
-    std::unique_ptr<MpvRenderer> renderer(new MpvRenderer(mpv));
+    std::unique_ptr<MpvRenderer> renderer(new MpvRenderer(mpv, signal));
     QV_TRY(device ? renderer->open_with(*device) : renderer->open_in_memory());
-    mpv.lib().mpv_render_context_set_update_callback(renderer->context_,
-                                                     &RenderSignal::render_update_callback, &signal);
+    mpv.lib().mpv_render_context_set_update_callback(renderer->context_, on_update, renderer.get());
     return renderer;
+}
+
+void MpvRenderer::on_update(void* renderer) {
+    auto& self = *static_cast<MpvRenderer*>(renderer);
+    self.announced_ = true;
+    RenderSignal::render_update_callback(&self.signal_);
 }
 
 Result<> MpvRenderer::open_in_memory() {
@@ -80,7 +85,10 @@ MpvRenderer::~MpvRenderer() {
 }
 
 bool MpvRenderer::has_new_frame() {
-    return (lib_.mpv_render_context_update(context_) & MPV_RENDER_UPDATE_FRAME) != 0;
+    const bool announced = announced_.exchange(false);
+    const bool waiting = (lib_.mpv_render_context_update(context_) & MPV_RENDER_UPDATE_FRAME) != 0;
+    missed_frame_ = announced && !waiting;
+    return waiting;
 }
 
 NextFrame MpvRenderer::next() const {

@@ -12,6 +12,7 @@
 // Everything here belongs to one thread, which asks nothing else of mpv: it would wait for itself.
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include "base/result.h"
@@ -46,6 +47,8 @@ public:
 
     // Whether mpv has a frame that nobody has drawn or skipped yet.
     bool has_new_frame();
+    // Whether the last `has_new_frame` came too late for one: mpv waits 200 ms. `draw` still draws it.
+    bool missed_frame() const { return missed_frame_; }
     NextFrame next() const;
 
     // Draws the newest frame, once more when there is none newer, with black around it where its shape
@@ -60,8 +63,9 @@ public:
     void update_filters();
 
 private:
-    explicit MpvRenderer(const Mpv& mpv) : mpv_(mpv), lib_(mpv.lib()) {}
+    MpvRenderer(const Mpv& mpv, RenderSignal& signal) : mpv_(mpv), lib_(mpv.lib()), signal_(signal) {}
 
+    static void on_update(void* renderer);
     Result<> open_in_memory();
     Result<> open_with(platform::GraphicsDevice& device);
     Result<> open(const char* api, mpv_render_param first, mpv_render_param second);
@@ -69,6 +73,9 @@ private:
 
     const Mpv& mpv_;
     const LibMpv& lib_;
+    RenderSignal& signal_;
+    std::atomic<bool> announced_ = false;  // mpv has called back since the last `has_new_frame`
+    bool missed_frame_ = false;
     mpv_render_context* context_ = nullptr;
     platform::Descriptor render_node_;  // with a device, for direct hardware decoding
     // In memory alone.

@@ -128,6 +128,8 @@ public:
 private:
     Result<> turn(bool due) {
         const bool new_frame = resources_->renderer->has_new_frame();
+        // A paused film brings no other.
+        if (resources_->renderer->missed_frame()) player_.render_signal.notify(Redraw::yes);
         const std::unique_lock drawing(player_.drawing, std::try_to_lock);
         auto swap_chain = drawing ? resources_->swap_chains->swap_chain() : nullptr;
         SwapChain* const target = swap_chain.value_or(nullptr);

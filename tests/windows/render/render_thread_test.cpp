@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <chrono>
 #include <memory>
 #include <string>
@@ -163,6 +164,31 @@ TEST_F(RenderThread, WaitsForTheNextFrameAfterARenderError) {
     int lines = 0;
     for (std::size_t at = 0; (at = log.find("] render: ", at)) != std::string::npos; ++at) ++lines;
     EXPECT_EQ(lines, 5) << log;
+}
+
+TEST_F(RenderThread, ShowsAPausedFrameThatMpvGaveUpWaitingFor) {
+    ASSERT_OK(create_mpv_core(*player_, {{"pause", true}, {"osd-level", 0}, {"hr-seek", true}}, {}));
+    const std::string film = folder_ / "turns-red.mkv";
+    test::run_ffmpeg({"-f", "lavfi", "-i", "color=red:s=64x48:r=5:d=4,fade=in:st=1:d=1:c=blue", film});
+    ASSERT_OK(run_mpv_command(*player_, "loadfile", {film}));
+    ASSERT_TRUE(eventually([&] { return position() == 0 && counts_.presented > 0; }));
+
+    std::this_thread::sleep_for(500ms);  // for the redraws of the start
+    ASSERT_FALSE(red_at(160, 120));
+    static decltype(LibMpv::mpv_render_context_update) update = nullptr;
+    static std::atomic<bool> stalled;
+    update = libmpv().mpv_render_context_update;
+    stalled = true;
+    libmpv().mpv_render_context_update = [](mpv_render_context* context) {
+        stalled.wait(true);
+        return update(context);
+    };
+    EXPECT_TRUE(run_mpv_command(*player_, "seek", {"3", "absolute"}));
+    EXPECT_TRUE(eventually([&] { return position() == 3; }));
+    std::this_thread::sleep_for(1500ms);  // mpv waits 200 ms for each frame, and for each redraw of its own
+    stalled = false;
+    stalled.notify_all();
+    EXPECT_TRUE(eventually([&] { return red_at(160, 120); }));
 }
 
 // mpv's software renderer aborts the process on a rotated frame, whichever thread was late.
