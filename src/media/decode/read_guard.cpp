@@ -22,12 +22,28 @@ bool ReadGuard::should_stop() {
     if (verdict_ != ReadVerdict::no) return true;
     if (bytes_since_packet() > limits_.budget) {
         verdict_ = ReadVerdict::stalled;
-    } else if (limits_.deadline.passed()) {
+    } else if (limits_.deadline.passed() || is_idle_too_long()) {
         verdict_ = ReadVerdict::late;
     } else if (closing_.stop_requested() || (limits_.cancelled && limits_.cancelled())) {
         verdict_ = ReadVerdict::cancelled;
     }
     return verdict_ != ReadVerdict::no;
+}
+
+void ReadGuard::note_bytes_read(std::uint64_t total) {
+    if (std::exchange(bytes_read_, total) != total) progressed_ = true;
+}
+
+void ReadGuard::note_packet() {
+    baseline_ = bytes_read_;
+    progressed_ = true;
+}
+
+bool ReadGuard::is_idle_too_long() {
+    if (!limits_.idle_timeout) return false;
+    if (!std::exchange(progressed_, false)) return idle_deadline_.passed();
+    idle_deadline_ = *limits_.idle_timeout;
+    return false;
 }
 
 }  // namespace qv::media

@@ -4,11 +4,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 #include "platform/log.h"
 #include "src/media/decode/frame_source.h"
-#include "src/media/probes/probe_limits.h"
 
 namespace qv::media {
 namespace {
@@ -122,10 +122,8 @@ std::vector<double> default_positions(double duration) {
     return positions;
 }
 
-}  // namespace
-
-Result<std::optional<CropRect>> detect_crop(const std::string& source, std::span<const double> positions) {
-    QV_TRY(auto video, open_video_for_frames(source, probe_limits(source)));
+Result<std::optional<CropRect>> measure_crop(MediaInput input, std::span<const double> positions) {
+    QV_TRY(auto video, FrameSource::open(std::move(input), thumbnail_box));
     const std::vector<double> spread = default_positions(video.input().duration());
     if (positions.empty()) positions = spread;
 
@@ -144,6 +142,16 @@ Result<std::optional<CropRect>> detect_crop(const std::string& source, std::span
     platform::log_line("[crop] {} frames measured, {}x{} -> {}", measured.size(), width, height,
                        crop_text(crop));
     return crop;
+}
+
+}  // namespace
+
+Result<std::optional<CropRect>> detect_crop(const std::string& source, std::span<const double> positions,
+                                            std::chrono::milliseconds idle_timeout) {
+    return with_probe_limits(source, idle_timeout, [&](const auto& guard) -> Result<std::optional<CropRect>> {
+        QV_TRY(auto input, open_media_input(source, guard));
+        return measure_crop(std::move(input), positions);
+    });
 }
 
 std::string crop_text(const std::optional<CropRect>& crop) {

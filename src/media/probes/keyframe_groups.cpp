@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "src/media/decode/media_input.h"
-#include "src/media/probes/probe_limits.h"
 
 namespace qv::media {
 namespace {
@@ -61,10 +60,7 @@ Result<double> previous_group_start(MediaInput& input, const AVStream& video, do
     return group.start;
 }
 
-}  // namespace
-
-Result<KeyframeSpacing> probe_frame_step(const std::string& source, double position) {
-    QV_TRY(auto input, open_media_input(source, std::make_shared<ReadGuard>(probe_limits(source))));
+Result<KeyframeSpacing> measure_spacing(MediaInput& input, double position) {
     const AVStream* video = input.best_stream(AVMEDIA_TYPE_VIDEO);
     if (!video) return fail("no video stream");
     QV_TRY(const auto group, probe_keyframe_group(input, *video, position));
@@ -78,6 +74,16 @@ Result<KeyframeSpacing> probe_frame_step(const std::string& source, double posit
                                     group.start - spacing.previous.value_or(group.start));
     spacing.longest = longest > 0 ? longest : std::fmax(position - group.start, 0);
     return spacing;
+}
+
+}  // namespace
+
+Result<KeyframeSpacing> probe_frame_step(const std::string& source, double position,
+                                         std::chrono::milliseconds idle_timeout) {
+    return with_probe_limits(source, idle_timeout, [&](const auto& guard) -> Result<KeyframeSpacing> {
+        QV_TRY(auto input, open_media_input(source, guard));
+        return measure_spacing(input, position);
+    });
 }
 
 }  // namespace qv::media

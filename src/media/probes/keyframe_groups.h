@@ -1,10 +1,12 @@
 // How the keyframes lie around a position, which decides what stepping back by a frame costs.
 #pragma once
 
+#include <chrono>
 #include <optional>
 #include <string>
 
 #include "base/result.h"
+#include "src/media/probes/probe_limits.h"
 
 namespace qv::media {
 
@@ -17,6 +19,7 @@ struct KeyframeSpacing {
 };
 
 // Reads packets and decodes nothing. Blocks; any thread.
-Result<KeyframeSpacing> probe_frame_step(const std::string& source, double position);
+Result<KeyframeSpacing> probe_frame_step(const std::string& source, double position,
+                                         std::chrono::milliseconds idle_timeout = link_idle_timeout);
 
 }  // namespace qv::media

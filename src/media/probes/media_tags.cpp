@@ -83,7 +83,8 @@ Result<MediaInput> open_local_container(const std::string& path) {
 }  // namespace
 
 std::optional<std::string> read_container_title(const std::string& source) {
-    const auto input = open_media_header(source, std::make_shared<ReadGuard>(probe_limits(source)));
+    const auto input = with_probe_limits(source, link_idle_timeout,
+                                         [&](const auto& guard) { return open_media_header(source, guard); });
     return input ? read_media_tag(input->context().metadata, "title") : std::nullopt;
 }
 

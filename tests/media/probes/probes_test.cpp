@@ -3,6 +3,7 @@
 #include "src/media/probes/keyframe_groups.h"
 #include "src/media/probes/media_tags.h"
 #include "tests/media/media_fixture.h"
+#include "tests/support/stand_in_service.h"
 
 namespace qv::media {
 namespace {
@@ -69,6 +70,32 @@ TEST_F(Probes, ReadTagsAndDurations) {
     EXPECT_EQ(read_duration(folder / "a.flac"), 2);
     EXPECT_NEAR(read_duration(render("headerless.ac3", "sine=d=2")).value(), 2, 0.1);
     EXPECT_EQ(read_duration("file:" + (folder / "a.flac").native()), std::nullopt);
+}
+
+TEST_F(Probes, ALinkThatFallsSilentIsAnErrorAndNoHalfAnswer) {
+    const std::string bytes = platform::read_file(render("a.mkv", "testsrc2=r=10:d=20:s=160x120",
+                                                         {"-c:v", "mpeg4", "-q", "1", "-g", "10"}))
+                                  .value();
+    const std::string whole = test::http_answer(200, bytes);
+    const net::RawServer server([&](net::RawPeer& peer, int) {
+        peer.read_head();
+        peer.send(whole.substr(0, whole.size() / 2));
+        peer.read_to_end();
+    });
+    constexpr std::chrono::milliseconds idle_timeout{300};
+    EXPECT_EQ(failure_of(detect_crop(server.url("/a.mkv"), {}, idle_timeout)), "the link took too long");
+    EXPECT_EQ(failure_of(probe_frame_step(server.url("/a.mkv"), 15, idle_timeout)), "the link took too long");
+}
+
+TEST_F(Probes, ALinkThatKeepsSendingIsNotIdle) {
+    ReadGuard guard({.idle_timeout = std::chrono::seconds(0)});
+    EXPECT_FALSE(guard.should_stop());
+    guard.note_bytes_read(1);
+    EXPECT_FALSE(guard.should_stop());
+    guard.note_packet();
+    EXPECT_FALSE(guard.should_stop());
+    guard.note_bytes_read(1);
+    EXPECT_TRUE(guard.should_stop());
 }
 
 TEST_F(Probes, ChooseTheCover) {
