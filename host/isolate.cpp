@@ -2,12 +2,12 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
 #include <utility>
 
 #include "base/json_size.h"
 #include "base/text.h"
 #include "host/isolate_process.h"
-#include "host/message_pieces.h"
 #include "host/script_engine.h"
 #include "platform/thread_pool.h"
 #include "platform/threads.h"
@@ -18,7 +18,9 @@ namespace {
 constexpr std::size_t max_line_size = 8 << 20;
 // Two bytes of text can be a value of 40 bytes here and of 64 in the script.
 constexpr std::size_t max_line_values = 100'000;
-constexpr std::size_t piece_frame_values = 3;  // the line's object, the step, and the batch's container
+// What a line adds around a part of a message. It does not count toward the message's size.
+constexpr std::size_t piece_frame_bytes = std::string_view(R"({"step":"extend","value":[]})").size();
+constexpr std::size_t piece_frame_values = 3;
 constexpr std::size_t max_unread_bytes = 32 << 20;
 constexpr int max_waiting_pieces = 64;
 constexpr std::size_t max_call_bytes = 8 << 20;
@@ -163,8 +165,9 @@ Result<> Isolate::handle_line(std::string text) {
     if (const Json* step = members.find("step")) {
         Json* value = members.find("value");
         if (!step->is_text() || !value) return broken_line();
-        message_.bytes += bytes;
-        message_.values += values - piece_frame_values;
+        message_.bytes += bytes - std::min(bytes, piece_frame_bytes);
+        // At least one, so that no message has endless pieces.
+        message_.values += std::max(values, piece_frame_values + 1) - piece_frame_values;
         return hand_over(step->text(), std::move(*value));
     }
     if (const Json* error = members.find("error"); error && error->is_text()) {
@@ -182,10 +185,8 @@ Result<> Isolate::handle_line(std::string text) {
 
 Result<> Isolate::hand_over(std::string_view step, Json value) {
     QV_TRY(check_size(message_.bytes, message_.values));
-    const auto depth = depth_after_piece(message_.depth, step, value);
-    if (!depth) return broken_line();
-    message_.depth = *depth;
-    if (*depth == 0) message_ = {};
+    if (!message_.pieces.accept(step, value)) return broken_line();
+    if (message_.pieces.is_between_messages()) message_ = {};
     {
         const std::scoped_lock lock(mutex_);
         if (ended_) return {};

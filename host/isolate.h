@@ -19,6 +19,7 @@
 
 #include "base/json.h"
 #include "base/result.h"
+#include "host/message_pieces.h"
 #include "host/module_table.h"
 #include "platform/processes.h"
 
@@ -61,7 +62,7 @@ private:
     struct MessageSoFar {
         std::size_t bytes = 0;
         std::size_t values = 0;
-        std::size_t depth = 0;  // of its stack
+        PieceChecker pieces;
     };
 
     const Setup setup_;

@@ -1,5 +1,6 @@
 #include "host/message_pieces.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/text.h"
@@ -10,12 +11,16 @@ namespace {
 // A weight stands for the engine's work: one for a byte of text.
 constexpr std::size_t max_weight = 32 << 10;
 constexpr std::size_t value_weight = 32;
+// At each level an object and a key, and the innermost value.
+constexpr std::size_t max_stack_size = 2 * std::size_t{json_depth_limit} + 1;
 
 // Counts no further once `max_weight` is passed.
 std::size_t weight_of(const Json& value) {
     std::size_t weight = value_weight;
     if (value.is_text()) {
         weight += value.text().size();
+    } else if (value.is_bytes()) {
+        weight += value.bytes().size() * value_weight;  // they arrive as an array of numbers
     } else if (value.is_array()) {
         for (const Json& item : value.array()) {
             if ((weight += weight_of(item)) > max_weight) break;
@@ -43,6 +48,7 @@ public:
     void push(Json value) {
         if (weight_of(value) <= max_weight) return sink_("push", std::move(value));
         if (value.is_text()) return push_text(value.text());
+        if (value.is_bytes()) return push_bytes(value.bytes());
         return value.is_array() ? push_container(value.array()) : push_container(value.object());
     }
 
@@ -52,6 +58,16 @@ private:
             const std::string_view part = first_bytes(text, max_weight - value_weight);
             sink_(step, part);
             text.remove_prefix(part.size());
+        }
+    }
+
+    void push_bytes(const Bytes& bytes) {
+        constexpr std::ptrdiff_t max_count = max_weight / value_weight - 1;
+        sink_("push", JsonArray());
+        for (auto begin = bytes.begin(); begin != bytes.end();) {
+            const auto end = begin + std::min(max_count, bytes.end() - begin);
+            sink_("extend", Bytes(begin, end));
+            begin = end;
         }
     }
 
@@ -99,15 +115,26 @@ void cut_into_pieces(Json message, const PieceSink& sink) {
     sink("done", nullptr);
 }
 
-std::optional<std::size_t> depth_after_piece(std::size_t depth, std::string_view step, const Json& value) {
-    if (weight_of(value) > max_weight) return std::nullopt;
-    if (step == "whole" && depth == 0) return 0;
-    if (step == "push") return depth + 1;
-    if (step == "extend" && depth >= 1) return depth;
-    if (step == "item" && depth >= 2) return depth - 1;
-    if (step == "member" && depth >= 3) return depth - 2;
-    if (step == "done" && depth == 1) return 0;
-    return std::nullopt;
+bool PieceChecker::accept(std::string_view step, const Json& value) {
+    if (weight_of(value) > max_weight) return false;
+    const Kind kind = value.is_text()     ? Kind::text
+                      : value.is_array()  ? Kind::array
+                      : value.is_object() ? Kind::object
+                                          : Kind::other;
+    if (step == "whole") return stack_.empty();
+    if (step == "push") {
+        stack_.push_back(kind);
+        return stack_.size() <= max_stack_size;
+    }
+    if (stack_.empty()) return false;
+    if (step == "extend") return kind != Kind::other && top_is(kind);
+    stack_.pop_back();
+    if (step == "item") return top_is(Kind::array);
+    if (step == "member" && top_is(Kind::text)) {
+        stack_.pop_back();
+        return top_is(Kind::object);
+    }
+    return step == "done" && stack_.empty();
 }
 
 }  // namespace qv::host

@@ -12,10 +12,10 @@
 //     "done"    pops the message
 #pragma once
 
-#include <cstddef>
+#include <cstdint>
 #include <functional>
-#include <optional>
 #include <string_view>
+#include <vector>
 
 #include "base/json.h"
 
@@ -26,8 +26,18 @@ using PieceSink = std::function<void(std::string_view step, Json value)>;
 // No piece has more than about 32 KiB of text or 1,000 values.
 void cut_into_pieces(Json message, const PieceSink& sink);
 
-// For the receiver, which trusts no piece: how many values lie on the stack after this one, when `depth` lay
-// there before. 0 ends a message. Nothing for a piece that is too large or out of place.
-std::optional<std::size_t> depth_after_piece(std::size_t depth, std::string_view step, const Json& value);
+// For the receiver, which trusts no piece: follows the stack machine by the kinds of its values.
+class PieceChecker {
+public:
+    // False for a piece that is too large, out of place or of the wrong kind. None may follow it.
+    bool accept(std::string_view step, const Json& value);
+    bool is_between_messages() const { return stack_.empty(); }
+
+private:
+    enum class Kind : std::uint8_t { text, array, object, other };
+    bool top_is(Kind kind) const { return !stack_.empty() && stack_.back() == kind; }
+
+    std::vector<Kind> stack_;
+};
 
 }  // namespace qv::host

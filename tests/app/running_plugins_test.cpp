@@ -153,6 +153,19 @@ TEST_F(RunningPlugins, ALargeMessageArrivesWholeButInSmallPieces) {
               "3 true true true\n");
 }
 
+TEST_F(RunningPlugins, BytesArriveAsNumbersAndAMessageMayFillItsLimit) {
+    EXPECT_EQ(output_of(R"js(
+        async function posted(expression) {
+            const isolate = isolates.start("full#1", `plugin.post(${expression})`);
+            return Promise.race([once(isolate, "message"), once(isolate, "end").then(({ error }) => error)]);
+        }
+        const numbers = await posted("new Uint8Array(5000).map((_, n) => n % 251)");
+        console.log(numbers.length, numbers.every((value, n) => value === n % 251));
+        console.log((await posted("'x'.repeat((8 << 20) - 20)")).length);
+    )js"),
+              "5000 true\n8388588\n");
+}
+
 TEST_F(RunningPlugins, AKilledProcessIsReportedAndAKilledPlayerLeavesNone) {
     auto started = start(command(with_helpers(R"js(
         for (;;) {

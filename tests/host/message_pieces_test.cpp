@@ -10,22 +10,49 @@ namespace {
 TEST(MessagePieces, AllThatIsCutAroundTheSizeOfAPieceIsAccepted) {
     for (std::size_t size = (32 << 10) - 140; size < (32 << 10) + 5; ++size) {
         const std::string text(size, 'x');
-        for (const Json& message : {Json(text), Json(JsonArray{text, 1}), Json(JsonObject{{text, text}})}) {
-            std::optional<std::size_t> depth = 0;
+        for (const Json& message :
+             {Json(text), Json(JsonArray{text, 1}), Json(JsonObject{{text, text}}), Json(Bytes(size / 32))}) {
+            PieceChecker checker;
             cut_into_pieces(message, [&](std::string_view step, const Json& value) {
-                if (depth) depth = depth_after_piece(*depth, step, value);
+                EXPECT_TRUE(checker.accept(step, parse_json(write_json(value)).value())) << size;
             });
-            ASSERT_EQ(depth, 0u) << size;
+            ASSERT_TRUE(checker.is_between_messages()) << size;
         }
     }
 }
 
-TEST(MessagePieces, OneThatIsTooLargeOrOutOfPlaceIsRefused) {
-    const std::pair<std::size_t, const char*> misplaced[] = {
-        {1, "whole"}, {0, "extend"}, {1, "item"}, {2, "member"}, {0, "done"}, {2, "done"}, {1, "other"}};
-    for (const auto& [depth, step] : misplaced) EXPECT_FALSE(depth_after_piece(depth, step, Json())) << step;
-    EXPECT_FALSE(depth_after_piece(0, "whole", std::string(33 << 10, 'x')));
-    EXPECT_FALSE(depth_after_piece(0, "push", JsonArray(2000)));
+TEST(MessagePieces, OneThatIsTooLargeOutOfPlaceOrOfTheWrongKindIsRefused) {
+    struct Case {
+        const char* stack;
+        const char* step;
+        Json value;
+    };
+    const Case cases[] = {{"[[]]", "whole"},
+                          {"[]", "extend", JsonArray()},
+                          {"[[]]", "item"},
+                          {R"(["", 0])", "member"},
+                          {"[]", "done"},
+                          {"[[], []]", "done"},
+                          {"[[]]", "other"},
+                          {"[[]]", "extend", "text"},
+                          {"[{}]", "extend", "text"},
+                          {"[null]", "extend"},
+                          {R"(["", []])", "item"},
+                          {"[{}, [], 0]", "member"},
+                          {R"([[], "", 0])", "member"},
+                          {"[]", "whole", std::string(33 << 10, 'x')},
+                          {"[]", "push", JsonArray(2000)}};
+    for (const auto& [stack, step, value] : cases) {
+        PieceChecker checker;
+        const Json pushed = parse_json(stack).value();
+        for (const Json& item : pushed.array()) ASSERT_TRUE(checker.accept("push", item));
+        EXPECT_FALSE(checker.accept(step, value)) << stack << " " << step;
+    }
+
+    PieceChecker checker;
+    int depth = 0;
+    while (depth < 1000 && checker.accept("push", JsonArray())) ++depth;
+    EXPECT_EQ(depth, 2 * json_depth_limit + 1);
 }
 
 }  // namespace
