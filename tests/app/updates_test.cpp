@@ -42,14 +42,14 @@ protected:
     // Version 2.0.0 notes each start that is no hook's in the file "started".
     void publish(const std::string& resource = "") {
         publish(fmt::format("#!/bin/sh\n[ -n \"$1\" ] || echo two >> {}/started\n", player.folder.native()),
-                resource);
+                resource, "2.0.0");
     }
-    void publish(const std::string& program, const std::string& resource) {
+    void publish(const std::string& program, const std::string& resource, const std::string& version) {
         const auto key = installer::SigningKey::create(player.folder / "key").value();
         const installer::PackedFiles files{{"quorvane2", {program, true}},
                                            {std::string(platform::helper_name), {"#!/bin/sh\n", true}},
                                            {"resource", {resource}}};
-        ASSERT_OK(add_release(releases, {manifest("2.0.0"), files}, key, installer::Compression::fast));
+        ASSERT_OK(add_release(releases, {manifest(version), files}, key, installer::Compression::fast));
         player.environment.push_back({"QVUI_UPDATE_KEY", key.public_key().value()});
     }
     // Runs the player to its end, and its helper too.
@@ -99,11 +99,11 @@ TEST_F(PlayerUpdates, UnaskedAfterTheDelay) {
     expect_update("two\n", "closing the window for the update\n");
 }
 
-TEST_F(PlayerUpdates, NotUnaskedAgainAfterAFailure) {
+TEST_F(PlayerUpdates, NotUnaskedAgainAfterAFailureUntilTheNextStart) {
     install("");
     std::string lacks_a_library = platform::read_file("/bin/true").value();
     lacks_a_library.replace(lacks_a_library.find("libc.so.6"), 4, "gone");
-    publish(lacks_a_library, "");
+    publish(lacks_a_library, "", "1.5.0");
     player.environment.push_back({"QVUI_UPDATE_DELAY", "0"});
 
     EXPECT_EQ(player.run().exit_code, 0);
@@ -113,8 +113,13 @@ TEST_F(PlayerUpdates, NotUnaskedAgainAfterAFailure) {
     EXPECT_EQ(text.find("updater started"), text.rfind("updater started")) << text;
     const pid_t restarted = std::stoi(text.substr(text.rfind(' ', text.find(line) - 1)));
     ::kill(restarted, SIGKILL);
-    EXPECT_TRUE(
+    ASSERT_TRUE(
         eventually([&] { return platform::FileLock::try_exclusive(copy.running_lock()).has_value(); }));
+
+    std::filesystem::remove(player.folder / "key");
+    std::filesystem::remove_all(releases);
+    publish();
+    expect_update("two\n", "updater started for 2.0.0 (silent, restart)\n");
 }
 
 // Each run gets a few lines further, so the rounds end. To kill more often: --gtest_repeat.
