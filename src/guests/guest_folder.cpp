@@ -47,7 +47,12 @@ bool is_young(const fs::path& path) {
 
 bool is_used_by(const fs::path& guest_folder, std::int64_t process) {
     const fs::path lock = lock_file(guest_folder, process);
-    if (platform::path_exists(lock)) return platform::FileLock::is_held(lock);
+    if (platform::path_exists(lock)) {
+        // A lock that cannot be asked about, on a network share for instance, is not a free one.
+        const auto taken = platform::FileLock::try_shared(lock);
+        if (taken) return false;
+        if (taken.error().kind() == ErrorKind::busy) return true;
+    }
     return runs(process) || is_young(guest_folder / pid_file);
 }
 

@@ -82,6 +82,15 @@ TEST(GuestFolder, IsSweptAtOnceWhenItsLockHasEnded) {
     EXPECT_FALSE(survives_sweep_naming(platform::process_id()));
 }
 
+TEST(GuestFolder, OfARunningWindowStaysWhenItsLockCannotBeAskedAbout) {
+    const test::TemporaryFolder root;
+    const fs::path folder = root / "0123456789abcdef";
+    fs::create_directories(folder / ("guest." + std::to_string(platform::process_id()) + ".lock"));
+    ASSERT_TRUE(write_guest_pid_file(folder, platform::process_id()));
+    sweep_ended_guest_folders(root.path());
+    EXPECT_TRUE(fs::exists(folder));
+}
+
 // A window deletes its own folder and nothing else: QV_GUEST_DIR may name any.
 TEST(GuestFolder, IsDeletedByItsWindowAlone) {
     const test::TemporaryFolder folder;
