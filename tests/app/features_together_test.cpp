@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "base/text_parsing.h"
+#include "platform/program.h"
 #include "src/guests/guest_folder.h"
 #include "tests/app/cast_script.h"
 #include "tests/app/plugin_script.h"
@@ -97,17 +98,31 @@ struct FeaturesTogether : ScriptedPlayer {
         guest = static_cast<ProcessId>(guests::read_guest_pid(guest_folder).value());
     }
 
-    // SIGTERM closes a window as its viewer does. A busy machine or a sanitizer stretches the work of an
-    // exit, so the limit is on the time for which all its threads sleep, as they do while a timeout runs out.
-    static void end(ProcessId window, int signal = SIGTERM) {
+    // A window, and whom it may rightly wait for: its children, the display and the other far ends.
+    std::vector<ProcessId> with_partners(ProcessId window) const {
+        std::vector<ProcessId> all;
+        for (const ProcessId parent : {platform::process_id(), window}) {
+            std::ranges::copy(children_of(parent), std::back_inserter(all));
+        }
+        std::erase(all, first);
+        std::erase(all, guest);
+        all.push_back(window);
+        return all;
+    }
+
+    // SIGTERM closes a window as its viewer does. A busy machine, a slow disk or a sanitizer stretches the
+    // work of an exit, so the limit is on the time for which nobody works at it, as when a timeout runs out.
+    void end(ProcessId window, int signal = SIGTERM) const {
         constexpr auto sample_period = 10ms;
+        const auto involved = with_partners(window);
+        const auto is_busy = [](ProcessId process) { return ProcessStatus(process).is_busy(); };
         const auto began = std::chrono::steady_clock::now();
         const platform::Deadline deadline = 30s;
         ::kill(static_cast<pid_t>(window), signal);
         auto asleep = 0ms;
         while (!platform::wait_for_process(window, sample_period)) {
             ASSERT_FALSE(deadline.passed());
-            if (ProcessStatus(window).is_asleep()) asleep += sample_period;
+            if (std::ranges::none_of(involved, is_busy)) asleep += sample_period;
         }
         fmt::print("the exit took {} ms, {} ms of them asleep\n",
                    (std::chrono::steady_clock::now() - began) / 1ms, asleep.count());

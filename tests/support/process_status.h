@@ -44,18 +44,19 @@ public:
         return names;
     }
 
-    // Whether no thread runs, or waits for a processor or a disk. False when the process has ended.
-    bool is_asleep() const {
+    // Whether a thread runs, waits for a processor or a disk, or is stopped. False when the process has
+    // ended.
+    bool is_busy() const {
         std::error_code ended;
-        bool sleeps = false;
         for (std::filesystem::directory_iterator task(folder_ / "task", ended), end; task != end;
              task.increment(ended)) {
             std::ifstream file(task->path() / "stat");  // "ID (NAME) STATE …"
             std::string line;
-            if (!std::getline(file, line) || !line.substr(line.rfind(')')).starts_with(") S")) return false;
-            sleeps = true;
+            if (!std::getline(file, line)) continue;
+            const std::string state = line.substr(line.rfind(')') + 2, 1);
+            if (state != "S" && state != "Z") return true;
         }
-        return sleeps && !ended;
+        return false;
     }
 
     // TCP and UDP, in any state. The kernel names a socket's protocol in an extended attribute.
