@@ -6,9 +6,9 @@
 
 namespace qv::catalog {
 
-// True for what is private (src/media/private_media.h), for a torrent that lies in a private folder, and for
-// one whose folder is unknown while any folder is private or allowed. `torrents_folder` is the default folder
-// of src/torrent/dirs/roots.h. Blocks on the disk.
+// True for what is private or may lead to such a film (src/media/private_media.h), for a torrent that lies in
+// a private folder, and for one whose folder is unknown while any folder is private or allowed.
+// `torrents_folder` is the default folder of src/torrent/dirs/roots.h. Blocks on the disk.
 bool may_be_private(std::string_view source, const std::filesystem::path& torrents_folder);
 
 }  // namespace qv::catalog

@@ -35,10 +35,13 @@ platform::Locked<CurrentList>& the_list() {
     return list;
 }
 
-using Sources = std::set<std::string, std::less<>>;
+struct NotedSources {
+    std::set<std::string, std::less<>> opened;
+    std::set<std::string, std::less<>> indirect;
+};
 
-platform::Locked<Sources>& indirect_sources() {
-    static auto& sources = *new platform::Locked<Sources>;
+platform::Locked<NotedSources>& noted_sources() {
+    static auto& sources = *new platform::Locked<NotedSources>;
     return sources;
 }
 
@@ -171,14 +174,26 @@ bool is_private_media(std::string_view source, platform::Links links) {
     });
 }
 
+void note_opened_source(std::string source) {
+    noted_sources().with([&](NotedSources& noted) { noted.opened.insert(std::move(source)); });
+}
+
 void note_indirect_source(std::string source) {
-    indirect_sources().with([&](Sources& sources) { sources.insert(std::move(source)); });
+    noted_sources().with([&](NotedSources& noted) { noted.indirect.insert(std::move(source)); });
+}
+
+bool was_noted_as_indirect(std::string_view source) {
+    return noted_sources().with([&](const NotedSources& noted) { return noted.indirect.contains(source); });
 }
 
 bool may_play_private_media(std::string_view source, platform::Links links) {
-    const bool noted =
-        indirect_sources().with([&](const Sources& sources) { return sources.contains(source); });
-    return (noted && names_anything(*the_list().get().as_set)) || is_private_media(source, links);
+    if (is_private_media(source, links)) return true;
+    const SharedList list = the_list().get().as_set;
+    if (was_noted_as_indirect(source)) return names_anything(*list);
+    // A log names many texts that are no lists: subtitles, settings, scripts.
+    const bool was_opened =
+        noted_sources().with([&](const NotedSources& noted) { return noted.opened.contains(source); });
+    return was_opened && links == platform::Links::follow && may_list_private_media(source, *list);
 }
 
 bool may_list_private_media(std::string_view source, const PrivateMediaList& list) {

@@ -33,10 +33,14 @@ PrivateMediaList private_media();
 // counts as private. With `Links::keep` only the list's folders are resolved.
 bool is_private_media(std::string_view source, platform::Links links = platform::Links::follow);
 
-// Keeps for this run that mpv took a source's pictures from files that it does not name
-// (src/media/indirect_sources.h). While any file is private, those may be.
+// Keep for this run that mpv is about to open a source, and that it took a source's pictures from files that
+// it does not name (src/media/indirect_sources.h). While any file is private, those may be.
+void note_opened_source(std::string source);
 void note_indirect_source(std::string source);
-// Whether mpv may show or log something private when it plays the source: it is private, or was noted.
+bool was_noted_as_indirect(std::string_view source);
+
+// Whether mpv may have shown or logged something private for the source: it is private, was noted as
+// indirect, or was opened and is a list, even one that did not load. Blocks on the disk.
 bool may_play_private_media(std::string_view source, platform::Links links = platform::Links::follow);
 
 // Whether the source is a list of other files, or wraps one, while `list` names anything. Blocks on the disk

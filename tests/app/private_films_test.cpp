@@ -149,31 +149,60 @@ TEST_F(ListsOfPrivateFilms, LeaveNoPosterCopyOrName) {
     EXPECT_THAT(log(), HasSubstr("A Day"));
 }
 
-TEST_F(ListsOfPrivateFilms, LoseTheirPosterWhenAFolderBecomesPrivate) {
+TEST_F(ListsOfPrivateFilms, KeepNoPictureWhenAFolderBecomesPrivate) {
+    player.write("a.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\nsecret/Night.ts\n#EXT-X-ENDLIST\n");
     const auto done = run(tools + R"(
         expect([await keepsPoster(`${here}/open/a.edl`, "list"), await keepsPoster(`${here}/open/Day.mkv`, "film")],
-               [true, true]);
-        const kept = async () => {
-            await mpv.forgetPrivateThumbs();
-            return Promise.all(["list", "film"].map((id) => mpv.posterSaved(id, 0).then(() => true, () => false)));
-        };
-        console.log((await kept()).join());
+               [false, true]);
+        await mpv.thumbStart(`${here}/a.m3u8`, 1);
+        const storyboards = async () => (await mpv.folderEntries(`${here}/data/cache/thumbs/x`).catch(() => []))
+            .filter((file) => file.endsWith(".ktb")).length;
+        await eventually(storyboards);
+        expect(await mpv.forgetPrivateThumbs(), 0);
         keepPrivate("secret");
-        console.log((await kept()).join());
+        expect([await mpv.forgetPrivateThumbs(), await storyboards()], [1, 0]);
+        console.log(await mpv.posterSaved("film", 0).then(() => "kept", () => "gone"));
         ui.close();
     )");
-    EXPECT_EQ(done.output, "true,true\nfalse,true\n") << done.errors;
+    EXPECT_EQ(done.output, "kept\n") << done.errors;
+}
+
+TEST_F(ListsOfPrivateFilms, AreNotSearchedFor) {
+    const auto done = run(tools + R"(
+        keepPrivate("secret");
+        const catalog = native("catalog"), source = `${here}/open/a.edl`;
+        catalog.coverAllow(true);
+        console.log(await askerOf(native("subtitles"))("subsSearch", { path: source, text: "" }),
+                    await askerOf(catalog)("coverSearch", { proxy: "http://127.0.0.1:9", source, kind: "movie", query: "Night", locale: "" }));
+        ui.close();
+    )");
+    EXPECT_EQ(done.output, "!private !cover_private\n") << done.errors;
+}
+
+TEST_F(ListsOfPrivateFilms, LeaveNoNameWhenTheyDoNotLoad) {
+    fs::remove(player.folder / "secret/Night.ts");
+    const auto done = run(tools + R"(
+        keepPrivate("secret");
+        for (const list of ["a.cue", "a.edl", "a.m3u8", "Gone.mkv"]) expect(await play(`${here}/open/${list}`), false);
+        ui.close();
+    )");
+    EXPECT_EQ(done.output, "") << done.errors;
+    expect_masked(log());
+    EXPECT_THAT(log(), HasSubstr("Gone.mkv': No such file"));
 }
 
 TEST_F(ListsOfPrivateFilms, LeaveNoLogAfterACrash) {
-    auto started =
-        start(command(tools + "keepPrivate('secret'); console.log(await play(`${here}/open/a.edl`));"));
-    ASSERT_EQ(started.output.next_line(), "true");
-    ASSERT_TRUE(eventually([&] { return log().contains("Night"); }));
-    started.process.kill();
-    started.process.wait();
-    EXPECT_EQ(run("ui.close();").exit_code, 0);
-    EXPECT_FALSE(log().contains("Night"));
+    for (const std::string loads : {"true", "false"}) {
+        auto started =
+            start(command(tools + "keepPrivate('secret'); console.log(await play(`${here}/open/a.edl`));"));
+        ASSERT_EQ(started.output.next_line(), loads);
+        ASSERT_TRUE(eventually([&] { return log().contains("Night"); }));
+        started.process.kill();
+        started.process.wait();
+        EXPECT_EQ(run("ui.close();").exit_code, 0);
+        EXPECT_FALSE(log().contains("Night")) << loads;
+        fs::remove(player.folder / "secret/Night.ts");
+    }
 }
 
 TEST_F(PrivateFilms, AreMaskedAtAnUncleanEndToo) {

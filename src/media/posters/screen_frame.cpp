@@ -50,7 +50,8 @@ bool ScreenFrame::wait_until_written() const {
 
 Result<bool> ScreenFrame::save(const Pending& pending, std::string_view id, std::string_view source) {
     QV_TRY(const std::string screenshot, wait_for_poster_frame(pending.path));
-    if (may_play_private_media(source)) return false;
+    // Nobody could tell later which film such a frame shows, should that film become private.
+    if (was_noted_as_indirect(source) || may_play_private_media(source)) return false;
     QV_TRY(const RgbImage frame, decode_jpeg(screenshot));
     if (frame.size.width < 2 || frame.size.height < 2) return false;
     const RgbImage poster =

@@ -36,10 +36,10 @@ std::size_t MediaServices::forget_under(const std::string& folder) {
 std::size_t MediaServices::forget_private(PrivateMediaList list) {
     list.all = false;
     const SourceFilter is_private = private_source_filter(list);
-    const CacheStore::Lock lock(store);
-    // A frame from the screen may show any film that a list names. Our own decoders follow no list that far.
-    posters.remove_where(lock, [&](std::string_view source) { return may_list_private_media(source, list); });
-    return remove_where(lock, is_private);
+    // What was decoded of a playlist's segments is kept under the playlist's name.
+    return remove_where(CacheStore::Lock(store), [&](std::string_view source) {
+        return is_private(source) || may_list_private_media(source, list);
+    });
 }
 
 void MediaServices::clear() {

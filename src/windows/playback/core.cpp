@@ -16,7 +16,6 @@
 #include "src/windows/mpv/cookie_file.h"
 #include "src/windows/mpv/mpv_values.h"
 #include "src/windows/playback/core_options.h"
-#include "src/windows/playback/environment_proxy.h"
 #include "src/windows/playback/events.h"
 #include "src/windows/playback/fonts_folder.h"
 #include "src/windows/playback/output_choice.h"
@@ -183,7 +182,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     if (player.threads.render) QV_TRY(start_render_thread(*core, task));
     QV_TRY(core->mpv->start());
     keep_ytdlp_from_current_folder(*core->mpv);
-    add_environment_proxy_hook(*core->mpv);
+    add_load_hook(*core->mpv);
     home::note_mpv_log(log_file_of(*core->mpv));
     home::log_start_mark("mpv initialized");
     QV_TRY(observe(*core->mpv, observed));

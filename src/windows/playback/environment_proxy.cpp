@@ -17,11 +17,6 @@ void log_failure(const Mpv& mpv, int code) {
 
 }  // namespace
 
-void add_environment_proxy_hook(const Mpv& mpv) {
-    if (!environment_names_proxy()) return;
-    log_failure(mpv, mpv.lib().mpv_hook_add(mpv.handle(), environment_proxy_hook, "on_load", 0));
-}
-
 void bypass_proxy_for_torrent(const Mpv& mpv, std::string_view address) {
     if (media::classify_media_source(address) != media::MediaSourceKind::torrent) return;
     if (!environment_names_proxy() || mpv.text("http-proxy") != "") return;

@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "host/module.h"
+#include "platform/log.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/home/switches.h"
 #include "src/media/indirect_sources.h"
@@ -92,6 +93,16 @@ void mark_start(mpv_event_id id) {
     }
 }
 
+// The `reply_userdata` of the hook "on_load".
+constexpr std::uint64_t load_hook = picture_control_observer - 1;
+
+void prepare_load(const Mpv& mpv) {
+    const std::string source = mpv.text("path").value_or("");
+    media::note_opened_source(source);
+    home::note_film(source);
+    bypass_proxy_for_torrent(mpv, source);
+}
+
 // Only now is it known whether the film is made of other files, which may be private.
 void note_indirect_film(const Mpv& mpv) {
     const auto text = [&](const char* property) { return mpv.text(property).value_or(""); };
@@ -132,6 +143,12 @@ std::optional<JsonObject> event_payload(const mpv_event& event) {
     return payload;
 }
 
+void add_load_hook(const Mpv& mpv) {
+    const int code = mpv.lib().mpv_hook_add(mpv.handle(), load_hook, "on_load", 0);
+    if (code < 0)
+        platform::log_line("[quorvane mpv] no hook before a film loads: {}", mpv.lib().error_text(code));
+}
+
 void run_mpv_event_loop(const CoreTask& task) {
     PictureState& picture = task.player.picture;
     for (;;) {
@@ -146,15 +163,14 @@ void run_mpv_event_loop(const CoreTask& task) {
             task.player.control_signal.notify();
             continue;
         }
-        if (event.reply_userdata == environment_proxy_hook) {
-            bypass_proxy_for_torrent(task.mpv, task.mpv.text("path").value_or(""));
+        if (event.reply_userdata == load_hook) {
+            prepare_load(task.mpv);
             task.mpv.lib().mpv_hook_continue(task.mpv.handle(), static_cast<mpv_event_hook*>(event.data)->id);
             continue;
         }
         if (event.event_id == MPV_EVENT_START_FILE) {
             picture.presents_counting = false;
             picture.picture_present_count = 0;
-            home::note_film(task.mpv.text("path").value_or(""));
         }
         if (event.event_id == MPV_EVENT_FILE_LOADED) note_indirect_film(task.mpv);
         if (event.event_id == MPV_EVENT_PLAYBACK_RESTART)
