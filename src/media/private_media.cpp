@@ -186,6 +186,18 @@ bool was_noted_as_indirect(std::string_view source) {
     return noted_sources().with([&](const NotedSources& noted) { return noted.indirect.contains(source); });
 }
 
+std::vector<std::string> opened_sources_that_may_be_private() {
+    const SharedList list = the_list().get().as_set;
+    return noted_sources().with([&](const NotedSources& noted) {
+        std::vector<std::string> found;
+        for (const std::string& source : noted.opened) {
+            if (noted.indirect.contains(source) || source_matches_private_list(source, *list))
+                found.push_back(source);
+        }
+        return found;
+    });
+}
+
 bool may_play_private_media(std::string_view source, platform::Links links) {
     if (is_private_media(source, links)) return true;
     const SharedList list = the_list().get().as_set;

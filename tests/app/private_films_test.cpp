@@ -205,6 +205,19 @@ TEST_F(ListsOfPrivateFilms, LeaveNoLogAfterACrash) {
     }
 }
 
+TEST_F(PrivateFilms, ThatBecomeSoWhileTheyPlayLeaveNoLogAfterACrash) {
+    make_tagged_film("secret/Night.mkv", "title=A Night");
+    auto started = start(
+        command(start_core +
+                "await play(`${here}/secret/Night.mkv`); keepPrivate('secret'); console.log('hidden');"));
+    ASSERT_EQ(started.output.next_line(), "hidden");
+    ASSERT_TRUE(eventually([&] { return log().contains("Night"); }));
+    started.process.kill();
+    started.process.wait();
+    EXPECT_EQ(run("ui.close();").exit_code, 0);
+    EXPECT_FALSE(log().contains("Night"));
+}
+
 TEST_F(PrivateFilms, AreMaskedAtAnUncleanEndToo) {
     make_tagged_film("secret/Night.mkv", "title=A Night");
     // The log is turned on while the core runs.

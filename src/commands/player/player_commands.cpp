@@ -15,6 +15,7 @@
 #include "platform/folders.h"
 #include "platform/locked.h"
 #include "src/home/folders.h"
+#include "src/home/logs/mpv_log.h"
 #include "src/home/mpv_conf.h"
 #include "src/home/switches.h"
 #include "src/media/private_media.h"
@@ -100,15 +101,17 @@ void add_accent_command(Commands& commands) {
     });
 }
 
+void set_private_paths(std::vector<std::string> paths, bool all, std::vector<std::string> allowed, bool links,
+                       std::string torrent_root) {
+    media::set_private_media({std::move(paths), all, std::move(allowed), links, std::move(torrent_root)});
+    // mpv's log may already name a film that is private only now.
+    for (const std::string& source : media::opened_sources_that_may_be_private()) home::note_film(source);
+}
+
 }  // namespace
 
 void add_player_commands(Commands& commands, Launch launch) {
-    commands.implement("mpv", "setPrivatePaths",
-                       [](std::vector<std::string> paths, bool all, std::vector<std::string> allowed,
-                          bool links, std::string torrent_root) {
-                           media::set_private_media(
-                               {std::move(paths), all, std::move(allowed), links, std::move(torrent_root)});
-                       });
+    commands.implement("mpv", "setPrivatePaths", set_private_paths);
     add_launch_commands(commands, std::move(launch));
     add_conf_commands(commands);
     add_folder_commands(commands);
