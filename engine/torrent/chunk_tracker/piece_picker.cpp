@@ -45,11 +45,28 @@ std::vector<PieceRange> stream_windows(std::span<const StreamPosition> streams, 
     return windows;
 }
 
-std::vector<std::uint32_t> urgent_pieces(std::span<const PieceRange> windows) {
+std::vector<PieceRange> urgent_parts(std::vector<PieceRange> windows) {
+    for (PieceRange& window : windows) {
+        window.end = window.first + std::min(urgent_pieces_per_stream, window.end - window.first);
+    }
+    return windows;
+}
+
+std::vector<std::uint32_t> urgent_pieces(std::vector<PieceRange> windows) {
     std::vector<std::uint32_t> pieces;
-    for (const PieceRange& window : windows) {
-        const std::uint32_t count = std::min(urgent_pieces_per_stream, window.end - window.first);
-        for (std::uint32_t i = 0; i < count; ++i) pieces.push_back(window.first + i);
+    for (const PieceRange& part : urgent_parts(std::move(windows))) {
+        for (std::uint32_t piece = part.first; piece < part.end; ++piece) pieces.push_back(piece);
+    }
+    return pieces;
+}
+
+// A film's index mostly lies at its end. Without it the first seek would wait for two places in turn.
+std::vector<PieceRange> last_pieces(std::span<const StreamPosition> streams, const Lengths& lengths) {
+    std::vector<PieceRange> pieces;
+    for (const StreamPosition& stream : streams) {
+        if (stream.offset >= stream.file_end) continue;
+        const std::uint32_t last = lengths.piece_at(stream.file_end - 1);
+        pieces.push_back({last, last + 1});
     }
     return pieces;
 }
@@ -112,8 +129,15 @@ public:
         return std::nullopt;
     }
 
-    // Chunks are left over when the peer has turned to a more urgent piece, or when another that had reserved
-    // them has gone, and the streams have moved on.
+    std::optional<PieceChoice> resume_half_requested_piece() const {
+        for (const auto& [piece, entry] : tracker_.inflight_pieces()) {
+            if (is_half_requested(piece)) return PieceChoice{.piece = piece};
+        }
+        return std::nullopt;
+    }
+
+    // Chunks are left over when another peer that has reserved them does not deliver, and the streams have
+    // moved on.
     std::optional<PieceChoice> continue_own_piece() const {
         for (const auto& [piece, entry] : tracker_.inflight_pieces()) {
             if (entry.owner == peer_.address && tracker_.has_chunk_to_request(piece, peer_.address, now_)) {
@@ -207,12 +231,16 @@ PiecePicker::PiecePicker(const InfoDictionary& info)
 std::optional<PieceChoice> PiecePicker::choose_next_piece(PieceTracker& tracker, const PickingPeer& peer,
                                                           std::span<const StreamPosition> streams,
                                                           net::Clock::time_point now) {
-    std::vector<PieceRange> windows = stream_windows(streams, tracker.chunks().info().lengths);
+    const Lengths& lengths = tracker.chunks().info().lengths;
+    std::vector<PieceRange> windows = stream_windows(streams, lengths);
     Pick pick(tracker, peer, now);
     if (auto choice = pick.join_urgent_piece(urgent_pieces(windows))) return choice;
     if (auto choice = pick.steal_slow_piece(eager_steal_factor)) return choice;
     std::ranges::shuffle(windows, random_);
+    if (auto choice = pick.reserve_from_windows(urgent_parts(windows))) return choice;
+    if (auto choice = pick.reserve_from_windows(last_pieces(streams, lengths))) return choice;
     if (auto choice = pick.reserve_from_windows(std::move(windows))) return choice;
+    if (auto choice = pick.resume_half_requested_piece()) return choice;
     if (auto choice = pick.reserve_from_queue(file_priority_, streams)) return choice;
     if (auto choice = pick.continue_own_piece()) return choice;
     if (auto choice = pick.steal_slow_piece(last_resort_steal_factor)) return choice;

@@ -2,11 +2,13 @@
 //
 //   1. a piece that a stream is about to read and that is in flight: the peer joins it
 //   2. a piece that a far slower peer holds
-//   3. the pieces ahead of the streams, which take turns; also those that the peer has left half requested
-//   4. the selected files by their paths: a file's first and last piece, where players look for its index,
-//      then on from where it is being read, then the gap before that
-//   5. what is left over of a piece that the peer owns
-//   6. a piece that a slower peer holds, or that has made no progress for a long time
+//   3. the pieces ahead of the streams, which take turns; also those that the peer has left half requested.
+//      After a stream's first two comes the last piece of its file, where players look for the index
+//   4. any other piece that the peer has left half requested
+//   5. the selected files by their paths: a file's first and last piece, then on from where it is being read,
+//      then the gap before that
+//   6. what others have not delivered of a piece that the peer owns
+//   7. a piece that a slower peer holds, or that has made no progress for a long time
 //
 // It has no lock of its own; time is an argument.
 #pragma once

@@ -2,8 +2,9 @@
 // more.
 //
 // A peer answers in order, so whatever a reader needs after a seek waits behind the open requests. This keeps
-// that wait near two seconds at any rate. Where the window itself holds the peer back, it doubles with each
-// round trip, like TCP's slow start. It has no lock of its own; time is an argument.
+// that wait near two seconds at any rate. The rate of a peer that has only just begun to send is
+// extrapolated, so that the window opens within two round trips. It has no lock of its own; time is an
+// argument.
 #pragma once
 
 #include <chrono>
@@ -17,8 +18,11 @@ namespace qv::engine {
 class RequestWindow {
 public:
     static constexpr std::size_t min_size = 4;
+    static constexpr std::size_t initial_size = 16;  // until the first block arrives
     static constexpr std::size_t max_size = 128;
-    // Well above a round trip, also with peers that send only twice a second.
+    // Some clients answer only this often, all requests at once. A shorter time tells nothing about a rate.
+    static constexpr std::chrono::milliseconds burst_period{500};
+    // Well above a round trip and a burst period.
     static constexpr std::chrono::seconds queue_time{2};
 
     // The peer's own limit ("reqq", BEP 10). It holds even below `min_size`.
@@ -31,6 +35,7 @@ public:
 private:
     std::size_t limit_ = max_size;
     std::deque<net::Clock::time_point> arrivals_;  // of the latest blocks, the oldest first
+    net::Clock::time_point sending_since_;         // the first arrival after a silence of `queue_time`
 };
 
 }  // namespace qv::engine

@@ -127,17 +127,18 @@ TEST_F(Picking, TakesFilesByPathWithTheirEndsFirst) {
 
 TEST_F(Picking, TakesWhatLiesAheadOfAReaderFirstEvenIfNotSelected) {
     tracker.update_selected_files(Files{1});
-    open_stream_at(5);
-    EXPECT_THAT(all_choices(1), ElementsAre(5, 6, 7, 8, 11, 9, 10));
+    open_stream_at(3);
+    EXPECT_THAT(all_choices(1), ElementsAre(3, 4, 7, 5, 6, 8, 11, 9, 10));
 }
 
 TEST_F(Picking, ServesTwoReadersInTurn) {
     open_stream_at(4);
     open_stream_at(8);
     const auto pieces = all_choices(1);
-    for (std::uint32_t turn = 0; turn < 4; ++turn) {
+    const std::uint32_t ahead[] = {0, 1, 3, 2};  // the files' last pieces come third
+    for (std::size_t turn = 0; turn < std::size(ahead); ++turn) {
         EXPECT_THAT(std::span(pieces).subspan(2 * turn, 2),
-                    testing::UnorderedElementsAre(4 + turn, 8 + turn));
+                    testing::UnorderedElementsAre(4 + ahead[turn], 8 + ahead[turn]));
     }
 }
 
@@ -204,8 +205,16 @@ TEST_F(Picking, LeavesAPieceForAReadersAndResumesItInItsTurn) {
     EXPECT_EQ(interrupt(1, 5), (PieceChoice{2, false}));
     EXPECT_EQ(interrupt(2, 8), (PieceChoice{2, true}));
     for (const std::uint32_t index : {0, 1}) tracker.reserve_chunk(chunk(2, index), peer(1), now);
-    EXPECT_THAT(all_choices(1), ElementsAre(3, 4, 5, 6, 7, 8, 11, 9, 10, 0, 1));
+    EXPECT_THAT(all_choices(1), ElementsAre(3, 7, 4, 5, 6, 8, 11, 9, 10, 0, 1));
     EXPECT_EQ(interrupt(3, 8), std::nullopt) << "nothing is left to ask for";
+}
+
+// Otherwise its file would have a hole until the whole torrent is there.
+TEST_F(Picking, ResumesAPieceBehindTheReaderBeforeItBeginsAnotherFile) {
+    EXPECT_EQ(choose(1)->piece, 8U);
+    tracker.reserve_chunk(chunk(8, 0), peer(1), now);
+    open_stream_at(10);
+    EXPECT_THAT(all_choices(1), ElementsAre(10, 11, 8, 9, 0, 7, 1, 2, 3, 4, 5, 6));
 }
 
 TEST_F(Picking, FetchesASharedPieceThatFailedFromOnePeer) {

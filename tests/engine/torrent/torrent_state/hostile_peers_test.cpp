@@ -70,7 +70,7 @@ TEST_F(HostilePeers, OneThatHardlyReadsCannotPileUpOurRequests) {
     test::ScriptedPeer peer = connect_with_everything();
     our_end.lock()->stalled = true;
     net::spawn(repeat(std::move(peer), {message::Choke{}, message::Unchoke{}}, 500ms));
-    run_for(30min);
+    run_for(10min);
     EXPECT_EQ(peer_counts().live, 0U);
 }
 

@@ -3,6 +3,7 @@
 
 #include "engine/torrent/torrent_state/live/peer_table.h"
 #include "engine/torrent/torrent_state/live/pex_sender.h"
+#include "engine/torrent/torrent_state/live/request_window.h"
 #include "tests/engine/torrent/torrent_state/torrent_fixture.h"
 
 namespace qv::engine {
@@ -71,14 +72,14 @@ TEST_F(Peers, TakesPiecesAwayFromAPeerThatStalls) {
     start();
     const auto mute = connect_seeder({.stalls_after = 1});
     run_for(1s);
-    EXPECT_EQ(mute->requests.size(), 6U);
+    EXPECT_EQ(mute->requests.size(), RequestWindow::initial_size);
     connect_seeder();
     ASSERT_TRUE(completes_within(11s));
-    EXPECT_GE(mute->cancels, 5U);
+    EXPECT_GE(mute->cancels, RequestWindow::initial_size - 1);
     EXPECT_GT(peer_counts().steals, 0U);
 }
 
-TEST_F(Peers, DoublesTheWindowOfADistantPeerWithEachRoundTrip) {
+TEST_F(Peers, OpensTheWindowOfAPeerThatAnswersTwiceASecondInTwoRounds) {
     create({.length = 512 * chunk_size});
     start();
     test::ScriptedPeer peer = connect_and_shake_hands();
@@ -86,9 +87,9 @@ TEST_F(Peers, DoublesTheWindowOfADistantPeerWithEachRoundTrip) {
     peer.send(message::Bitfield{all});
     peer.send(message::Unchoke{});
     std::vector<std::size_t> windows;
-    while (windows.size() < 7) {
+    while (windows.size() < 4) {
         std::vector<message::Request> open;
-        while (const auto received = net::block_on(peer.buffer.read_message(*peer.stream, 250ms))) {
+        while (const auto received = net::block_on(peer.buffer.read_message(*peer.stream, 500ms))) {
             if (const auto* request = std::get_if<message::Request>(&*received)) open.push_back(*request);
         }
         windows.push_back(open.size());
@@ -101,7 +102,7 @@ TEST_F(Peers, DoublesTheWindowOfADistantPeerWithEachRoundTrip) {
     const auto about = [](std::size_t size) {
         return testing::AllOf(testing::Ge(size * 3 / 4), testing::Le(size));
     };
-    EXPECT_THAT(windows, ElementsAre(4, about(8), about(16), about(32), about(64), about(128), about(128)));
+    EXPECT_THAT(windows, ElementsAre(16, about(68), about(128), about(128)));
 }
 
 TEST_F(Peers, GetsPastAStalledPeerThatHoldsEveryPiece) {
