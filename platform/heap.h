@@ -8,7 +8,13 @@ namespace qv::platform {
 // more than for the decoder. Nothing is resident before it is used. Where the system has no huge pages, the
 // pages are the usual ones.
 //
+// All threads then share one malloc arena, and its lock. What one of them frees serves any other.
+//
 // Called once, before the first thread starts.
 void start_heap_on_huge_pages();
+
+// Returns freed memory to the system, which the allocator would keep. Takes some tens of milliseconds, during
+// which other threads go on allocating.
+void release_free_memory();
 
 }  // namespace qv::platform

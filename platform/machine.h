@@ -12,8 +12,6 @@ std::uint64_t memory_size();
 
 // The memory that this process has for itself alone, in bytes.
 Result<std::uint64_t> private_memory();
-// Returns freed memory to the system, which the allocator would keep. Takes some milliseconds.
-void release_free_memory();
 
 // True only when the machine says that it runs from a battery. A failure to find out means mains.
 bool on_battery();

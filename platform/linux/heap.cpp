@@ -5,6 +5,8 @@
 
 #include <cstddef>
 #include <cstdlib>
+#include <memory>
+#include <vector>
 
 namespace qv::platform {
 
@@ -23,6 +25,9 @@ constexpr int trim_threshold = 2 * mmap_threshold;
 constexpr int default_mmap_max = 65536;
 static_assert(huge_part < trim_threshold, "or it goes back to the system when it is freed");
 
+// Free places that are smaller stay resident.
+constexpr std::size_t release_step = 128 * 1024;
+
 }  // namespace
 
 void start_heap_on_huge_pages() {
@@ -36,6 +41,19 @@ void start_heap_on_huge_pages() {
     // The advice outlasts the block, and later blocks are cut from its place.
     if (block) ::madvise(block, huge_part, MADV_HUGEPAGE);
     std::free(block);
+}
+
+// malloc_trim would hold the arena's lock while the kernel takes the pages back, and stop picture and sound
+// for as long. So the free memory is allocated, emptied outside the lock, and freed again.
+void release_free_memory() {
+    std::vector<void*> blocks(::mallinfo2().fordblks / release_step);
+    for (void*& block : blocks) {
+        // Not aligned_alloc: the scraps that it cuts off would keep the blocks from merging again.
+        void* pages = block = std::malloc(release_step + page_size);
+        std::size_t size = release_step + page_size;
+        if (block) ::madvise(std::align(page_size, release_step, pages, size), release_step, MADV_DONTNEED);
+    }
+    for (void* block : blocks) std::free(block);
 }
 
 }  // namespace qv::platform

@@ -1,6 +1,5 @@
 #include "platform/machine.h"
 
-#include <malloc.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -30,8 +29,6 @@ Result<std::uint64_t> private_memory() {
     }
     return (resident - shared) * static_cast<std::uint64_t>(::sysconf(_SC_PAGESIZE));
 }
-
-void release_free_memory() { ::malloc_trim(0); }
 
 bool on_battery() {
     // Each supply has a folder of its own; only those that plug into a wall say whether they are online.

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "platform/machine.h"
+#include "platform/heap.h"
 #include "platform/threads.h"
 #include "src/windows/preview/preview_log.h"
 
