@@ -83,11 +83,15 @@ TEST(HardTimes, AfterAKillEveryPieceThatCountsAsGoodIsGood) {
     auto offline = stored_options(folder.path());
     offline.disable_trackers = true;
     std::uint32_t good_pieces = 0;
-    for (std::uint32_t kill = 1; kill <= 12 || good_pieces == 0; ++kill) {
+    constexpr std::uint32_t min_kills = 12;
+    std::chrono::microseconds max_lifetime{};
+    for (std::uint32_t kill = 1; kill <= min_kills || good_pieces == 0; ++kill) {
+        // Doubled on a machine so slow that no piece has arrived yet.
+        max_lifetime += kill <= min_kills ? 20ms : max_lifetime;
         test::SecondProcess downloader("downloader", {{"QV_TEST_FOLDER", folder.path().native()},
                                                       {"QV_TEST_TRACKER", tracker.udp_url()}});
         ASSERT_EQ(downloader.heard(), "starting");
-        std::this_thread::sleep_for(1us * (platform::random_number<std::uint32_t>() % (20'000 * kill)));
+        std::this_thread::sleep_for(1us * platform::random_number<std::uint32_t>() % max_lifetime);
         downloader.process().kill();
         ASSERT_EQ(downloader.process().wait(), 128 + SIGKILL);
 
