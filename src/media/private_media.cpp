@@ -186,16 +186,9 @@ bool was_noted_as_indirect(std::string_view source) {
     return noted_sources().with([&](const NotedSources& noted) { return noted.indirect.contains(source); });
 }
 
-std::vector<std::string> opened_sources_that_may_be_private() {
-    const SharedList list = the_list().get().as_set;
-    return noted_sources().with([&](const NotedSources& noted) {
-        std::vector<std::string> found;
-        for (const std::string& source : noted.opened) {
-            if (noted.indirect.contains(source) || source_matches_private_list(source, *list))
-                found.push_back(source);
-        }
-        return found;
-    });
+bool may_have_opened_private_media() {
+    return names_anything(*the_list().get().as_set) &&
+           noted_sources().with([](const NotedSources& noted) { return !noted.opened.empty(); });
 }
 
 bool may_play_private_media(std::string_view source, platform::Links links) {

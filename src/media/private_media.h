@@ -22,6 +22,7 @@ struct PrivateMediaList {
     std::string torrent_root;  // where torrents are kept; they count as lying there
 
     bool has_allowed_folders() const;
+    bool operator==(const PrivateMediaList&) const = default;
 };
 
 void set_private_media(PrivateMediaList list);
@@ -38,8 +39,8 @@ bool is_private_media(std::string_view source, platform::Links links = platform:
 void note_opened_source(std::string source);
 void note_indirect_source(std::string source);
 bool was_noted_as_indirect(std::string_view source);
-// Those of them that are indirect, or private by their text. Never asks the disk.
-std::vector<std::string> opened_sources_that_may_be_private();
+// Whether any source was opened and anything is private: all that can be said without asking the disk.
+bool may_have_opened_private_media();
 
 // Whether mpv may have shown or logged something private for the source: it is private, was noted as
 // indirect, or was opened and is a list, even one that did not load. Blocks on the disk.

@@ -103,9 +103,11 @@ void add_accent_command(Commands& commands) {
 
 void set_private_paths(std::vector<std::string> paths, bool all, std::vector<std::string> allowed, bool links,
                        std::string torrent_root) {
-    media::set_private_media({std::move(paths), all, std::move(allowed), links, std::move(torrent_root)});
+    media::PrivateMediaList list{std::move(paths), all, std::move(allowed), links, std::move(torrent_root)};
+    const bool changed = list != media::private_media();
+    media::set_private_media(std::move(list));
     // mpv's log may already name a film that is private only now.
-    for (const std::string& source : media::opened_sources_that_may_be_private()) home::note_film(source);
+    if (changed && media::may_have_opened_private_media()) home::note_private_film();
 }
 
 }  // namespace

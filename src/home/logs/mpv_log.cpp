@@ -138,7 +138,10 @@ void set_privacy_rule(PrivacyRule is_private) { the_privacy_rule() = is_private;
 PrivacyRule privacy_rule() { return the_privacy_rule(); }
 
 void note_film(const std::string& source) {
-    if (!privacy_rule()(source, platform::Links::follow)) return;
+    if (privacy_rule()(source, platform::Links::follow)) note_private_film();
+}
+
+void note_private_film() {
     private_film_opened() = true;
     write_marker(film_marker_in(mpv_log_folder()), "");
 }

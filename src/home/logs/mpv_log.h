@@ -56,6 +56,8 @@ void settle_private_mpv_log();
 void set_privacy_rule(PrivacyRule is_private);
 PrivacyRule privacy_rule();
 void note_film(const std::string& source);
+// The same without asking the rule: for a film that may have become private since it was opened.
+void note_private_film();
 
 // Keeps where a new core logs to; nothing or an empty text when it does not.
 void note_mpv_log(const std::optional<std::string>& file);
