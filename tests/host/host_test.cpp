@@ -242,14 +242,22 @@ TEST_F(HostTest, AsksCommandsThatWaitToStopAtTheClose) {
 // A script that never ends costs the exit a moment and its clean mark, no more.
 TEST_F(HostTest, LeavesAHangingScriptBehind) {
     std::promise<void> release;
+    std::promise<std::filesystem::path> script_thread;
     host::Setup hanging = setup("native('hang').hang()");
     hanging.close_timeout = 50ms;
     Module module("hang");
-    module.at_once("hang", {}, [released = release.get_future().share()] { released.wait(); });
+    module.at_once("hang", {}, [&script_thread, released = release.get_future().share()] {
+        script_thread.set_value(std::filesystem::canonical("/proc/thread-self"));
+        released.wait();
+    });
     hanging.modules.push_back(std::move(module));
     hanging.on_window_ready = [](Window& window) { window.window().request_close(); };
     EXPECT_FALSE(clean(run(std::move(hanging))));
     release.set_value();
+    // The leak check at the exit must not meet an engine that is half taken down.
+    auto thread = script_thread.get_future();
+    ASSERT_EQ(thread.wait_for(30s), std::future_status::ready);
+    EXPECT_TRUE(test::eventually([folder = thread.get()] { return !platform::path_exists(folder); }));
 }
 
 TEST_F(HostTest, ALaterLaunchGoesToTheRunningInstance) {
