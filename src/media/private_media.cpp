@@ -187,7 +187,8 @@ bool was_noted_as_indirect(std::string_view source) {
 }
 
 bool may_have_opened_private_media() {
-    return names_anything(*the_list().get().as_set) &&
+    const SharedList list = the_list().get().as_set;
+    return (list->all || names_anything(*list)) &&
            noted_sources().with([](const NotedSources& noted) { return !noted.opened.empty(); });
 }
 

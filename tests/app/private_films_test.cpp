@@ -207,15 +207,17 @@ TEST_F(ListsOfPrivateFilms, LeaveNoLogAfterACrash) {
 
 TEST_F(PrivateFilms, ThatBecomeSoWhileTheyPlayLeaveNoLogAfterACrash) {
     make_tagged_film("secret/Night.mkv", "title=A Night");
-    for (const std::string folder : {"secret", "shortcut"}) {
-        auto started = start(command(start_core + "await play(`${here}/" + folder +
-                                     "/Night.mkv`); keepPrivate('secret'); console.log('hidden');"));
+    for (const std::string steps :
+         {"await play(`${here}/secret/Night.mkv`); keepPrivate('secret');",
+          "await play(`${here}/shortcut/Night.mkv`); keepPrivate('secret');",
+          "await play(`${here}/secret/Night.mkv`); mpv.setPrivatePaths([], true, [], false, '');"}) {
+        auto started = start(command(start_core + steps + "console.log('hidden');"));
         ASSERT_EQ(started.output.next_line(), "hidden");
         ASSERT_TRUE(eventually([&] { return log().contains("Night"); }));
         started.process.kill();
         started.process.wait();
         EXPECT_EQ(run("ui.close();").exit_code, 0);
-        EXPECT_FALSE(log().contains("Night")) << folder;
+        EXPECT_FALSE(log().contains("Night")) << steps;
     }
 }
 
