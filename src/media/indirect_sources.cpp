@@ -33,7 +33,8 @@ bool is_indirect_source(std::string_view source, std::string_view demuxer, std::
 
 bool is_list_file(const std::filesystem::path& file) {
     const auto info = platform::file_info(file);
-    if (!info || info->size > max_list_bytes) return false;
+    // Opening and closing a pipe would end its writer before mpv has read anything.
+    if (!info || info->kind != platform::FileKind::file || info->size > max_list_bytes) return false;
     const auto opened = platform::File::open(file, platform::OpenFor::reading);
     if (!opened) return false;
     std::array<std::uint8_t, 1024> head{};

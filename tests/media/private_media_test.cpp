@@ -3,8 +3,12 @@
 #include <gtest/gtest.h>
 
 #include <fmt/format.h>
+#include <poll.h>
+#include <sys/inotify.h>
+#include <sys/stat.h>
 
 #include "host/storage_file.h"
+#include "platform/descriptor.h"
 #include "src/media/history_settings.h"
 #include "src/media/indirect_sources.h"
 #include "src/media/media_source.h"
@@ -212,6 +216,17 @@ TEST(IndirectSource, MayLeadToFilesThatItDoesNotName) {
     };
     for (const auto& [source, demuxer, format, is_indirect] : cases)
         EXPECT_EQ(is_indirect_source(source, demuxer, format), is_indirect) << source << ' ' << format;
+}
+
+TEST(PrivateMedia, APipeIsNotOpenedToSeeWhetherItIsAList) {
+    const test::TemporaryFolder home;
+    const auto pipe = home / "pipe";
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    const platform::Descriptor watch(::inotify_init1(IN_CLOEXEC));
+    ASSERT_GE(::inotify_add_watch(watch.get(), pipe.c_str(), IN_OPEN), 0);
+    EXPECT_FALSE(is_list_file(pipe));
+    pollfd opened{.fd = watch.get(), .events = POLLIN, .revents = 0};
+    EXPECT_EQ(::poll(&opened, 1, 0), 0);
 }
 
 TEST(PrivateMedia, AnAllowedFolderMayBeNamedThroughALink) {
