@@ -2,6 +2,7 @@
 
 #include <malloc.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <cstddef>
 #include <cstdlib>
@@ -47,7 +48,11 @@ void start_heap_on_huge_pages() {
 // for as long. So the free memory is allocated, emptied outside the lock, and freed again.
 void release_free_memory() {
     std::vector<void*> blocks(::mallinfo2().fordblks / release_step);
+    const void* const heap_end = ::sbrk(0);
     for (void*& block : blocks) {
+        // The count includes places too small for a block. Growing the heap for those would add to it each
+        // time.
+        if (::sbrk(0) > heap_end) break;
         // Not aligned_alloc: the scraps that it cuts off would keep the blocks from merging again.
         void* pages = block = std::malloc(release_step + page_size);
         std::size_t size = release_step + page_size;
