@@ -14,8 +14,12 @@ constexpr std::size_t value_weight = 32;
 // At each level an object and a key, and the innermost value.
 constexpr std::size_t max_stack_size = 2 * std::size_t{json_depth_limit} + 1;
 
-// Counts no further once `max_weight` is passed.
-std::size_t weight_of(const Json& value) {
+// Well below what the reader of JSON allows, since a piece travels inside a line's object.
+constexpr int max_piece_depth = json_depth_limit / 2;
+
+// Counts no further once `max_weight` is passed. What lies too deep in its piece is too heavy.
+std::size_t weight_of(const Json& value, int depth = 0) {
+    if (depth > max_piece_depth) return max_weight + 1;
     std::size_t weight = value_weight;
     if (value.is_text()) {
         weight += value.text().size();
@@ -23,17 +27,19 @@ std::size_t weight_of(const Json& value) {
         weight += value.bytes().size() * value_weight;  // they arrive as an array of numbers
     } else if (value.is_array()) {
         for (const Json& item : value.array()) {
-            if ((weight += weight_of(item)) > max_weight) break;
+            if ((weight += weight_of(item, depth + 1)) > max_weight) break;
         }
     } else if (value.is_object()) {
         for (const JsonMember& member : value.object()) {
-            if ((weight += member.key.size() + weight_of(member.value)) > max_weight) break;
+            if ((weight += member.key.size() + weight_of(member.value, depth + 1)) > max_weight) break;
         }
     }
     return weight;
 }
 
-std::size_t weight_of(const JsonMember& member) { return member.key.size() + weight_of(member.value); }
+std::size_t weight_of(const JsonMember& member, int depth) {
+    return member.key.size() + weight_of(member.value, depth);
+}
 
 void add(JsonArray& items, Json item) { items.push_back(std::move(item)); }
 void add(JsonObject& members, JsonMember member) {
@@ -82,7 +88,7 @@ private:
             batch_weight = value_weight;
         };
         for (auto& element : container) {
-            const std::size_t weight = weight_of(element);
+            const std::size_t weight = weight_of(element, 1);
             if (batch_weight + weight > max_weight) flush();
             if (batch_weight + weight > max_weight) {
                 add_heavy(std::move(element));

@@ -23,7 +23,7 @@ namespace qv::host {
 
 using PieceSink = std::function<void(std::string_view step, Json value)>;
 
-// No piece has more than about 32 KiB of text or 1,000 values.
+// No piece has more than about 32 KiB of text, 1,000 values or 64 levels.
 void cut_into_pieces(Json message, const PieceSink& sink);
 
 // For the receiver, which trusts no piece: follows the stack machine by the kinds of its values.

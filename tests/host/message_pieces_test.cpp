@@ -21,6 +21,19 @@ TEST(MessagePieces, AllThatIsCutAroundTheSizeOfAPieceIsAccepted) {
     }
 }
 
+TEST(MessagePieces, ThoseOfTheDeepestMessageCanBeReadInsideTheirLines) {
+    Json message = JsonArray();
+    for (int depth = 1; depth < json_depth_limit; ++depth) {
+        message = depth % 2 ? Json(JsonObject{{"key", message}}) : Json(JsonArray{1, message});
+    }
+    PieceChecker checker;
+    cut_into_pieces(message, [&](std::string_view step, const Json& value) {
+        EXPECT_TRUE(parse_json(write_json(JsonObject{{"value", value}})).has_value());
+        EXPECT_TRUE(checker.accept(step, value));
+    });
+    EXPECT_TRUE(checker.is_between_messages());
+}
+
 TEST(MessagePieces, OneThatIsTooLargeOutOfPlaceOrOfTheWrongKindIsRefused) {
     struct Case {
         const char* stack;
