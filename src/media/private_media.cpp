@@ -52,15 +52,15 @@ bool has_entry(const std::vector<std::string>& entries) {
 // Whether it depends on where a file lies that it is private.
 bool names_anything(const PrivateMediaList& list) { return has_entry(list.paths) || has_entry(list.allowed); }
 
-Result<std::string> real_path(const fs::path& path) {
+RealPaths& real_paths() {
     static auto& paths = *new RealPaths(disk_timeout);
-    return paths.find(path);
+    return paths;
 }
 
 Result<std::string> real_path_of_source(std::string_view source) {
     const auto path = path_of_source(source);
     if (!path) return fail("not a file", ErrorKind::not_found);
-    return real_path(*path);
+    return real_paths().find(*path);
 }
 
 bool timed_out(const Result<std::string>& real) {
@@ -73,7 +73,7 @@ bool add_real_folders(PrivateMediaList& list) {
     for (std::vector<std::string>* folders : {&list.paths, &list.allowed}) {
         for (const std::string& folder : std::vector(*folders)) {
             if (!folder.starts_with('/')) continue;
-            const auto real = real_path(folder);
+            const auto real = real_paths().find(folder);
             if (real && *real != folder) folders->push_back(*real);
             if (timed_out(real)) complete = false;
         }
@@ -205,7 +205,7 @@ bool may_play_private_media(std::string_view source, platform::Links links) {
 bool may_list_private_media(std::string_view source, const PrivateMediaList& list) {
     return names_anything(list) && holds_for_any_part(source, list, [](std::string_view part) {
                const auto real = real_path_of_source(part);
-               return real && is_list_file(*real);
+               return real && real_paths().check(*real, is_list_file).value_or(true);
            });
 }
 

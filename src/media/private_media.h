@@ -46,8 +46,8 @@ bool may_have_opened_private_media();
 // indirect, or was opened and is a list, even one that did not load. Blocks on the disk.
 bool may_play_private_media(std::string_view source, platform::Links links = platform::Links::follow);
 
-// Whether the source is a list of other files, or wraps one, while `list` names anything. Blocks on the disk
-// then, unless that has gone silent.
+// Whether the source is a list of other files, or wraps one, while `list` names anything. Waits for the disk
+// then, as is_private_media does.
 bool may_list_private_media(std::string_view source, const PrivateMediaList& list);
 
 // The rule behind is_private_media, on texts alone: it sees through "..", "//", "file:" and wrappers such as

@@ -26,19 +26,21 @@ Result<std::string> resolve_file_or_folder(const RealPaths::Resolve& resolve, co
 RealPaths::RealPaths(std::chrono::milliseconds timeout, Resolve resolve)
     : timeout_(timeout), shared_(new Shared{std::move(resolve)}) {}
 
-Result<std::string> RealPaths::find(const fs::path& path) {
+template <class T>
+Result<T> RealPaths::ask_disk(const fs::path& path, std::function<Result<T>()> question) {
     const auto silence = [] { return fail("the disk does not answer", ErrorKind::timed_out); };
     const bool hopeless = shared_->overdue.with([&](const Paths& overdue) {
         return overdue.size() >= max_overdue || overdue.contains(path.native());
     });
     if (hopeless) return silence();
 
-    std::promise<Result<std::string>> promise;
+    std::promise<Result<T>> promise;
     auto answer = promise.get_future();
-    const auto started = pool_.run([shared = shared_, path, promise = std::move(promise)]() mutable {
-        promise.set_value(resolve_file_or_folder(shared->resolve, path));
-        shared->overdue.with([&](Paths& overdue) { overdue.erase(path.native()); });
-    });
+    const auto started =
+        pool_.run([shared = shared_, path, question, promise = std::move(promise)]() mutable {
+            promise.set_value(question());
+            shared->overdue.with([&](Paths& overdue) { overdue.erase(path.native()); });
+        });
     if (!started) return silence();
     const auto answered = [&](std::chrono::milliseconds within) {
         return answer.wait_for(within) == std::future_status::ready;
@@ -49,6 +51,15 @@ Result<std::string> RealPaths::find(const fs::path& path) {
         if (!answered({})) overdue.insert(path.native());
     });
     return silence();
+}
+
+Result<std::string> RealPaths::find(const fs::path& path) {
+    return ask_disk<std::string>(
+        path, [shared = shared_, path] { return resolve_file_or_folder(shared->resolve, path); });
+}
+
+Result<bool> RealPaths::check(const fs::path& file, Predicate predicate) {
+    return ask_disk<bool>(file, [predicate = std::move(predicate), file] { return predicate(file); });
 }
 
 }  // namespace qv::media

@@ -19,6 +19,7 @@ namespace qv::media {
 class RealPaths {
 public:
     using Resolve = std::function<Result<std::filesystem::path>(const std::filesystem::path&)>;
+    using Predicate = std::function<bool(const std::filesystem::path&)>;
 
     // `resolve` runs on threads of this object, and may outlive it.
     explicit RealPaths(std::chrono::milliseconds timeout, Resolve resolve = platform::canonical_path);
@@ -28,7 +29,14 @@ public:
     // once, and so does asking for any path while several are overdue.
     Result<std::string> find(const std::filesystem::path& path);
 
+    // What `predicate` says of the file, with the same timeout. A share may resolve a path from its cache and
+    // still be silent when the file is read.
+    Result<bool> check(const std::filesystem::path& file, Predicate predicate);
+
 private:
+    template <class T>
+    Result<T> ask_disk(const std::filesystem::path& path, std::function<Result<T>()> question);
+
     struct Shared {
         const Resolve resolve;
         platform::Locked<std::set<std::string>> overdue;

@@ -39,5 +39,19 @@ TEST(RealPaths, ASilentShareHoldsNoCallerAndOnlyAFewThreads) {
     EXPECT_TRUE(test::eventually([&] { return paths.find("/share/film") == "/share/film"; }));
 }
 
+TEST(RealPaths, AFileThatResolvesButCannotBeReadHoldsNoCaller) {
+    std::promise<void> share_is_back;
+    RealPaths paths(50ms, [](const fs::path& path) { return Result<fs::path>(path); });
+    const auto read = [back = share_is_back.get_future().share()](const fs::path&) {
+        back.wait();
+        return true;
+    };
+    const auto checked = paths.check("/share/film", read);
+    EXPECT_TRUE(!checked && checked.error().kind() == ErrorKind::timed_out);
+
+    share_is_back.set_value();
+    EXPECT_TRUE(test::eventually([&] { return paths.check("/share/film", read).value_or(false); }));
+}
+
 }  // namespace
 }  // namespace qv::media
