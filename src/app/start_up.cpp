@@ -57,6 +57,8 @@ using namespace std::chrono_literals;
 using platform::log_line;
 
 constexpr auto retry_pause = 50ms;
+// Far more than a core needs on a busy machine. The window is gone by then.
+constexpr std::chrono::seconds core_end_timeout{10};
 
 // A player that restarts itself leaves its process id: its files are free once it has ended. Whether there
 // was one.
@@ -188,8 +190,8 @@ void window_setup_hook(Running& running, host::Window& window) {
     if (home::installed_layout_present()) running.subsystems.updates->start_delayed_update();
 }
 
-// Runs when the host has ended, in whatever way.
-void run_exit_cleanup(Running& running, const Result<host::End>& end) {
+// Runs when the host has ended, in whatever way. A core that is left behind makes the end unclean.
+void run_exit_cleanup(Running& running, Result<host::End>& end) {
     if (running.guest_server) running.guest_server->stop();
     running.storage.reset();
     running.subsystems.renderers->stop_dlna_at_exit();
@@ -197,12 +199,10 @@ void run_exit_cleanup(Running& running, const Result<host::End>& end) {
     running.subsystems.torrents->pause_for_exit();
     // A call that hangs in mpv, which is what an unclean end may mean, would keep the core's end waiting for
     // ever.
-    const auto* closed = end ? std::get_if<host::Closed>(&*end) : nullptr;
-    if (closed && closed->clean) {
-        windows::destroy_mpv_core(*running.subsystems.player);
-    } else {
-        home::seal_mpv_log();
-    }
+    auto* closed = end ? std::get_if<host::Closed>(&*end) : nullptr;
+    if (closed && closed->clean)
+        closed->clean = windows::try_destroy_mpv_core(running.subsystems.player, core_end_timeout);
+    if (!closed || !closed->clean) home::seal_mpv_log();
     if (closed) running.subsystems.updates->apply_update_at_quit();
 }
 

@@ -1,6 +1,8 @@
 // What mpv's log and the caches keep of private films, however they are opened and whatever they contain.
 #include <gmock/gmock.h>
 
+#include <sys/stat.h>
+
 #include <filesystem>
 
 #include "tests/app/cast_script.h"
@@ -236,6 +238,21 @@ TEST_F(PrivateFilms, AreMaskedAtAnUncleanEndToo) {
     )"));
     ASSERT_EQ(started.output.next_line(), "true");
     fs::create_directory(player.folder / "data/localStorage.json");
+    EXPECT_EQ(started.process.wait(), 1);
+    expect_masked(log());
+}
+
+TEST_F(PrivateFilms, AreMaskedAndThePlayerEndsWhileMpvHangsOnASilentDisk) {
+    // FFmpeg's open of a pipe without a writer cannot be interrupted either.
+    ASSERT_EQ(::mkfifo((player.folder / "secret/Night.mkv").c_str(), 0600), 0);
+    auto started = start(command(start_core + R"(
+        keepPrivate("secret");
+        mpv.command("loadfile", [`lavf://${here}/secret/Night.mkv`]);
+        while (!(await mpv.pathsExist([`${here}/hangs`]))[0]) await sleep(5);
+        ui.close();
+    )"));
+    ASSERT_TRUE(eventually([&] { return log().contains("[ffmpeg] Opening"); }));
+    player.write("hangs", "");
     EXPECT_EQ(started.process.wait(), 1);
     expect_masked(log());
 }

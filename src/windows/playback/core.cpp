@@ -157,6 +157,17 @@ Result<> start_side_thread(MpvCore& core, const CoreTask& task, const char* name
     return {};
 }
 
+// False when there was none.
+bool end_core(PlayerState& player) {
+    std::shared_ptr<MpvCore> core;
+    {
+        const std::scoped_lock lock(player.core_mutex);
+        core = std::move(player.core);
+    }
+    if (player.preview_host) player.preview_host->release();
+    return core != nullptr;
+}
+
 }  // namespace
 
 Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
@@ -202,15 +213,19 @@ Result<std::shared_ptr<Mpv>> lock_mpv_core(PlayerState& player) {
 }
 
 void destroy_mpv_core(PlayerState& player) {
-    std::shared_ptr<MpvCore> core;
-    {
-        const std::scoped_lock lock(player.core_mutex);
-        core = std::move(player.core);
+    if (end_core(player)) home::mark_mpv_log_private(home::mpv_log_folder());
+}
+
+bool try_destroy_mpv_core(std::shared_ptr<PlayerState> player, std::chrono::milliseconds timeout) {
+    std::packaged_task<bool()> end([player = std::move(player)] { return end_core(*player); });
+    auto had_core = end.get_future();
+    if (!platform::start_detached_thread("mpv-end", std::move(end)) ||
+        had_core.wait_for(timeout) != std::future_status::ready) {
+        log_line("[quorvane mpv] the core has not ended, and is left behind");
+        return false;
     }
-    if (player.preview_host) player.preview_host->release();
-    if (!core) return;
-    core.reset();
-    home::mark_mpv_log_private(home::mpv_log_folder());
+    if (had_core.get()) home::mark_mpv_log_private(home::mpv_log_folder());
+    return true;
 }
 
 }  // namespace qv::windows

@@ -8,6 +8,7 @@
 //     destroy_mpv_core(player);
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <string>
 #include <utility>
@@ -39,5 +40,9 @@ Result<std::shared_ptr<Mpv>> lock_mpv_core(PlayerState& player);
 // Ends playback, the threads and the core. Waits for everybody who holds it, so whoever calls this must not.
 // Without a core nothing happens.
 void destroy_mpv_core(PlayerState& player);
+
+// The same for the end of the process. False when the core has not ended in time, as when it reads from a
+// share that has gone silent; it may then still write to its log.
+bool try_destroy_mpv_core(std::shared_ptr<PlayerState> player, std::chrono::milliseconds timeout);
 
 }  // namespace qv::windows
