@@ -202,10 +202,10 @@ bool may_play_private_media(std::string_view source, platform::Links links) {
     return was_opened && links == platform::Links::follow && may_list_private_media(source, *list);
 }
 
-bool may_list_private_media(std::string_view source, const PrivateMediaList& list) {
-    return names_anything(list) && holds_for_any_part(source, list, [](std::string_view part) {
+bool may_list_private_media(std::string_view source, const PrivateMediaList& list, SilentFile silent) {
+    return names_anything(list) && holds_for_any_part(source, list, [&](std::string_view part) {
                const auto real = real_path_of_source(part);
-               return real && real_paths().check(*real, is_list_file).value_or(true);
+               return real && real_paths().check(*real, is_list_file).value_or(silent == SilentFile::is_list);
            });
 }
 

@@ -47,8 +47,10 @@ bool may_have_opened_private_media();
 bool may_play_private_media(std::string_view source, platform::Links links = platform::Links::follow);
 
 // Whether the source is a list of other files, or wraps one, while `list` names anything. Waits for the disk
-// then, as is_private_media does.
-bool may_list_private_media(std::string_view source, const PrivateMediaList& list);
+// then, as is_private_media does. A file that is not read in time is a list to hide, but none to delete.
+enum class SilentFile { is_list, is_no_list };
+bool may_list_private_media(std::string_view source, const PrivateMediaList& list,
+                            SilentFile silent = SilentFile::is_list);
 
 // The rule behind is_private_media, on texts alone: it sees through "..", "//", "file:" and wrappers such as
 // "lavf://" (src/media/wrapped_sources.h), not through links. Wrappers nested too deeply to see through are

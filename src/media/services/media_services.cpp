@@ -38,7 +38,7 @@ std::size_t MediaServices::forget_private(PrivateMediaList list) {
     const SourceFilter is_private = private_source_filter(list);
     // What was decoded of a playlist's segments is kept under the playlist's name.
     return remove_where(CacheStore::Lock(store), [&](std::string_view source) {
-        return is_private(source) || may_list_private_media(source, list);
+        return is_private(source) || may_list_private_media(source, list, SilentFile::is_no_list);
     });
 }
 
