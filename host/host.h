@@ -16,6 +16,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <variant>
@@ -69,6 +70,9 @@ struct Setup {
 // The viewer closed the interface, or the interface closed itself.
 struct Closed {
     bool clean = true;  // false when a thread had to be left behind, or the storage could not be saved
+    // With `single_instance`, the next instance waits while this lives: the data folder is still this one's
+    // to tidy up.
+    std::shared_ptr<const void> claim;
 };
 // Another instance runs for this data folder and took the command line.
 struct HandedOver {

@@ -57,8 +57,8 @@ using namespace std::chrono_literals;
 using platform::log_line;
 
 constexpr auto retry_pause = 50ms;
-// Far more than a core needs on a busy machine. The window is gone by then.
-constexpr std::chrono::seconds core_end_timeout{10};
+// Far more than a core needs on a busy machine, and well below what the next start waits for this one.
+constexpr auto core_end_timeout = 8s;
 
 // A player that restarts itself leaves its process id: its files are free once it has ended. Whether there
 // was one.

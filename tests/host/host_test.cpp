@@ -281,6 +281,19 @@ TEST_F(HostTest, ALaterLaunchGoesToTheRunningInstance) {
     EXPECT_THAT(said, ElementsAre(R"(["/films/é.mkv","magnet:?xt=1"])"));
 }
 
+// Else the one that ends would mask and unmark the log of the next.
+TEST_F(HostTest, TheNextInstanceWaitsUntilTheLastOneHasTidiedUp) {
+    host::Setup once = setup("ui.close();");
+    once.single_instance = true;
+    std::future<Result<End>> next;
+    {
+        const Result<End> end = run(once);
+        next = std::async(std::launch::async, [&] { return run(once); });
+        EXPECT_EQ(next.wait_for(1s), std::future_status::timeout);
+    }
+    EXPECT_TRUE(clean(next.get()));
+}
+
 // What nobody has time for any more is not lost: the launch runs an interface of its own.
 TEST_F(HostTest, ALaunchThatComesAsThePlayerEndsRunsByItself) {
     host::Setup first = setup("ui.on('close', native('test').reached)");
