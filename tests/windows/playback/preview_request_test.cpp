@@ -51,6 +51,8 @@ TEST(PreviewRequest, IsAnsweredOnceWhateverHappens) {
     EXPECT_EQ(ask(4, player), R"({"id":4.0,"ok":true,"value":61.36})");
     player->picture.in_memory = true;
     EXPECT_EQ(ask(5, player), R"({"id":5.0,"ok":false,"error":"wrong colours"})");
+    // Else the last request's thread may end the core while the process ends.
+    destroy_mpv_core(*player);
 }
 
 TEST(PreviewHost, FollowsWhatPlays) {
