@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 #include <iconv.h>
+#include <unicode/ucsdet.h>
 
 #include <algorithm>
 #include <array>
@@ -99,6 +100,33 @@ const Encoding& encoding_of(std::string_view label) {
     return found == std::end(encodings) ? encodings[0] : *found;
 }
 
+constexpr std::size_t max_guessed_size = 8 * 1024;  // ICU looks at no more
+constexpr std::int32_t min_confidence = 10;
+
+// Time codes and styles say nothing of a text's language and outweigh its letters.
+std::string words_beyond_ascii(std::string_view text, std::size_t max_size) {
+    constexpr std::string_view blanks = " \t\r\n";
+    std::string words;
+    while (!text.empty() && words.size() < max_size) {
+        const std::string_view word = text.substr(0, text.find_first_of(blanks));
+        text.remove_prefix(std::min(word.size() + 1, text.size()));
+        if (std::ranges::any_of(word, [](char c) { return (c & 0x80) != 0; }))
+            (words += word.substr(0, max_size)) += ' ';
+    }
+    return words;
+}
+
+// Other encodings hardly ever look like it.
+bool is_mostly_utf8(std::string_view text) {
+    std::size_t characters = 0;
+    std::size_t mistakes = 0;
+    while (!text.empty()) {
+        const char32_t character = take_character(text);
+        if (character >= 0x80) ++(character == U'\ufffd' ? mistakes : characters);
+    }
+    return characters > 4 * mistakes;
+}
+
 struct Close {
     void operator()(void* converter) const { ::iconv_close(converter); }
 };
@@ -185,6 +213,26 @@ std::optional<std::string_view> marked_encoding(ByteView bytes) {
     if (text.starts_with("\xff\xfe")) return "utf-16le";
     if (text.starts_with("\xfe\xff")) return "utf-16be";
     return std::nullopt;
+}
+
+std::string guess_encoding(ByteView bytes) {
+    if (const auto marked = marked_encoding(bytes)) return std::string(*marked);
+    if (is_valid_utf8(bytes.text())) return "utf-8";
+    const std::string words = words_beyond_ascii(bytes.text(), max_guessed_size);
+    if (is_mostly_utf8(words)) return "utf-8";
+    UErrorCode status = U_ZERO_ERROR;
+    const std::unique_ptr<UCharsetDetector, void (*)(UCharsetDetector*)> detector(ucsdet_open(&status),
+                                                                                  ucsdet_close);
+    ucsdet_setText(detector.get(), words.data(), static_cast<std::int32_t>(words.size()), &status);
+    const UCharsetMatch* match = ucsdet_detect(detector.get(), &status);
+    // A file of a few words tells nothing.
+    const bool is_likely = match != nullptr && ucsdet_getConfidence(match, &status) > min_confidence;
+    const std::string_view found = is_likely ? ucsdet_getName(match, &status) : "ISO-8859-1";
+    // The encodings of Windows have the same letters, and the quotes and dashes that texts use.
+    if (found == "ISO-8859-1") return "windows-1252";
+    if (found == "ISO-8859-8-I") return "windows-1255";
+    if (found == "ISO-8859-9") return "windows-1254";
+    return std::string(found);
 }
 
 }  // namespace qv

@@ -21,4 +21,8 @@ std::string decode_text(ByteView bytes, std::string_view label);
 // The encoding that a byte-order mark at the start announces: "utf-8", "utf-16le" or "utf-16be".
 std::optional<std::string_view> marked_encoding(ByteView bytes);
 
+// The likely encoding of a text that nobody has labelled, such as a subtitle file: "utf-8" when it is that,
+// else what its letters are most common in. The system's converters know it by this name too.
+std::string guess_encoding(ByteView bytes);
+
 }  // namespace qv

@@ -47,5 +47,30 @@ TEST(Encoding, KnowsByteOrderMarks) {
     EXPECT_EQ(decode_text("\xef\xbb\xbf", "windows-1252"), "ï»¿");  // not its own mark
 }
 
+TEST(Encoding, IsGuessedFromTheWordsOfASubtitleFile) {
+    const auto subtitles = [](std::string_view line) {
+        std::string text = "1\r\n00:00:01,000 --> 00:00:02,000\r\nSubtitles by Nobody\r\n\r\n";
+        for (int i = 2; i < 200; ++i)
+            text +=
+                std::to_string(i) + "\r\n00:00:01,000 --> 00:00:02,000\r\n" + std::string(line) + "\r\n\r\n";
+        return text;
+    };
+    struct Case {
+        std::string_view line;
+        const char* text;
+    };
+    for (const Case& c :
+         {Case{"Où étais-tu, déjà ?", "Où étais-tu, déjà ?"},
+          Case{"O\xf9 \xe9tais-tu, d\xe9j\xe0 ?", "Où étais-tu, déjà ?"},
+          Case{"\xdf \xed\xe5 \xe7\xed\xe0\xfe, \xe3\xe4\xe5 \xee\xed\xe0.", "Я не знаю, где она."},
+          Case{"\x96\x6c\x82\xcd\x92\x6d\x82\xe7\x82\xc8\x82\xa2", "僕は知らない"}}) {
+        const std::string file = subtitles(c.line);
+        EXPECT_EQ(decode_text(file, guess_encoding(file)), subtitles(c.text)) << guess_encoding(file);
+    }
+    EXPECT_EQ(guess_encoding("\xff\xfeg"), "utf-16le");
+    EXPECT_EQ(guess_encoding("\xff"), "windows-1252");
+    EXPECT_EQ(guess_encoding(subtitles("Où étais-tu, déjà ?") + "\xff"), "utf-8");
+}
+
 }  // namespace
 }  // namespace qv

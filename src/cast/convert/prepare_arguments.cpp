@@ -3,9 +3,11 @@
 #include <fmt/core.h>
 
 #include <algorithm>
+#include <set>
 #include <span>
 
 #include "base/text.h"
+#include "src/media/ffmpeg/subtitle_encoding.h"
 
 namespace qv::cast {
 
@@ -26,13 +28,20 @@ public:
                 if (track.file && std::ranges::count(files_, *track.file) == 0) files_.push_back(*track.file);
             }
         }
+        for (const TrackSource& track : subs) {
+            if (track.file) texts_.insert(*track.file);
+        }
     }
 
     // What every command begins with.
     FfmpegArguments arguments() const {
         FfmpegArguments arguments{"-y",       "-hide_banner", "-loglevel", "error",
                                   "-nostats", "-progress",    "pipe:1"};
-        for (const std::string& file : files_) append(arguments, {"-i", local_file(file)});
+        for (const std::string& file : files_) {
+            if (texts_.contains(file))
+                append(arguments, media::subtitle_encoding_arguments(local_file(file)));
+            append(arguments, {"-i", local_file(file)});
+        }
         return arguments;
     }
 
@@ -43,6 +52,7 @@ public:
 
 private:
     std::vector<std::string> files_;
+    std::set<std::string> texts_;  // those of them that hold subtitles
 };
 
 // A film without sound is fine as long as the first track is asked for.

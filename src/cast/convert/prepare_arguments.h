@@ -1,4 +1,5 @@
-// The ffmpeg arguments of each kind of preparation. None of them encodes the picture.
+// The ffmpeg arguments of each kind of preparation. None of them encodes the picture. Those with subtitles
+// read their files, to learn the encoding.
 #pragma once
 
 #include <filesystem>

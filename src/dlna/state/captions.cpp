@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include "base/encoding.h"
 #include "base/text.h"
 #include "net/on_pool.h"
 #include "platform/files.h"
@@ -10,6 +11,7 @@
 #include "platform/random.h"
 #include "src/cast/state/cast_state.h"
 #include "src/media/ffmpeg/locate_ffmpeg.h"
+#include "src/media/ffmpeg/subtitle_encoding.h"
 
 namespace qv::dlna {
 
@@ -19,25 +21,20 @@ namespace {
 
 constexpr std::uint64_t max_subtitle_size = std::uint64_t{32} * 1024 * 1024;
 constexpr std::chrono::seconds conversion_timeout{15};
-constexpr std::string_view utf16le_mark = "\xFF\xFE";
 
 Result<> copy_as_utf8(const fs::path& source, const fs::path& copy) {
-    QV_TRY(std::string text, platform::read_file(source, max_subtitle_size));
-    if (text.starts_with(utf16le_mark)) {
-        text = decode_utf16le(std::string_view(text).substr(utf16le_mark.size()));
-    } else if (!is_valid_utf8(text)) {
-        text = decode_latin1(text);
-    }
-    return platform::create_file(copy, text);
+    QV_TRY(const std::string text, platform::read_file(source, max_subtitle_size));
+    return platform::create_file(copy, is_valid_utf8(text) ? text : decode_text(text, guess_encoding(text)));
 }
 
 Result<> convert_to_subrip(const fs::path& source, const fs::path& copy) {
     const auto ffmpeg = media::locate_ffmpeg_exe();
     if (!ffmpeg) return fail("no ffmpeg binary");
-    const platform::Command command{
-        .program = *ffmpeg,
-        .arguments = {"-nostdin", "-protocol_whitelist", "file", "-i", "file:" + source.native(), "-map",
-                      "0:s:0", "-f", "srt", "file:" + copy.native()}};
+    media::FfmpegArguments arguments{"-nostdin", "-protocol_whitelist", "file"};
+    media::append(arguments, media::subtitle_encoding_arguments(source));
+    media::append(arguments, {"-i", "file:" + source.native(), "-map", "0:s:0"});
+    media::append(arguments, {"-f", "srt", "file:" + copy.native()});
+    const platform::Command command{.program = *ffmpeg, .arguments = std::move(arguments)};
     QV_TRY(const auto started, platform::start_program(command));
     const auto exit_code = started.process.wait_before(conversion_timeout);
     if (exit_code == 0) return {};

@@ -6,6 +6,7 @@
 #include "src/cast/convert/hls_playlists.h"
 #include "src/cast/convert/prepare_arguments.h"
 #include "tests/support/results.h"
+#include "tests/support/temporary_folder.h"
 
 namespace qv::cast {
 namespace {
@@ -44,6 +45,17 @@ TEST(PrepareArguments, AreThoseOfEachKindOfCopy) {
         EndsWith("-map 0:a:0? -c:v copy -c:a aac -b:a 192k -ac 2 -f hls -hls_time 4 -hls_playlist_type vod "
                  "-hls_flags independent_segments -tag:v hvc1 -hls_segment_type fmp4 -hls_fmp4_init_filename "
                  "init.mp4 -hls_segment_filename /5/seg%05d.m4s /5/index.m3u8"));
+}
+
+// ffmpeg would leave out each line that is not UTF-8, and call that a success.
+TEST(PrepareArguments, NameTheEncodingOfOlderSubtitleFiles) {
+    const test::TemporaryFolder folder;
+    const std::string modern = folder.path() / "modern.srt", older = folder.path() / "older.srt";
+    ASSERT_TRUE(platform::create_file(modern, "Déjà vu"));
+    ASSERT_TRUE(platform::create_file(older, "D\xe9j\xe0 vu"));
+    const std::string inputs = fmt::format("-i /f -i {} -sub_charenc windows-1252 -i {} -map", modern, older);
+    EXPECT_THAT(line(tracks_arguments({"/f", {}, {{modern}, {older}}})), testing::HasSubstr(inputs));
+    EXPECT_THAT(line(airplay_hls_arguments("/f", {.subs = {{modern}, {older}}})), testing::HasSubstr(inputs));
 }
 
 TEST(PrepareArguments, FallBackToWhatFfmpegCanWrite) {
