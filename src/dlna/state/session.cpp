@@ -97,7 +97,8 @@ Task<Result<>> start_playing(Renderer renderer, LoadTicket ticket, std::string m
 
 // A seek straight after Play is swallowed or refused, so it waits until the film runs. Returns whether it saw
 // that.
-Task<Result<bool>> seek_to_start(Renderer renderer, LoadTicket ticket, double position) {
+Task<Result<bool>> seek_to_start(SharedSession session, LoadTicket ticket) {
+    const Renderer& renderer = session->renderer;
     const auto deadline = net::time_after(seekable_timeout);
     bool runs = false;
     while (!runs && net::now() < deadline) {
@@ -110,13 +111,15 @@ Task<Result<bool>> seek_to_start(Renderer renderer, LoadTicket ticket, double po
                (poll->position.duration > 0 || poll->position.position > 0.0);
     }
     QV_CO_TRY(ticket.check());
-    const auto sought = co_await renderer.seek_renderer(position);
+    // The viewer may have chosen another position meanwhile.
+    const auto sought = co_await renderer.seek_renderer(session->status.get().position);
     if (!sought) platform::log_line("[dlna] the film starts at its beginning: {}", sought.error().message());
     co_return runs;
 }
 
 // Returns whether the film was seen playing.
-Task<Result<bool>> send_load(Renderer renderer, LoadTicket ticket, MediaResource media, double position) {
+Task<Result<bool>> send_load(SharedSession session, LoadTicket ticket, MediaResource media, double position) {
+    const Renderer& renderer = session->renderer;
     // One that plays nothing may refuse this.
     static_cast<void>(co_await renderer.stop());
     QV_CO_TRY(ticket.check());
@@ -127,7 +130,7 @@ Task<Result<bool>> send_load(Renderer renderer, LoadTicket ticket, MediaResource
     if (!set) co_return fail(set.error());
     QV_CO_TRY(co_await start_playing(renderer, ticket, media.mime, deadline));
     if (position <= min_start_seconds) co_return false;
-    co_return co_await seek_to_start(renderer, ticket, position);
+    co_return co_await seek_to_start(session, ticket);
 }
 
 }  // namespace
@@ -163,7 +166,7 @@ Task<Result<>> load_on_renderer(SharedSession session, LoadTicket ticket, MediaR
     QV_CO_TRY(ticket.check());
     position = valid_position(position);
     session->status.with([&](DlnaStatus& status) { status.begin_load(position, media.duration); });
-    const auto has_played = co_await send_load(session->renderer, ticket, std::move(media), position);
+    const auto has_played = co_await send_load(session, ticket, std::move(media), position);
     if (has_played) {
         session->status.with([&](DlnaStatus& status) { status.accept_load(*has_played); });
         co_return Result<>();
