@@ -64,7 +64,7 @@ async function follow(kind) {
     }
 }
 
-// A load is done when the session has it; its state follows a moment later. A renderer may refuse at once.
+// From then on the status tells of this load. A renderer may refuse at once.
 async function play(kind, load) {
     try {
         await load;
@@ -72,7 +72,6 @@ async function play(kind, load) {
         if (!error.message.startsWith("refused:")) throw error;
         return kind.status();
     }
-    await sleep(250);
     return follow(kind);
 }
 

@@ -23,9 +23,9 @@ constexpr auto played = test::CastReceiver::played;
 
 const std::string opening = test::cast_script("castStatus") + R"(
     const device = { id: "1", name: "Den", model: "", ip: "192.168.77.2", port: 8009 };
-    // Has a new session play something to its end.
+    // Has the session play something to its end.
     const played = async (load) => {
-        cast.castConnect(device);
+        if (statusNow().state === "idle") cast.castConnect(device);
         expect(await load(), null);
         expect((await until("ended", "error")).state, "ended");
     };

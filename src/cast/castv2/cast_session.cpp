@@ -80,6 +80,8 @@ Task<> run_cast_session(std::string ip, std::uint16_t port, SharedStatus status,
         co_return set_error("unreachable");
     }
     const auto ended = co_await run_until_end(**stream, protocol, std::move(commands), frames.receiver);
+    // A load that came at the very end is never answered.
+    if (status->get().state == "loading") set_error("closed");
     if (!ended) {
         platform::log_line("[cast] session error: {}", ended.error().message());
         co_return set_error("closed");

@@ -23,10 +23,13 @@ struct CastStatus {
     double duration = 0;
     double volume = 1;
     bool muted = false;
+    unsigned queued_loads = 0;  // not yet sent; until then the receiver speaks of the film before
 
     // While playing, the position goes on from its last report.
     double position_now(net::Clock::time_point now) const;
 
+    // Forgets the film before: an interface may store the position under the new one.
+    void begin_load(double start);
     void set_position(double seconds, net::Clock::time_point now);
     void set_error(std::string_view code);
     // `entry` is the first of a MEDIA_STATUS.

@@ -31,12 +31,18 @@ void SenderProtocol::on_command(const CastCommand& command, Time now) {
 }
 
 void SenderProtocol::handle(const Load& load, Time now) {
-    set_state("loading");
-    if (!app_) {
+    status_->with([&](CastStatus& status) {
+        status.begin_load(load.position);
+        if (status.queued_loads > 0) --status.queued_loads;
+    });
+    if (app_) {
+        send_load(load, now);
+    } else {
         queued_load_ = load;
-        return;
     }
-    status_->with([](CastStatus& status) { status.error.reset(); });
+}
+
+void SenderProtocol::send_load(const Load& load, Time now) {
     pending_load_ = {++last_request_id_, now + load_timeout};
     load_timed_out_ = false;
     send(media_namespace, app_->transport_id, build_load_request(load, last_request_id_, app_->session_id));
@@ -122,7 +128,9 @@ void SenderProtocol::on_media_status(const Json& payload, Time now) {
     }
     if (session_id) media_session_id_ = session_id;
     pending_load_.reset();
-    status_->with([&](CastStatus& status) { status.apply_media_status(entry, now); });
+    status_->with([&](CastStatus& status) {
+        if (status.queued_loads == 0) status.apply_media_status(entry, now);
+    });
 }
 
 void SenderProtocol::on_receiver_status(const Json& payload, Time now) {
@@ -145,7 +153,7 @@ void SenderProtocol::on_receiver_status(const Json& payload, Time now) {
     app_ = {session_id.text(), transport_id.text()};
     send(connection_namespace, app_->transport_id, plain_payload("CONNECT"));
     if (status_->get().state == "connecting") set_state("connected");
-    if (const auto load = std::exchange(queued_load_, std::nullopt)) handle(*load, now);
+    if (const auto load = std::exchange(queued_load_, std::nullopt)) send_load(*load, now);
 }
 
 void SenderProtocol::on_channel_end() {

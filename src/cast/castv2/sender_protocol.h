@@ -79,6 +79,7 @@ private:
     void handle(SetVolume volume, Time);
     void handle(SetMuted mute, Time);
     void handle(Stop, Time);
+    void send_load(const Load& load, Time now);
 
     void on_media_message(std::string_view type, const Json& payload, Time now);
     void on_media_status(const Json& payload, Time now);

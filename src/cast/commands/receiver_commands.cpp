@@ -114,10 +114,10 @@ void add_load_commands(commands::Commands& commands, const std::shared_ptr<CastS
         "cast", "castLoadUrl",
         [state](std::string url, const std::string& name, double position, OptionalText title) -> Result<> {
             QV_TRY(const CastSession session, state->receiver.session());
-            return session.send(Load{.url = std::move(url),
-                                     .title = std::move(title),
-                                     .content_type = std::string(media_mime_for_extension(name)),
-                                     .position = position});
+            return session.load({.url = std::move(url),
+                                 .title = std::move(title),
+                                 .content_type = std::string(media_mime_for_extension(name)),
+                                 .position = position});
         });
 }
 

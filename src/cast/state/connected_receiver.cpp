@@ -25,6 +25,17 @@ Result<> CastSession::send(CastCommand command) const {
     return {};
 }
 
+Result<> CastSession::load(Load load) const {
+    // Under the lock, so that all that the task says of the load comes after this.
+    return status->with([&](CastStatus& now) -> Result<> {
+        const double start = load.position;
+        QV_TRY(send(std::move(load)));
+        ++now.queued_loads;
+        if (now.state != "connecting") now.begin_load(start);
+        return {};
+    });
+}
+
 void ConnectedReceiver::connect(CastDeviceInfo device) {
     disconnect();
     net::Queue<CastCommand> commands;

@@ -19,6 +19,8 @@ struct CastSession {
 
     // Fails with "session ended" once the task has ended.
     Result<> send(CastCommand command) const;
+    // The same; then the status no longer tells of the film before.
+    Result<> load(Load load) const;
 };
 
 class ConnectedReceiver {

@@ -36,7 +36,7 @@ Task<Result<>> serve_and_load(std::shared_ptr<CastState> state, LoadTicket ticke
     }
     QV_CO_TRY(ticket.check());
     load.url = served.url;
-    QV_CO_TRY(session->send(std::move(load)));
+    QV_CO_TRY(session->load(std::move(load)));
     co_return conversion.check(*state);
 }
 

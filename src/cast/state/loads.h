@@ -1,5 +1,5 @@
-// Putting something on the connected Chromecast receiver. A load is done once the session has it; what the
-// receiver makes of it shows in the session's status.
+// Putting something on the connected Chromecast receiver. A load is done once the session has it; from
+// then on the session's status shows what the receiver makes of it.
 //
 // Each takes a ticket of `CastState::loads`. They fail with "not connected", "bad device ip", "superseded",
 // "session ended", or the words of the item or of the server.

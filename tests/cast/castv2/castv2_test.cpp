@@ -117,7 +117,8 @@ TEST_F(CastSender, ControlsTheMediaAndSaysGoodbye) {
 
 TEST_F(CastSender, TakesNoNewsOfTheOldFilmForTheAnswerToALoad) {
     play();
-    protocol.on_command(Load{.url = "next"}, now);
+    protocol.on_command(Load{.url = "next", .position = 5}, now);
+    EXPECT_EQ(status->get().position_now(now), 5);
     hear_media(0, 7, R"("playerState":"PLAYING")");
     hear_media(2, 7, R"("playerState":"PAUSED")");
     hear_media(0, 8, R"("playerState":"IDLE")");
