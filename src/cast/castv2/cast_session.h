@@ -10,9 +10,9 @@
 
 namespace qv::cast {
 
-// Ends on Stop, when no sender of commands is left, when the launch fails, and when the receiver closes,
-// falls silent or takes no more. It never reconnects. All that it learns, failures included, goes into the
-// status.
+// Ends on Stop, when no sender of commands is left, when the launch fails, when somebody else takes the
+// receiver, and when that closes, falls silent or takes no more. It never reconnects. All that it learns,
+// failures included, goes into the status.
 net::Task<> run_cast_session(std::string ip, std::uint16_t port, SharedStatus status,
                              net::Receiver<CastCommand> commands);
 

@@ -126,6 +126,16 @@ void SenderProtocol::on_media_status(const Json& payload, Time now) {
             return;
         }
     }
+    const std::string_view content = member_text(member(entry, "media"), "contentId");
+    if (pending_load_) {
+        loaded_content_ = content;
+    } else if (!loaded_content_.empty() && !content.empty() && content != loaded_content_ &&
+               session_id != media_session_id_) {
+        // Its position is no news of the viewer's film, and a STOP from here would end it.
+        set_state("stopped");
+        ended_ = true;
+        return;
+    }
     if (session_id) media_session_id_ = session_id;
     pending_load_.reset();
     status_->with([&](CastStatus& status) {

@@ -130,6 +130,20 @@ TEST_F(CastSender, TakesNoNewsOfTheOldFilmForTheAnswerToALoad) {
     EXPECT_EQ(state(), "ended/load_failed");
 }
 
+TEST_F(CastSender, LeavesTheReceiverToWhoeverLoadsAnotherFilm) {
+    launch();
+    protocol.on_command(Load{.url = "u"}, now);
+    hear_media(2, 7, R"("playerState":"PLAYING","currentTime":10,"media":{"contentId":"U"})");
+    hear_media(0, 8, R"("playerState":"PLAYING","currentTime":20,"media":{"contentId":"U"})");
+    EXPECT_EQ(state(), "playing/");
+    sent();
+    hear_media(0, 9, R"("playerState":"PLAYING","currentTime":5,"media":{"contentId":"theirs"})");
+    EXPECT_EQ(state(), "stopped/");
+    EXPECT_EQ(status->get().position_now(now), 20);
+    EXPECT_TRUE(protocol.has_ended());
+    EXPECT_THAT(sent(), IsEmpty());
+}
+
 TEST_F(CastSender, GivesUpOnAnUnansweredLoadAndOnSilence) {
     launch();
     protocol.on_command(Load(), now);
