@@ -29,7 +29,7 @@ TEST_F(RendererStatus, TheEndIsJudgedByTheLastPositionWhilePlaying) {
 }
 
 TEST_F(RendererStatus, TheFilmBeforeDoesNotShowThroughALoad) {
-    status.begin_load(30, 0);
+    status.begin_load("u", 30, 0);
     EXPECT_EQ(poll("PLAYING", 99, 100), "loading");
     const Poll late{status.revision, {"PLAYING"}, {99, 100}};
     status.accept_load(false);
@@ -41,6 +41,23 @@ TEST_F(RendererStatus, TheFilmBeforeDoesNotShowThroughALoad) {
     EXPECT_EQ(poll("STOPPED"), "error");
     EXPECT_EQ(poll("PLAYING"), "playing");
     EXPECT_FALSE(status.error);
+}
+
+TEST_F(RendererStatus, AFilmThatSomebodyElseLoadsStopsOurs) {
+    const auto plays = [&](std::string url, double position) {
+        status.apply({status.revision, {"PLAYING"}, {position, 100, std::move(url)}, start});
+        return status.state;
+    };
+    status.begin_load("ours", 0, 0);
+    status.accept_load(true);
+    EXPECT_EQ(plays("proxy of its own", 1), "playing");
+    EXPECT_EQ(plays("ours", 40), "playing");
+    EXPECT_EQ(plays("", 41), "playing");
+    EXPECT_EQ(plays("theirs", 5), "stopped");
+    EXPECT_EQ(status.position, 41);
+    EXPECT_TRUE(status.is_taken_over);
+    status.begin_load("ours", 41, 0);
+    EXPECT_FALSE(status.is_taken_over);
 }
 
 TEST_F(RendererStatus, AnUnreachableRendererRecovers) {

@@ -38,7 +38,8 @@ Task<Result<TransportInfo>> ask_transport(DeviceClient client, SoapAction action
 Task<Result<PositionInfo>> ask_position(DeviceClient client, SoapAction action) {
     QV_CO_TRY(const SoapAnswer answer, co_await call_action(client, std::move(action)));
     const auto time = [&](std::string_view name) { return parse_upnp_time(answer.value(name).value_or("")); };
-    PositionInfo info{time("RelTime"), time("TrackDuration").value_or(0)};
+    PositionInfo info{time("RelTime"), time("TrackDuration").value_or(0),
+                      answer.value("TrackURI").value_or("")};
     if (!info.position) info.position = time("AbsTime");
     co_return info;
 }

@@ -21,6 +21,7 @@ struct TransportInfo {
 struct PositionInfo {
     std::optional<double> position;
     double duration = 0;  // 0: unknown
+    std::string url;      // of the film; "" when it does not say
 };
 
 class Renderer {

@@ -77,7 +77,7 @@ Task<double> DlnaState::stop_renderer(std::shared_ptr<Slot> slot, SharedSession 
         return sessions.connection &&
                sessions.connection->session->device.control_url == ended->device.control_url;
     });
-    if (!is_loaded_anew) {
+    if (!is_loaded_anew && !ended->status.get().is_taken_over) {
         // It may be switched off.
         static_cast<void>(co_await net::with_timeout(stop_timeout, ended->renderer.stop()));
     }

@@ -165,7 +165,7 @@ Task<Result<>> load_on_renderer(SharedSession session, LoadTicket ticket, MediaR
                                 double position) {
     QV_CO_TRY(ticket.check());
     position = valid_position(position);
-    session->status.with([&](DlnaStatus& status) { status.begin_load(position, media.duration); });
+    session->status.with([&](DlnaStatus& status) { status.begin_load(media.url, position, media.duration); });
     const auto has_played = co_await send_load(session, ticket, std::move(media), position);
     if (has_played) {
         session->status.with([&](DlnaStatus& status) { status.accept_load(*has_played); });

@@ -23,8 +23,10 @@ void DlnaStatus::set_state(std::string next) {
     if (state == "error") error = "load_failed";
 }
 
-void DlnaStatus::begin_load(double start, double known_duration) {
+void DlnaStatus::begin_load(std::string url, double start, double known_duration) {
     set_state("loading");
+    loaded_url = std::move(url);
+    names_loaded_url = is_taken_over = false;
     note_seek(start);
     duration = known_duration;
     awaits_first_play = true;
@@ -66,8 +68,16 @@ void DlnaStatus::apply(const Poll& poll) {
     if (state != "loading") apply_transport(poll);
 }
 
+bool DlnaStatus::shows_another_film(const std::string& url) {
+    if (url.empty() || loaded_url.empty()) return false;
+    names_loaded_url = names_loaded_url || url == loaded_url;
+    return names_loaded_url && url != loaded_url;
+}
+
 void DlnaStatus::apply_transport(const Poll& poll) {
     const std::string& reported = poll.transport.state;
+    is_taken_over = shows_another_film(poll.position.url);
+    if (is_taken_over) return set_state("stopped");
     if (poll.transport.failed) return set_state("error");
     if (is_one_of(reported, "PLAYING", "PAUSED_PLAYBACK", "PAUSED_RECORDING")) {
         set_state(reported == "PLAYING" ? "playing" : "paused");

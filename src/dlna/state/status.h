@@ -32,10 +32,13 @@ struct DlnaStatus {
 
     std::uint64_t revision = 0;
     bool awaits_first_play = false;  // STOPPED is not yet the end
-    unsigned unanswered_polls = 0;   // in a row
+    std::string loaded_url;
+    bool names_loaded_url = false;  // only then does another address tell of another film
+    bool is_taken_over = false;     // it plays what somebody else has loaded
+    unsigned unanswered_polls = 0;  // in a row
 
     // While the state is "loading", polls tell nothing about playback: they may show the film before.
-    void begin_load(double start, double known_duration);
+    void begin_load(std::string url, double start, double known_duration);
     void accept_load(bool has_played);
     void fail_load();
     void abandon_load();
@@ -50,6 +53,7 @@ struct DlnaStatus {
 private:
     void set_state(std::string next);
     void apply_transport(const Poll& poll);
+    bool shows_another_film(const std::string& url);
 };
 
 }  // namespace qv::dlna
