@@ -210,6 +210,22 @@ TEST_F(Casting, AReceiverThatMisbehavesEndsItsSessionAndTheLogKeepsTheIdSecret) 
     EXPECT_THAT(receiver.diary("LOAD").back(), testing::Not(testing::ContainsRegex("Secret|film")));
 }
 
+TEST_F(Casting, AReceiverBehindARouterIsToldTheAddressThatItCanReach) {
+    RUN_IN_OWN_NETWORK();
+    test::configure_network(
+        "ip link add bridge0 type bridge; ip addr add 172.17.0.1/16 dev bridge0; ip link set bridge0 up");
+    const test::CastReceiver receiver;
+    receiver.host.configure(
+        "ip addr add 10.9.9.9/32 dev lo; nft 'add table ip t;"
+        "add chain ip t in { type nat hook prerouting priority -100; };"
+        "add rule ip t in ip daddr 10.9.9.9 dnat to 192.168.77.2'");
+    test::configure_network("ip route add 10.9.9.0/24 via 192.168.77.2");
+    make_film("1");
+    check(R"(
+        device.ip = "10.9.9.9";
+        await played(() => ask("castLoad", film, 0, null, false)))");
+}
+
 TEST_F(Casting, ATorrentIsCastWhileItDownloads) {
     RUN_IN_OWN_NETWORK();
     const test::CastReceiver receiver;

@@ -6,6 +6,7 @@
 
 #include "base/big_endian.h"
 #include "base/text.h"
+#include "net/udp.h"
 #include "platform/log.h"
 #include "platform/network_interfaces.h"
 
@@ -64,7 +65,10 @@ std::optional<IpAddress> local_address_toward(const IpAddress& device,
     if (networks.empty()) return std::nullopt;
     const auto shared =
         std::ranges::find_if(networks, [&](const LocalNetwork& network) { return network.holds(device); });
-    return shared != networks.end() ? shared->address : networks.front().address;
+    if (shared != networks.end()) return shared->address;
+    const auto source = net::source_address_toward(device);
+    const bool is_listed = source && std::ranges::count(networks, *source, &LocalNetwork::address) > 0;
+    return is_listed ? *source : networks.front().address;
 }
 
 std::vector<IpAddress> parse_receiver_hints(std::span<const std::string> hints) {

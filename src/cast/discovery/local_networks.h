@@ -22,8 +22,8 @@ struct LocalNetwork {
 // Those of the interfaces that are up now, in the system's order, without loopback and link-local ones.
 std::vector<LocalNetwork> local_networks();
 
-// The address under which a device can reach this machine: that in its network, else the first. A loopback
-// address is its own answer.
+// The address under which a device can reach this machine: that in its network, else that of the route to it,
+// else the first. A loopback address is its own answer.
 std::optional<IpAddress> local_address_toward(const IpAddress& device,
                                               std::span<const LocalNetwork> networks);
 
