@@ -40,9 +40,9 @@ bool torrent_may_be_private(std::string_view source, const std::filesystem::path
 
 bool may_be_private(std::string_view source, const std::filesystem::path& torrents_folder) {
     const bool is_torrent = media::classify_media_source(source) == media::MediaSourceKind::torrent;
-    // The title that mpv reports for a list is that of a film in it.
+    // The title that mpv reports for a list is that of a film in it, and the interface may keep it.
     return media::may_play_private_media(source) ||
-           media::may_list_private_media(source, media::private_media()) ||
+           media::may_lead_to_private_media(source, media::private_media()) ||
            (is_torrent && torrent_may_be_private(source, torrents_folder));
 }
 

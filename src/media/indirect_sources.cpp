@@ -6,6 +6,7 @@
 
 #include "platform/files.h"
 #include "platform/open_file.h"
+#include "src/media/linked_chapters.h"
 #include "src/media/media_source.h"
 #include "src/media/wrapped_sources.h"
 
@@ -40,6 +41,14 @@ bool is_list_file(const std::filesystem::path& file) {
     std::array<std::uint8_t, 1024> head{};
     const std::size_t count = opened->read_at(0, head).value_or(0);
     return count > 0 && std::ranges::count(std::span(head).first(count), 0) == 0;
+}
+
+bool is_indirect_file(const std::filesystem::path& file) {
+    if (is_list_file(file)) return true;
+    const auto opened = platform::File::open(file, platform::OpenFor::reading);
+    return opened && has_linked_chapters([&](std::uint64_t offset, std::span<std::uint8_t> buffer) {
+               return opened->read_at(offset, buffer).value_or(0);
+           });
 }
 
 }  // namespace qv::media

@@ -154,6 +154,15 @@ bool holds_for_any_part(std::string_view source, const PrivateMediaList& list, c
     return parts ? std::ranges::any_of(*parts, rule) : names_anything(list);
 }
 
+// Asks about the files that the source and its parts name. `if_silent` answers for a disk that does not.
+bool holds_for_any_file(std::string_view source, const PrivateMediaList& list, bool (*rule)(const fs::path&),
+                        bool if_silent) {
+    return holds_for_any_part(source, list, [&](std::string_view part) {
+        const auto real = real_path_of_source(part);
+        return real && real_paths().check(*real, rule).value_or(if_silent);
+    });
+}
+
 }  // namespace
 
 bool PrivateMediaList::has_allowed_folders() const { return has_entry(allowed); }
@@ -199,14 +208,16 @@ bool may_play_private_media(std::string_view source, platform::Links links) {
     // A log names many texts that are no lists: subtitles, settings, scripts.
     const bool was_opened =
         noted_sources().with([&](const NotedSources& noted) { return noted.opened.contains(source); });
-    return was_opened && links == platform::Links::follow && may_list_private_media(source, *list);
+    return was_opened && links == platform::Links::follow && may_lead_to_private_media(source, *list);
 }
 
 bool may_list_private_media(std::string_view source, const PrivateMediaList& list, SilentFile silent) {
-    return names_anything(list) && holds_for_any_part(source, list, [&](std::string_view part) {
-               const auto real = real_path_of_source(part);
-               return real && real_paths().check(*real, is_list_file).value_or(silent == SilentFile::is_list);
-           });
+    return names_anything(list) &&
+           holds_for_any_file(source, list, is_list_file, silent == SilentFile::is_list);
+}
+
+bool may_lead_to_private_media(std::string_view source, const PrivateMediaList& list) {
+    return names_anything(list) && holds_for_any_file(source, list, is_indirect_file, true);
 }
 
 bool lies_outside_allowed_folders(std::string_view path, const PrivateMediaList& list) {

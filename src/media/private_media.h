@@ -43,7 +43,7 @@ bool was_noted_as_indirect(std::string_view source);
 bool may_have_opened_private_media();
 
 // Whether mpv may have shown or logged something private for the source: it is private, was noted as
-// indirect, or was opened and is a list, even one that did not load. Blocks on the disk.
+// indirect, or was opened and may lead to private media, even if it did not load. Blocks on the disk.
 bool may_play_private_media(std::string_view source, platform::Links links = platform::Links::follow);
 
 // Whether the source is a list of other files, or wraps one, while `list` names anything. Waits for the disk
@@ -51,6 +51,9 @@ bool may_play_private_media(std::string_view source, platform::Links links = pla
 enum class SilentFile { is_list, is_no_list };
 bool may_list_private_media(std::string_view source, const PrivateMediaList& list,
                             SilentFile silent = SilentFile::is_list);
+
+// The same for what mpv would show and tell of the source: it also follows the chapters of a film to others.
+bool may_lead_to_private_media(std::string_view source, const PrivateMediaList& list);
 
 // The rule behind is_private_media, on texts alone: it sees through "..", "//", "file:" and wrappers such as
 // "lavf://" (src/media/wrapped_sources.h), not through links. Wrappers nested too deeply to see through are

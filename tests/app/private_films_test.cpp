@@ -9,6 +9,7 @@
 #include "tests/app/scripted_player.h"
 #include "tests/support/eventually.h"
 #include "tests/support/film.h"
+#include "tests/support/matroska.h"
 
 namespace qv::test {
 namespace {
@@ -170,15 +171,19 @@ TEST_F(ListsOfPrivateFilms, KeepNoPictureWhenAFolderBecomesPrivate) {
 }
 
 TEST_F(ListsOfPrivateFilms, AreNotSearchedFor) {
+    player.write("open/linked.mkv", matroska_file(linked_chapter()));
     const auto done = run(tools + R"(
         keepPrivate("secret");
-        const catalog = native("catalog"), source = `${here}/open/a.edl`;
+        const catalog = native("catalog");
         catalog.coverAllow(true);
-        console.log(await askerOf(native("subtitles"))("subsSearch", { path: source, text: "" }),
-                    await askerOf(catalog)("coverSearch", { proxy: "http://127.0.0.1:9", source, kind: "movie", query: "Night", locale: "" }));
+        const askSubtitles = askerOf(native("subtitles")), askCatalog = askerOf(catalog);
+        for (const source of [`${here}/open/a.edl`, `${here}/open/linked.mkv`]) {
+            console.log(await askSubtitles("subsSearch", { path: source, text: "Night" }),
+                        await askCatalog("coverSearch", { proxy: "http://127.0.0.1:9", source, kind: "movie", query: "Night", locale: "" }));
+        }
         ui.close();
     )");
-    EXPECT_EQ(done.output, "!private !cover_private\n") << done.errors;
+    EXPECT_EQ(done.output, "!private !cover_private\n!private !cover_private\n") << done.errors;
 }
 
 TEST_F(ListsOfPrivateFilms, LeaveNoNameWhenTheyDoNotLoad) {
