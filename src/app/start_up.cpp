@@ -184,6 +184,7 @@ void window_setup_hook(Running& running, host::Window& window) {
     home::log_start_mark(
         fmt::format("setup: the window's handle, visible {}", window.window().state().visible));
     home::discard_unmasked_mpv_log();  // not earlier: a launch that is handed over leaves the log alone
+    running.subsystems.media->screen_frame.sweep_poster_frame_files();  // a crash leaves the last one
     running.subsystems.casting->open_cache_in_background();
     system::start_file_type_registration_thread();
     if (running.storage) running.guest_server = serve_guests();
@@ -203,6 +204,7 @@ void run_exit_cleanup(Running& running, Result<host::End>& end) {
     if (closed && closed->clean)
         closed->clean = windows::try_destroy_mpv_core(running.subsystems.player, core_end_timeout);
     if (!closed || !closed->clean) home::seal_mpv_log();
+    running.subsystems.media->screen_frame.discard();
     if (closed) running.subsystems.updates->apply_update_at_quit();
 }
 

@@ -105,6 +105,29 @@ TEST_F(PrivateFilms, LeaveNoPosterBehindAnyProtocol) {
     expect_masked(log());
 }
 
+TEST_F(PrivateFilms, LeaveNoScreenshotThatWasToBecomeAPoster) {
+    make_tagged_film("secret/Night.mkv", "title=A Night");
+    const std::string take_screenshot = start_core + R"(
+        keepPrivate("secret");
+        await play(`${here}/secret/Night.mkv`);
+        const screenshot = mpv.posterFramePath();
+        mpv.command("screenshot-to-file", [screenshot, "video"]);
+        await mpv.posterFrameReady();
+        console.log(screenshot);
+    )";
+    const auto done = run(take_screenshot + "ui.close();");
+    EXPECT_THAT(done.output, HasSubstr("/poster-frame-"));
+    EXPECT_FALSE(fs::exists(done.output.substr(0, done.output.find('\n'))));
+
+    auto started = start(command(take_screenshot));
+    const fs::path screenshot = started.output.next_line().value_or("");
+    started.process.kill();
+    started.process.wait();
+    EXPECT_TRUE(fs::exists(screenshot));
+    run("ui.close();");
+    EXPECT_FALSE(fs::exists(screenshot));
+}
+
 // Files that are not private themselves, and name a film that is.
 struct ListsOfPrivateFilms : PrivateFilms {
     ListsOfPrivateFilms() {
