@@ -251,7 +251,7 @@ Result<std::vector<FolderEntry>> list_folder(const fs::path& path, std::uint64_t
         struct stat status {};
         if (::fstatat(::dirfd(folder.get()), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0) {
             entries.push_back({path / name, file_info_from(status)});
-        } else {
+        } else if (errno != ENOENT) {  // otherwise it has gone since
             entries.push_back({path / name, fail_system(errno)});
         }
     }
