@@ -25,6 +25,14 @@ TEST_F(OddFiles, APathWithANulNamesNoFile) {
     EXPECT_TRUE(player.has("film.mkv"));
 }
 
+TEST_F(OddFiles, ALinkGoesToTheTrashWithoutItsFilm) {
+    player.write("film.mkv", "");
+    fs::create_symlink("film.mkv", player.folder / "link.mkv");
+    const auto done = run("await mpv.trashFile(here + '/link.mkv'); ui.close();");
+    EXPECT_FALSE(fs::is_symlink(player.folder / "link.mkv")) << done.errors;
+    EXPECT_TRUE(player.has("film.mkv"));
+}
+
 TEST_F(OddFiles, AChangedMpvConfKeepsItsPermissions) {
     const fs::perms own = fs::perms::owner_read | fs::perms::owner_write;
     player.write("data/config/mpv.conf", "volume=50\n");

@@ -59,7 +59,7 @@ Result<> trash_file(media::MediaServices& media, const std::string& path) {
     media.storyboard.stop(path);
     media.forget_cached_thumbs_and_fingerprints(path);
     if (!fs::path(path).is_absolute()) return fail("not an absolute path");
-    QV_TRY(const auto info, platform::file_info(path, platform::Links::keep));
+    QV_TRY(const auto info, platform::file_info(path));
     if (info.kind != platform::FileKind::file) return fail("not a file");
     const auto moved = platform::move_to_trash(path);
     if (moved) return {};
