@@ -48,15 +48,17 @@ struct Name {
     int rank;  // lower is better
 };
 
-// Reads the family name in one record of the table "name".
-std::optional<Name> family_name(ByteView table, std::size_t record, std::size_t strings) {
+// Reads the family name in one record of the table "name", unless it is longer than `left`, the bytes that
+// may still be decoded: in a hostile font all records name the same long string.
+std::optional<Name> family_name(ByteView table, std::size_t record, std::size_t strings, std::size_t& left) {
     const std::size_t platform = number_at(table, record, 2);
     const std::size_t encoding = number_at(table, record + 2, 2);
     const std::size_t language = number_at(table, record + 4, 2);
     const std::size_t kind = number_at(table, record + 6, 2);
     const std::size_t length = number_at(table, record + 8, 2);
     const std::size_t begin = strings + number_at(table, record + 10, 2);
-    if (kind != 1 || begin + length > table.size()) return std::nullopt;
+    if (kind != 1 || begin + length > table.size() || length > left) return std::nullopt;
+    left -= length;
     const ByteView bytes = table.subspan(begin, length);
 
     std::optional<std::string> text;
@@ -89,9 +91,10 @@ std::optional<std::string> best_family_name(ByteView table) {
     if (table.size() < 6) return std::nullopt;
     const std::size_t records = number_at(table, 2, 2);
     const std::size_t strings = number_at(table, 4, 2);
+    std::size_t left = longest_name_table;
     std::optional<Name> best;
     for (std::size_t i = 0; i < records && 6 + 12 * (i + 1) <= table.size(); ++i) {
-        auto name = family_name(table, 6 + 12 * i, strings);
+        auto name = family_name(table, 6 + 12 * i, strings, left);
         if (name && (!best || name->rank < best->rank)) best = std::move(name);
     }
     if (!best) return std::nullopt;
