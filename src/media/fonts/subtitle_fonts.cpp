@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <utility>
 
@@ -20,6 +21,20 @@ namespace qv::media {
 namespace {
 
 namespace fs = std::filesystem;
+
+constexpr std::string_view copy_extension = ".part";
+constexpr std::chrono::hours abandoned_after{1};
+
+// A crash may leave a copy half written, and mpv would take it for a font.
+void remove_abandoned_copies(const fs::path& folder) {
+    const auto now = std::chrono::system_clock::now();
+    for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
+        if (entry.path.extension() == copy_extension && entry.is(platform::FileKind::file) &&
+            entry.info->modified < now - abandoned_after) {
+            static_cast<void>(platform::remove_file(entry.path));  // the next call tries again
+        }
+    }
+}
 
 std::vector<std::string> families_of(const fs::path& file) {
     const auto font = platform::File::open(file, platform::OpenFor::reading);
@@ -78,7 +93,8 @@ Result<> install(const platform::File& font, std::uint64_t size, const fs::path&
         return fail(fmt::format("cannot install custom font: {} is in the way", path_text(target)));
     }
     static std::atomic<std::uint32_t> counter = 0;
-    const fs::path copy = target.parent_path() / fmt::format("{}-{}.part", platform::process_id(), counter++);
+    const fs::path copy =
+        target.parent_path() / fmt::format("{}-{}{}", platform::process_id(), counter++, copy_extension);
     QV_TRY(copy_font(font, size, copy));
     auto named = publish(copy, target);
     static_cast<void>(platform::remove_file(copy));  // it has gone already when it was renamed
@@ -92,6 +108,7 @@ fs::path subtitle_fonts_path() { return home::resolve_data_dir() / "subtitle-fon
 Result<fs::path> subtitle_fonts_dir() {
     fs::path folder = subtitle_fonts_path();
     QV_TRY(with_context(platform::create_folders(folder), "cannot create custom font directory"));
+    remove_abandoned_copies(folder);
     return folder;
 }
 

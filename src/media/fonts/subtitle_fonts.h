@@ -29,7 +29,7 @@ struct SubtitleFont {
 // The folder, which may not exist. Does not touch the disk.
 std::filesystem::path subtitle_fonts_path();
 
-// The same, made when it is missing.
+// The same, made when it is missing, and without the copies that a crash has left unfinished.
 Result<std::filesystem::path> subtitle_fonts_dir();
 
 // A plain file name that ends in ".ttf", ".otf", ".ttc" or ".otc".

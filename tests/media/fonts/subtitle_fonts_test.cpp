@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <string>
 
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/open_file.h"
 #include "src/media/fonts/font_names.h"
@@ -92,6 +94,33 @@ TEST_F(SubtitleFonts, HaveTheBestOfTheirNames) {
     EXPECT_EQ(families("ttcf" + number(0, 4) + number(3, 4) + number(24, 4) + number(24 + one.size(), 4) +
                        number(24, 4) + one + two),
               (Names{"Engl", "engl"}));
+}
+
+TEST_F(SubtitleFonts, AreReadInTimeWhenAllTheirNamesAreOneLongString) {
+    constexpr std::size_t fonts = 64;
+    constexpr std::size_t records = 65535;
+    constexpr std::size_t longest = 65534;
+    std::string table = number(0, 2) + number(records, 2) + number(6, 2);
+    for (std::size_t i = 0; i < records; ++i)
+        table += number(3, 2) + number(0, 2) + number(0x0409, 2) + number(1, 2) + number(longest, 2) +
+                 number(0, 2);
+    const std::size_t font_at = 12 + 4 * fonts;
+    std::string file = "ttcf" + number(0, 4) + number(fonts, 4);
+    for (std::size_t i = 0; i < fonts; ++i) file += number(font_at, 4);
+    file += number(0x10000, 4) + number(1, 2) + std::string(6, '\0') + "name" + number(0, 4) +
+            number(font_at + 28, 4) + number(table.size(), 4) + table;
+    const double began = platform::now_ms();
+    EXPECT_EQ(families(file).size(), 1u);
+    EXPECT_LT(platform::now_ms() - began, 20'000);
+}
+
+TEST_F(SubtitleFonts, ThatWereHalfCopiedInACrashAreCleared) {
+    const fs::path old = write("subtitle-fonts/1-0.part", "half a font");
+    const fs::path recent = write("subtitle-fonts/2-0.part", "half a font");
+    fs::last_write_time(old, fs::file_time_type::clock::now() - std::chrono::hours(2));
+    EXPECT_TRUE(subtitle_fonts_dir());
+    EXPECT_FALSE(fs::exists(old));
+    EXPECT_TRUE(fs::exists(recent));
 }
 
 TEST_F(SubtitleFonts, AreAddedListedAndRemoved) {
