@@ -3,7 +3,6 @@
 //     put_on_clipboard({{"image/png", png}, {"text/plain", "a picture"}});
 #pragma once
 
-#include <chrono>
 #include <string>
 #include <vector>
 
@@ -20,10 +19,5 @@ struct ClipboardForm {
 // Replaces everything on the clipboard by one thing in several forms, of which other programs take the one
 // that they know. It stays in memory until somebody puts something else there. Any thread.
 Result<> put_on_clipboard(std::vector<ClipboardForm> forms);
-
-// Lets what is still there outlive this process, where the desktop has a clipboard manager (the
-// freedesktop.org specification ClipboardManager). To be called at the end; waits until the manager has a
-// copy.
-void leave_clipboard_to_desktop(std::chrono::milliseconds timeout);
 
 }  // namespace qv::platform

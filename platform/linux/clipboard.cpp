@@ -1,14 +1,10 @@
 #include "platform/clipboard.h"
 
 #include <algorithm>
-#include <atomic>
-#include <future>
 #include <map>
-#include <memory>
 #include <utility>
 
 #include "platform/linux/x11.h"
-#include "platform/locked.h"
 #include "platform/threads.h"
 
 namespace qv::platform {
@@ -23,12 +19,11 @@ constexpr std::size_t largest_piece = 128 * 1024;
 // Owns the clipboard and hands its content to whoever asks, until somebody else owns it.
 class Owner {
 public:
-    static Result<std::shared_ptr<Owner>> make(std::vector<ClipboardForm> forms) {
+    static Result<std::unique_ptr<Owner>> make(std::vector<ClipboardForm> forms) {
         Connection connection(::xcb_connect(nullptr, nullptr));
         if (::xcb_connection_has_error(connection.get()) != 0) return fail("there is no display");
-        std::shared_ptr<Owner> owner(new Owner(std::move(connection), std::move(forms)));
-        if (owner->owner_of(owner->clipboard_) != owner->window_)
-            return fail("the desktop keeps the clipboard to itself");
+        std::unique_ptr<Owner> owner(new Owner(std::move(connection), std::move(forms)));
+        if (!owner->owns()) return fail("the desktop keeps the clipboard to itself");
         return owner;
     }
 
@@ -37,27 +32,10 @@ public:
             switch (type_of(*event)) {
                 case XCB_SELECTION_REQUEST: answer(as<xcb_selection_request_event_t>(*event)); break;
                 case XCB_PROPERTY_NOTIFY: go_on(as<xcb_property_notify_event_t>(*event)); break;
-                case XCB_SELECTION_NOTIFY:
-                    if (as<xcb_selection_notify_event_t>(*event).selection == manager_) return;
-                    break;
-                case XCB_SELECTION_CLEAR:
-                    if (!is_leaving_) return;
-                    break;  // the manager owns the clipboard, but does not have everything yet
+                case XCB_SELECTION_CLEAR: return;
                 default: break;
             }
         }
-    }
-
-    // Any thread. The manager asks for every form and then answers, which ends serve(). False when there is
-    // none.
-    bool leave_to_manager() {
-        if (owner_of(manager_) == XCB_NONE) return false;
-        is_leaving_ = true;
-        const xcb_atom_t save = atom("SAVE_TARGETS");
-        set_property(display(), window_, save, XCB_ATOM_ATOM, types_);
-        ::xcb_convert_selection(display(), window_, manager_, save, save, XCB_CURRENT_TIME);
-        ::xcb_flush(display());
-        return true;
     }
 
 private:
@@ -66,9 +44,7 @@ private:
           forms_(std::move(forms)),
           window_(::xcb_generate_id(display())),
           clipboard_(atom("CLIPBOARD")),
-          manager_(atom("CLIPBOARD_MANAGER")),
           targets_(atom("TARGETS")),
-          multiple_(atom("MULTIPLE")),
           in_pieces_(atom("INCR")) {
         for (const ClipboardForm& form : forms_) types_.push_back(atom(form.type));
         const xcb_screen_t* screen = ::xcb_setup_roots_iterator(::xcb_get_setup(display())).data;
@@ -86,11 +62,11 @@ private:
         return reply ? reply->atom : xcb_atom_t{XCB_ATOM_NONE};
     }
 
-    xcb_window_t owner_of(xcb_atom_t selection) const {
-        const auto cookie = ::xcb_get_selection_owner(display(), selection);
+    bool owns() const {
+        const auto cookie = ::xcb_get_selection_owner(display(), clipboard_);
         const Reply<xcb_get_selection_owner_reply_t> reply(
             ::xcb_get_selection_owner_reply(display(), cookie, nullptr));
-        return reply ? reply->owner : xcb_window_t{XCB_NONE};
+        return reply && reply->owner == window_;
     }
 
     // What is asked for comes as a property of the asking window.
@@ -110,11 +86,10 @@ private:
     bool deliver(xcb_window_t window, xcb_atom_t property, xcb_atom_t type) {
         if (type == targets_) {
             std::vector<std::uint32_t> known(types_.begin(), types_.end());
-            known.insert(known.end(), {targets_, multiple_});
+            known.push_back(targets_);
             set_property(display(), window, property, XCB_ATOM_ATOM, known);
             return true;
         }
-        if (type == multiple_) return deliver_each(window, property);
         const auto found = std::ranges::find(types_, type);
         if (found == types_.end()) return false;
         const std::string_view content =
@@ -129,17 +104,6 @@ private:
         set_property(display(), window, property, in_pieces_,
                      std::vector{static_cast<std::uint32_t>(content.size())});
         unfinished_[{window, property}] = {type, content};
-        return true;
-    }
-
-    // The property lists pairs of a type and the property that it is wanted in.
-    bool deliver_each(xcb_window_t window, xcb_atom_t property) {
-        auto wanted = read_property<std::uint32_t>(display(), window, property);
-        for (std::size_t i = 0; i + 1 < wanted.size(); i += 2) {
-            if (wanted[i] == multiple_ || !deliver(window, wanted[i + 1], wanted[i]))
-                wanted[i + 1] = XCB_NONE;
-        }
-        set_property(display(), window, property, atom("ATOM_PAIR"), wanted);
         return true;
     }
 
@@ -158,41 +122,16 @@ private:
     Connection connection_;
     std::vector<ClipboardForm> forms_;
     std::vector<xcb_atom_t> types_;  // one for each form
-    std::atomic<bool> is_leaving_ = false;
     xcb_window_t window_;
-    xcb_atom_t clipboard_, manager_, targets_, multiple_, in_pieces_;
+    xcb_atom_t clipboard_, targets_, in_pieces_;
     std::map<std::pair<xcb_window_t, xcb_atom_t>, std::pair<xcb_atom_t, std::string_view>> unfinished_;
 };
-
-// The latest owner, and the end of its thread.
-struct Serving {
-    std::weak_ptr<Owner> owner;
-    std::shared_future<void> end;
-};
-
-Locked<Serving>& latest() {
-    static auto& serving = *new Locked<Serving>;
-    return serving;
-}
 
 }  // namespace
 
 Result<> put_on_clipboard(std::vector<ClipboardForm> forms) {
     QV_TRY(auto owner, Owner::make(std::move(forms)));
-    std::promise<void> end;
-    latest().set({owner, end.get_future().share()});
-    return start_detached_thread("clipboard", [owner = std::move(owner), end = std::move(end)]() mutable {
-        owner->serve();
-        owner.reset();
-        end.set_value();
-    });
-}
-
-void leave_clipboard_to_desktop(std::chrono::milliseconds timeout) {
-    const Serving serving = latest().get();
-    bool taken = false;
-    if (const auto owner = serving.owner.lock()) taken = owner->leave_to_manager();
-    if (taken) serving.end.wait_for(timeout);
+    return start_detached_thread("clipboard", [owner = std::move(owner)] { owner->serve(); });
 }
 
 }  // namespace qv::platform

@@ -11,7 +11,6 @@
 #include "host/host.h"
 #include "host/isolate_process.h"
 #include "host/window.h"
-#include "platform/clipboard.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/heap.h"
@@ -60,7 +59,6 @@ using platform::log_line;
 constexpr auto retry_pause = 50ms;
 // Far more than a core needs on a busy machine, and well below what the next start waits for this one.
 constexpr auto core_end_timeout = 8s;
-constexpr auto clipboard_timeout = 1s;
 
 // A player that restarts itself leaves its process id: its files are free once it has ended. Whether there
 // was one.
@@ -207,7 +205,6 @@ void run_exit_cleanup(Running& running, Result<host::End>& end) {
         closed->clean = windows::try_destroy_mpv_core(running.subsystems.player, core_end_timeout);
     if (!closed || !closed->clean) home::seal_mpv_log();
     running.subsystems.media->screen_frame.discard();
-    platform::leave_clipboard_to_desktop(clipboard_timeout);
     if (closed) running.subsystems.updates->apply_update_at_quit();
 }
 
