@@ -1,6 +1,8 @@
 #include "platform/clipboard.h"
 
 #include <algorithm>
+#include <chrono>
+#include <future>
 #include <map>
 #include <utility>
 
@@ -15,8 +17,10 @@ using namespace x11;
 
 // More than this does not travel in one message.
 constexpr std::size_t largest_piece = 128 * 1024;
+constexpr auto manager_timeout = std::chrono::seconds(2);
 
-// Owns the clipboard and hands its content to whoever asks, until somebody else owns it.
+// Owns the clipboard and hands its content to whoever asks, until somebody else owns it: the next program to
+// copy something, or the desktop's clipboard manager, which keeps the content beyond the end of this program.
 class Owner {
 public:
     static Result<std::unique_ptr<Owner>> make(std::vector<ClipboardForm> forms) {
@@ -27,12 +31,24 @@ public:
         return owner;
     }
 
+    // Ready once the manager has a copy, or there is none.
+    std::future<void> saved() { return saved_.get_future(); }
+
     void serve() {
-        while (const Event event{::xcb_wait_for_event(display())}) {
+        // Without a manager the request comes back unanswered.
+        ::xcb_convert_selection(display(), window_, atom("CLIPBOARD_MANAGER"), save_targets_, save_targets_,
+                                XCB_CURRENT_TIME);
+        ::xcb_flush(display());
+        // A manager becomes the owner before it has read everything, and reports when it is done.
+        for (bool owns = true; owns || saving_ || !unfinished_.empty();) {
+            const Event event{::xcb_wait_for_event(display())};
+            if (!event) return;
             switch (type_of(*event)) {
                 case XCB_SELECTION_REQUEST: answer(as<xcb_selection_request_event_t>(*event)); break;
                 case XCB_PROPERTY_NOTIFY: go_on(as<xcb_property_notify_event_t>(*event)); break;
-                case XCB_SELECTION_CLEAR: return;
+                case XCB_SELECTION_NOTIFY: end_saving(); break;
+                case XCB_DESTROY_NOTIFY: forget(as<xcb_destroy_notify_event_t>(*event).window); break;
+                case XCB_SELECTION_CLEAR: owns = false; break;
                 default: break;
             }
         }
@@ -45,6 +61,8 @@ private:
           window_(::xcb_generate_id(display())),
           clipboard_(atom("CLIPBOARD")),
           targets_(atom("TARGETS")),
+          several_(atom("MULTIPLE")),
+          save_targets_(atom("SAVE_TARGETS")),
           in_pieces_(atom("INCR")) {
         for (const ClipboardForm& form : forms_) types_.push_back(atom(form.type));
         const xcb_screen_t* screen = ::xcb_setup_roots_iterator(::xcb_get_setup(display())).data;
@@ -86,10 +104,11 @@ private:
     bool deliver(xcb_window_t window, xcb_atom_t property, xcb_atom_t type) {
         if (type == targets_) {
             std::vector<std::uint32_t> known(types_.begin(), types_.end());
-            known.push_back(targets_);
+            known.insert(known.end(), {targets_, several_});
             set_property(display(), window, property, XCB_ATOM_ATOM, known);
             return true;
         }
+        if (type == several_) return deliver_several(window, property);
         const auto found = std::ranges::find(types_, type);
         if (found == types_.end()) return false;
         const std::string_view content =
@@ -99,12 +118,23 @@ private:
             return true;
         }
         // The asking program deletes each piece when it has read it, which asks for the next.
-        const std::uint32_t changes = XCB_EVENT_MASK_PROPERTY_CHANGE;
-        ::xcb_change_window_attributes(display(), window, XCB_CW_EVENT_MASK, &changes);
+        const std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
+        ::xcb_change_window_attributes(display(), window, XCB_CW_EVENT_MASK, &events);
         set_property(display(), window, property, in_pieces_,
                      std::vector{static_cast<std::uint32_t>(content.size())});
         unfinished_[{window, property}] = {type, content};
         return true;
+    }
+
+    // The property lists pairs of a type and the property for it. What cannot be had is struck out.
+    bool deliver_several(xcb_window_t window, xcb_atom_t property) {
+        auto list = read_property<std::uint32_t>(display(), window, property);
+        for (std::size_t at = 0; at + 1 < list.size(); at += 2) {
+            const bool known = list[at] != several_ && deliver(window, list[at + 1], list[at]);
+            if (!known) list[at + 1] = XCB_ATOM_NONE;
+        }
+        set_property(display(), window, property, atom("ATOM_PAIR"), list);
+        return !list.empty();
     }
 
     void go_on(const xcb_property_notify_event_t& change) {
@@ -119,19 +149,34 @@ private:
         if (piece.empty()) unfinished_.erase(found);
     }
 
+    void end_saving() {
+        if (std::exchange(saving_, false)) saved_.set_value();
+    }
+
+    // The reader may have been the manager.
+    void forget(xcb_window_t gone) {
+        std::erase_if(unfinished_, [gone](const auto& piece) { return piece.first.first == gone; });
+        end_saving();
+    }
+
     Connection connection_;
     std::vector<ClipboardForm> forms_;
     std::vector<xcb_atom_t> types_;  // one for each form
     xcb_window_t window_;
-    xcb_atom_t clipboard_, targets_, in_pieces_;
+    xcb_atom_t clipboard_, targets_, several_, save_targets_, in_pieces_;
     std::map<std::pair<xcb_window_t, xcb_atom_t>, std::pair<xcb_atom_t, std::string_view>> unfinished_;
+    bool saving_ = true;
+    std::promise<void> saved_;
 };
 
 }  // namespace
 
 Result<> put_on_clipboard(std::vector<ClipboardForm> forms) {
     QV_TRY(auto owner, Owner::make(std::move(forms)));
-    return start_detached_thread("clipboard", [owner = std::move(owner)] { owner->serve(); });
+    const auto saved = owner->saved();
+    QV_TRY(start_detached_thread("clipboard", [owner = std::move(owner)] { owner->serve(); }));
+    saved.wait_for(manager_timeout);  // the program may end right after
+    return {};
 }
 
 }  // namespace qv::platform
