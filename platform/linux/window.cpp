@@ -14,6 +14,7 @@ namespace {
 
 constexpr auto fullscreen_timeout = std::chrono::seconds(1);
 constexpr auto curtain_timeout = std::chrono::milliseconds(250);
+constexpr auto reframing_time = std::chrono::milliseconds(100);
 constexpr std::size_t max_asked_sizes = 64;  // the desktop never reports those that it refuses
 
 // Values from EWMH (_NET_WM_STATE, source indication), ICCCM (WM_STATE) and XDND.
@@ -287,15 +288,18 @@ void X11Window::place_changed(Rect client) {
 }
 
 void X11Window::read_frame() {
-    const auto borders =  // left, right, top, bottom
+    auto borders =  // left, right, top, bottom
         read_property<std::int32_t>(system_.connection(), id_, system_.atoms().net_frame_extents);
     if (borders.size() < 4) return;
+    // A manager that has taken its frame away may leave the property as it was.
+    if (!has_parent_) std::ranges::fill(borders, 0);
     change_state([&](WindowState& state) {
         const Rect client = state.client;
         state.frame = {client.x - borders[0], client.y - borders[2], client.width + borders[0] + borders[1],
                        client.height + borders[2] + borders[3]};
     });
-    if (const WindowState now = state(); hints_.frame == (now.frame != now.client)) frame_settled();
+    if (const WindowState now = state(); !reframing_ && hints_.frame == (now.frame != now.client))
+        frame_settled();
 }
 
 void X11Window::read_desktop_state() {
@@ -370,6 +374,12 @@ void X11Window::handle(const xcb_generic_event_t& event, bool repeated) {
             break;
         case XCB_REPARENT_NOTIFY:
             has_parent_ = as<xcb_reparent_notify_event_t>(event).parent != system_.screen().root;
+            // The window's size follows, so that it takes up as much room as before.
+            reframing_ = true;
+            after(reframing_time, [](X11Window& self) {
+                self.reframing_ = false;
+                self.read_frame();
+            });
             break;
         case XCB_MAP_NOTIFY:
         case XCB_UNMAP_NOTIFY:

@@ -149,6 +149,7 @@ private:
     std::function<void(const WindowEvent&)> receiver_;
     std::function<void()> repaint_;
     bool has_parent_ = false;  // the window manager put a frame around the window
+    bool reframing_ = false;   // it has just done so, or taken it away
     bool mapped_ = false;
     std::map<xcb_keycode_t, Key> held_keys_;
     bool shown_ = false;

@@ -200,6 +200,18 @@ TEST_F(WindowTest, LetsAWindowManagerDoItsPart) {
     EXPECT_EQ(window_->state().client.origin(), before.origin());
 }
 
+// As mutter leaves it when it takes the title bar away.
+TEST_F(WindowTest, HasNoBordersWithoutAFrameWhateverItsPropertySays) {
+    show();
+    const std::string id = std::to_string(window_->id());
+    ASSERT_EQ(
+        std::system(("xprop -f _NET_FRAME_EXTENTS 32c -set _NET_FRAME_EXTENTS 0,0,37,0 -id " + id).c_str()),
+        0);
+    by_hand("windowmove " + id + " 200 100");
+    run_until([](const WindowEvent& event) { return std::holds_alternative<Moved>(event); });
+    EXPECT_EQ(window_->state().frame, (Rect{200, 100, 640, 360}));
+}
+
 TEST_F(WindowTest, RunsWorkOfOtherThreadsOnTheLoop) {
     std::jthread other([&] {
         EXPECT_TRUE(*windows_->call([&] { return windows_->on_loop_thread(); }));
