@@ -112,6 +112,7 @@ Module MainWindow::module() {
     module.at_once("bounds", {}, [this] { return bounds_record(window_->state()); });
     module.body("frame", {"on"}, [this](bool on) { return set_frame(on); });
     module.at_once("aspect", {"ratio"}, [this](std::optional<double> ratio) { return set_aspect(ratio); });
+    module.at_once("drag", {}, [this] { window_->start_drag(platform::Edge::none); });
     module.at_once("minimise", {}, [this] { window_->minimise(); });
     module.at_once("close", {}, [this] { window_->request_close(); });
     for (const char* event : {"resize", "key", "pointer", "wheel", "fullscreen", "close"})

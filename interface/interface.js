@@ -271,6 +271,26 @@ async function toggleMiniPlayer() {
     }
 }
 
+// mpv's controller lies along the window's lower edge.
+const controllerUnit = (width, height) => Math.min(height / 720, width / 854);
+function controllerTop() {
+    const { width, height } = ui.size();
+    return height - 56 * controllerUnit(width, height);
+}
+
+const dragDistance = 4;  // pixels; a click may shake by less
+let grip = null;  // where the picture is held
+
+// As in mpv's own window, the picture is a handle to move it by. The mini player has no other.
+function dragWindow({ type, button, x, y }) {
+    if (type === "press") grip = button === "left" && !full && y < controllerTop() ? { x, y } : null;
+    if (type === "release" || type === "leave") grip = null;
+    if (!grip || Math.hypot(x - grip.x, y - grip.y) < dragDistance) return;
+    grip = null;
+    ui.drag();
+    mpv.command("keyup", [""]);  // the desktop keeps the button's release to itself
+}
+
 // --- Previews ---------------------------------------------------------------------------------------
 
 const previewWidth = 320;
@@ -285,13 +305,13 @@ let previewShown = false;
 // Where mpv's controller has its seek bar.
 function hoverAt({ x, y }) {
     const { width, height } = ui.size();
-    const unit = Math.min(height / 720, width / 854);
+    const unit = controllerUnit(width, height);
     const left = 236 * unit;
     const right = width - 408 * unit;
     if (y < height - 30 * unit || y > height || x < left || x > right) return null;
     const duration = property("duration", "double");
     if (!duration || !property("video-params/w")) return null;
-    return { time: (duration * (x - left)) / (right - left), x, bottom: height - 56 * unit - 2 * previewMargin };
+    return { time: (duration * (x - left)) / (right - left), x, bottom: controllerTop() - 2 * previewMargin };
 }
 
 // Width by height, as it is shown. With a graphics card a film is turned only after these parameters.
@@ -424,6 +444,7 @@ if (start()) {
     ui.on("key", handOnKey);
     ui.on("pointer", handOnPointer);
     ui.on("pointer", followPointer);
+    ui.on("pointer", dragWindow);
     mpv.on("preview", onPreview);
     ui.on("wheel", handOnWheel);
     fillWindow(ui.size());

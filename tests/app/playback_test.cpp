@@ -160,7 +160,7 @@ TEST_F(Playback, ReleasesHeldKeysWhenTheFocusLeaves) {
     EXPECT_EQ(running->output.next_line(), "9 false");
 }
 
-TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToTheMiniPlayer) {
+TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToAMiniPlayerThatCanBeMoved) {
     player.write("openbox.xml", R"(<openbox_config xmlns="http://openbox.org/3.4/rc"><keyboard>
         <keybind key="F11"><action name="ToggleFullscreen"/></keybind></keyboard></openbox_config>)");
     const auto desktop =
@@ -174,25 +174,31 @@ TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToTheMiniPla
     // Sought once: a search fails when a window goes meanwhile, as the curtain of a fullscreen change does.
     const std::string window =
         std::to_string(std::stoul(shell("xdotool search --sync --onlyvisible --name Quorvane")));
-    const auto has_size = [&](const char* size) {
-        return shell("xdotool getwindowgeometry " + window).contains(size);
+    const auto has = [&](const char* place_or_size) {
+        return shell("xdotool getwindowgeometry " + window).contains(place_or_size);
     };
     shell("xdotool windowactivate --sync " + window + " key F11");
     EXPECT_TRUE(eventually([&] { return mpv.property("fullscreen") == Json(true); }));
     shell("xdotool key Escape");
-    EXPECT_TRUE(eventually([&] { return has_size("1280x720"); }));
+    EXPECT_TRUE(eventually([&] { return has("1280x720"); }));
 
     // The key is passed over while the window still changes.
     const auto ctrl_m_leads_to = [&](const char* size) {
         shell("xdotool key ctrl+m");
-        return eventually([&] { return has_size(size); }, std::chrono::seconds(5));
+        return eventually([&] { return has(size); }, std::chrono::seconds(5));
     };
     EXPECT_TRUE(eventually([&] { return ctrl_m_leads_to("480x270"); }));
+    shell("xdotool mousemove 1600 900 mousedown 1");
+    EXPECT_TRUE(eventually([&] {
+        shell("xdotool mousemove_relative -- 0 -2");
+        return !has("1424,794");
+    }));
+    shell("xdotool mouseup 1");
     // No morph begins during a drag, and the way back is not forgotten over it.
     shell("xdotool mousemove 1426 900 mousedown 1");
     EXPECT_TRUE(eventually([&] {
         shell("xdotool mousemove_relative -- -2 0");
-        return !has_size("480x270");
+        return !has("480x270");
     }));
     shell("xdotool key ctrl+m sleep 0.5 mouseup 1");
     EXPECT_TRUE(eventually([&] { return ctrl_m_leads_to("1280x720"); }));
