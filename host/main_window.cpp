@@ -109,6 +109,7 @@ Module MainWindow::module() {
         return size_record(state.client.size(), state.scale);
     });
     module.body("fullscreen", {"on"}, [this](bool on) { return set_fullscreen(on); });
+    module.body("maximise", {"on"}, [this](bool on) { return set_maximised(on); });
     module.at_once("bounds", {}, [this] { return bounds_record(window_->state()); });
     module.body("frame", {"on"}, [this](bool on) { return set_frame(on); });
     module.at_once("aspect", {"ratio"}, [this](std::optional<double> ratio) { return set_aspect(ratio); });
@@ -154,13 +155,14 @@ void MainWindow::end() { system_->quit(); }
 void MainWindow::handle(const platform::WindowEvent& event) {
     if (std::holds_alternative<platform::CloseRequested>(event)) return end();
     const bool passes = !filter_ || filter_->pass(event);  // this thread alone changes the filter
-    if (std::holds_alternative<platform::StateChanged>(event)) {
-        report_fullscreen();
+    if (std::holds_alternative<platform::StateChanged>(event)) report_fullscreen();
+    const bool resized = std::holds_alternative<platform::Resized>(event);
+    if (resized || std::holds_alternative<platform::StateChanged>(event)) {
         const std::scoped_lock lock(mutex_);
         state_changed_.notify_all();
     }
-    if (std::holds_alternative<platform::Resized>(event)) place_filling_layer();
-    if (std::holds_alternative<platform::Moved>(event) || std::holds_alternative<platform::Resized>(event)) {
+    if (resized) place_filling_layer();
+    if (resized || std::holds_alternative<platform::Moved>(event)) {
         report_display();
     }
     if (passes) std::visit(ScriptEvents{}, event);
@@ -204,6 +206,18 @@ Result<> MainWindow::set_fullscreen(bool on) {
     window_->set_fullscreen(on);
     if (wait_for_state([on](const auto& state) { return state.fullscreen == on; })) return {};
     return fail(on ? "the desktop refuses fullscreen" : "the desktop keeps the window fullscreen");
+}
+
+// Ends when the size has followed, too, so that whoever asks for a size next is not overtaken.
+Result<> MainWindow::set_maximised(bool on) {
+    const platform::WindowState before = window_->state();
+    if (before.maximised == on) return {};
+    window_->set_maximised(on);
+    if (wait_for_state([&](const auto& state) {
+            return state.maximised == on && state.client.size() != before.client.size();
+        }))
+        return {};
+    return fail(on ? "the desktop does not maximise the window" : "the desktop keeps the window maximised");
 }
 
 Result<> MainWindow::set_frame(bool on) {

@@ -62,6 +62,7 @@ private:
     void place_filling_layer();
     void report_fullscreen();
     Result<> set_fullscreen(bool on);
+    Result<> set_maximised(bool on);
     Result<> set_frame(bool on);
     Result<> set_aspect(std::optional<double> aspect);
     bool wait_for_state(const std::function<bool(const platform::WindowState&)>& reached);

@@ -256,14 +256,18 @@ async function toggleMiniPlayer() {
     changesRole = true;
     try {
         if (usualBounds) {
-            const { x, y, width, height } = usualBounds;
+            const { x, y, width, height, maximised } = usualBounds;
             await setRole(false);
-            if (mpv.miniMorph(x, y, width, height, false, 0, morphMs, true)) usualBounds = null;
-            else await setRole(true);
+            if (!mpv.miniMorph(x, y, width, height, false, 0, morphMs, true)) return await setRole(true);
+            usualBounds = null;
+            while (mpv.miniMorphBusy()) await sleep(20);
+            await ui.maximise(maximised);
         } else {
+            const maximised = mpv.windowBorder() === null;
+            await ui.maximise(false);  // no morph begins there
             const bounds = ui.bounds();
             await setRole(true);
-            if (mpv.miniMorph(0, 0, 480, 270, true, 16, morphMs, false)) usualBounds = bounds;
+            if (mpv.miniMorph(0, 0, 480, 270, true, 16, morphMs, false)) usualBounds = { ...bounds, maximised };
             else await setRole(false);
         }
     } finally {

@@ -147,6 +147,8 @@ public:
     virtual void set_client(Rect client) = 0;
     // The screen stands still from now until the first frame in the new place, 250 ms at most.
     virtual void set_fullscreen(bool on) = 0;
+    // Between the whole work area and the size before. StateChanged reports it, and a Resized of its own.
+    virtual void set_maximised(bool on) = 0;
     virtual void minimise() = 0;
     // Back from minimised, and in front of the others.
     virtual void raise() = 0;

@@ -225,6 +225,15 @@ void X11Window::release_curtain_at(Rect client) {
     if (repaint_) repaint_();
 }
 
+void X11Window::set_maximised(bool on) {
+    on_loop([on](X11Window& self) {
+        const Atoms& atoms = self.system_.atoms();
+        self.send_to_desktop(atoms.net_wm_state,
+                             {on ? state_add : state_remove, atoms.net_wm_state_maximized_vert,
+                              atoms.net_wm_state_maximized_horz, from_application});
+    });
+}
+
 void X11Window::minimise() {
     on_loop(
         [](X11Window& self) { self.send_to_desktop(self.system_.atoms().wm_change_state, {iconic_state}); });

@@ -95,6 +95,7 @@ public:
     void set_title(std::string title) override;
     void set_client(Rect client) override;
     void set_fullscreen(bool on) override;
+    void set_maximised(bool on) override;
     void minimise() override;
     void raise() override;
     void start_drag(Edge edge) override;

@@ -162,6 +162,7 @@ TEST_F(Playback, ReleasesHeldKeysWhenTheFocusLeaves) {
 
 TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToAMiniPlayerThatCanBeMoved) {
     player.write("openbox.xml", R"(<openbox_config xmlns="http://openbox.org/3.4/rc"><keyboard>
+        <keybind key="F10"><action name="ToggleMaximize"/></keybind>
         <keybind key="F11"><action name="ToggleFullscreen"/></keybind></keyboard></openbox_config>)");
     const auto desktop =
         platform::start_program({.program = "/usr/bin/openbox",
@@ -202,6 +203,11 @@ TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToAMiniPlaye
     }));
     shell("xdotool key ctrl+m sleep 0.5 mouseup 1");
     EXPECT_TRUE(eventually([&] { return ctrl_m_leads_to("1280x720"); }));
+
+    shell("xdotool key F10");
+    EXPECT_TRUE(eventually([&] { return has("Geometry: 19"); }));
+    EXPECT_TRUE(eventually([&] { return ctrl_m_leads_to("480x270"); }));
+    EXPECT_TRUE(eventually([&] { return ctrl_m_leads_to("Geometry: 19"); }));
 }
 
 TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
