@@ -29,11 +29,20 @@ std::optional<std::uint32_t> configured_queries_per_second() {
     return std::min<std::uint64_t>(*rate, std::numeric_limits<std::uint32_t>::max());
 }
 
+// The port of last time is only a preference: a second program that shares the state file may hold it.
+Result<net::UdpSocket> bind_socket(const DhtConfig& config, std::uint16_t last_port) {
+    const auto bind = [&](std::uint16_t port) {
+        const IpAddress address = config.ipv4_only ? IpAddress::any_v4() : IpAddress::any_v6();
+        return sockets::bind_dualstack_udp_socket({address, port},
+                                                  {.device = config.bind_device, .request_dualstack = true});
+    };
+    if (config.port) return bind(*config.port);
+    auto socket = bind(last_port);
+    return socket || last_port == 0 ? std::move(socket) : bind(0);
+}
+
 Result<std::shared_ptr<DhtNode>> start_node(const DhtConfig& config, std::optional<StoredDht> stored) {
-    const Endpoint address{config.ipv4_only ? IpAddress::any_v4() : IpAddress::any_v6(),
-                           config.port.value_or(stored ? stored->listen_address.port : 0)};
-    auto socket = sockets::bind_dualstack_udp_socket(
-        address, {.device = config.bind_device, .request_dualstack = true});
+    auto socket = bind_socket(config, stored ? stored->listen_address.port : 0);
     if (!socket) return fail(errors::bind(socket.error()));
     platform::log_info(log_target, "DHT listening on {}", socket->local().text());
 

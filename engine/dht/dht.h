@@ -29,7 +29,7 @@ class DhtNode;
 struct DhtConfig {
     // Each is "host:port". A node none of whose hosts answers within a day ends, and so does one without any.
     std::vector<std::string> bootstrap_hosts;
-    // Nothing: the port of the state file, else one that the system chooses.
+    // Nothing: the port of the state file while it is free, else one that the system chooses.
     std::optional<std::uint16_t> port;
     bool ipv4_only = false;
     std::optional<sockets::BindDevice> bind_device;

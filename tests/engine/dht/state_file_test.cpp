@@ -4,6 +4,7 @@
 
 #include "engine/dht/dht.h"
 #include "net/test_runtime.h"
+#include "net/udp.h"
 #include "platform/files.h"
 #include "tests/engine/dht/samples.h"
 #include "tests/support/network_namespace.h"
@@ -109,6 +110,12 @@ TEST(DhtStateFile, ANodeStartsOverADamagedFileAndComesBackWithItsIdAndPort) {
     const auto saved = run_for(61s);
     EXPECT_NE(saved.first, unsaved.first);
     EXPECT_EQ(run_for(0s), saved);
+    {
+        const auto holder = net::UdpSocket::bind({IpAddress::any_v6(), saved.second.port});
+        const auto beside = run_for(0s);
+        EXPECT_EQ(beside.first, saved.first);
+        EXPECT_NE(beside.second, saved.second);
+    }
     EXPECT_EQ(platform::list_folder(folder.path())->size(), 1U);
 
     EXPECT_THAT(failure_of(net::block_on(load_dht_state({.file = file / "below" / "dht.json"}, {}))),
