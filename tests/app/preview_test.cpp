@@ -222,6 +222,18 @@ TEST_F(Previews, EveryRequestIsAnsweredWhateverEndsTheFilm) {
     EXPECT_EQ(done.exit_code, 0) << done.errors;
 }
 
+TEST_F(Previews, AHoverJustBeforeTheNextFilmDoesNotHoldItUp) {
+    const auto done = run_hovers(R"(
+        for (let i = 0; i < 5; ++i) {
+            const answer = hover(1);
+            mpv.command("loadfile", ["film.mkv"]);
+            await answer;
+        }
+    )");
+    EXPECT_EQ(done.exit_code, 0) << done.errors;
+    EXPECT_THAT(done.errors, testing::Not(HasSubstr("a preview core did not close")));
+}
+
 TEST_F(Previews, ALinkIsOpenedWithPlaybacksSettings) {
     StandInService server;
     const std::string film = player.text_of("film.mkv");

@@ -43,6 +43,7 @@ void answer_preview_ask(PlayerState& player, const PreviewRequest& request) {
 void start_preview_thread(const std::shared_ptr<PlayerState>& player, PreviewRequest request) {
     static std::atomic<std::uint64_t> calls = 0;
     request.order = ++calls;
+    if (player->preview_host) request.film = player->preview_host->film();
     const double id = request.id;
     const auto started = platform::start_detached_thread(
         "mpv-preview-ask", [player, request = std::move(request)] { answer_preview_ask(*player, request); });

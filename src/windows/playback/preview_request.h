@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <stop_token>
 #include <string>
 
 #include "base/result.h"
@@ -25,7 +26,9 @@ struct PreviewRequest {
     std::int64_t width = 0;
     bool force = false;  // also where exact frames turned out to take too long
     double budget_ms = 0;
-    std::uint64_t order = 0;  // rises from call to call, which their threads may overtake
+    // Taken at the call, which the request's thread may run long after.
+    std::uint64_t order = 0;  // rises from call to call
+    std::stop_token film;     // PreviewHost::film
 };
 
 // What shows previews, with a core of its own. Any thread may call any of this.
@@ -41,8 +44,11 @@ public:
     // The viewer has changed how the picture looks. Without a preview there is nothing to do.
     virtual void set_option(const std::string& name, const std::string& value) = 0;
 
-    // Another film is about to begin, or playback ends, which waits for every `show`: those that run must
-    // return now. Lets go of the file and the decoder.
+    // Stopped by the next `release`. Never waits.
+    virtual std::stop_token film() = 0;
+
+    // Another film is about to begin, or playback ends, which waits for every `show`: those that were asked
+    // for until now must return, and open nothing any more. Lets go of the file and the decoder.
     virtual void release() = 0;
 };
 

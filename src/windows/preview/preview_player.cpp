@@ -65,7 +65,6 @@ void trace_hover(double position, const Result<ExactFrame>& frame) {
 
 struct PreviewPlayer::Hover {
     const PreviewRequest& request;
-    std::stop_token released;
     CoreKey key;
     std::optional<std::string> stream;  // of a link
     std::optional<std::string> kind;    // of a file that is playing
@@ -97,11 +96,6 @@ Result<double> PreviewPlayer::show(const PreviewRequest& request, const LayerTar
 Result<PreviewPlayer::Hover> PreviewPlayer::describe(const PreviewRequest& request, const LayerTarget& target,
                                                      const Mpv& playback) {
     Hover hover{request};
-    {
-        const std::scoped_lock lock(mutex_);
-        hover.released = film_.get_token();
-    }
-    // The release of a playback that is ending may have come already.
     if (!lock_mpv_core(player_)) return fail("playback is closing");
     QV_TRY(const PreviewSource source, classify_preview_source(request.source));
     hover.key = {request.source,
@@ -113,7 +107,7 @@ Result<PreviewPlayer::Hover> PreviewPlayer::describe(const PreviewRequest& reque
         QV_TRY(hover.stream, playback_stream_url(playback, request.source));
     } else if (playback.text("path") == request.playing) {
         const VideoFormat video = video_format_of(playback);
-        hover.kind = file_kind(video, keyframe_gap(request.source, hover.released));
+        hover.kind = file_kind(video, keyframe_gap(request.source, hover.request.film));
     }
     return hover;
 }
@@ -147,7 +141,7 @@ void PreviewPlayer::load_verdicts() {
 Result<std::shared_ptr<PreviewCore>> PreviewPlayer::core_for(Hover& hover, const Mpv& playback) {
     const DropSample sample = sample_playback_drops(playback);
     std::unique_lock lock(mutex_);
-    if (hover.released.stop_requested()) return fail(another_file());
+    if (hover.request.film.stop_requested()) return fail(another_file());
     QV_TRY(consult_verdict(hover, sample));
     last_use_ = Clock::now();
     wake_idle_thread();
@@ -197,11 +191,11 @@ Result<std::shared_ptr<PreviewCore>> PreviewPlayer::open_core(const Hover& hover
                                                           .stream = hover.stream,
                                                           .options = std::move(options),
                                                           .playback_hwdec = picture.hwdec,
-                                                          .links = {sink, known_kinds_, hover.released}});
+                                                          .links = {sink, known_kinds_, hover.request.film}});
     const auto core = opened.core.value_or(nullptr);
 
     const std::scoped_lock lock(mutex_);
-    if (hover.released.stop_requested()) return fail(another_file());
+    if (hover.request.film.stop_requested()) return fail(another_file());
     opening_ = false;
     software_only_ = software_only_ || opened.playback_lost_decoder;
     if (opened.playback_lost_decoder || !core) meter_.cancel();
@@ -231,7 +225,7 @@ Result<double> PreviewPlayer::seek(const Hover& hover, const std::shared_ptr<Pre
     // mpv would ignore the seek without a word.
     if (hover.stream && !core->mpv().flag("seekable", true))
         return fail(this_hover(Error("the link allows no seeking")));
-    apply_preview_wait(last_frame_ms_, hover.released);
+    apply_preview_wait(last_frame_ms_, hover.request.film);
     const auto frame = frame_in_call_order(hover.request, *core);
     if (const auto file = dump_path(fmt::format("hover-{:.3f}.png", position))) {
         const auto picture = frame ? frame->picture : core->renderer().status().picture;
@@ -241,7 +235,7 @@ Result<double> PreviewPlayer::seek(const Hover& hover, const std::shared_ptr<Pre
     {
         const std::scoped_lock lock(mutex_);
         const auto now = Clock::now();
-        if (!hover.released.stop_requested()) last_use_ = now;
+        if (!hover.request.film.stop_requested()) last_use_ = now;
         if (frame && hover.measurement) meter_.add_timing(*hover.measurement, frame->timing, now);
         if (!frame && parked_ == core && core->failed()) parked_.reset();
     }
@@ -275,7 +269,7 @@ void PreviewPlayer::release() {
     std::unique_lock lock(mutex_);
     judge(true);
     meter_.reset();
-    std::exchange(film_, std::stop_source()).request_stop();
+    film_.with([](std::stop_source& film) { return std::exchange(film, {}); }).request_stop();
     opening_ = false;
     const std::weak_ptr<PreviewCore> taken = parked_;
     if (parked_) std::exchange(parked_, nullptr)->stop();

@@ -17,6 +17,7 @@
 #include <stop_token>
 #include <string>
 
+#include "platform/locked.h"
 #include "src/windows/playback/player_state.h"
 #include "src/windows/preview/core_closer.h"
 #include "src/windows/preview/cost_meter.h"
@@ -33,6 +34,7 @@ public:
 
     Result<double> show(const PreviewRequest& request, const LayerTarget& target, Mpv& playback) override;
     void set_option(const std::string& name, const std::string& value) override;
+    std::stop_token film() override { return film_.get().get_token(); }
     // Waits 2 s at most for the core to close.
     void release() override;
 
@@ -71,11 +73,11 @@ private:
     const std::shared_ptr<CoreCloser> closer_ = std::make_shared<CoreCloser>(layer_);
     const std::shared_ptr<KindVerdicts> known_kinds_ = std::make_shared<KindVerdicts>();
     std::atomic<std::int64_t> last_frame_ms_ = 0;
+    platform::Locked<std::stop_source> film_;  // stopped and replaced by each release
 
     // Held over single properties of a core and the verdicts' file; never over an opening, seek or close.
     std::mutex mutex_;
     const Mpv* playback_ = nullptr;  // the idle thread's handle on playback, while it runs
-    std::stop_source film_;          // stopped and replaced by each release
     std::shared_ptr<PreviewCore> parked_;
     CoreKey parked_key_;
     std::uint64_t newest_order_ = 0;  // of the requests that a core was asked for

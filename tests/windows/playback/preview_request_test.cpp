@@ -23,6 +23,7 @@ public:
     void set_option(const std::string& name, const std::string& value) override {
         heard += name + "=" + value + " ";
     }
+    std::stop_token film() override { return {}; }
     void release() override { heard += "release "; }
 
     std::string heard;
