@@ -187,7 +187,7 @@ TEST_F(Previews, RefusalsSayWhy) {
         for (const source of ["text.mkv", "text.mkv", "ftp://host/film", "http://127.0.0.1:1/other"])
             console.log(await hover(1, source));
         console.log(await hover(NaN));
-        console.log(await hover(1), await hover(-5), await hover(99));
+        console.log(await hover(1), await hover(-0.5), await hover(99));
         await mpv.thumbShow("film.mkv", 1, false, 1, []).catch((error) => console.log(error.message));
     )");
     EXPECT_EQ(done.output,

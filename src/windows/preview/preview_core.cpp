@@ -1,5 +1,6 @@
 #include "src/windows/preview/preview_core.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "platform/heap.h"
@@ -59,7 +60,8 @@ Result<Clock::duration> PreviewCore::wait_for_first_frame(platform::Deadline dea
 }
 
 FrameRequest PreviewCore::request_frame(double position) {
-    const FrameRequest request = requests_.submit(position);
+    // mpv would count a negative time from the film's end.
+    const FrameRequest request = requests_.submit(std::max(position, 0.0));
     mpv_->lib().mpv_wakeup(mpv_->handle());
     return request;
 }
