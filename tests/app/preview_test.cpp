@@ -234,6 +234,24 @@ TEST_F(Previews, AHoverJustBeforeTheNextFilmDoesNotHoldItUp) {
     EXPECT_THAT(done.errors, testing::Not(HasSubstr("a preview core did not close")));
 }
 
+TEST_F(Previews, ABurstIsAnsweredWhereSeeksLandFarFromTheirTarget) {
+    run_ffmpeg({"-f", "lavfi", "-i", "color=s=64x36:r=25:d=20", "-c:v", "mpeg2video", "-g", "200",
+                player.folder / "sparse.ts"});
+    const auto done = run_hovers(R"(
+        await play("sparse.ts");
+        await hover(0, "sparse.ts");
+        for (let burst = 0; burst < 3; ++burst) {
+            let last;
+            for (const time of [4, 5, 6, 7, 8, 9]) {
+                last = hover(time, "sparse.ts");
+                await sleep(5);
+            }
+            console.log(typeof await last);
+        }
+    )");
+    EXPECT_EQ(done.output, "number\nnumber\nnumber\n") << done.errors;
+}
+
 TEST_F(Previews, ALinkIsOpenedWithPlaybacksSettings) {
     StandInService server;
     const std::string film = player.text_of("film.mkv");

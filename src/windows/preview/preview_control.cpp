@@ -107,7 +107,10 @@ void PreviewControl::on_restart() {
     if (wanted_->burst < 2 || std::abs(restart.position - wanted_->request.position) < 1) {
         wanted_->restart = std::move(restart);
     } else {
-        wanted_->burst = 1;  // it was that of an earlier seek
+        // It was that of an earlier seek, unless the film has no keyframe near the target (MPEG-TS). Then no
+        // other restart comes.
+        wanted_->burst = 1;
+        wanted_->passed_over_restart = true;
     }
 }
 
@@ -153,7 +156,7 @@ void PreviewControl::begin_request(const FrameRequest& request) {
 }
 
 Deadline PreviewControl::look_for_lost_restart(Wanted& wanted) {
-    if (wanted.burst < 2) return Deadline::never();
+    if (wanted.burst < 2 && !wanted.passed_over_restart) return Deadline::never();
     const auto waited = Clock::now() - wanted.issued;
     if (waited <= lost_restart_after) return wanted.issued + lost_restart_after;
     if (seek_is_queued() || mpv_.flag("seeking", true)) return lost_restart_poll;

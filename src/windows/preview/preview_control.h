@@ -50,6 +50,7 @@ private:
         FrameRequest request;
         Time issued;
         int burst = 1;  // seeks in a row without an accepted restart
+        bool passed_over_restart = false;
         std::optional<Restart> restart;
     };
     // A seek that mpv has not begun yet: a restart meanwhile belongs to an older one.
