@@ -21,6 +21,9 @@ constexpr std::string_view nameless_file = "torrent-content";
 constexpr std::string_view default_encoding = "utf-8";
 // The label is looked up for every name, so it must be short. A longer one is no label that anybody knows.
 constexpr std::size_t max_encoding_label = 64;
+// The longest name that Linux takes. Other systems count characters, of which 255 may have a thousand bytes.
+constexpr std::size_t max_name_size = 255;
+constexpr std::size_t max_extension_size = 16;
 // In all paths together. A name of three bytes takes about a hundred in memory.
 constexpr std::size_t max_path_components = 2'000'000;
 
@@ -141,6 +144,17 @@ FileAttributes read_file_attributes(std::string_view letters) {
             .symlink = letters.contains('l')};
 }
 
+// Keeps the beginning and the extension. A digest of the whole keeps apart names that differ in the middle,
+// such as those of a season's episodes.
+std::string shorten_name(const std::string& name) {
+    if (name.size() <= max_name_size) return name;
+    std::string extension = std::filesystem::path(name).extension().native();
+    if (extension.size() > max_extension_size) extension.clear();
+    const std::string digest = hex(sha1(name)).substr(0, 8);
+    const std::size_t rest = max_name_size - extension.size() - digest.size() - 1;
+    return fmt::format("{}~{}{}", first_bytes(name, rest), digest, extension);
+}
+
 // Names are judged after decoding, because an encoding can hide a separator.
 Result<std::filesystem::path> torrent_file_relative_path(const RawFile& file, std::string_view encoding) {
     if (file.path.empty()) return refuse("a file of the torrent has no name");
@@ -149,7 +163,7 @@ Result<std::filesystem::path> torrent_file_relative_path(const RawFile& file, st
         const std::string name = decode_name(component, encoding);
         if (!platform::is_plain_name(name)) return refuse("path traversal in torrent name detected");
         if (!path.empty()) path += '/';
-        path += name;
+        path += shorten_name(name);
     }
     return std::filesystem::path(std::move(path));
 }

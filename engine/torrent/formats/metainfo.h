@@ -31,8 +31,8 @@ struct FileAttributes {
 };
 
 struct TorrentFile {
-    // Plain names in UTF-8. It does not begin with the torrent's name, except that the file of a single-file
-    // torrent is called by that name, or "torrent-content" without one.
+    // Plain names in UTF-8, long ones cut to 255 bytes. It does not begin with the torrent's name, but a
+    // single file is called by that name, or "torrent-content" without one.
     std::filesystem::path relative_path;
     FileAttributes attributes;
     std::uint64_t offset = 0;  // of its first byte, with all files laid end to end

@@ -96,6 +96,21 @@ TEST(Metainfo, DecodesNames) {
     EXPECT_EQ(path_of(torrent_with(one_file("\xe4\xe0"), "8:encoding12:windows-1251")), "да");
 }
 
+// Windows allows 255 characters, of whatever size.
+TEST(Metainfo, ShortensNamesThatThisSystemRefuses) {
+    std::string season;
+    while (season.size() <= 255) season += "電影";
+    const auto info = parse_metainfo(torrent_with(file_list(file_entry(season + "1.mkv", "2") +
+                                                            file_entry(season + "2.mkv", "3"))))
+                          .value()
+                          .info;
+    const std::string first = info->files[0].relative_path.filename();
+    EXPECT_THAT(first, testing::MatchesRegex("(電影)+(電)?~[0-9a-f]{8}\\.mkv"));
+    EXPECT_GT(first.size(), 250U);
+    EXPECT_LE(first.size(), 255U);
+    EXPECT_NE(first, info->files[1].relative_path.filename());
+}
+
 TEST(Metainfo, PrefersTheTiersToTheSingleTracker) {
     const auto trackers = [](const std::string& tiers) {
         return parse_metainfo(torrent_with(one_file("a"), "8:announce1:x13:announce-list" + tiers))
