@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "engine/torrent/session_persistence/session_database.h"
 #include "engine/torrent/session_persistence/store_files.h"
 #include "platform/files.h"
 #include "platform/log.h"
@@ -41,6 +42,14 @@ std::vector<Json> take_records_without_data(Json& document) {
     return dropped;
 }
 
+// With a store that it cannot read the engine starts no session, and no torrent would ever play again.
+void set_aside(const fs::path& file) {
+    const fs::path sibling = file.native() + ".damaged";
+    if (const auto moved = platform::rename_path(file, sibling); !moved) {
+        platform::log_warn("torrent", "the session store cannot be set aside: {}", moved.error().message());
+    }
+}
+
 bool rewrite_store(const fs::path& file, const Json& document) {
     const fs::path sibling = file.native() + ".pruning";
     if (platform::replace_file(sibling, write_json(document), {.access = platform::Access::owner_only}) &&
@@ -60,13 +69,14 @@ void prune_session_store(const fs::path& store_folder) {
     const fs::path file = engine::session_file_path(store_folder);
     const auto text = platform::read_file(file);
     if (!text) return;
-    auto document = parse_json(*text);
-    if (!document) {
-        platform::log_line("[torrent] the session store did not parse; leaving it alone");
+    if (const auto readable = engine::parse_session_database(*text); !readable) {
+        platform::log_line("[torrent] the session store is set aside: {}", readable.error().message());
+        set_aside(file);
         return;
     }
-    const std::vector<Json> dropped = take_records_without_data(*document);
-    if (dropped.empty() || !rewrite_store(file, *document)) return;
+    Json document = parse_json(*text).value();
+    const std::vector<Json> dropped = take_records_without_data(document);
+    if (dropped.empty() || !rewrite_store(file, document)) return;
     for (const Json& record : dropped) {
         const Json* stored = record.find("info_hash");
         const auto info_hash = stored && stored->is_text() ? Id160::from_hex(stored->text()) : std::nullopt;

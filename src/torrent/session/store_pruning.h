@@ -12,7 +12,8 @@ namespace qv::torrent {
 std::filesystem::path session_store_folder(const std::filesystem::path& default_dir);
 
 // Drops the torrents whose folder has gone, which the engine would otherwise create again. A store that
-// cannot be read or rewritten stays as it is.
+// cannot be rewritten stays as it is. A damaged one becomes "session.json.damaged", and the next session
+// begins a new one: what has arrived of each torrent is known from its other files.
 void prune_session_store(const std::filesystem::path& store_folder);
 
 // Makes the next session check the torrent's files, instead of trusting its record of their pieces.

@@ -227,6 +227,20 @@ TEST_F(Sessions, DeletedFilesAreNeverTakenForPresent) {
     EXPECT_FALSE(fs::exists(home) || fs::exists(own / ".session" / (swarm.hash + ".torrent")));
 }
 
+TEST_F(Sessions, ADamagedStoreIsSetAsideAndNothingIsDownloadedTwice) {
+    RUN_IN_OWN_NETWORK();
+    const test::Swarm swarm;
+    ASSERT_OK(read(open(swarm.link).files[0]));
+    net::block_on(swarm.seeder.session->stop());
+    const fs::path store = own / ".session/session.json";
+    for (const std::string damaged : {"", R"({"torrents":{"0":{"info_hash":"x"}}})"}) {
+        stop_session();
+        ASSERT_OK(platform::replace_file(store, damaged));
+        EXPECT_TRUE(read(open(swarm.link).files[0]) == swarm.torrent.content);
+        EXPECT_EQ(platform::read_file(store.native() + ".damaged"), damaged);
+    }
+}
+
 TEST_F(Sessions, AFolderDeletedByHandIsDownloadedAgain) {
     RUN_IN_OWN_NETWORK();
     const test::Swarm swarm;
