@@ -34,6 +34,13 @@ Result<RootsRecord> read_roots_record(const fs::path& default_dir) {
     return record;
 }
 
+Result<> write_roots_record(const fs::path& default_dir, RootsRecord record) {
+    std::ranges::sort(record.seen);
+    record.seen.erase(std::ranges::unique(record.seen).begin(), record.seen.end());
+    std::erase(record.seen, record.root);
+    return platform::replace_file(default_dir / roots_file_name, write_json(to_json(record)));
+}
+
 bool holds_a_root(const TorrentRoots& roots, const fs::path& path) {
     const auto folder = platform::canonical_path(path);
     return folder && std::ranges::any_of(roots.roots, [&](const fs::path& root) {
@@ -71,10 +78,11 @@ Result<> set_download_root(const fs::path& default_dir, const std::optional<std:
         QV_TRY(with_context(platform::create_folders(*path), "cannot use " + *path));
         if (!platform::same_path(*path, default_dir)) record.root = path;
     }
-    std::ranges::sort(record.seen);
-    record.seen.erase(std::ranges::unique(record.seen).begin(), record.seen.end());
-    std::erase(record.seen, record.root);
-    return platform::replace_file(default_dir / roots_file_name, write_json(to_json(record)));
+    return write_roots_record(default_dir, std::move(record));
+}
+
+Result<> reset_download_root(const fs::path& default_dir, std::vector<std::string> earlier) {
+    return write_roots_record(default_dir, {.seen = std::move(earlier)});
 }
 
 bool is_same_folder(const fs::path& a, const fs::path& b) {

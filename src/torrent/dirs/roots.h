@@ -36,6 +36,9 @@ Result<TorrentRoots> load_torrent_roots(const std::filesystem::path& default_dir
 // root is still searched. A failure changes nothing. Callers take turns.
 Result<> set_download_root(const std::filesystem::path& default_dir, const std::optional<std::string>& path);
 
+// Goes back to the default folder, and of the earlier roots searches only these.
+Result<> reset_download_root(const std::filesystem::path& default_dir, std::vector<std::string> earlier);
+
 // Whether both exist and are the same once links are resolved.
 bool is_same_folder(const std::filesystem::path& a, const std::filesystem::path& b);
 

@@ -63,6 +63,16 @@ std::uint64_t remove_loose_files(const fs::path& folder) {
     return freed;
 }
 
+// What a clearing has left, such as the film that plays, can then still be listed and deleted.
+Result<> remember_roots_in_use(const TorrentRoots& roots) {
+    std::vector<std::string> in_use;
+    for (const fs::path& folder : find_torrent_folders(roots)) {
+        const fs::path root = folder.parent_path();
+        if (!is_same_folder(root, roots.default_dir)) in_use.push_back(root);
+    }
+    return in_use.empty() ? Result<>() : reset_download_root(roots.default_dir, std::move(in_use));
+}
+
 Result<fs::path> find_folder_to_move(const TorrentRoots& roots, const Id160& from, const Id160& to) {
     const auto folder = find_folder_in_roots(roots, from);
     if (!folder) return fail("nothing to move", ErrorKind::not_found);
@@ -119,6 +129,7 @@ net::Task<Result<std::uint64_t>> clear_torrent_cache(ModulePtr module) {
         const auto removed = co_await net::on_pool(remove_measured, folder);
         freed += removed.value_or(0);
     }
+    QV_CO_TRY(co_await net::on_pool(remember_roots_in_use, roots));
     co_return freed;
 }
 

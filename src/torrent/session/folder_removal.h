@@ -26,7 +26,8 @@ net::Task<Result<>> relocate_torrent(std::shared_ptr<TorrentModuleState> module,
                                      std::string new_hash);
 
 // All folders but those of open torrents, and the files that lie in the default folder itself; the roots file
-// is among them. What cannot be deleted is left and not counted.
+// is among them. What cannot be deleted is left and not counted; a root that still holds a torrent's folder
+// is searched as before.
 net::Task<Result<std::uint64_t>> clear_torrent_cache(std::shared_ptr<TorrentModuleState> module);
 
 }  // namespace qv::torrent

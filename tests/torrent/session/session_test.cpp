@@ -287,10 +287,16 @@ TEST_F(Sessions, ClearingSparesOpenTorrents) {
     const test::Swarm playing;
     ASSERT_OK(read(open(earlier.link).files[0]));
     stop_session();
+    ASSERT_OK(set_download_root(own, folder / "chosen"));
     const AddedTorrent added = open(playing.link);
     ASSERT_OK(read(added.files[0]));
 
-    EXPECT_EQ(net::block_on(clear_torrent_cache(module)), 65536U);
+    const auto freed = net::block_on(clear_torrent_cache(module));
+    EXPECT_GE(freed.value(), 65536U);  // and the roots file
+    EXPECT_LT(freed.value(), 70000U);
+    const TorrentRoots roots = load_torrent_roots(own).value();
+    EXPECT_EQ(roots.root, own);
+    EXPECT_TRUE(path_within_roots(roots, *added.created));  // it can still be listed and deleted
     EXPECT_EQ(read(added.files[0]), playing.torrent.content);
     EXPECT_EQ(read(open(earlier.link).files[0]), earlier.torrent.content);
 }
