@@ -153,12 +153,14 @@ net::Task<Result<AddedTorrent>> add_torrent_from_source(ModulePtr module, std::s
     QV_CO_TRY(co_await net::on_pool(load_torrent_roots, default_dir));  // no session without its folder
     const TorrentModuleState::AddInFlight in_flight(module);
     QV_CO_TRY(const RunningSession running, co_await module->ensure_torrent_session(prefs));
-    QV_CO_TRY(auto found, co_await resolve_source(source, running, prefs.proxy, default_dir));
-    const SourcePtr resolved = std::make_shared<const ResolvedSource>(std::move(found));
+    auto found = co_await resolve_source(source, running, prefs.proxy, default_dir);
+    const auto is_running = [&] { return module->torrents()->session() == running.session; };
+    if (!found && is_running()) co_return fail(found.error());
 
     // Resolving may have taken minutes, in which the session and the roots were free to change.
     const auto turn = co_await module->lock_session();
-    if (module->torrents()->session() != running.session) co_return fail("the torrent session was stopped");
+    if (!is_running()) co_return fail("the torrent session was stopped");
+    const SourcePtr resolved = std::make_shared<const ResolvedSource>(std::move(found).value());
     QV_CO_TRY(const TorrentRoots roots, co_await net::on_pool(load_torrent_roots, default_dir));
     QV_CO_TRY(co_await remove_if_files_are_lost(module, running.session, resolved->document.info_hash()));
     QV_CO_TRY(co_await rename_untitled_folder(module, roots, resolved));

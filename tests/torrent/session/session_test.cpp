@@ -97,7 +97,8 @@ TEST_F(Sessions, TheIdleStopWaitsForAddsAndKeptTorrents) {
     std::this_thread::sleep_for(300ms);
     module->keep({});
     EXPECT_TRUE(stays_awake());
-    resolving.abort();
+    stop_session();
+    EXPECT_EQ(failure_of(net::block_on(resolving.result()).value()), "the torrent session was stopped");
     ASSERT_TRUE(eventually([&] { return module->stream_port() == 0; }));
     EXPECT_FALSE(module->torrents()->session());
     EXPECT_OK(try_add(file_of(torrent)));
