@@ -118,6 +118,22 @@ TEST_F(Sessions, FailuresAreOneSentence) {
     EXPECT_THAT(refusal, testing::Not(HasSubstr("secret")));
 }
 
+// Takes connections and ends them at once.
+struct PeerThatHangsUp {
+    static net::Task<> hang_up(net::TcpListener listener, std::shared_ptr<std::atomic<int>> connections) {
+        for (;;) {
+            const auto accepted = co_await listener.accept();
+            if (!accepted) co_return;
+            ++*connections;
+        }
+    }
+
+    net::TcpListener listener = net::TcpListener::bind({IpAddress::loopback_v4()}).value();
+    Endpoint address = listener.local();
+    std::shared_ptr<std::atomic<int>> connections = std::make_shared<std::atomic<int>>(0);
+    net::AbortOnDrop task{net::spawn(hang_up(std::move(listener), connections))};
+};
+
 TEST_F(Sessions, ALinkIsSoughtTwiceAndAnAddressOnce) {
     RUN_IN_OWN_NETWORK();
     const net::TestRuntime runtime;
@@ -131,23 +147,32 @@ TEST_F(Sessions, ALinkIsSoughtTwiceAndAnAddressOnce) {
     const auto silent = net::TcpListener::bind({IpAddress::loopback_v4()}).value();
     EXPECT_EQ(seconds_until_timeout("http://" + silent.local().text() + "/a.torrent"), 90);
 
-    int connections = 0;
-    const auto hang_up = [&](net::TcpListener listener) -> net::Task<> {
-        for (;;) {
-            const auto accepted = co_await listener.accept();
-            if (!accepted) co_return;
-            ++connections;
-        }
-    };
-    auto listener = net::TcpListener::bind({IpAddress::loopback_v4()}).value();
     const test::Tracker tracker;
     const test::TestTorrent torrent({.trackers = {tracker.udp_url()}});
-    tracker.add_peer(torrent.info->info_hash.hex(), listener.local());
-    const net::AbortOnDrop peer(net::spawn(hang_up(std::move(listener))));
+    const PeerThatHangsUp peer;
+    tracker.add_peer(torrent.info->info_hash.hex(), peer.address);
     prefs.encryption = EncryptionMode::off;                          // one connection an attempt
     ASSERT_OK(net::block_on(timed->ensure_torrent_session(prefs)));  // the restart takes a second
     EXPECT_EQ(seconds_until_timeout(torrent.magnet_link_with_trackers()), 180);
-    EXPECT_EQ(connections, 2);
+    EXPECT_EQ(*peer.connections, 2);
+}
+
+TEST_F(Sessions, AfterAnOutageAViewerDoesNotWaitForTheBackOff) {
+    RUN_IN_OWN_NETWORK();
+    const net::TestRuntime runtime;
+    const auto timed = make_module();
+    const test::Tracker tracker;
+    const test::TestTorrent torrent({.trackers = {tracker.udp_url()}});
+    const PeerThatHangsUp peer;
+    tracker.add_peer(torrent.info->info_hash.hex(), peer.address);
+    prefs.encryption = EncryptionMode::off;  // one connection an attempt
+    const AddedTorrent added = net::block_on(add_torrent_from_source(timed, file_of(torrent), prefs)).value();
+    timed->keep({.kept = {added.info_hash}});
+    const TorrentPtr read =
+        net::block_on(timed->torrents()->select_file_and_resume(added.info_hash, 0)).value();
+    auto stream = net::block_on(read->open_torrent_file_stream(0)).value();
+    EXPECT_EQ(net::block_on(net::with_timeout(5min, stream.read(1))).error().kind(), ErrorKind::timed_out);
+    EXPECT_GE(*peer.connections, 15);
 }
 
 TEST_F(Sessions, AReaderWaitsAMinuteForTheCheck) {

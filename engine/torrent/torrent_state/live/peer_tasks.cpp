@@ -1,5 +1,7 @@
 #include "engine/torrent/torrent_state/live/peer_tasks.h"
 
+#include <algorithm>
+
 #include "engine/torrent/formats/log_targets.h"
 #include "engine/torrent/peer_connection/peer_connection.h"
 #include "engine/torrent/torrent_state/live/chunk_requester.h"
@@ -15,6 +17,10 @@ using Peer = std::shared_ptr<LivePeerState>;
 
 // For the answers to all that a peer may ask, and as many messages of our own.
 constexpr std::size_t writer_queue_capacity = 2 * max_unanswered_requests;
+
+// While somebody reads and no peer is left. Mostly the network was gone for a moment, and the back-off would
+// keep the reader waiting for many minutes after its return.
+constexpr net::Clock::duration stranded_reader_delay = std::chrono::seconds(15);
 
 net::Task<Result<>> run_reconnect_task(Torrent torrent, Endpoint address, net::Clock::duration delay) {
     co_await net::sleep_for(delay);
@@ -38,7 +44,8 @@ void handle_peer_death(const Torrent& torrent, const LivePeerState& peer, const 
         if (!outcome) platform::log_debug(live_log_target, "torrent finished, not re-queueing");
         torrent->peers().mark_not_needed(peer);
         torrent->reconnect_if_needed_again();
-    } else if (const auto delay = torrent->peers().mark_dead(peer, is_hang_up(outcome.error()))) {
+    } else if (auto delay = torrent->peers().mark_dead(peer, is_hang_up(outcome.error()))) {
+        if (torrent->is_reader_stranded()) delay = std::min(*delay, stranded_reader_delay);
         torrent->spawn(peer.address(), "wait_for_peer", run_reconnect_task(torrent, peer.address(), *delay));
     }
 }
