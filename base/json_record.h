@@ -1,7 +1,7 @@
 // C++ values to JSON and back: one mechanism and one wording of errors for the whole program.
 //
-//     QV_TRY(auto state, read_json<State>(text));                      // from text; errors name line and
-//     column Result<double> volume = from_json<double>(value);                // from a value at hand
+//     QV_TRY(auto state, read_json<State>(text));              // from text; errors name line and column
+//     Result<double> volume = from_json<double>(value);        // from a value at hand
 //     std::string text = write_json(to_json(state));
 //
 // It knows bool, integers, floating-point numbers, std::string, Bytes, Json, std::optional (null when
