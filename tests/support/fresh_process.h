@@ -8,8 +8,10 @@
 
 namespace qv::test {
 
-inline void run_in_fresh_process(void (*test)()) {
-    const auto run_and_exit = [test] {
+// It may use the test's fixture, of which the new process has its own.
+template <class Test>
+void run_in_fresh_process(Test test) {
+    const auto run_and_exit = [&test] {
         test();
         // A death test's child reports nothing by itself.
         const auto* result = testing::UnitTest::GetInstance()->current_test_info()->result();

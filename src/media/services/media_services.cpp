@@ -1,5 +1,8 @@
 #include "src/media/services/media_services.h"
 
+#include <functional>
+#include <map>
+
 #include "base/text.h"
 
 namespace qv::media {
@@ -35,11 +38,23 @@ std::size_t MediaServices::forget_under(const std::string& folder) {
 
 std::size_t MediaServices::forget_private(PrivateMediaList list) {
     list.all = false;
-    const SourceFilter is_private = private_source_filter(list);
-    // What was decoded of a playlist's segments is kept under the playlist's name.
-    return remove_where(CacheStore::Lock(store), [&](std::string_view source) {
-        return is_private(source) || may_list_private_media(source, list, SilentFile::is_no_list);
+    std::map<std::string, bool, std::less<>> sources;
+    const std::size_t damaged = remove_where(CacheStore::Lock(store), [&](std::string_view source) {
+        sources.emplace(source, false);
+        return false;
     });
+
+    // The disks are asked without the lock: they may take seconds, and the interface may wait for it.
+    const SourceFilter is_private = private_source_filter(list);
+    const auto is_forgotten = [&](std::string_view source) {
+        // What was decoded of a playlist's segments is kept under the playlist's name.
+        return is_private(source) || may_list_private_media(source, list, SilentFile::is_no_list);
+    };
+    for (auto& [source, forgotten] : sources) forgotten = is_forgotten(source);
+    return damaged + remove_where(CacheStore::Lock(store), [&](std::string_view source) {
+               const auto known = sources.find(source);
+               return known == sources.end() ? is_forgotten(source) : known->second;
+           });
 }
 
 void MediaServices::clear() {

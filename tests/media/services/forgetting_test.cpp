@@ -1,5 +1,12 @@
+#include <algorithm>
+#include <chrono>
+#include <future>
+
+#include "platform/clock.h"
 #include "src/media/media_source.h"
 #include "tests/media/media_fixture.h"
+#include "tests/support/fresh_process.h"
+#include "tests/support/silent_file.h"
 
 namespace qv::media {
 namespace {
@@ -70,6 +77,32 @@ TEST_F(Forgetting, APrivateFolderIsFoundBehindALink) {
     const std::string linked = remember("link/c.mkv");
     EXPECT_EQ(media.forget_private({.paths = {folder / "films"}}), 2U);
     EXPECT_EQ(files_naming(linked), 0);
+}
+
+TEST_F(Forgetting, AFilmWhoseDiskIsSilentLosesNothing) {
+    test::run_in_fresh_process([this] {
+        test::make_file_silent(kept);
+        EXPECT_EQ(media.forget_private({.paths = {gone}}), 1U);
+        EXPECT_EQ(files_naming(gone), 0);
+        EXPECT_EQ(files_naming(kept), 5);
+    });
+}
+
+TEST_F(Forgetting, ASilentDiskHoldsUpNobodyElse) {
+    using platform::Clock;
+    test::run_in_fresh_process([this] {
+        test::make_file_silent(kept);
+        const auto begin = Clock::now();
+        auto forgetting =
+            std::async(std::launch::async, [this] { return media.forget_private({.paths = {gone}}); });
+        Clock::duration longest{};
+        while (forgetting.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
+            const auto asked = Clock::now();
+            media.posters.forget("another");
+            longest = std::max(longest, Clock::now() - asked);
+        }
+        EXPECT_LT(longest * 2, Clock::now() - begin);
+    });
 }
 
 TEST_F(Forgetting, AFolderIsForgottenUnderEverySpelling) {
