@@ -13,6 +13,7 @@
 
 #include "base/text.h"
 #include "host/prelude.h"
+#include "platform/heap.h"
 
 // The engine exports this and its headers leave it out. Without it nothing is lost but the reports on
 // rejected promises that nobody handles.
@@ -282,6 +283,15 @@ std::string ScriptEngine::Insides::describe(JSValueRef error) const {
         JSObjectCallAsFunction(global, prelude_function("describe"), nullptr, 1, &error, nullptr);
     if (!text) return "an error that cannot be shown";
     return ScriptText(JSValueToStringCopy(global, text, nullptr)).utf8();
+}
+
+Result<> ScriptEngine::check_address_space() {
+    // Its objects get 4 GiB and its compiled code 1 GiB, whatever the script needs of it.
+    constexpr std::size_t reserved = std::size_t{5632} << 20;
+    if (platform::can_reserve_address_space(reserved)) return {};
+    return fail(
+        "the script engine needs 5.5 GB of address space, and a limit on this process leaves less "
+        "(see `ulimit -v`)");
 }
 
 ScriptEngine::ScriptEngine(std::shared_ptr<const ModuleTable> modules, StartBody start_body, Caller caller)

@@ -23,6 +23,9 @@ public:
     using StartBody =
         std::function<void(const ModuleTable::Entry& command, Command::Job work, std::uint64_t call)>;
 
+    // Fails where the system leaves this process too little address space: making an engine would abort it.
+    static Result<> check_address_space();
+
     // `caller` says whose script this is: the interface's, or a plugin's, which gets no console, time, window
     // or storage.
     ScriptEngine(std::shared_ptr<const ModuleTable> modules, StartBody start_body, Caller caller = {});

@@ -1,6 +1,8 @@
 // How the process gets its memory from the system.
 #pragma once
 
+#include <cstddef>
+
 namespace qv::platform {
 
 // Puts the first tens of megabytes that any thread allocates on transparent huge pages. Opening a film writes
@@ -16,5 +18,9 @@ void start_heap_on_huge_pages();
 // Returns freed memory to the system, which the allocator would keep. Takes some tens of milliseconds, during
 // which other threads go on allocating.
 void release_free_memory();
+
+// Whether the system would let this process reserve that much address space, of which nothing is used yet. A
+// limit (`ulimit -v`) may forbid it.
+bool can_reserve_address_space(std::size_t bytes);
 
 }  // namespace qv::platform

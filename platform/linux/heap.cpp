@@ -61,4 +61,10 @@ void release_free_memory() {
     for (void* block : blocks) std::free(block);
 }
 
+bool can_reserve_address_space(std::size_t bytes) {
+    void* const space =
+        ::mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    return space != MAP_FAILED && ::munmap(space, bytes) == 0;
+}
+
 }  // namespace qv::platform

@@ -96,6 +96,17 @@ TEST_F(StartUp, OldCachesMoveUnlessTheirPlaceIsTaken) {
     EXPECT_EQ(player.text_of("roaming/app.quorvane2/cache/posters/b"), "old");
 }
 
+#ifndef __SANITIZE_ADDRESS__  // which itself reserves far more
+TEST_F(StartUp, SaysThatALimitLeavesTheScriptEngineNoAddressSpace) {
+    player.write("missing.js", "");
+    auto command = player.command({"-c", R"(ulimit -v 4194304; exec "$0")", player.program.native()});
+    command.program = "/bin/sh";
+    const auto done = platform::run_program(command).value();
+    EXPECT_EQ(done.exit_code, 2);
+    EXPECT_THAT(done.errors, HasSubstr("the script engine needs 5.5 GB of address space"));
+}
+#endif
+
 TEST_F(StartUp, WaitsForThePlayerItReplaces) {
     for (const bool valid : {true, false}) {
         const auto other = platform::start_program({.program = "/bin/sleep", .arguments = {"60"}}).value();
