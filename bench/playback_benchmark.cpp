@@ -75,6 +75,8 @@ public:
         until_colour(running, begun);
         note(player, "start to the first frame, ms", bench::seconds_since(running.begin) * 1000);
         note(player, "… processor time until then, ms", processor_seconds(running.id()) * 1000);
+        note(player, "… peak memory (RSS) until then, MB",
+             test::ProcessStatus(running.id()).peak_megabytes());
     }
 
     void seek(bool player) {
