@@ -201,9 +201,11 @@ void run_exit_cleanup(Running& running, Result<host::End>& end) {
     // A call that hangs in mpv, which is what an unclean end may mean, would keep the core's end waiting for
     // ever.
     auto* closed = end ? std::get_if<host::Closed>(&*end) : nullptr;
-    if (closed && closed->clean)
+    if (closed && closed->clean) {
         closed->clean = windows::try_destroy_mpv_core(running.subsystems.player, core_end_timeout);
-    if (!closed || !closed->clean) home::seal_mpv_log();
+    } else {
+        home::seal_mpv_log();
+    }
     running.subsystems.media->screen_frame.discard();
     if (closed) running.subsystems.updates->apply_update_at_quit();
 }

@@ -285,6 +285,23 @@ TEST_F(PrivateFilms, AreMaskedAndThePlayerEndsWhileMpvHangsOnASilentDisk) {
     expect_masked(log());
 }
 
+TEST_F(PrivateFilms, AreMaskedAndAnotherFilmPlaysWhileMpvHangsOnASilentDisk) {
+    ASSERT_EQ(::mkfifo((player.folder / "secret/Night.mkv").c_str(), 0600), 0);
+    make_film(player.folder / "film.mkv", "1");
+    const auto done = run(start_core + R"(
+        keepPrivate("secret");
+        mpv.command("loadfile", [`lavf://${here}/secret/Night.mkv`]);
+        while (!(await mpv.diagMpvTail()).tail.includes("[ffmpeg]")) await sleep(5);
+        mpv.destroy();
+        mpv.init([["ao", "null"], ["idle", true]], []);
+        console.log(await play(`${here}/film.mkv`));
+        ui.close();
+    )");
+    EXPECT_EQ(done.output, "true\n");
+    EXPECT_EQ(done.exit_code, 0) << done.errors;
+    expect_masked(log());
+}
+
 TEST_F(PrivateFilms, AreMaskedAndTheEndIsCleanWhileADialogWaits) {
     make_tagged_film("secret/Night.mkv", "title=A Night");
     // A desktop whose portal never comes up.

@@ -21,6 +21,9 @@ namespace {
 using namespace std::chrono_literals;
 using Player = std::shared_ptr<windows::PlayerState>;
 
+// Far more than a core needs unless its film's disk or server has gone silent.
+constexpr auto core_end_timeout = 3s;
+
 // Does the work and leaves a start mark when it kept the interface waiting; `describe` names the call.
 template <class Describe, class Work>
 auto timed(Describe describe, Work work) {
@@ -56,7 +59,10 @@ void add_core_commands(Commands& commands, const Player& player) {
                        [player](windows::WantedOptions options, windows::ObservedProperties observed) {
                            return windows::create_mpv_core(*player, options, observed);
                        });
-    commands.implement("mpv", "destroy", [player] { windows::destroy_mpv_core(*player); });
+    commands.implement("mpv", "destroy", [player] {
+        // One that is left behind has been logged, and does not concern the interface.
+        static_cast<void>(windows::try_destroy_mpv_core(player, core_end_timeout));
+    });
     // Pictures never hold anything that the interface could have back before the core ends.
     commands.implement("mpv", "unload", [](bool) { return false; });
 }

@@ -28,11 +28,12 @@ using namespace std::chrono_literals;
 using platform::log_line;
 
 constexpr auto graphics_timeout = 20s;
+constexpr auto last_core_timeout = 2s;
 
 }  // namespace
 
-// Ends by being destroyed, half started or running: first everybody else lets go, while the core still
-// answers them; then the threads; then the core.
+// Half started or running, it ends in two steps. What serves it has to go before another core may start. Then
+// libmpv ends by itself, which takes for ever when its film's disk has gone silent.
 struct MpvCore {
     explicit MpvCore(std::unique_ptr<Mpv> core) : mpv(std::move(core)) {
         auto last_one = std::make_shared<std::promise<void>>();
@@ -40,6 +41,11 @@ struct MpvCore {
         shared = std::shared_ptr<Mpv>(mpv.get(), [last_one](Mpv*) { last_one->set_value(); });
     }
     ~MpvCore() {
+        if (shared) end_threads();
+    }
+
+    // First everybody else lets go, while the core still answers them; then the threads end.
+    void end_threads() {
         shared.reset();
         all_let_go.wait();
         stop.request_stop();
@@ -54,6 +60,10 @@ struct MpvCore {
     std::stop_source stop;
     std::jthread render;
     std::vector<std::jthread> side_threads;
+
+    bool ending = false;  // in its first step; guarded by PlayerState::core_mutex
+    std::promise<void> has_left;
+    const std::shared_future<void> left = has_left.get_future();  // the player's slot is free again
 };
 
 namespace {
@@ -157,23 +167,44 @@ Result<> start_side_thread(MpvCore& core, const CoreTask& task, const char* name
     return {};
 }
 
-// False when there was none.
+// False when none is running.
 bool end_core(PlayerState& player) {
     std::shared_ptr<MpvCore> core;
     {
         const std::scoped_lock lock(player.core_mutex);
-        core = std::move(player.core);
+        if (player.core && !std::exchange(player.core->ending, true)) core = player.core;
     }
     if (player.preview_host) player.preview_host->release();
-    return core != nullptr;
+    if (!core) return false;
+    core->end_threads();
+    {
+        const std::scoped_lock lock(player.core_mutex);
+        player.core.reset();
+    }
+    core->has_left.set_value();
+    return true;
+}
+
+// The lock under which a core may start. Waits a moment for one that is ending.
+Result<std::unique_lock<std::mutex>> lock_free_slot(PlayerState& player) {
+    std::unique_lock lock(player.core_mutex);
+    if (player.core && player.core->ending) {
+        const auto left = player.core->left;
+        lock.unlock();
+        left.wait_for(last_core_timeout);
+        lock.lock();
+        if (player.core && player.core->ending)
+            return fail("the last film has not ended: its disk or server does not answer", ErrorKind::busy);
+    }
+    if (player.core) return fail("mpv is already initialized");
+    return lock;
 }
 
 }  // namespace
 
 Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
                          const ObservedProperties& observed) {
-    const std::scoped_lock lock(player.core_mutex);
-    if (player.core) return fail("mpv is already initialized");
+    QV_TRY(const auto lock, lock_free_slot(player));
     if (!player.window) return fail("no video surface");
     QV_TRY(auto lib, load_libmpv(player.libmpv));
 
@@ -208,7 +239,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
 
 Result<std::shared_ptr<Mpv>> lock_mpv_core(PlayerState& player) {
     const std::scoped_lock lock(player.core_mutex);
-    if (!player.core) return fail("mpv is not initialized");
+    if (!player.core || player.core->ending) return fail("mpv is not initialized");
     return player.core->shared;
 }
 
@@ -222,6 +253,7 @@ bool try_destroy_mpv_core(std::shared_ptr<PlayerState> player, std::chrono::mill
     if (!platform::start_detached_thread("mpv-end", std::move(end)) ||
         had_core.wait_for(timeout) != std::future_status::ready) {
         log_line("[quorvane mpv] the core has not ended, and is left behind");
+        home::seal_mpv_log();
         return false;
     }
     if (had_core.get()) home::mark_mpv_log_private(home::mpv_log_folder());

@@ -29,7 +29,7 @@ using ObservedProperties = std::vector<std::pair<std::string, std::string>>;
 // Loads libmpv and starts the core, which takes some 100 ms; up to 20 s when the graphics card is slow to
 // answer. From then on every event of mpv reaches the interface as "event" of the module "mpv"
 // (src/windows/playback/events.h). There is one core at a time. After a failure there is none, and the next
-// attempt starts afresh.
+// attempt starts afresh. One that was left behind may make this wait for 2 s, and then fail.
 Result<> create_mpv_core(PlayerState& player, const WantedOptions& options,
                          const ObservedProperties& observed);
 
@@ -41,8 +41,8 @@ Result<std::shared_ptr<Mpv>> lock_mpv_core(PlayerState& player);
 // Without a core nothing happens.
 void destroy_mpv_core(PlayerState& player);
 
-// The same for the end of the process. False when the core has not ended in time, as when it reads from a
-// share that has gone silent; it may then still write to its log.
+// The same for those whom people wait for. False when the core has not ended in time, as when it reads from a
+// share that has gone silent: it is left behind then, and nothing that it still logs reaches its log.
 bool try_destroy_mpv_core(std::shared_ptr<PlayerState> player, std::chrono::milliseconds timeout);
 
 }  // namespace qv::windows

@@ -71,6 +71,18 @@ TEST_F(Core, EndsItsThreadsAfterTheLastUser) {
     EXPECT_EQ(running, 0);
 }
 
+TEST_F(Core, StartsAnewOnlyWhenNothingServesTheLastOne) {
+    ASSERT_TRUE(create_mpv_core(player, {}, {}));
+    auto user = lock_mpv_core(player).value();
+    std::jthread ending([&] { destroy_mpv_core(player); });
+    while (lock_mpv_core(player)) std::this_thread::yield();
+    const auto refused = create_mpv_core(player, {}, {});
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(refused.error().message(), "the last film has not ended: its disk or server does not answer");
+    user.reset();
+    EXPECT_TRUE(create_mpv_core(player, {}, {}));
+}
+
 TEST_F(Core, DoesNotStartWithoutItsRenderContext) {
     player.threads.render = [](const CoreTask&, std::promise<Result<>> started) {
         started.set_value(fail("no graphics card"));
