@@ -15,6 +15,7 @@
 #include "src/home/switches.h"
 #include "src/windows/mpv/cookie_file.h"
 #include "src/windows/mpv/mpv_values.h"
+#include "src/windows/playback/bounded_calls.h"
 #include "src/windows/playback/core_options.h"
 #include "src/windows/playback/events.h"
 #include "src/windows/playback/fonts_folder.h"
@@ -55,6 +56,7 @@ struct MpvCore {
     }
 
     std::unique_ptr<Mpv> mpv;
+    std::unique_ptr<BoundedCalls> calls;
     std::shared_ptr<Mpv> shared;  // copies are what lock_mpv_core hands out
     std::future<void> all_let_go;
     std::stop_source stop;
@@ -223,6 +225,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     const CoreTask task{player, *core->mpv, core->stop.get_token()};
     if (player.threads.render) QV_TRY(start_render_thread(*core, task));
     QV_TRY(core->mpv->start());
+    QV_TRY(core->calls, BoundedCalls::create(*core->mpv, player.libmpv));
     keep_ytdlp_from_current_folder(*core->mpv);
     add_load_hook(*core->mpv);
     home::note_mpv_log(log_file_of(*core->mpv));
@@ -241,6 +244,12 @@ Result<std::shared_ptr<Mpv>> lock_mpv_core(PlayerState& player) {
     const std::scoped_lock lock(player.core_mutex);
     if (!player.core || player.core->ending) return fail("mpv is not initialized");
     return player.core->shared;
+}
+
+Result<std::shared_ptr<BoundedCalls>> lock_mpv_calls(PlayerState& player) {
+    QV_TRY(const auto mpv, lock_mpv_core(player));
+    const std::scoped_lock lock(player.core_mutex);
+    return std::shared_ptr<BoundedCalls>(player.core->calls.get(), [mpv](BoundedCalls*) {});
 }
 
 void destroy_mpv_core(PlayerState& player) {

@@ -13,6 +13,7 @@
 #include "src/windows/mpv/cookie_file.h"
 #include "src/windows/mpv/mpv_values.h"
 #include "src/windows/mpv/software_filters.h"
+#include "src/windows/playback/bounded_calls.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/environment_proxy.h"
 #include "src/windows/playback/output_choice.h"
@@ -66,35 +67,27 @@ void follow_keepaspect(PlayerState& player, std::string_view command, const Json
 }  // namespace
 
 Result<Json> get_mpv_property(PlayerState& player, const std::string& name, const std::string& format) {
-    QV_TRY(const auto mpv, lock_mpv_core(player));
+    QV_TRY(const auto calls, lock_mpv_calls(player));
     QV_TRY(refuse_nul(name));
     const mpv_format wanted = mpv_format_of(format);
-    union {
-        std::int64_t integer = 0;
-        double number;
-        int flag;
-        char* text;
-    } value;
-    const int code = mpv->lib().mpv_get_property(mpv->handle(), name.c_str(), wanted, &value);
-    if (code < 0) {
-        return fail(fmt::format("Failed to get property '{}': {}", name, mpv->lib().error_text(code)));
-    }
-    Json json = mpv_value_to_json(wanted, &value);
-    if (wanted == MPV_FORMAT_STRING) mpv->lib().mpv_free(value.text);
+    Json json;
+    const int code =
+        calls->get(name, wanted, [&](const void* value) { json = mpv_value_to_json(wanted, value); });
+    if (code < 0) return fail(fmt::format("Failed to get property '{}': {}", name, calls->error_text(code)));
     return without_software_filters(name, std::move(json));
 }
 
 Result<> set_mpv_property(PlayerState& player, const std::string& name, const Json& value) {
-    QV_TRY(const auto mpv, lock_mpv_core(player));
+    QV_TRY(const auto calls, lock_mpv_calls(player));
     const char* muted = player.muted ? muted_value(name) : nullptr;
     QV_TRY(const std::string text,
            with_cookie_file(name, muted ? muted : mpv_value_text(value).value_or("")));
     QV_TRY(refuse_nul(name));
     QV_TRY(refuse_nul(text));
-    const int code = mpv->set_property(name, text);
+    const int code = calls->set(name, text);
     if (code < 0) {
         return fail(
-            fmt::format("Failed to set property '{}' to '{}': {}", name, text, mpv->lib().error_text(code)));
+            fmt::format("Failed to set property '{}' to '{}': {}", name, text, calls->error_text(code)));
     }
     keep_for_previews(player, name, text);
     if (name == output_choice_option) choose_output(player, text);
@@ -119,10 +112,9 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
         pointers.push_back(word.c_str());
     }
     pointers.push_back(nullptr);
-    const int code = mpv->lib().mpv_command(mpv->handle(), pointers.data());
-    if (code < 0) {
-        return fail(fmt::format("mpv command '{}' failed: {}", name, mpv->lib().error_text(code)));
-    }
+    QV_TRY(const auto calls, lock_mpv_calls(player));
+    const int code = calls->command(std::move(pointers));
+    if (code < 0) return fail(fmt::format("mpv command '{}' failed: {}", name, calls->error_text(code)));
     follow_keepaspect(player, name, arguments);
     return {};
 }

@@ -1,6 +1,8 @@
 #include "src/windows/playback/core.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <atomic>
 #include <chrono>
@@ -8,8 +10,10 @@
 #include <string>
 #include <thread>
 
+#include "platform/descriptor.h"
 #include "src/windows/playback/properties.h"
 #include "tests/support/no_window.h"
+#include "tests/support/temporary_folder.h"
 
 namespace qv::windows {
 namespace {
@@ -81,6 +85,19 @@ TEST_F(Core, StartsAnewOnlyWhenNothingServesTheLastOne) {
     EXPECT_EQ(refused.error().message(), "the last film has not ended: its disk or server does not answer");
     user.reset();
     EXPECT_TRUE(create_mpv_core(player, {}, {}));
+}
+
+TEST_F(Core, AnswersTheInterfaceWhileItWaitsForASilentDisk) {
+    const test::TemporaryFolder folder;
+    const std::string pipe = "lavf://" + (folder.path() / "films.m3u").native();
+    ASSERT_EQ(::mkfifo((folder.path() / "films.m3u").c_str(), 0600), 0);
+    ASSERT_TRUE(create_mpv_core(player, {{"idle", true}}, {}));
+    const auto loaded = run_mpv_command(player, "loadlist", {pipe});
+    // FFmpeg's open of a pipe without a writer cannot be interrupted.
+    const platform::Descriptor writer(::open((folder.path() / "films.m3u").c_str(), O_WRONLY | O_NONBLOCK));
+    ASSERT_FALSE(loaded);
+    EXPECT_EQ(loaded.error().message(), "mpv command 'loadlist' failed: mpv is waiting for a disk or server");
+    EXPECT_EQ(get_mpv_property(player, "pause", "flag"), Json(false));
 }
 
 TEST_F(Core, DoesNotStartWithoutItsRenderContext) {

@@ -1,0 +1,132 @@
+#include "src/windows/playback/bounded_calls.h"
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+#include "platform/clock.h"
+#include "platform/library.h"
+
+namespace qv::windows {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// As long as a viewer believes that something is still going on.
+constexpr auto patience = 5s;
+constexpr auto patience_with_silence = 200ms;
+
+}  // namespace
+
+Result<std::unique_ptr<BoundedCalls>> BoundedCalls::create(const Mpv& core,
+                                                           const std::filesystem::path& libmpv) {
+    std::unique_ptr<BoundedCalls> calls(new BoundedCalls(core));
+    QV_TRY(const auto library, platform::Library::load(libmpv));
+    QV_TRY(library.bind(calls->get_property_async_, "mpv_get_property_async"));
+    QV_TRY(auto client,
+           core.create_client("openings", {MPV_EVENT_START_FILE, MPV_EVENT_FILE_LOADED, MPV_EVENT_END_FILE}));
+    core.lib().mpv_set_wakeup_callback(
+        client->handle(), [](void* news) { *static_cast<std::atomic<bool>*>(news) = true; },
+        &calls->has_news_);
+    calls->openings_.with([&](Openings& openings) { openings.client = std::move(client); });
+    return calls;
+}
+
+BoundedCalls::~BoundedCalls() {
+    // Before the wait: nobody wants to hear the film meanwhile.
+    const char* quit[] = {"quit", nullptr};
+    core_.lib().mpv_command_async(core_.handle(), 0, quit);
+}
+
+// mpv tells of a film's beginning before it opens anything of it.
+bool BoundedCalls::may_wait_for_disk() {
+    if (!answers_) return true;
+    return openings_.with([&](Openings& openings) {
+        while (has_news_.exchange(false)) {
+            for (;;) {
+                const mpv_event& event = *core_.lib().mpv_wait_event(openings.client->handle(), 0);
+                if (event.event_id == MPV_EVENT_NONE) break;
+                openings.opens = event.event_id == MPV_EVENT_START_FILE;
+            }
+        }
+        return openings.opens;
+    });
+}
+
+int BoundedCalls::get(const std::string& property, mpv_format format,
+                      const std::function<void(const void*)>& read) {
+    if (!may_wait_for_disk()) {
+        union {
+            std::int64_t integer = 0;
+            double number;
+            int flag;
+            char* text;
+        } value;
+        const int code = core_.lib().mpv_get_property(core_.handle(), property.c_str(), format, &value);
+        if (code >= 0) read(&value);
+        if (code >= 0 && format == MPV_FORMAT_STRING) core_.lib().mpv_free(value.text);
+        return code;
+    }
+    return call([&](mpv_handle* client,
+                    std::uint64_t id) { return get_property_async_(client, id, property.c_str(), format); },
+                read);
+}
+
+int BoundedCalls::set(const std::string& property, const std::string& value) {
+    if (may_wait_for_disk()) {
+        const int code = command({"set", property.c_str(), value.c_str(), nullptr});
+        if (code >= 0 || code == no_answer) return code;
+    }
+    return core_.set_property(property, value);  // knows the reason for a failure
+}
+
+int BoundedCalls::command(std::vector<const char*> words) {
+    return call([&](mpv_handle* client,
+                    std::uint64_t id) { return core_.lib().mpv_command_async(client, id, words.data()); },
+                {});
+}
+
+std::string BoundedCalls::error_text(int code) const {
+    return code == no_answer ? "mpv is waiting for a disk or server" : core_.lib().error_text(code);
+}
+
+int BoundedCalls::call(const Ask& ask, const std::function<void(const void*)>& read) {
+    auto client = idle_.with([](Clients& idle) -> std::unique_ptr<Mpv> {
+        if (idle.empty()) return nullptr;
+        auto last = std::move(idle.back());
+        idle.pop_back();
+        return last;
+    });
+    if (!client) {
+        auto made = core_.create_client("interface", {MPV_EVENT_GET_PROPERTY_REPLY, MPV_EVENT_COMMAND_REPLY});
+        if (!made) return MPV_ERROR_NOMEM;
+        client = *std::move(made);
+    }
+    const std::uint64_t id = ++last_id_;
+    int code = ask(client->handle(), id);
+    if (code >= 0) {
+        const mpv_event* answer = wait_for(*client, id);
+        code = answer ? answer->error : no_answer;
+        if (answer && code >= 0 && read) read(static_cast<mpv_event_property*>(answer->data)->data);
+    }
+    idle_.with([&](Clients& idle) { idle.push_back(std::move(client)); });
+    return code;
+}
+
+// Passes over late answers to earlier calls.
+const mpv_event* BoundedCalls::wait_for(const Mpv& client, std::uint64_t id) {
+    const platform::Deadline deadline =
+        answers_ ? std::chrono::milliseconds(patience) : patience_with_silence;
+    do {
+        const double seconds = std::chrono::duration<double>(deadline.remaining()).count();
+        const mpv_event& event = *core_.lib().mpv_wait_event(client.handle(), std::max(seconds, 0.0));
+        if (event.event_id == MPV_EVENT_NONE || event.event_id == MPV_EVENT_SHUTDOWN) continue;
+        answers_ = true;
+        if (event.reply_userdata == id) return &event;
+    } while (!deadline.passed());
+    answers_ = false;
+    return nullptr;
+}
+
+}  // namespace qv::windows

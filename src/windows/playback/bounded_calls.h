@@ -1,0 +1,74 @@
+// Calls of mpv that come back, also when mpv does not.
+//
+//     QV_TRY(const auto calls, lock_mpv_calls(player));
+//     const int code = calls->command({"sub-add", "/share/film.srt", nullptr});
+//     if (code < 0) return fail(calls->error_text(code));
+//
+// libmpv's own calls wait for as long as mpv does, and mpv waits without end for a disk or server that has
+// gone silent: while it opens a subtitle file there, or lists the folder of a film that begins. That would
+// stop the whole interface. Here a call fails after 5 s, though mpv goes on with it; and until mpv answers
+// again, the next ones have only a moment.
+//
+// An answer by event takes ten times as long as libmpv's own call. So properties are asked for that way only
+// while mpv may wait for a disk.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/locked.h"
+#include "src/windows/mpv/mpv.h"
+#include "src/windows/playback/player_state.h"
+
+namespace qv::windows {
+
+// Any thread, several at a time. Each returns an error code of mpv below 0, or `no_answer`.
+class BoundedCalls {
+public:
+    static constexpr int no_answer = -1000;
+
+    // `core` must outlive the result.
+    static Result<std::unique_ptr<BoundedCalls>> create(const Mpv& core, const std::filesystem::path& libmpv);
+    // Has the core quit. Waits for every call that has not been answered.
+    ~BoundedCalls();
+
+    // `read` gets the value as mpv passes it.
+    int get(const std::string& property, mpv_format format, const std::function<void(const void*)>& read);
+    int set(const std::string& property, const std::string& value);
+    // The words of one of mpv's input commands, with a null pointer at their end.
+    int command(std::vector<const char*> words);
+
+    std::string error_text(int code) const;
+
+private:
+    using Clients = std::vector<std::unique_ptr<Mpv>>;
+    using Ask = std::function<int(mpv_handle* client, std::uint64_t id)>;
+    // Hears when films begin. Looked at before a call, since asking mpv for news takes longer than the call.
+    struct Openings {
+        std::unique_ptr<Mpv> client;
+        bool opens = false;
+    };
+
+    explicit BoundedCalls(const Mpv& core) : core_(core) {}
+    bool may_wait_for_disk();
+    int call(const Ask& ask, const std::function<void(const void*)>& read);
+    const mpv_event* wait_for(const Mpv& client, std::uint64_t id);
+
+    const Mpv& core_;
+    int (*get_property_async_)(mpv_handle*, std::uint64_t, const char*, mpv_format) = nullptr;
+    std::atomic<std::uint64_t> last_id_ = 0;
+    std::atomic<bool> answers_ = true;
+    std::atomic<bool> has_news_ = false;  // about openings
+    platform::Locked<Openings> openings_;
+    platform::Locked<Clients> idle_;  // one for each call that has run at the same time
+};
+
+// Those of the running core, to be let go soon. Fails like lock_mpv_core.
+Result<std::shared_ptr<BoundedCalls>> lock_mpv_calls(PlayerState& player);
+
+}  // namespace qv::windows
