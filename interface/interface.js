@@ -49,6 +49,8 @@ async function locateYtdlp() {
 }
 
 let openings = 0;
+let beginnings = 0;  // of films, as mpv reports them
+const patience = 3000;
 
 // Makes the sources the playlist. A torrent takes a while, and what is opened meanwhile wins.
 async function open(sources) {
@@ -56,6 +58,7 @@ async function open(sources) {
     const own = ++openings;
     const isWanted = () => own === openings;
     if (sources.some((source) => source.includes("://"))) await locateYtdlp();
+    const before = beginnings;
     let place = "replace";
     for (const source of sources) {
         const address = isTorrent(source) ? await openTorrent(source, isWanted) : source;
@@ -66,9 +69,30 @@ async function open(sources) {
         if (place === "replace" || isTorrent(source)) keepTorrents(place === "replace" ? address : property("path"));
         // However long a piece takes, the film has not ended; and no proxy can reach the player's own server.
         const torrentOptions = "network-timeout=0,stream-lavf-o-append=http_proxy=";
-        mpv.command("loadfile", isTorrent(source) ? [address, place, torrentOptions] : [address, place]);
+        load(isTorrent(source) ? [address, place, torrentOptions] : [address, place]);
         place = "append";
     }
+    if (place === "replace") return;
+    await sleep(patience);
+    if (isWanted() && beginnings === before) replaceCore(sources);
+}
+
+function load(film) {
+    try {
+        mpv.command("loadfile", film);
+    } catch (error) {
+        console.error(error.message);
+    }
+}
+
+// mpv begins no other film until it has left the last one, and cannot leave one whose disk or server has gone
+// silent. A new core can play.
+function replaceCore(sources) {
+    console.error("mpv waits for a disk or server, and starts anew.");
+    mpv.destroy();
+    if (!start()) return;
+    if (full) mpv.setProperty("fullscreen", true);
+    open(sources);
 }
 
 // What a later launch brings is played at once. A film that has ended has left mpv paused.
@@ -432,6 +456,7 @@ if (start()) {
     mpv.on("event", (payload) => {
         const { event, name, data } = payload;
         if (event === "end-file" && payload.reason === "error") reportFault(payload);
+        if (event === "start-file") ++beginnings;
         if (event === "start-file") keepTorrents(property("path"));
         if (event === "end-file") hidePreview();
         if (event === "render-failed") console.error(payload.error);
