@@ -1,32 +1,50 @@
 #include "src/app/command_line.h"
 
 #include <algorithm>
+#include <chrono>
+#include <system_error>
 
 #include "base/text.h"
 #include "base/url.h"
 #include "platform/files.h"
 #include "src/media/media_source.h"
+#include "src/media/real_paths.h"
 
 namespace qv::app {
 
 namespace {
 
+namespace fs = std::filesystem;
+
+// The window must open also when the film's disk does not answer.
+constexpr std::chrono::seconds disk_timeout(1);
+
+Result<fs::path> full_path(media::RealPaths& disk, const fs::path& path) {
+    if (disk.check(path, [](const fs::path& file) { return platform::path_exists(file); }))
+        return platform::canonical_path(path);
+    if (path.native().contains("://")) return fail("a link", ErrorKind::not_found);
+    std::error_code error;
+    const fs::path absolute = fs::absolute(path, error);
+    return error ? path : absolute.lexically_normal();
+}
+
 // Desktops name files by their addresses, "file:///home/…".
-Result<std::filesystem::path> find_file(const std::string& argument) {
-    if (auto file = platform::canonical_path(argument)) return file;
+Result<fs::path> find_file(media::RealPaths& disk, const std::string& argument) {
+    if (auto file = full_path(disk, argument)) return file;
     QV_TRY(const Url address, Url::parse(argument));
     QV_TRY(const auto path, address.file_path());
-    return platform::canonical_path(path);
+    return full_path(disk, path);
 }
 
 }  // namespace
 
 std::vector<std::string> start_sources(std::span<const std::string> arguments) {
+    media::RealPaths disk(disk_timeout);
     std::vector<std::string> sources;
     for (const std::string& argument : arguments) {
         if (argument.starts_with("--") || argument == "-f") continue;
         if (starts_with_ignoring_ascii_case(argument, "quorvane2:")) continue;
-        if (auto file = find_file(argument)) {
+        if (auto file = find_file(disk, argument)) {
             sources.push_back(media::source_of_file(*file));
         } else if (argument.contains("://") || starts_with_ignoring_ascii_case(argument, "magnet:")) {
             sources.push_back(argument);
