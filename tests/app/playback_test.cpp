@@ -76,6 +76,27 @@ TEST_F(Playback, WaitingForAFramesTimeIsNotBusy) {
     EXPECT_EQ(done.output, "true\n") << done.errors;
 }
 
+TEST_F(Playback, WhatCropDetectFindsCropsThePictureWhateverFiltersComeAndGo) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x136:r=5:d=4,pad=320:180:0:22", "-c:v", "mpeg4",
+                      player.folder / "bars.mkv"});
+    const auto done = run(R"(
+        mpv.init([["idle", true], ["hwdec", "auto"]], []);
+        const text = (name) => { try { return mpv.getProperty(name, "string"); } catch { return ""; } };
+        const height = async (wanted) => { await until(() => text("video-out-params/h") === wanted); return text("video-out-params/h"); };
+        mpv.command("loadfile", ["bars.mkv"]);
+        await height("180");
+        const { x, y, w, h } = await mpv.cropDetect("bars.mkv", null);
+        mpv.setProperty("video-crop", `${w}x${h}+${x}+${y}`);
+        console.log(await height("136"));
+        mpv.setProperty("vf", "lavfi=[hflip]");
+        mpv.command("vf", ["clr", ""]);
+        mpv.setProperty("hwdec", "no");
+        console.log(text("video-crop"), text("vf") === "");
+        mpv.setProperty("video-crop", "");
+        console.log(await height("180"), text("video-crop") === "", text("hwdec"));)");
+    EXPECT_EQ(done.output, "136\n320x136+0+22 true\n180 true no\n") << done.errors;
+}
+
 TEST_F(Playback, KeepsNoSwapChainWithoutAPictureUnlessAskedTo) {
     const std::string script = R"(
         const width = () => mpv.producerStats().ringWidth;

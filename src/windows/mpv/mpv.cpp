@@ -8,6 +8,7 @@
 
 #include "base/text.h"
 #include "platform/log.h"
+#include "src/windows/mpv/video_crop.h"
 
 namespace qv::windows {
 
@@ -65,6 +66,8 @@ Result<> Mpv::set(const std::string& option, const std::string& value) {
     if (code < 0 && is_newer_value(option, value)) {
         code = lib_->mpv_set_option_string(handle_, option.c_str(), "yes");
     }
+    if (code == MPV_ERROR_OPTION_NOT_FOUND && option == video_crop_option)
+        code = crop_with_filter(*lib_, handle_, value);
     if (code == MPV_ERROR_OPTION_NOT_FOUND) {
         note_missing("option " + option);
         return {};
@@ -78,6 +81,8 @@ Result<> Mpv::set(const std::string& option, const std::string& value) {
 
 int Mpv::set_property(const std::string& name, const std::string& value) const {
     const int code = lib_->mpv_set_property_string(handle_, name.c_str(), value.c_str());
+    if (code == MPV_ERROR_PROPERTY_NOT_FOUND && name == video_crop_option)
+        return crop_with_filter(*lib_, handle_, value);
     if (code >= 0 || !is_newer_value(name, value)) return code;
     return lib_->mpv_set_property_string(handle_, name.c_str(), "yes");
 }
@@ -99,7 +104,10 @@ bool Mpv::flag(const char* property, bool otherwise) const {
 
 std::optional<std::string> Mpv::text(const char* property) const {
     char* value = nullptr;
-    if (!read(property, MPV_FORMAT_STRING, &value) || !value) return std::nullopt;
+    if (!read(property, MPV_FORMAT_STRING, &value) || !value) {
+        if (property != video_crop_option) return std::nullopt;
+        return crop_in_filters(text("vf").value_or(""));
+    }
     std::string text = lossy_utf8(value);
     lib_->mpv_free(value);
     return text;
@@ -111,7 +119,7 @@ bool Mpv::read(const char* property, mpv_format format, void* value) const {
     const int code = lib_->mpv_get_property(handle_, property, format, value);
     // Parts of a property come and go with the film.
     const bool is_part = name.find('/') != std::string::npos;
-    if (code == MPV_ERROR_PROPERTY_NOT_FOUND && !is_part) note_missing(name);
+    if (code == MPV_ERROR_PROPERTY_NOT_FOUND && !is_part && property != video_crop_option) note_missing(name);
     return code >= 0;
 }
 

@@ -10,6 +10,7 @@
 #include "base/numbers.h"
 #include "platform/log.h"
 #include "platform/threads.h"
+#include "src/windows/mpv/video_crop.h"
 
 namespace qv::windows {
 
@@ -242,7 +243,8 @@ void SoftwareFilters::refresh_still_image() {
 Json without_software_filters(std::string_view property, Json value) {
     if ((property != "vf" && property != "options/vf") || !value.is_text()) return value;
     Filters filters = split_filters(value.text());
-    std::erase_if(filters, is_own);
+    std::erase_if(filters,
+                  [](const std::string& filter) { return is_own(filter) || is_crop_filter(filter); });
     return join_filters(filters);
 }
 

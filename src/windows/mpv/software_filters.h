@@ -58,7 +58,7 @@ private:
     std::jthread thread_;
 };
 
-// The value of a property as the interface sees it: `vf` comes without these filters.
+// The value of a property as the interface sees it: `vf` without these and the one that crops.
 Json without_software_filters(std::string_view property, Json value);
 
 }  // namespace qv::windows

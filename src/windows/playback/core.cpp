@@ -15,6 +15,7 @@
 #include "src/home/switches.h"
 #include "src/windows/mpv/cookie_file.h"
 #include "src/windows/mpv/mpv_values.h"
+#include "src/windows/mpv/video_crop.h"
 #include "src/windows/playback/bounded_calls.h"
 #include "src/windows/playback/core_options.h"
 #include "src/windows/playback/events.h"
@@ -100,8 +101,10 @@ void note_options(PlayerState& player, const CoreOptions& options) {
     log_line("[qvui hdr] output choice at start: {}", output_choice_text(sdr));
 }
 
-Result<> set_options(Mpv& mpv, const CoreOptions& options) {
+Result<> set_options(Mpv& mpv, const CoreOptions& options, bool before_start) {
     for (const CoreOption& option : options.list) {
+        // A filter may have to do its work, which takes a core that has started.
+        if ((option.name == video_crop_option) == before_start) continue;
         QV_TRY(const std::string value, with_cookie_file(option.name, option.value));
         auto set = mpv.set(option.name, value);
         if (set) continue;
@@ -219,12 +222,13 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     note_options(player, options);
     // Older versions of mpv start with "no", which would count as the viewer's choice of SDR.
     QV_TRY(core->mpv->set(output_choice_option, "auto"));
-    QV_TRY(set_options(*core->mpv, options));
+    QV_TRY(set_options(*core->mpv, options, true));
 
     // The render context comes first: mpv turns `force-window` off for good when it starts without one.
     const CoreTask task{player, *core->mpv, core->stop.get_token()};
     if (player.threads.render) QV_TRY(start_render_thread(*core, task));
     QV_TRY(core->mpv->start());
+    QV_TRY(set_options(*core->mpv, options, false));
     QV_TRY(core->calls, BoundedCalls::create(*core->mpv, player.libmpv));
     keep_ytdlp_from_current_folder(*core->mpv);
     add_load_hook(*core->mpv);

@@ -13,6 +13,7 @@
 #include "src/windows/mpv/cookie_file.h"
 #include "src/windows/mpv/mpv_values.h"
 #include "src/windows/mpv/software_filters.h"
+#include "src/windows/mpv/video_crop.h"
 #include "src/windows/playback/bounded_calls.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/environment_proxy.h"
@@ -54,6 +55,13 @@ bool ends_film(std::string_view command) {
                      "playlist-play-index");
 }
 
+// To the interface the crop is neither a filter nor a matter of the decoder, though it may be both
+// (src/windows/mpv/video_crop.h). What must be set again after a change of `option`:
+std::string crop_lost_with(std::string_view option, const Mpv& mpv) {
+    if (!is_one_of(option, "vf", "hwdec")) return "";
+    return mpv.text("video-crop").value_or("");
+}
+
 // Where the picture lies is worked out from this value before mpv can be asked for it again.
 void follow_keepaspect(PlayerState& player, std::string_view command, const JsonArray& arguments) {
     if (command != "set" || arguments.size() < 2) return;
@@ -73,6 +81,10 @@ Result<Json> get_mpv_property(PlayerState& player, const std::string& name, cons
     Json json;
     const int code =
         calls->get(name, wanted, [&](const void* value) { json = mpv_value_to_json(wanted, value); });
+    if (code == MPV_ERROR_PROPERTY_NOT_FOUND && name == video_crop_option) {
+        QV_TRY(const auto mpv, lock_mpv_core(player));
+        return Json(mpv->text(name.c_str()).value_or(""));
+    }
     if (code < 0) return fail(fmt::format("Failed to get property '{}': {}", name, calls->error_text(code)));
     return without_software_filters(name, std::move(json));
 }
@@ -84,11 +96,17 @@ Result<> set_mpv_property(PlayerState& player, const std::string& name, const Js
            with_cookie_file(name, muted ? muted : mpv_value_text(value).value_or("")));
     QV_TRY(refuse_nul(name));
     QV_TRY(refuse_nul(text));
+    QV_TRY(const auto mpv, lock_mpv_core(player));
+    const std::string crop = crop_lost_with(name, *mpv);
     const int code = calls->set(name, text);
     if (code < 0) {
         return fail(
             fmt::format("Failed to set property '{}' to '{}': {}", name, text, calls->error_text(code)));
     }
+    if (!crop.empty()) mpv->set_property("video-crop", crop);
+    const std::string hwdec = player.picture_options.get().hwdec;
+    if (name == video_crop_option && mpv->text("video-crop") == "" && mpv->text("hwdec") != hwdec)
+        mpv->set_property("hwdec", hwdec);
     keep_for_previews(player, name, text);
     if (name == output_choice_option) choose_output(player, text);
     return {};
@@ -113,8 +131,10 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
     }
     pointers.push_back(nullptr);
     QV_TRY(const auto calls, lock_mpv_calls(player));
+    const std::string crop = crop_lost_with(name == "vf" || words.size() < 2 ? name : words[1], *mpv);
     const int code = calls->command(std::move(pointers));
     if (code < 0) return fail(fmt::format("mpv command '{}' failed: {}", name, calls->error_text(code)));
+    if (!crop.empty()) mpv->set_property("video-crop", crop);
     follow_keepaspect(player, name, arguments);
     return {};
 }

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "platform/environment.h"
+#include "src/windows/mpv/video_crop.h"
 #include "src/windows/playback/picture_colours.h"
 #include "src/windows/preview/preview_log.h"
 
@@ -80,6 +81,7 @@ Result<std::unique_ptr<Mpv>> create_preview_mpv(std::shared_ptr<const LibMpv> li
     for (const CoreOption& option : preview_option_list(options)) {
         QV_TRY(refuse_nul(option.name));
         QV_TRY(refuse_nul(option.value));
+        if (option.name == video_crop_option) continue;  // follows below
         const int code = api.mpv_set_option_string(mpv->handle(), option.name.c_str(), option.value.c_str());
         if (code < 0) log_preview("option {}={}: {}", option.name, option.value, api.error_text(code));
     }
@@ -88,6 +90,9 @@ Result<std::unique_ptr<Mpv>> create_preview_mpv(std::shared_ptr<const LibMpv> li
         if (code < 0) log_preview("option {}: {}", name, api.error_text(code));
     }
     QV_TRY(mpv->start());
+    for (const auto& [name, value] : options.base_options) {
+        if (name == video_crop_option) QV_TRY(mpv->set(name, value));
+    }
     return mpv;
 }
 
