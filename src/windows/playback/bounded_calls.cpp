@@ -33,12 +33,6 @@ Result<std::unique_ptr<BoundedCalls>> BoundedCalls::create(const Mpv& core,
     return calls;
 }
 
-BoundedCalls::~BoundedCalls() {
-    // Before the wait: nobody wants to hear the film meanwhile.
-    const char* quit[] = {"quit", nullptr};
-    core_.lib().mpv_command_async(core_.handle(), 0, quit);
-}
-
 // mpv tells of a film's beginning before it opens anything of it.
 bool BoundedCalls::may_wait_for_disk() {
     if (!answers_) return true;

@@ -32,10 +32,8 @@ class BoundedCalls {
 public:
     static constexpr int no_answer = -1000;
 
-    // `core` must outlive the result.
+    // `core` must outlive the result, whose end waits for every call that has not been answered.
     static Result<std::unique_ptr<BoundedCalls>> create(const Mpv& core, const std::filesystem::path& libmpv);
-    // Has the core quit. Waits for every call that has not been answered.
-    ~BoundedCalls();
 
     // `read` gets the value as mpv passes it.
     int get(const std::string& property, mpv_format format, const std::function<void(const void*)>& read);

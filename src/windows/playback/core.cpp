@@ -31,6 +31,7 @@ using platform::log_line;
 
 constexpr auto graphics_timeout = 20s;
 constexpr auto last_core_timeout = 2s;
+constexpr auto let_go_timeout = 1s;
 
 }  // namespace
 
@@ -44,12 +45,17 @@ struct MpvCore {
     }
     ~MpvCore() {
         if (shared) end_threads();
+        // At once: nobody wants to hear the film while the others are awaited.
+        const char* quit[] = {"quit", nullptr};
+        mpv->lib().mpv_command_async(mpv->handle(), 0, quit);
+        all_let_go.wait();
     }
 
-    // First everybody else lets go, while the core still answers them; then the threads end.
+    // First everybody else lets go, while the core still answers them; then the threads end. Who has not let
+    // go in time waits for a disk and not for the core, as a preview may.
     void end_threads() {
         shared.reset();
-        all_let_go.wait();
+        all_let_go.wait_for(let_go_timeout);
         stop.request_stop();
         render = {};
         mpv->lib().mpv_wakeup(mpv->handle());
