@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "engine/torrent/formats/log_targets.h"
 #include "platform/log.h"
+#include "platform/open_file.h"
 
 namespace qv::engine {
 namespace {
@@ -32,6 +33,20 @@ std::vector<FileSegment> file_segments(std::span<const TorrentFile> files, std::
         done += count;
     }
     return segments;
+}
+
+Result<> sync_pieces(const InfoDictionary& info, const std::filesystem::path& output_folder,
+                     const Bitfield& pieces) {
+    for (const TorrentFile& file : info.files) {
+        if (file.attributes.padding || pieces.count(file.first_piece, file.end_piece) == 0) continue;
+        const auto path = output_folder / file.relative_path;
+        const auto opened = platform::File::open(path, platform::OpenFor::reading);
+        const Result<> synced = opened ? opened->flush() : fail(opened.error());
+        if (!synced && synced.error().kind() != ErrorKind::not_found) {
+            return with_context(synced, "error syncing " + qv::quoted(path.native()));
+        }
+    }
+    return {};
 }
 
 Result<> FileOps::write_chunk(const ChunkInfo& chunk, ByteView block) const {

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <functional>
 #include <span>
 
@@ -27,6 +28,11 @@ struct FileSegment {
 // Never an empty segment. The range must lie within the content.
 std::vector<FileSegment> file_segments(std::span<const TorrentFile> files, std::uint64_t offset,
                                        std::uint32_t length);
+
+// For plain files under the output folder: waits until the content of these pieces lies on the disk itself.
+// Files that are gone are left out.
+Result<> sync_pieces(const InfoDictionary& info, const std::filesystem::path& output_folder,
+                     const Bitfield& pieces);
 
 class FileOps {
 public:

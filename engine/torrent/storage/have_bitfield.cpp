@@ -18,28 +18,39 @@ constexpr std::uint64_t max_bitfield_file_size = std::uint64_t{1} << 29;
 struct BitfieldFile {
     std::filesystem::path path;
     platform::File file;
+    Bitfield bits;  // as they lie in it
 };
 
-struct LoadedBitfield {
-    Bitfield bits;
-    std::shared_ptr<const BitfieldFile> file;
-};
-
-Result<LoadedBitfield> load(const std::filesystem::path& path) {
+Result<std::shared_ptr<BitfieldFile>> load(const std::filesystem::path& path) {
     const std::string name = qv::quoted(path.native());
     QV_TRY(const std::string bytes,
            with_context(platform::read_file(path, max_bitfield_file_size), "error reading " + name));
     QV_TRY(auto file,
            with_context(platform::File::open(path, platform::OpenFor::writing), "error opening " + name));
-    return LoadedBitfield{Bitfield::from_bytes(bytes), std::make_shared<BitfieldFile>(path, std::move(file))};
+    return std::make_shared<BitfieldFile>(path, std::move(file), Bitfield::from_bytes(bytes));
 }
 
-void write_copy(const BitfieldFile& target, const Bytes& copy) {
+Bitfield new_pieces(const Bitfield& bits, const Bitfield& old) {
+    Bitfield pieces(bits.size());
+    for (std::size_t piece = 0; piece < bits.size(); ++piece) {
+        pieces.set(piece, bits.test(piece) && !old.test(piece));
+    }
+    return pieces;
+}
+
+void write_copy(BitfieldFile& target, const BitfieldCopy& copy) {
     const auto log_failure = [&](std::string_view what, const Error& error) {
         platform::log_error(storage_log_target, "error {} bitv: {} filename={}", what, error.message(),
                             qv::quoted(target.path.native()));
     };
-    if (const auto written = target.file.write_at(0, copy); !written) {
+    if (copy.sync_content) {
+        if (const auto synced = copy.sync_content(new_pieces(copy.bits, target.bits)); !synced) {
+            log_failure("fsyncing the content before", synced.error());
+            return;
+        }
+    }
+    target.bits = copy.bits;
+    if (const auto written = target.file.write_at(0, copy.bits.bytes()); !written) {
         log_failure("writing to", written.error());
         if (const auto removed = platform::remove_file(target.path); !removed) {
             log_failure("removing", removed.error());
@@ -49,11 +60,11 @@ void write_copy(const BitfieldFile& target, const Bytes& copy) {
     }
 }
 
-net::Task<Result<>> run_flusher(std::shared_ptr<const BitfieldFile> target, net::Receiver<Bytes> copies,
+net::Task<Result<>> run_flusher(std::shared_ptr<BitfieldFile> target, net::Receiver<BitfieldCopy> copies,
                                 net::Semaphore disk_permits) {
     while (auto copy = co_await copies.receive()) {
         while (auto newer = copies.try_receive()) copy = std::move(newer);
-        auto job = [target, bytes = *std::move(copy)] { write_copy(*target, bytes); };
+        auto job = [target, latest = *std::move(copy)] { write_copy(*target, latest); };
         QV_CO_TRY(co_await net::run_blocking(disk_permits, std::move(job)));
     }
     co_return Result<>();
@@ -68,19 +79,21 @@ HaveBitfield::~HaveBitfield() {
 }
 
 Result<> HaveBitfield::flush() const {
-    if (flusher_ && !flusher_->push(bits_.bytes())) return fail("flusher task is dead", ErrorKind::closed);
+    if (flusher_ && !flusher_->push({bits_, sync_content_})) {
+        return fail("flusher task is dead", ErrorKind::closed);
+    }
     return {};
 }
 
 net::Task<Result<HaveBitfield>> spawn_bitfield_flusher(std::filesystem::path path,
                                                        net::Semaphore disk_permits) {
     auto job = [path] { return load(path); };
-    QV_CO_TRY(LoadedBitfield loaded, co_await net::run_blocking(disk_permits, std::move(job)));
-    net::Queue<Bytes> copies;
+    QV_CO_TRY(const auto file, co_await net::run_blocking(disk_permits, std::move(job)));
+    Bitfield bits = file->bits;
+    net::Queue<BitfieldCopy> copies;
     net::spawn_named(std::string(storage_log_target), "DiskBackedBitV::flusher " + qv::quoted(path.native()),
-                     net::CancelToken(),
-                     run_flusher(std::move(loaded.file), std::move(copies.receiver), disk_permits));
-    co_return HaveBitfield(std::move(loaded.bits), std::move(copies.sender));
+                     net::CancelToken(), run_flusher(file, std::move(copies.receiver), disk_permits));
+    co_return HaveBitfield(std::move(bits), std::move(copies.sender));
 }
 
 net::Task<Result<std::optional<HaveBitfield>>> InMemoryBitfieldFactory::load_bitfield(Id160 /*info_hash*/) {

@@ -1,11 +1,12 @@
 // A torrent's have-bitfield (which pieces are verified and stored) and how it is kept between runs, so that a
 // torrent resumes after a spot check instead of hashing all its data.
 //
-// A ".bitv" file holds the bytes of the bitfield and nothing else. It only ever lags behind the content:
-// after a crash the latest pieces are downloaded again.
+// A ".bitv" file holds the bytes of the bitfield and nothing else. It only ever lags behind the content, even
+// on the disk itself: after a crash or a power cut the latest pieces are downloaded again.
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 
 #include "base/bytes.h"
@@ -18,18 +19,30 @@
 
 namespace qv::engine {
 
+// Waits until the content of these pieces lies on the disk itself.
+using SyncPieces = std::function<Result<>(const Bitfield& pieces)>;
+
+// For the flusher.
+struct BitfieldCopy {
+    Bitfield bits;
+    SyncPieces sync_content;  // may be empty
+};
+
 class HaveBitfield {
 public:
     // In memory only.
     explicit HaveBitfield(Bitfield bits) : bits_(std::move(bits)) {}
     // Backed by the task that receives copies of the bits; it gets a last one when this is destroyed.
-    HaveBitfield(Bitfield bits, net::Sender<Bytes> flusher)
+    HaveBitfield(Bitfield bits, net::Sender<BitfieldCopy> flusher)
         : bits_(std::move(bits)), flusher_(std::move(flusher)) {}
 
     HaveBitfield(HaveBitfield&& other) noexcept
-        : bits_(std::move(other.bits_)), flusher_(std::exchange(other.flusher_, std::nullopt)) {}
+        : bits_(std::move(other.bits_)),
+          sync_content_(std::move(other.sync_content_)),
+          flusher_(std::exchange(other.flusher_, std::nullopt)) {}
     HaveBitfield& operator=(HaveBitfield other) noexcept {
         std::swap(bits_, other.bits_);
+        std::swap(sync_content_, other.sync_content_);
         std::swap(flusher_, other.flusher_);
         return *this;
     }
@@ -37,13 +50,17 @@ public:
 
     const Bitfield& bits() const { return bits_; }
     void set(std::size_t piece) { bits_.set(piece); }
+    // Called on the flusher's thread with the pieces that the file does not have yet, before it gets them.
+    // While it fails the file stays as it is.
+    void set_sync(SyncPieces sync_content) { sync_content_ = std::move(sync_content); }
 
     // Has the bits written soon; never waits for the disk.
     Result<> flush() const;
 
 private:
     Bitfield bits_;
-    std::optional<net::Sender<Bytes>> flusher_;
+    SyncPieces sync_content_;
+    std::optional<net::Sender<BitfieldCopy>> flusher_;
 };
 
 // Reads a ".bitv" file and starts the task that rewrites it in place at each flush; ErrorKind::not_found when

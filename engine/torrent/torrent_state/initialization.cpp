@@ -144,6 +144,11 @@ net::Task<Result<ChunkTracker>> initialize_torrent(TorrentCheck check) {
     if (!have) {
         QV_CO_TRY(have, co_await run_full_check(check));
     }
+    if (check.shared->storage_factory->is_filesystem_storage()) {
+        have->set_sync([shared = check.shared](const Bitfield& pieces) {
+            return sync_pieces(*shared->info, shared->options.output_folder, pieces);
+        });
+    }
     QV_CO_TRY(ChunkTracker tracker,
               with_context(ChunkTracker::create(check.shared->info, *std::move(have), check.only_files),
                            "error creating chunk tracker"));

@@ -5,6 +5,7 @@
 #include "base/json.h"
 #include "engine/torrent/session_persistence/session_database.h"
 #include "engine/torrent/session_persistence/store_files.h"
+#include "engine/torrent/storage/file_ops.h"
 #include "platform/files.h"
 #include "platform/log.h"
 
@@ -92,11 +93,14 @@ void forget_stored_pieces(const fs::path& store_folder, const Id160& info_hash) 
     remove_if_present(engine::bitfield_file_path(store_folder, info_hash));
 }
 
-void store_pieces(const fs::path& store_folder, const Id160& info_hash, const engine::Bitfield& have) {
-    const fs::path file = engine::bitfield_file_path(store_folder, info_hash);
+void store_pieces(const fs::path& store_folder, const engine::TorrentShared& torrent,
+                  const engine::Bitfield& have) {
+    const fs::path file = engine::bitfield_file_path(store_folder, torrent.info->info_hash);
     if (platform::read_file(file) == ByteView(have.bytes()).text()) return;
-    if (const auto written = engine::write_store_file(file, have.bytes()); !written) {
-        platform::log_warn("torrent", "the latest pieces are not recorded: {}", written.error().message());
+    auto stored = engine::sync_pieces(*torrent.info, torrent.options.output_folder, have);
+    if (stored) stored = engine::write_store_file(file, have.bytes());
+    if (!stored) {
+        platform::log_warn("torrent", "the latest pieces are not recorded: {}", stored.error().message());
     }
 }
 

@@ -6,6 +6,7 @@
 
 #include "engine/primitives/id160.h"
 #include "engine/torrent/formats/bitfield.h"
+#include "engine/torrent/torrent_state/torrent_shared.h"
 
 namespace qv::torrent {
 
@@ -20,7 +21,7 @@ void prune_session_store(const std::filesystem::path& store_folder);
 void forget_stored_pieces(const std::filesystem::path& store_folder, const Id160& info_hash);
 
 // Writes that record now. The engine writes it in the background, for which an ending process does not wait.
-void store_pieces(const std::filesystem::path& store_folder, const Id160& info_hash,
+void store_pieces(const std::filesystem::path& store_folder, const engine::TorrentShared& torrent,
                   const engine::Bitfield& have);
 
 }  // namespace qv::torrent

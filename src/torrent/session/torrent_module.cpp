@@ -102,7 +102,7 @@ void TorrentModuleState::pause_for_exit() {
     for (const TorrentPtr& torrent : session->torrents()) {
         static_cast<void>(torrent->pause_torrent());  // fails only for one that is not running
         if (const auto have = torrent->torrent_have_bitfield(); have && has_store) {
-            store_pieces(session_store_folder(settings_.default_dir), torrent->info_hash(), *have);
+            store_pieces(session_store_folder(settings_.default_dir), torrent->shared(), *have);
         }
     }
 }

@@ -50,13 +50,13 @@ TEST(ChunkTracker, QueuesWhatIsSelectedAndNothingElse) {
 
 TEST(ChunkTracker, FlushesEvery16MiBAndAtTheEnd) {
     const test::TestTorrent torrent({.length = 20 << 20, .piece_length = 4 << 20});
-    net::Queue<Bytes> copies;
+    net::Queue<BitfieldCopy> copies;
     ChunkTracker chunks =
         ChunkTracker::create(torrent.info, HaveBitfield(Bitfield(5), copies.sender), std::nullopt).value();
     for (std::uint32_t piece = 0; piece < 5; ++piece) chunks.mark_piece_have(piece);
-    EXPECT_EQ(copies.receiver.try_receive(), Bytes{0b1111'0000});
-    EXPECT_EQ(copies.receiver.try_receive(), Bytes{0b1111'1000});
-    EXPECT_EQ(copies.receiver.try_receive(), std::nullopt);
+    EXPECT_THAT(copies.receiver.try_receive().value().bits.bytes(), ElementsAre(0b1111'0000));
+    EXPECT_THAT(copies.receiver.try_receive().value().bits.bytes(), ElementsAre(0b1111'1000));
+    EXPECT_FALSE(copies.receiver.try_receive());
 }
 
 Endpoint peer(std::uint8_t number) { return {{10, 0, 0, number}, 1}; }

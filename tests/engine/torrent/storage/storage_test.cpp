@@ -201,6 +201,28 @@ TEST_F(BitfieldFile, FollowsFlushesAndGetsTheLastBits) {
     EXPECT_EQ(settled_content(), "\x80\x41");
 }
 
+// Otherwise it would vouch for pieces that a power cut has turned into zeros.
+TEST_F(BitfieldFile, GetsAPieceOnlyOnceItsContentLiesOnTheDisk) {
+    ASSERT_OK(platform::create_file(path, Bytes{0x80, 0x40}));
+    HaveBitfield have = open().value();
+    std::vector<Bytes> synced;
+    Result<> outcome = fail("the disk is broken");
+    have.set_sync([&](const Bitfield& pieces) {
+        synced.push_back(pieces.bytes());
+        return outcome;
+    });
+    have.set(8);
+    ASSERT_OK(have.flush());
+    EXPECT_EQ(settled_content(), "\x80\x40");
+    outcome = {};
+    ASSERT_OK(have.flush());
+    EXPECT_EQ(settled_content(), "\x80\xc0");
+    have.set(15);
+    ASSERT_OK(have.flush());
+    EXPECT_EQ(settled_content(), "\x80\xc1");
+    EXPECT_THAT(synced, testing::ElementsAre(Bytes{0, 0x80}, Bytes{0, 0x80}, Bytes{0, 1}));
+}
+
 TEST_F(BitfieldFile, KeepsALateCopyAwayFromItsSuccessor) {
     ASSERT_OK(platform::create_file(path, "old"));
     auto have = std::make_optional(open().value());

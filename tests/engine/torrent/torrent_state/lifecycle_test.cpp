@@ -163,6 +163,19 @@ TEST_F(Lifecycle, KeepsItsPiecesOverAPause) {
     EXPECT_EQ(second->requests.size(), piece_count - 100);
 }
 
+TEST_F(Lifecycle, RecordsNoPieceThatCannotBeBroughtToTheDisk) {
+    create(film);
+    start();
+    // Where the file can still be written, but no longer be found.
+    const auto path = folder / "content.bin";
+    ASSERT_OK(platform::remove_file(path));
+    ASSERT_OK(platform::create_folders(path));
+    connect_seeder();
+    ASSERT_OK(within(5s, torrent->wait_until_completed()));
+    run_for(1s);
+    EXPECT_EQ(Bitfield::from_bytes(*platform::read_file(bitv)).count(0, piece_count), 0U);
+}
+
 // The runtime's workers ask the torrent all the time.
 TEST_F(Lifecycle, AnswersWhileAPauseOrARemovalWaitsForTheDisk) {
     create(film);
