@@ -54,6 +54,7 @@ public:
     PeerCounters& counters() const { return *counters_; }
     const net::Sender<WriterRequest>& tx() const { return tx_; }
     bool is_incoming() const { return incoming_; }
+    net::Clock::time_point began() const { return began_; }
 
     // --- The peer's pieces; none are known until its first Bitfield or Have ---------------------------
 
@@ -95,6 +96,7 @@ private:
     const std::shared_ptr<PeerCounters> counters_;
     const net::Sender<WriterRequest> tx_;
     const bool incoming_;
+    const net::Clock::time_point began_ = net::now();
     net::Notify bitfield_changed_;
     net::Notify request_slots_changed_;
     std::atomic<bool> peer_interested_ = false;

@@ -8,6 +8,7 @@
 #include "engine/torrent/torrent_state/live/peer_handler.h"
 #include "net/race.h"
 #include "platform/log.h"
+#include "platform/random.h"
 
 namespace qv::engine {
 namespace {
@@ -21,6 +22,11 @@ constexpr std::size_t writer_queue_capacity = 2 * max_unanswered_requests;
 // While somebody reads and no peer is left. Mostly the network was gone for a moment, and the back-off would
 // keep the reader waiting for many minutes after its return.
 constexpr net::Clock::duration stranded_reader_delay = std::chrono::seconds(15);
+
+// While others wait for a place, a peer must give its own up that has sent no block in this time. One is
+// asked to leave in each period, so that an honest one mostly gets the time to unchoke us.
+constexpr std::chrono::seconds max_useless_time{60};
+constexpr std::chrono::seconds leaving_period{10};
 
 net::Task<Result<>> run_reconnect_task(Torrent torrent, Endpoint address, net::Clock::duration delay) {
     co_await net::sleep_for(delay);
@@ -94,6 +100,27 @@ std::optional<std::string_view> refusal_to_dial(SessionServices& session, const 
                                                         : "blocked outgoing connection (by the allowlist)";
 }
 
+void make_room(const Torrent& torrent) {
+    if (torrent->is_finished_without_stream_demand()) return;
+    std::vector<Peer> useless = torrent->peers().live_peers();
+    std::erase_if(useless, [now = net::now()](const Peer& peer) {
+        return peer->counters().fetched_bytes > 0 || now - peer->began() < max_useless_time;
+    });
+    if (useless.empty()) return;
+    const Peer& leaving = useless[platform::random_number<std::uint32_t>() % useless.size()];
+    platform::log_debug(live_log_target, "making room for another peer addr={}", leaving->address().text());
+    leaving->tx().push(Disconnect{});
+}
+
+net::Task<net::Semaphore::Permit> wait_for_place(Torrent torrent) {
+    for (;;) {
+        auto first =
+            co_await net::race(torrent->live_peer_permits().acquire(), net::sleep_for(leaving_period));
+        if (first.index() == 0) co_return std::get<0>(std::move(first));
+        make_room(torrent);
+    }
+}
+
 net::Task<Result<>> run_peer_adder(Torrent torrent, net::Receiver<Endpoint> peer_queue) {
     while (const auto address = co_await peer_queue.receive()) {
         torrent->peers().on_dequeued();
@@ -104,7 +131,7 @@ net::Task<Result<>> run_peer_adder(Torrent torrent, net::Receiver<Endpoint> peer
         } else if (const auto refusal = refusal_to_dial(torrent->session(), *address)) {
             platform::log_debug(live_log_target, "{} addr={}", *refusal, address->text());
         } else {
-            auto permit = co_await torrent->live_peer_permits().acquire();
+            auto permit = co_await wait_for_place(torrent);
             dial(torrent, *address, std::move(permit));
         }
     }
@@ -130,6 +157,7 @@ AdmissionOutcome admit_incoming_peer(const Torrent& torrent, IncomingPeerHandove
     if (!permit) {
         platform::log_debug(live_log_target, "limit of live peers reached, dropping incoming peer");
         torrent->peers().count_refused_incoming(handover.address);
+        make_room(torrent);
         return AdmissionOutcome::limit_reached;
     }
     net::Queue<WriterRequest> writer(writer_queue_capacity);

@@ -74,6 +74,22 @@ TEST_F(HostilePeers, OneThatHardlyReadsCannotPileUpOurRequests) {
     EXPECT_EQ(peer_counts().live, 0U);
 }
 
+TEST_F(HostilePeers, IdleOnesCannotKeepEveryPlace) {
+    options.live_peer_limit = 3;
+    create(two_pieces);
+    start();
+    for (int i = 0; i < 3; ++i) {
+        test::ScriptedPeer idle = connect();
+        idle.send(message::Pex{.added = {test::peer_address}});
+        net::spawn(repeat(std::move(idle), {message::KeepAlive{}}, 5s));
+    }
+    const auto dials = [&] { return session->connector->stats(ConnectionKind::utp, false).attempts.load(); };
+    for (int i = 0; i < 24 && dials() == 0; ++i) run_for(5s);
+    ASSERT_GT(dials(), 0U);
+    answer_as_seeder();
+    EXPECT_TRUE(completes_within(1min));
+}
+
 TEST_F(HostilePeers, InventedAddressesDoNotKeepRealOnesFromBeingDialled) {
     transport->delay = 1h;
     create(two_pieces);
