@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include <chrono>
+#include <future>
 #include <memory>
 #include <utility>
 
@@ -57,8 +58,9 @@ using namespace std::chrono_literals;
 using platform::log_line;
 
 constexpr auto retry_pause = 50ms;
-// Far more than a core needs on a busy machine, and well below what the next start waits for this one.
+// Far more than is needed on a busy machine, and together well below what the next start waits for this one.
 constexpr auto core_end_timeout = 8s;
+constexpr auto torrents_end_timeout = 5s;
 
 // A player that restarts itself leaves its process id: its files are free once it has ended. Whether there
 // was one.
@@ -191,13 +193,23 @@ void window_setup_hook(Running& running, host::Window& window) {
     if (home::installed_layout_present()) running.subsystems.updates->start_delayed_update();
 }
 
+// A disk that has stopped answering, such as one in a machine that sleeps, must not keep the process.
+void pause_torrents(std::shared_ptr<torrent::TorrentModuleState> torrents) {
+    std::packaged_task<void()> pause([torrents = std::move(torrents)] { torrents->pause_for_exit(); });
+    const auto paused = pause.get_future();
+    if (!platform::start_detached_thread("torrents-end", std::move(pause)) ||
+        paused.wait_for(torrents_end_timeout) != std::future_status::ready) {
+        log_line("[torrent] the disk does not answer: the latest pieces are not recorded");
+    }
+}
+
 // Runs when the host has ended, in whatever way. A core that is left behind makes the end unclean.
 void run_exit_cleanup(Running& running, Result<host::End>& end) {
     if (running.guest_server) running.guest_server->stop();
     running.storage.reset();
     running.subsystems.renderers->stop_dlna_at_exit();
     running.subsystems.casting->shut_down();
-    running.subsystems.torrents->pause_for_exit();
+    pause_torrents(running.subsystems.torrents);
     // A call that hangs in mpv, which is what an unclean end may mean, would keep the core's end waiting for
     // ever.
     auto* closed = end ? std::get_if<host::Closed>(&*end) : nullptr;
