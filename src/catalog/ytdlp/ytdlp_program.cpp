@@ -2,11 +2,15 @@
 
 #include <fmt/core.h>
 
+#include <chrono>
 #include <vector>
 
+#include "base/numbers.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "platform/environment.h"
 #include "platform/files.h"
+#include "platform/open_file.h"
 #include "platform/paths.h"
 #include "platform/processes.h"
 #include "platform/program.h"
@@ -18,6 +22,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::string_view managed_name = "yt-dlp.exe";
+constexpr std::string_view staged_prefix = "yt-dlp-staged-";  // then the process, "-" and its own number
 
 std::vector<fs::path> program_folders() {
     auto folders = platform::split_search_path(platform::environment_bytes("PATH").value_or(""));
@@ -48,6 +53,26 @@ std::string last_line(std::string_view text) {
     if (text.ends_with('\n')) text.remove_suffix(1);
     if (text.ends_with('\r')) text.remove_suffix(1);
     return lossy_utf8(text.substr(text.rfind('\n') + 1));
+}
+
+// A player that ended before its download was in place has left it behind.
+void remove_abandoned_downloads(const fs::path& folder) {
+    for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
+        const std::string name = entry.name();
+        std::string_view rest = name;
+        if (!take_prefix(rest, staged_prefix)) continue;
+        const auto process = parse_number<std::uint32_t>(take_until(rest, '-'));
+        if (process && platform::wait_for_process(*process, std::chrono::seconds(0))) {
+            static_cast<void>(platform::remove_file(entry.path));  // the next time, then
+        }
+    }
+}
+
+Result<> write_durably(const fs::path& path, const Bytes& program) {
+    QV_TRY(const auto file,
+           platform::File::open(path, platform::OpenFor::emptying, platform::Access::program));
+    QV_TRY(file.write_at(0, program));
+    return file.flush();
 }
 
 Result<std::string> try_out_and_move(const fs::path& part, const fs::path& staged, const fs::path& target) {
@@ -93,11 +118,13 @@ Result<std::optional<std::string>> self_update_ytdlp(const fs::path& copy) {
 
 Result<std::string> stage_ytdlp_download(const fs::path& target, const Bytes& program, std::uint64_t number) {
     const fs::path folder = target.parent_path();
-    const fs::path staged = folder / fmt::format("yt-dlp-staged-{}-{}.exe", platform::process_id(), number);
+    const fs::path staged =
+        folder / fmt::format("{}{}-{}.exe", staged_prefix, platform::process_id(), number);
     const fs::path part = fs::path(staged).replace_extension("part");
     QV_TRY(platform::create_folders(folder));
-    QV_TRY(platform::replace_file(part, program, {.access = platform::Access::program}));
-    auto version = try_out_and_move(part, staged, target);
+    remove_abandoned_downloads(folder);
+    const auto written = write_durably(part, program);
+    auto version = written ? try_out_and_move(part, staged, target) : fail(written.error());
     if (!version) {
         // One of the two is gone already, and the first failure is the one to report.
         for (const fs::path& file : {part, staged}) static_cast<void>(platform::remove_file(file));

@@ -42,7 +42,8 @@ std::optional<std::string> read_tool_version(const std::filesystem::path& progra
 Result<std::optional<std::string>> self_update_ytdlp(const std::filesystem::path& copy);
 
 // Writes the program beside `target`, and moves it there once it has printed its version, which is returned.
-// `number` is new for each call of a process. A failure leaves the target as it was.
+// `number` is new for each call of a process. A failure leaves the target as it was. What a player that was
+// ended in the middle has left goes with the next call.
 Result<std::string> stage_ytdlp_download(const std::filesystem::path& target, const Bytes& program,
                                          std::uint64_t number);
 

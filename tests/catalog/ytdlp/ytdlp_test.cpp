@@ -102,6 +102,16 @@ TEST_F(Ytdlp, AFailedInstallLeavesTheOldCopyAndNothingElse) {
     EXPECT_EQ(web.requests(), Texts());
 }
 
+TEST_F(Ytdlp, AnInstallClearsAwayWhatAnInterruptedOneHasLeft) {
+    publish(program("2030.1"));
+    const std::string of_nobody = "data/bin/yt-dlp-staged-4194305-0.";  // above every process id
+    const std::string of_a_running_player = "data/bin/yt-dlp-staged-1-0.exe";
+    for (const auto& name : {of_nobody + "exe", of_nobody + "part", of_a_running_player}) write(name, "");
+    EXPECT_EQ(ask("ytdlpInstall"), R"("2030.1")");
+    EXPECT_EQ(platform::list_folder(folder / "data/bin").value().size(), 2u);
+    EXPECT_EQ(text_of(of_a_running_player), "");
+}
+
 TEST_F(Ytdlp, UpdatesItselfAndIsDownloadedOnlyWhenItNoLongerRuns) {
     publish(program("downloaded"));
     const std::tuple<std::string, std::string, std::size_t> cases[] = {
