@@ -15,6 +15,6 @@ CatalogModules::CatalogModules(const home::Services& services, const CatalogFold
       oembed(services),
       ytdlp(services, ytdlp_exe_path(folders.data)),
       subtitle_account(SubtitleApi(services, folders.data), std::move(login_store)),
-      subtitle_downloader(services, subtitle_account, folders.cache / "subtitles") {}
+      subtitle_downloader(services, subtitle_account, folders.cache / "subtitles", torrents_folder) {}
 
 }  // namespace qv::catalog

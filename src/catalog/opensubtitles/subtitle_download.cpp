@@ -11,6 +11,7 @@
 #include "base/text.h"
 #include "net/on_pool.h"
 #include "platform/files.h"
+#include "src/catalog/film_privacy.h"
 #include "src/media/free_name.h"
 #include "src/media/media_source.h"
 
@@ -55,20 +56,32 @@ bool is_empty_or_web_page(const Bytes& content) {
 }
 
 struct Destination {
-    std::string video;
-    fs::path fallback_folder;
+    std::optional<fs::path> video;            // when it is a local file
+    std::optional<fs::path> fallback_folder;  // none for a private film: what is said in it would tell of it
     std::int64_t file;
     std::string language;
 };
 
-Result<fs::path> write_subtitle(const Destination& to, const Bytes& content) {
-    if (const auto video = media::path_of_source(to.video); video && video->is_absolute()) {
-        const std::string stem = video->stem().native() + "." + to.language;
-        if (auto beside = media::save_under_free_name(video->parent_path(), stem, "srt", content))
-            return beside;
+// Fails when the subtitle could be saved nowhere. Blocks on the disk.
+Result<Destination> choose_destination(const std::string& video, Destination to,
+                                       const fs::path& torrents_folder) {
+    to.video = media::path_of_source(video);
+    if (to.video && !to.video->is_absolute()) to.video.reset();
+    if (!video.empty() && may_be_private(video, torrents_folder)) {
+        if (!to.video) return fail("private");
+        to.fallback_folder.reset();
     }
-    QV_TRY(platform::create_folders(to.fallback_folder, platform::Access::owner_only));
-    return media::save_under_free_name(to.fallback_folder, fmt::format("{}.{}", to.file, to.language), "srt",
+    return to;
+}
+
+Result<fs::path> write_subtitle(const Destination& to, const Bytes& content) {
+    if (to.video) {
+        const std::string stem = to.video->stem().native() + "." + to.language;
+        auto beside = media::save_under_free_name(to.video->parent_path(), stem, "srt", content);
+        if (beside || !to.fallback_folder) return beside;
+    }
+    QV_TRY(platform::create_folders(*to.fallback_folder, platform::Access::owner_only));
+    return media::save_under_free_name(*to.fallback_folder, fmt::format("{}.{}", to.file, to.language), "srt",
                                        content);
 }
 
@@ -81,18 +94,22 @@ Result<SavedSubtitle> save_subtitle(const Destination& to, const Bytes& content)
 }  // namespace
 
 SubtitleDownloader::SubtitleDownloader(const home::Services& services, SubtitleAccount& account,
-                                       fs::path fallback_folder)
+                                       fs::path fallback_folder, fs::path torrents_folder)
     : account_(account),
       is_public_(services.is_public),
       client_(link_settings(services)),
-      fallback_folder_(std::move(fallback_folder)) {}
+      fallback_folder_(std::move(fallback_folder)),
+      torrents_folder_(std::move(torrents_folder)) {}
 
 net::Task<Result<SavedSubtitle>> SubtitleDownloader::download(double file, std::string video,
                                                               std::string language) const {
     if (!std::isfinite(file) || file < 1 || file != std::trunc(file)) co_return fail("bad_file");
     if (!is_language_code(language)) co_return fail("bad_language");
-    const Destination to{std::move(video), fallback_folder_, to_integer<std::int64_t>(file),
-                         std::move(language)};
+    Destination wanted{.fallback_folder = fallback_folder_,
+                       .file = to_integer<std::int64_t>(file),
+                       .language = std::move(language)};
+    QV_CO_TRY(const Destination to, co_await net::on_pool(choose_destination, std::move(video),
+                                                          std::move(wanted), torrents_folder_));
 
     ApiCall request{.method = "POST", .path = "/download", .body = JsonObject()};
     request.body.object().append("file_id", to.file);

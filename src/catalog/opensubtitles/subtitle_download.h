@@ -32,12 +32,14 @@ struct SavedSubtitle {
 // Any thread; it and the account outlive its tasks.
 class SubtitleDownloader {
 public:
-    // `fallback_folder` takes the subtitles of links and torrents, and those that a film's folder refuses.
+    // `fallback_folder` takes the subtitles of links and torrents, and those that a film's folder refuses,
+    // but none of a private film (src/catalog/film_privacy.h, also for `torrents_folder`).
     SubtitleDownloader(const home::Services& services, SubtitleAccount& account,
-                       std::filesystem::path fallback_folder);
+                       std::filesystem::path fallback_folder, std::filesystem::path torrents_folder);
 
     // Saves a result's file as "FILM.LANGUAGE.srt". Uses up quota, so nothing is repeated after a timeout.
-    // Fails with "bad_file", "bad_language", "bad_answer", "too_large", or as the account's calls do.
+    // Fails before any request with "bad_file", "bad_language", or "private" for a private film that is no
+    // local file; then with "bad_answer", "too_large", or as the account's calls do.
     net::Task<Result<SavedSubtitle>> download(double file, std::string video, std::string language) const;
 
 private:
@@ -47,6 +49,7 @@ private:
     std::function<bool(const IpAddress&)> is_public_;
     ServiceClient client_;
     std::filesystem::path fallback_folder_;
+    std::filesystem::path torrents_folder_;
 };
 
 // Deletes a plain ".srt" file that still has this SHA-256. False for everything else. Blocks on the disk.

@@ -279,6 +279,17 @@ TEST_F(Subtitles, ADownloadLiesBesideTheFilmAndOverwritesNothing) {
                 AllOf(HasSubstr("ann"), EndsWith(R"("remaining":-1,"resetAt":"R"})")));
 }
 
+TEST_F(Subtitles, ADownloadForAPrivateFilmIsSavedBesideItOrNowhere) {
+    write("secret/film.mkv", "");
+    media::set_private_media({.paths = {(folder / "secret").native(), "https://site.test/"}});
+    EXPECT_EQ(download("'https://site.test/film.mkv'"), error("private"));
+    EXPECT_EQ(secure.requests(), Texts());
+    EXPECT_EQ(download("here + '/secret/film.mkv'"), R"("/secret/film.pt-BR.srt")");
+    EXPECT_THAT(download("here + '/secret/no folder/film.mkv'"), HasSubstr("No such file"));
+    EXPECT_FALSE(platform::path_exists(folder / "cache"));
+    EXPECT_EQ(download("'https://other.test/film.mkv'"), R"("/cache/subtitles/7.pt-BR.srt")");
+}
+
 TEST_F(Subtitles, ABadDownloadSavesNothing) {
     EXPECT_EQ(ask("subsDownload", "1.5, '/a.mkv', 'en'"), error("bad_file"));
     EXPECT_EQ(ask("subsDownload", "1, '/a.mkv', '../x'"), error("bad_language"));
