@@ -16,6 +16,9 @@ namespace qv::catalog {
 
 namespace {
 
+// Far above any real one. What is read out of a title takes many times its size.
+constexpr std::size_t max_title_size = 4096;
+
 // --- JSON indexers --------------------------------------------------------------------------------
 
 struct IndexerRow {
@@ -54,6 +57,11 @@ struct IndexerRow {
         json_field<&IndexerRow::created>("createTime", json_may_miss),
     };
 };
+
+bool is_release(const IndexerRow& row) {
+    const std::size_t title_size = std::max({row.title.size(), row.name.size(), row.original_name.size()});
+    return !row.magnet.empty() && title_size <= max_title_size;
+}
 
 ReleaseCandidate release_from_row(IndexerRow row) {
     ReleaseCandidate candidate{.release{.title = std::move(row.title),
@@ -118,7 +126,7 @@ std::int64_t count_of(std::optional<std::uint64_t> count) {
 std::optional<ReleaseCandidate> release_from_feed_item(const torrent::FeedItem& item) {
     std::string magnet = magnet_of(item);
     std::string torrent = item.torrent_url.value_or("");
-    if (magnet.empty() && torrent.empty()) return std::nullopt;
+    if ((magnet.empty() && torrent.empty()) || item.title.size() > max_title_size) return std::nullopt;
     TitleFacts facts = read_release_title(item.title);
     if (item.year) facts.years.push_back(*item.year);
     return ReleaseCandidate{.release{.title = item.title,
@@ -152,7 +160,7 @@ Result<std::vector<ReleaseCandidate>> parse_json_indexer_answer(const Bytes& bod
     std::vector<ReleaseCandidate> candidates;
     for (Json& value : rows->array()) {
         auto row = from_json<IndexerRow>(std::move(value));
-        if (row && !row->magnet.empty()) candidates.push_back(release_from_row(*std::move(row)));
+        if (row && is_release(*row)) candidates.push_back(release_from_row(*std::move(row)));
     }
     return candidates;
 }

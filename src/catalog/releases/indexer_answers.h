@@ -1,4 +1,5 @@
 // What indexers answer, read as releases. Time is in proportion to the body: work for the blocking pool.
+// Releases with a title of over 4 KiB are left out.
 //
 // Failures are codes for the interface: "indexer_key" (the key is refused), "indexer_not_found" (there is no
 // indexer at that address), "indexer_error", "indexer_http_500" and its like.

@@ -16,6 +16,7 @@ using Tokens = std::span<const TitleToken>;
 constexpr int max_season = 99;
 constexpr int max_season_span = 40;
 constexpr int uhd_height = 2160;
+constexpr std::size_t max_languages = 16;  // in one title
 
 // --- Single words ---------------------------------------------------------------------------------
 
@@ -100,7 +101,7 @@ std::vector<TitlePrefixes> titles_of(std::string_view title) {
         const std::size_t end = rest.find(between_languages);
         TitlePrefixes titles = titles_of_piece(std::string(rest.substr(0, end)));
         if (!titles.ends.empty()) pieces.push_back(std::move(titles));
-        if (end == rest.npos) return pieces;
+        if (end == rest.npos || pieces.size() == max_languages) return pieces;
         rest.remove_prefix(end + between_languages.size());
     }
 }

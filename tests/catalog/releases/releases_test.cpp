@@ -76,6 +76,20 @@ TEST_F(Releases, AnAnswerOfOverAMillionValuesIsNotRead) {
     EXPECT_EQ(ask("catalogReleases", "[web, null, 'Dune']"), error("indexer_not_found"));
 }
 
+// One title of 31 MiB took over a gigabyte of memory.
+TEST_F(Releases, ATitleOfAnyLengthIsNotRead) {
+    const std::string name = "Dune / " + std::string(4089, 'x');
+    std::string items;
+    for (const auto& [hash, title] : {std::pair('a', name), std::pair('b', name + "x")}) {
+        items += fmt::format("<item><title>{}</title><link>magnet:?xt=urn:btih:{}</link></item>", title,
+                             std::string(40, hash));
+    }
+    web.answer("/api", http_answer(200, "<rss><channel>" + items + "</channel></rss>"));
+    EXPECT_EQ(run("return (await ask('catalogReleases', [web, 'K', 'Dune'])).length"), "1");
+    list({R"("title": ")" + name + '"', R"("title": ")" + name + "x\""});
+    EXPECT_EQ(run("return (await ask('catalogReleases', [web, null, 'Dune'])).length"), "1");
+}
+
 TEST_F(Releases, BothTitlesAreAskedAtOnceAndOneMayFail) {
     const std::string hash(40, 'a');
     std::latch both_have_come(2);
