@@ -34,8 +34,8 @@ using platform::log_line;
 
 // What a window takes over from the first player's data folder.
 constexpr const char* guest_folder_items[] = {
-    "localStorage.json", "config", "default-handlers.json", "preview-verdicts.json", "opensubtitles.key",
-    "subtitle-fonts",    "bin",
+    "localStorage.json", "config",         "default-handlers.json", "preview-verdicts.json",
+    "opensubtitles.key", "subtitle-fonts",
 };
 
 // A folder for a window that does not run yet. Deleted again unless the window keeps it.

@@ -80,6 +80,29 @@ TEST_F(CatalogInThePlayer, MpvPlaysAWebVideoWithTheYtdlpThatWasInstalled) {
               "Web video");
 }
 
+TEST_F(CatalogInThePlayer, AFurtherWindowInstallsYtdlpForAll) {
+    RUN_IN_OWN_NETWORK();
+    const std::string program = "#!/bin/sh\necho 2030.1\n";
+    StandInService github(Scheme::https, "DNS:github.com");
+    const std::string release = "/yt-dlp/yt-dlp/releases/latest/download/";
+    github.answer(release + "SHA2-256SUMS", http_answer(200, hex(sha256(program)) + "  yt-dlp_linux\n"));
+    github.answer(release + "yt-dlp_linux", http_answer(200, program));
+    route_to(github);
+    const auto done = run(R"(
+        const ytdlp = native("ytdlp");
+        if (mpv.isGuest()) {
+            ytdlp.on("done", () => ui.close());
+            ytdlp.ytdlpInstall(1);
+        } else {
+            await mpv.openWindow([]);
+            for (let tries = 0; tries < 400 && !(await ytdlp.ytdlpStatus()).managed; ++tries) await sleep(50);
+            ui.close();
+        }
+    )");
+    EXPECT_EQ(done.exit_code, 0) << done.errors;
+    EXPECT_EQ(player.text_of("data/bin/yt-dlp.exe"), program);
+}
+
 TEST_F(CatalogInThePlayer, YtdlpObeysNoConfigurationThatLiesInTheCurrentFolder) {
     RUN_IN_OWN_NETWORK();
     StandInService site;

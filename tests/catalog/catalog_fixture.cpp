@@ -68,7 +68,7 @@ CatalogFixture::~CatalogFixture() {
 std::string CatalogFixture::run(const std::string& script) {
     if (!interface_) {
         commands::Commands commands;
-        const catalog::CatalogFolders folders{folder / "data", folder / "cache"};
+        const catalog::CatalogFolders folders{folder / "data", folder / "cache", folder / "data"};
         add_catalog_commands(commands,
                              std::make_shared<catalog::CatalogModules>(services, folders, store_in(*this)));
         add_announcement_commands(commands, update::Announcements(services, folders.data));

@@ -13,7 +13,7 @@ CatalogModules::CatalogModules(const home::Services& services, const CatalogFold
       torrents(services, torrents_folder),
       covers(services, movie_db, torrents_folder),
       oembed(services),
-      ytdlp(services, ytdlp_exe_path(folders.data)),
+      ytdlp(services, ytdlp_exe_path(folders.shared_data)),
       subtitle_account(SubtitleApi(services, folders.data), std::move(login_store)),
       subtitle_downloader(services, subtitle_account, folders.cache / "subtitles", torrents_folder) {}
 

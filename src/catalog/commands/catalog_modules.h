@@ -17,6 +17,7 @@ namespace qv::catalog {
 struct CatalogFolders {
     std::filesystem::path data;
     std::filesystem::path cache;
+    std::filesystem::path shared_data;  // of the player that opened this window, else `data`
 };
 
 struct CatalogModules {

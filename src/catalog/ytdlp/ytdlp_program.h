@@ -1,5 +1,5 @@
 // Copies of yt-dlp, the program by which mpv plays web videos: finding one, running it, putting one in place.
-// The "managed" copy is the one in the data folder, which the player installs and updates.
+// The "managed" copy is the one in the data folder, which the player installs and updates for all windows.
 //
 // Everything that asks the disk or runs a program blocks; any thread. A run has no timeout and outlives the
 // player, so that an update is never cut in the middle.
