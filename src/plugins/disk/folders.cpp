@@ -40,6 +40,10 @@ Recovery choose_recovery(const RemovedEntry& aside, const fs::path& target, cons
 
 }  // namespace
 
+platform::FairMutex& PluginFolders::Mutexes::keyring(const std::string& id) {
+    return keyring_.with([&](auto& by_id) -> platform::FairMutex& { return by_id[id]; });
+}
+
 PluginFolders plugin_folders(const fs::path& data_folder, CookiePartitions partitions) {
     return {data_folder / "plugins", data_folder / "plugin-data", std::move(partitions)};
 }

@@ -8,11 +8,12 @@
 // with the state, and completes or undoes the move: after a failure at once, after a crash at the next lock.
 //
 // Everything here blocks, look-ups on the disk and writers also up to 5 s on another player: call it on the
-// blocking pool. Locks are taken in this order: `removal`, `state`, the file ".state.lock".
+// blocking pool. Locks are taken in this order: `keyring`, `state`, the file ".state.lock".
 #pragma once
 
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -20,6 +21,7 @@
 
 #include "platform/fair_mutex.h"
 #include "platform/file_lock.h"
+#include "platform/locked.h"
 #include "src/plugins/disk/state.h"
 
 namespace qv::plugins {
@@ -36,8 +38,13 @@ struct PluginFolders {
     // Their job is to make the threads of this process take turns. Fairly, so that a plugin which floods
     // its stores or secrets cannot keep the viewer from switching it off.
     struct Mutexes {
-        platform::FairMutex removal;  // at the keyring
-        platform::FairMutex state;    // at the state and the folders
+        platform::FairMutex state;  // at the state and the folders
+        // Each plugin's calls and its removal, at the keyring. One for each id: the keyring may wait for the
+        // viewer to unlock it, and no other plugin is to wait along.
+        platform::FairMutex& keyring(const std::string& id);
+
+    private:
+        platform::Locked<std::map<std::string, platform::FairMutex>> keyring_;  // never shrinks
     };
 
     std::filesystem::path plugins;

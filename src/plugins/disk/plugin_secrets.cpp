@@ -74,7 +74,7 @@ Result<> set_plugin_secret(const PluginFolders& folders, const PluginCopy& calle
     QV_TRY(check_name(name));
     if (value.size() > max_value_bytes)
         return fail(fmt::format("a secret holds {} KiB", max_value_bytes / 1024));
-    const std::scoped_lock turn(folders.mutexes->removal);
+    const std::scoped_lock turn(folders.mutexes->keyring(caller.id));
     QV_TRY(const Record before, record_secret_name(folders, caller, name));
 
     const std::string service = secret_service(caller.id, before.vault);
@@ -96,7 +96,7 @@ Result<> set_plugin_secret(const PluginFolders& folders, const PluginCopy& calle
 Result<> remove_plugin_secret(const PluginFolders& folders, const PluginCopy& caller,
                               const std::string& name) {
     QV_TRY(check_name(name));
-    const std::scoped_lock turn(folders.mutexes->removal);
+    const std::scoped_lock turn(folders.mutexes->keyring(caller.id));
     QV_TRY(const Record record, find_caller(folders, caller));
     QV_TRY(home::delete_stored_secret(secret_service(caller.id, record.vault), name));
     return forget_secret_name(folders, caller.id, record.vault, name);

@@ -118,7 +118,11 @@ Result<> remove_plugin(const PluginFolders& folders, const std::string& id, cons
 }
 
 Result<> finish_leaving(const PluginFolders& folders, const std::string& id) {
-    const std::scoped_lock turn(folders.mutexes->removal);
+    // Whoever installs or enables a plugin asks this first, and must not wait for its calls at the keyring.
+    QV_TRY(const State present, read_plugins_state(folders));
+    if (!present.leaving.contains(id)) return {};
+
+    const std::scoped_lock turn(folders.mutexes->keyring(id));
     Leaving leaving;
     Result<> cookies_cleared;
     {

@@ -272,6 +272,18 @@ TEST_F(InstalledPlugins, SecretsLieInTheKeyringAndGoWithThePlugin) {
     EXPECT_EQ(home::read_stored_secret(service, "15").value(), std::nullopt);
 }
 
+TEST_F(InstalledPlugins, APluginThatWaitsForTheKeyringHoldsUpNobodyElse) {
+    run("demo");
+    run("other");
+    std::future<void> viewer;
+    const std::scoped_lock waiting(folders.mutexes->keyring("demo"));
+    viewer = std::async(std::launch::async, [&] {
+        EXPECT_TRUE(remove("other"));
+        EXPECT_TRUE(install(plugin_files("demo", "2.0.0", asks)));
+    });
+    EXPECT_EQ(viewer.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+}
+
 TEST_F(InstalledPlugins, ADevelopersFolderRunsAsItIsUntilAFileReplacesIt) {
     const auto files = plugin_files(
         "demo", "1.0.0", R"("hosts": ["http://localhost:3000"], "permissions": [{"name": "net"}])");
