@@ -2,9 +2,16 @@
 
 #include <fmt/core.h>
 
+#include <chrono>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+
+#include "host/event_sink.h"
 #include "net/runtime.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/threads.h"
 #include "src/home/secrets.h"
 #include "src/plugins/disk/plugin_secrets.h"
 #include "src/plugins/disk/primitives.h"
@@ -14,6 +21,8 @@ namespace qv::plugins {
 namespace {
 
 namespace fs = std::filesystem;
+
+constexpr std::chrono::seconds closing_patience{1};
 
 Result<> as_leftover(Result<> deleted, const std::string& id) {
     return with_context(std::move(deleted),
@@ -57,6 +66,27 @@ void finish_leaving_or_log(const PluginFolders& folders, const std::string& id) 
     if (const auto finished = finish_leaving(folders, id); !finished) {
         platform::log_line("[plugins] {}", finished.error().message());
     }
+}
+
+// The keyring may wait for the viewer, who may rather close the player. Then the next start goes on.
+void finish_leaving_or_close(const PluginFolders& folders, const std::string& id) {
+    struct Work {
+        std::mutex mutex;
+        std::condition_variable_any changed;
+        bool is_done = false;
+    };
+    const auto work = std::make_shared<Work>();
+    const auto finish = [folders, id, work] {
+        finish_leaving_or_log(folders, id);
+        const std::scoped_lock lock(work->mutex);
+        work->is_done = true;
+        work->changed.notify_one();
+    };
+    if (!platform::start_detached_thread("qv-removal", finish)) finish();
+    std::unique_lock lock(work->mutex);
+    const auto is_done = [&] { return work->is_done; };
+    if (!work->changed.wait(lock, host::closing_token(), is_done))
+        work->changed.wait_for(lock, closing_patience, is_done);
 }
 
 // Returns the state.
@@ -113,7 +143,7 @@ Result<> remove_plugin(const PluginFolders& folders, const std::string& id, cons
     };
     QV_TRY(change_plugins_state(folders, change));
     forget(id);
-    finish_leaving_or_log(folders, id);
+    finish_leaving_or_close(folders, id);
     return {};
 }
 

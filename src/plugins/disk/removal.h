@@ -13,7 +13,8 @@ namespace qv::plugins {
 // Drops what other subsystems hold of a removed plugin. Called with no lock held, and perhaps more than once.
 using Forget = std::function<void(const std::string& id)>;
 
-// Calls `forget` between the stages, with no lock held. A failure of the second stage is only logged.
+// Calls `forget` between the stages, with no lock held. A failure of the second stage is only logged, and it
+// is left to the next start when the player closes meanwhile.
 Result<> remove_plugin(const PluginFolders& folders, const std::string& id, const Forget& forget);
 
 // The second stage. Succeeds at once when the id is not leaving.

@@ -8,6 +8,7 @@
 #include <set>
 #include <thread>
 
+#include "host/event_sink.h"
 #include "platform/files.h"
 #include "platform/processes.h"
 #include "platform/program.h"
@@ -282,6 +283,29 @@ TEST_F(InstalledPlugins, APluginThatWaitsForTheKeyringHoldsUpNobodyElse) {
         EXPECT_TRUE(install(plugin_files("demo", "2.0.0", asks)));
     });
     EXPECT_EQ(viewer.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+}
+
+TEST_F(InstalledPlugins, ARemovalThatWaitsForTheKeyringLetsThePlayerClose) {
+    struct ClosingPlayer : host::EventSink {
+        void emit(std::string_view /*module*/, std::string_view /*event*/, Json /*payload*/) override {}
+        std::stop_token closing_token() override { return closing.get_token(); }
+        std::stop_source closing;
+    };
+    run("demo");
+    const auto player = std::make_shared<ClosingPlayer>();
+    host::set_event_sink(player);
+    std::unique_lock waiting(folders.mutexes->keyring("demo"));
+    auto removed = std::async(std::launch::async, [&] { return remove("demo"); });
+    EXPECT_TRUE(test::eventually([&] { return folders.mutexes->keyring("demo").queue_length() == 2; }));
+    player->closing.request_stop();
+    EXPECT_EQ(removed.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    EXPECT_TRUE(read_plugins_state(folders).value().leaving.contains("demo"));
+    host::set_event_sink(nullptr);
+
+    waiting.unlock();
+    ASSERT_OK(removed.get());
+    ASSERT_OK(finish_leaving(folders, "demo"));
+    EXPECT_THAT(names_in(folders.plugins), ElementsAre(".state.lock", "state.json"));
 }
 
 TEST_F(InstalledPlugins, ADevelopersFolderRunsAsItIsUntilAFileReplacesIt) {
