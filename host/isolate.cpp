@@ -22,6 +22,9 @@ constexpr std::size_t max_line_values = 100'000;
 constexpr std::size_t piece_frame_bytes = std::string_view(R"({"step":"extend","value":[]})").size();
 constexpr std::size_t piece_frame_values = 3;
 constexpr std::size_t max_unread_bytes = 32 << 20;
+// A plugin asks for many answers at once and then computes for a while. Until each is on its way its call
+// counts as running, so that it cannot ask for more than it reads.
+constexpr std::chrono::seconds answer_patience{60};
 constexpr int max_waiting_pieces = 64;
 constexpr std::size_t max_call_bytes = 8 << 20;
 constexpr int max_running_calls = 8;
@@ -100,6 +103,7 @@ void Isolate::end(std::optional<std::string> error) {
     if (process_) process_->kill();
     capacity_changed_.notify_one();
     outbox_changed_.notify_one();
+    outbox_shrunk_.notify_all();
 }
 
 void Isolate::supervise() {
@@ -149,8 +153,7 @@ Result<> Isolate::read_lines(platform::PipeReader& pipe) {
 bool Isolate::wait_for_capacity() {
     std::unique_lock lock(mutex_);
     capacity_changed_.wait(lock, [this] {
-        return ended_ || (running_calls_ < max_running_calls && call_bytes_ < max_call_bytes &&
-                          waiting_pieces_ < max_waiting_pieces);
+        return ended_ || (call_bytes_ < max_call_bytes && waiting_pieces_ < max_waiting_pieces);
     });
     return !ended_;
 }
@@ -196,33 +199,53 @@ Result<> Isolate::hand_over(std::string_view step, Json value) {
     return {};
 }
 
-Result<> Isolate::start_call(std::uint64_t call, const std::string& name, JsonArray arguments,
+// Calls beyond the limit wait here, so that slow ones hold up no message behind them.
+Result<> Isolate::start_call(std::uint64_t number, const std::string& name, JsonArray arguments,
                              std::size_t size) {
-    auto work = prepare_call(*setup_.modules, Caller{setup_.name}, name, arguments);
+    Call call{number, prepare_call(*setup_.modules, Caller{setup_.name}, name, arguments), size};
     {
         const std::scoped_lock lock(mutex_);
-        ++running_calls_;
         call_bytes_ += size;
+        if (running_calls_ == max_running_calls) {
+            waiting_calls_.push_back(std::move(call));
+            return {};
+        }
+        ++running_calls_;
     }
-    return call_threads().run([self = shared_from_this(), call, size, work = std::move(work)]() mutable {
-        Result<Json> answer = work ? (*work)() : fail(work.error());
-        JsonObject line{{"answer", call}};
-        line.append(answer ? "value" : "error", answer ? *std::move(answer) : Json(answer.error().message()));
-        self->send(std::move(line));
-        const std::scoped_lock lock(self->mutex_);
-        --self->running_calls_;
-        self->call_bytes_ -= size;
-        self->capacity_changed_.notify_one();
+    return call_threads().run([self = shared_from_this(), call = std::move(call)]() mutable {
+        self->work_on_calls(std::move(call));
     });
 }
 
-void Isolate::send(const Json& line) {
+// This one, and then those that wait.
+void Isolate::work_on_calls(Call call) {
+    for (;;) {
+        Result<Json> answer = call.work ? (*call.work)() : fail(call.work.error());
+        JsonObject line{{"answer", call.number}};
+        line.append(answer ? "value" : "error", answer ? *std::move(answer) : Json(answer.error().message()));
+        send(std::move(line), answer_patience);
+
+        const std::scoped_lock lock(mutex_);
+        call_bytes_ -= call.size;
+        capacity_changed_.notify_one();
+        if (ended_ || waiting_calls_.empty()) {
+            --running_calls_;
+            return;
+        }
+        call = std::move(waiting_calls_.front());
+        waiting_calls_.pop_front();
+    }
+}
+
+void Isolate::send(const Json& line, std::chrono::seconds patience) {
     std::string text = write_json(line) + '\n';
     {
-        const std::scoped_lock lock(mutex_);
+        std::unique_lock lock(mutex_);
+        const bool may_go_on = outbox_shrunk_.wait_for(
+            lock, patience, [&] { return ended_ || unread_bytes_ + text.size() <= max_unread_bytes; });
         if (ended_) return;
-        unread_bytes_ += text.size();
-        if (unread_bytes_ <= max_unread_bytes) {
+        if (may_go_on) {
+            unread_bytes_ += text.size();
             outbox_.push_back(std::move(text));
             outbox_changed_.notify_one();
             return;
@@ -242,6 +265,7 @@ void Isolate::write_lines(platform::PipeWriter pipe) {
         if (!pipe.write(text)) return;  // the reader meets the end too, behind the child's last words
         lock.lock();
         unread_bytes_ -= text.size();
+        outbox_shrunk_.notify_all();
     }
 }
 

@@ -5,6 +5,7 @@
 // child.
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <cstddef>
 #include <cstdint>
@@ -45,6 +46,12 @@ public:
     void stop() { end(std::nullopt); }
 
 private:
+    struct Call {
+        std::uint64_t number = 0;
+        Result<Command::Job> work;
+        std::size_t size = 0;
+    };
+
     explicit Isolate(Setup setup) : setup_(std::move(setup)) {}
 
     void supervise();
@@ -52,9 +59,11 @@ private:
     Result<> read_lines(platform::PipeReader& pipe);
     Result<> handle_line(std::string text);
     Result<> hand_over(std::string_view step, Json value);
-    Result<> start_call(std::uint64_t call, const std::string& name, JsonArray arguments, std::size_t size);
+    Result<> start_call(std::uint64_t number, const std::string& name, JsonArray arguments, std::size_t size);
+    void work_on_calls(Call call);
     bool wait_for_capacity();
-    void send(const Json& line);
+    // Ends the isolate when too much is unread and it does not go on reading within `patience`.
+    void send(const Json& line, std::chrono::seconds patience = {});
     void write_lines(platform::PipeWriter pipe);
     void end(std::optional<std::string> error);
 
@@ -71,12 +80,14 @@ private:
     std::mutex mutex_;  // guards what follows
     std::condition_variable capacity_changed_;
     std::condition_variable outbox_changed_;
+    std::condition_variable outbox_shrunk_;
     std::optional<platform::Process> process_;
     std::deque<std::string> outbox_;
     std::size_t unread_bytes_ = 0;  // in the outbox and being written
     int waiting_pieces_ = 0;        // that the interface has not taken yet
     int running_calls_ = 0;
-    std::size_t call_bytes_ = 0;  // what the arguments of those take
+    std::deque<Call> waiting_calls_;  // for one of those to end
+    std::size_t call_bytes_ = 0;      // what the arguments of both take
     bool ended_ = false;
     std::optional<std::string> error_;
 };

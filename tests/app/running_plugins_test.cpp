@@ -129,6 +129,30 @@ bad#1: it left 32 MiB unread
 )");
 }
 
+TEST_F(RunningPlugins, AnswersWaitForABusyPlugin) {
+    EXPECT_EQ(output_of(R"js(
+        await install("one");
+        console.log(await inside("one", `(async () => {
+            await api.storeSet(false, "key", "x".repeat(1000000));
+            const answers = Array.from({ length: 36 }, () => api.storeAll(false));
+            for (const end = Date.now() + 1000; Date.now() < end;);
+            return (await Promise.all(answers)).length;
+        })()`));
+    )js"),
+              "36\n");
+}
+
+TEST_F(RunningPlugins, SlowRequestsHoldUpNoMessage) {
+    server.answer("/slow", http_silence);
+    EXPECT_EQ(output_of(R"js(
+        await install("one");
+        const began = Date.now();
+        console.log(await inside("one", `for (let n = 0; n < 20; ++n) plugin.fetch("${server}/slow"); "first results"`));
+        console.log(Date.now() - began < 20000);
+    )js"),
+              "first results\ntrue\n");
+}
+
 TEST_F(RunningPlugins, ALargeMessageArrivesWholeButInSmallPieces) {
     EXPECT_EQ(output_of(R"js(
         const make = () => {
