@@ -59,6 +59,31 @@ TEST_F(PluginCommands, InstallGrantAndRemoveAcrossARestart) {
     EXPECT_FALSE(player.has("data/plugins/.incoming-demo-1"));
 }
 
+TEST_F(PluginCommands, TheViewersLastWordCounts) {
+    player.write("demo.qvplugin",
+                 test::zip_of(test::plugin_files("demo", "1.0.0",
+                                                 R"("userHosts": true, "permissions": [{"name": "net"}])")));
+    const auto finished = run(R"(
+        const plugins = native("plugins");
+        (async () => {
+            const { plugin, incumbent } = await plugins.inspect(here + "/demo.qvplugin");
+            await plugins.install(here + "/demo.qvplugin", plugin.hash, incumbent, [], [], true);
+            const wrong = new Set();
+            for (let round = 0; round < 30; ++round) {
+                await Promise.all([plugins.grantOrigin("demo", "http://nas", []),
+                                   plugins.revokeOrigin("demo", "http://nas:80")]);
+                await Promise.all([plugins.setEnabled("demo", true, plugin.hash, [], []),
+                                   plugins.setEnabled("demo", false, "", [], [])]);
+                const [{ enabled, origins }] = await plugins.list();
+                if (enabled) wrong.add("on");
+                if (origins.length > 0) wrong.add("granted");
+                await plugins.setEnabled("demo", true, plugin.hash, [], []);
+            }
+            console.log([...wrong].join() || "as told");
+        })().catch((error) => console.log(error.message)).then(() => ui.close());)");
+    EXPECT_EQ(finished.output, "as told\n") << finished.errors;
+}
+
 TEST_F(PluginCommands, ARemovalTakesTheFingerprintsAlongEvenAfterACrash) {
     const auto file_of = [](const std::string& id) {
         return "data/cache/intro/" + media::cache_file_stem(id) + ".qv";

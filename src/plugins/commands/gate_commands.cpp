@@ -10,6 +10,7 @@
 #include "src/home/logs/mpv_log.h"
 #include "src/media/intro/shared_intro.h"
 #include "src/media/services/media_services.h"
+#include "src/plugins/commands/change_order.h"
 #include "src/plugins/disk/lookup.h"
 #include "src/plugins/gate/film_cookies.h"
 #include "src/plugins/gate/film_reads.h"
@@ -83,17 +84,20 @@ Result<net::Task<Result<Json>>> skip_find(const std::shared_ptr<Gate>& gate,
 }
 
 void add_origin_commands(commands::Commands& commands, const PluginFolders& folders) {
-    commands.implement("plugins", "grantOrigin",
-                       [folders](std::string id, std::string address, Texts addresses) {
-                           return grant_origin(folders, id, address, addresses);
-                       });
-    commands.implement("plugins", "revokeOrigin", [folders](std::string id, std::string origin) {
-        return revoke_origin(folders, id, origin);
-    });
-    commands.implement("plugins", "pinOrigin",
-                       [folders](std::string id, std::string origin, std::string fingerprint) {
-                           return pin_origin(folders, id, origin, fingerprint);
-                       });
+    const auto order = std::make_shared<ChangeOrder>();
+    implement_change(commands, order, "grantOrigin",
+                     [folders](const std::string& id, const std::string& address, const Texts& addresses) {
+                         return grant_origin(folders, id, address, addresses);
+                     });
+    implement_change(commands, order, "revokeOrigin",
+                     [folders](const std::string& id, const std::string& origin) {
+                         return revoke_origin(folders, id, origin);
+                     });
+    implement_change(
+        commands, order, "pinOrigin",
+        [folders](const std::string& id, const std::string& origin, const std::string& fingerprint) {
+            return pin_origin(folders, id, origin, fingerprint);
+        });
     commands.implement("plugins", "privateAddresses", resolve_private_addresses);
 }
 

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/media/decode/libav.h"
+#include "src/plugins/commands/change_order.h"
 #include "src/plugins/commands/plugin_module.h"
 #include "src/plugins/disk/developer_folders.h"
 #include "src/plugins/disk/removal.h"
@@ -91,7 +92,7 @@ void add_fetching(commands::Commands& commands, const Module& module) {
                        [module](const string& ticket) { module->downloads->forget(ticket); });
 }
 
-void add_installing(commands::Commands& commands, const Module& module, ForgetPlugin forget) {
+void add_installing(commands::Commands& commands, const Module& module) {
     commands.implement(
         "plugins", "install",
         [module](const string& path, const string& hash, const string& incumbent, const Names& give,
@@ -107,9 +108,6 @@ void add_installing(commands::Commands& commands, const Module& module, ForgetPl
                            return module->downloads->install(
                                ticket, {.digest = hash, .permissions = choices, .enable = on});
                        });
-    commands.implement("plugins", "remove", [module, forget = std::move(forget)](const string& id) {
-        return remove_plugin(module->folders, id, forget);
-    });
     commands.implement("plugins", "devFolder",
                        [module](const string& path) { return link_developer_folder(module->folders, path); });
     commands.implement("plugins", "devLinks", [module] { return list_developer_links(module->folders); });
@@ -118,23 +116,27 @@ void add_installing(commands::Commands& commands, const Module& module, ForgetPl
     });
 }
 
-void add_approving(commands::Commands& commands, const Module& module) {
-    commands.implement("plugins", "setEnabled",
-                       [module](const string& id, bool on, const string& hash, const Names& give,
-                                const Names& refuse) -> Entry {
-                           QV_TRY(const PermissionChoices choices, parse_permission_lists(give, refuse));
-                           return on ? enable_plugin(module->folders, id, hash, choices)
-                                     : disable_plugin(module->folders, id);
-                       });
-    commands.implement("plugins", "setLevel", [module](const string& id, const string& name) -> Result<> {
+void add_changes(commands::Commands& commands, const Module& module, ForgetPlugin forget) {
+    const auto order = std::make_shared<ChangeOrder>();
+    implement_change(commands, order, "setEnabled",
+                     [module](const string& id, bool on, const string& hash, const Names& give,
+                              const Names& refuse) -> Entry {
+                         QV_TRY(const PermissionChoices choices, parse_permission_lists(give, refuse));
+                         return on ? enable_plugin(module->folders, id, hash, choices)
+                                   : disable_plugin(module->folders, id);
+                     });
+    implement_change(commands, order, "setLevel", [module](const string& id, const string& name) -> Result<> {
         QV_TRY(const PluginLevel level, from_json<PluginLevel>(Json(name)));
         return set_plugin_level(module->folders, id, level);
     });
-    commands.implement("plugins", "setPermission",
-                       [module](const string& id, const string& name, bool on) -> Result<> {
-                           QV_TRY(const Permission permission, from_json<Permission>(Json(name)));
-                           return set_optional_permission(module->folders, id, permission, on);
-                       });
+    implement_change(commands, order, "setPermission",
+                     [module](const string& id, const string& name, bool on) -> Result<> {
+                         QV_TRY(const Permission permission, from_json<Permission>(Json(name)));
+                         return set_optional_permission(module->folders, id, permission, on);
+                     });
+    implement_change(commands, order, "remove", [module, forget = std::move(forget)](const string& id) {
+        return remove_plugin(module->folders, id, forget);
+    });
 }
 
 }  // namespace
@@ -142,8 +144,8 @@ void add_approving(commands::Commands& commands, const Module& module) {
 void add_plugin_commands(commands::Commands& commands, const Module& module, ForgetPlugin forget) {
     add_listing(commands, module, forget);
     add_fetching(commands, module);
-    add_installing(commands, module, std::move(forget));
-    add_approving(commands, module);
+    add_installing(commands, module);
+    add_changes(commands, module, std::move(forget));
 }
 
 }  // namespace qv::plugins
