@@ -27,7 +27,6 @@ constexpr std::size_t max_unread_bytes = 32 << 20;
 constexpr std::chrono::seconds answer_patience{60};
 constexpr int max_waiting_pieces = 64;
 constexpr std::size_t max_call_bytes = 8 << 20;
-constexpr int max_running_calls = 8;
 constexpr std::size_t max_error_size = 2000;
 constexpr std::size_t read_size = 64 << 10;
 
@@ -199,26 +198,27 @@ Result<> Isolate::hand_over(std::string_view step, Json value) {
     return {};
 }
 
-// Calls beyond the limit wait here, so that slow ones hold up no message behind them.
+// Never waits, so that slow calls hold up no message behind them.
 Result<> Isolate::start_call(std::uint64_t number, const std::string& name, JsonArray arguments,
                              std::size_t size) {
     Call call{number, prepare_call(*setup_.modules, Caller{setup_.name}, name, arguments), size};
+    Lane& lane = name == "isolate.fetch" ? requests_ : other_calls_;
     {
         const std::scoped_lock lock(mutex_);
         call_bytes_ += size;
-        if (running_calls_ == max_running_calls) {
-            waiting_calls_.push_back(std::move(call));
+        if (lane.running == lane.most) {
+            lane.waiting.push_back(std::move(call));
             return {};
         }
-        ++running_calls_;
+        ++lane.running;
     }
-    return call_threads().run([self = shared_from_this(), call = std::move(call)]() mutable {
-        self->work_on_calls(std::move(call));
+    return call_threads().run([self = shared_from_this(), &lane, call = std::move(call)]() mutable {
+        self->work_on_calls(lane, std::move(call));
     });
 }
 
 // This one, and then those that wait.
-void Isolate::work_on_calls(Call call) {
+void Isolate::work_on_calls(Lane& lane, Call call) {
     for (;;) {
         Result<Json> answer = call.work ? (*call.work)() : fail(call.work.error());
         JsonObject line{{"answer", call.number}};
@@ -228,12 +228,12 @@ void Isolate::work_on_calls(Call call) {
         const std::scoped_lock lock(mutex_);
         call_bytes_ -= call.size;
         capacity_changed_.notify_one();
-        if (ended_ || waiting_calls_.empty()) {
-            --running_calls_;
+        if (ended_ || lane.waiting.empty()) {
+            --lane.running;
             return;
         }
-        call = std::move(waiting_calls_.front());
-        waiting_calls_.pop_front();
+        call = std::move(lane.waiting.front());
+        lane.waiting.pop_front();
     }
 }
 

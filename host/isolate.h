@@ -51,6 +51,12 @@ private:
         Result<Command::Job> work;
         std::size_t size = 0;
     };
+    // No more than `most` of its calls run at a time. The others wait here, in their order.
+    struct Lane {
+        int most;
+        int running = 0;
+        std::deque<Call> waiting;
+    };
 
     explicit Isolate(Setup setup) : setup_(std::move(setup)) {}
 
@@ -60,7 +66,7 @@ private:
     Result<> handle_line(std::string text);
     Result<> hand_over(std::string_view step, Json value);
     Result<> start_call(std::uint64_t number, const std::string& name, JsonArray arguments, std::size_t size);
-    void work_on_calls(Call call);
+    void work_on_calls(Lane& lane, Call call);
     bool wait_for_capacity();
     // Ends the isolate when too much is unread and it does not go on reading within `patience`.
     void send(const Json& line, std::chrono::seconds patience = {});
@@ -85,9 +91,9 @@ private:
     std::deque<std::string> outbox_;
     std::size_t unread_bytes_ = 0;  // in the outbox and being written
     int waiting_pieces_ = 0;        // that the interface has not taken yet
-    int running_calls_ = 0;
-    std::deque<Call> waiting_calls_;  // for one of those to end
-    std::size_t call_bytes_ = 0;      // what the arguments of both take
+    Lane requests_{.most = 8};      // to the network
+    Lane other_calls_{.most = 1};   // each sees what those before it did
+    std::size_t call_bytes_ = 0;    // what the arguments of all these take
     bool ended_ = false;
     std::optional<std::string> error_;
 };

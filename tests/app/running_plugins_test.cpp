@@ -76,6 +76,21 @@ an isolate needs a name
 )");
 }
 
+TEST_F(RunningPlugins, ThePluginsLastWordCounts) {
+    EXPECT_EQ(output_of(R"js(
+        await install("one");
+        console.log(await inside("one", `(async () => {
+            for (let n = 0; n < 100; ++n) {
+                api.storeSet(false, "key", "early");
+                api.storeSet(false, "key", "late");
+                if (await api.storeGet(false, "key") !== "late") return "early";
+            }
+            return "late";
+        })()`));
+    )js"),
+              "late\n");
+}
+
 TEST_F(RunningPlugins, ASecretComesBackToItsPluginAlone) {
     if (rerun_with_keyring()) return;
     EXPECT_EQ(output_of(R"js(
