@@ -171,8 +171,8 @@ TEST_F(Sessions, AfterAnOutageAViewerDoesNotWaitForTheBackOff) {
     const TorrentPtr read =
         net::block_on(timed->torrents()->select_file_and_resume(added.info_hash, 0)).value();
     auto stream = net::block_on(read->open_torrent_file_stream(0)).value();
-    EXPECT_EQ(net::block_on(net::with_timeout(5min, stream.read(1))).error().kind(), ErrorKind::timed_out);
-    EXPECT_GE(*peer.connections, 15);
+    EXPECT_EQ(net::block_on(net::with_timeout(1h, stream.read(1))).error().kind(), ErrorKind::timed_out);
+    EXPECT_GE(*peer.connections, 200);
 }
 
 TEST_F(Sessions, AReaderWaitsAMinuteForTheCheck) {

@@ -67,10 +67,8 @@ public:
     void on_stream_opened(std::size_t file_id);
     // Every selected piece is there, and so is every piece of the files that streams read.
     bool is_finished_without_stream_demand();
-    // A stream is open, and no peer is connected.
-    bool is_reader_stranded() const {
-        return !owner_.streams->positions().empty() && peers_.counts().live == 0;
-    }
+    // A stream is open.
+    bool has_readers() const { return !owner_.streams->positions().empty(); }
 
     // Wakes the requesters that have nothing to do.
     void notify_new_pieces() { new_pieces_notify_.notify_all(); }

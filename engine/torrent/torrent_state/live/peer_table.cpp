@@ -17,6 +17,11 @@ constexpr net::BackoffPolicy reconnect_policy{
 // the one before, such as the one that fetched the metadata a moment ago.
 constexpr auto turned_away_delay = 1s;
 
+// For peers that were reached before, while somebody reads and none is left. Mostly the network was gone for
+// a moment, and the back-off would keep the reader waiting for many minutes after its return, or use itself
+// up.
+constexpr auto stranded_reader_delay = 15s;
+
 // Two rounds of dialling.
 constexpr std::size_t max_backlog_for_pex = 256;
 // Far above what honest swarms reach. Beyond it neither peer exchange nor visitors grow the table.
@@ -160,7 +165,7 @@ void PeerTable::mark_not_needed(const LivePeerState& peer) {
     forget_if_surplus(peer);
 }
 
-std::optional<net::Clock::duration> PeerTable::mark_dead(const LivePeerState& peer, bool hung_up) {
+std::optional<net::Clock::duration> PeerTable::mark_dead(const LivePeerState& peer, Death death) {
     const std::scoped_lock lock(mutex_);
     PeerEntry* entry = entry_of(peer);
     if (entry == nullptr) return std::nullopt;
@@ -171,8 +176,10 @@ std::optional<net::Clock::duration> PeerTable::mark_dead(const LivePeerState& pe
         forget_if_surplus(peer);
         return std::nullopt;
     }
-    if (hung_up && entry->counters->errors == 1 && entry->counters->fetched_bytes == 0)
-        return turned_away_delay;
+    const PeerCounters& counters = *entry->counters;
+    if (death.hung_up && counters.errors == 1 && counters.fetched_bytes == 0) return turned_away_delay;
+    if (death.reader_waits && counts_.live == 0 && counters.outgoing_connections > 0)
+        return stranded_reader_delay;
     const auto delay = entry->backoff.next();
     if (!delay) {
         platform::log_debug(live_log_target, "dropping peer, backoff exhausted peer={}",

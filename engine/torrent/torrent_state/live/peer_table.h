@@ -68,9 +68,13 @@ public:
     // --- It ends ------------------------------------------------------------------------------------
 
     void mark_not_needed(const LivePeerState& peer);
+    struct Death {
+        bool hung_up = false;  // it took the connection and then closed it
+        bool reader_waits = false;
+    };
     // Returns when to dial the peer again. Nothing for one that had dialled us, and for one whose back-off is
-    // exhausted, which is forgotten. `hung_up`: it took the connection and then closed it.
-    std::optional<net::Clock::duration> mark_dead(const LivePeerState& peer, bool hung_up = false);
+    // exhausted, which is forgotten.
+    std::optional<net::Clock::duration> mark_dead(const LivePeerState& peer, Death death);
 
     // --- Without a connection -----------------------------------------------------------------------
 

@@ -1,7 +1,5 @@
 #include "engine/torrent/torrent_state/live/peer_tasks.h"
 
-#include <algorithm>
-
 #include "engine/torrent/formats/log_targets.h"
 #include "engine/torrent/peer_connection/peer_connection.h"
 #include "engine/torrent/torrent_state/live/chunk_requester.h"
@@ -18,10 +16,6 @@ using Peer = std::shared_ptr<LivePeerState>;
 
 // For the answers to all that a peer may ask, and as many messages of our own.
 constexpr std::size_t writer_queue_capacity = 2 * max_unanswered_requests;
-
-// While somebody reads and no peer is left. Mostly the network was gone for a moment, and the back-off would
-// keep the reader waiting for many minutes after its return.
-constexpr net::Clock::duration stranded_reader_delay = std::chrono::seconds(15);
 
 // While others wait for a place, a peer must give its own up that has sent no block in this time. One is
 // asked to leave in each period, so that an honest one mostly gets the time to unchoke us.
@@ -50,8 +44,8 @@ void handle_peer_death(const Torrent& torrent, const LivePeerState& peer, const 
         if (!outcome) platform::log_debug(live_log_target, "torrent finished, not re-queueing");
         torrent->peers().mark_not_needed(peer);
         torrent->reconnect_if_needed_again();
-    } else if (auto delay = torrent->peers().mark_dead(peer, is_hang_up(outcome.error()))) {
-        if (torrent->is_reader_stranded()) delay = std::min(*delay, stranded_reader_delay);
+    } else if (const auto delay = torrent->peers().mark_dead(
+                   peer, {.hung_up = is_hang_up(outcome.error()), .reader_waits = torrent->has_readers()})) {
         torrent->spawn(peer.address(), "wait_for_peer", run_reconnect_task(torrent, peer.address(), *delay));
     }
 }

@@ -114,7 +114,7 @@ TEST_F(HostilePeers, VisitsFromEverNewPortsDoNotGrowTheTableForEver) {
             const auto peer =
                 table.admit_incoming({{10, 9, 9, host}, port}, ConnectionKind::tcp, writer.sender);
             if (port % 2 == 0) {
-                table.mark_dead(*peer);
+                table.mark_dead(*peer, {});
             } else {
                 table.mark_not_needed(*peer);
             }

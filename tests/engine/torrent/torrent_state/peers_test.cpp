@@ -236,7 +236,7 @@ TEST_F(Peers, RedialsWithABackOffAndGivesUpAfterADay) {
     while (queue.receiver.try_receive()) {
         const auto peer =
             table.mark_peer_connecting(peer_address, net::Queue<WriterRequest>().sender).value();
-        if (const auto delay = table.mark_dead(*peer)) delays.push_back(*delay);
+        if (const auto delay = table.mark_dead(*peer, {})) delays.push_back(*delay);
         table.requeue_if_dead(peer_address);
     }
     const net::Clock::duration bases[] = {10s, 60s, 360s, 2160s, 1h, 1h};
