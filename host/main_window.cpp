@@ -11,10 +11,7 @@
 namespace qv::host {
 namespace {
 
-using std::chrono::seconds;
-
-// The desktop answers a wish within a second, or refuses it.
-constexpr seconds desktop_timeout{2};
+constexpr std::chrono::milliseconds new_size_timeout{300};
 constexpr double max_aspect = 100;
 
 constexpr const char* glass_element = "qvui-video-picture";
@@ -195,9 +192,10 @@ void MainWindow::report_display() {
 }
 
 // Waits for the desktop's answer, on the thread of a body.
-bool MainWindow::wait_for_state(const std::function<bool(const platform::WindowState&)>& reached) {
+bool MainWindow::wait_for_state(const std::function<bool(const platform::WindowState&)>& reached,
+                                std::chrono::milliseconds timeout) {
     std::unique_lock lock(mutex_);
-    return state_changed_.wait_for(lock, desktop_timeout, [&] { return reached(window_->state()); });
+    return state_changed_.wait_for(lock, timeout, [&] { return reached(window_->state()); });
 }
 
 Result<> MainWindow::set_fullscreen(bool on) {
@@ -213,11 +211,12 @@ Result<> MainWindow::set_maximised(bool on) {
     const platform::WindowState before = window_->state();
     if (before.maximised == on) return {};
     window_->set_maximised(on);
-    if (wait_for_state([&](const auto& state) {
-            return state.maximised == on && state.client.size() != before.client.size();
-        }))
-        return {};
-    return fail(on ? "the desktop does not maximise the window" : "the desktop keeps the window maximised");
+    if (!wait_for_state([on](const auto& state) { return state.maximised == on; }))
+        return fail(on ? "the desktop does not maximise the window" : "the desktop keeps the window maximised");
+    // None follows when the viewer had made the window as large before.
+    wait_for_state([&](const auto& state) { return state.client.size() != before.client.size(); },
+                   new_size_timeout);
+    return {};
 }
 
 Result<> MainWindow::set_frame(bool on) {

@@ -1,6 +1,7 @@
 // The one window of a running host: what the program is given as a Window and the script knows as `ui`.
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <functional>
 #include <map>
@@ -65,7 +66,9 @@ private:
     Result<> set_maximised(bool on);
     Result<> set_frame(bool on);
     Result<> set_aspect(std::optional<double> aspect);
-    bool wait_for_state(const std::function<bool(const platform::WindowState&)>& reached);
+    // The desktop answers a wish within a second, or refuses it.
+    bool wait_for_state(const std::function<bool(const platform::WindowState&)>& reached,
+                        std::chrono::milliseconds timeout = std::chrono::seconds(2));
 
     // Set by `open` and never changed again.
     std::unique_ptr<platform::WindowSystem> system_;
