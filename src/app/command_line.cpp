@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "platform/files.h"
+#include "platform/log.h"
 #include "src/media/media_source.h"
 #include "src/media/real_paths.h"
 
@@ -48,6 +49,10 @@ std::vector<std::string> start_sources(std::span<const std::string> arguments) {
             sources.push_back(media::source_of_file(*file));
         } else if (argument.contains("://") || starts_with_ignoring_ascii_case(argument, "magnet:")) {
             sources.push_back(argument);
+        } else {
+            // Without its name, which may be that of a private film.
+            platform::log_line("[quorvane] argument {} is left out: there is no such file",
+                               &argument - arguments.data() + 1);
         }
     }
     return sources;
