@@ -232,6 +232,7 @@ let full = false;
 
 // The picture glides after the window has entered fullscreen, and before it leaves.
 async function changeFullscreen(on) {
+    while (changesRole || mpv.miniMorphBusy()) await sleep(20);  // or the way out would lead to a size in between
     const ms = mpv.fsAnimMs();
     if (ms === 0) {
         mpv.fsDirect(on);
@@ -276,7 +277,7 @@ async function setRole(mini) {
 }
 
 async function toggleMiniPlayer() {
-    if (changesRole || mpv.miniMorphBusy() || full) return;
+    if (changesRole || mpv.miniMorphBusy() || full || mpv.fsTarget() !== null) return;
     changesRole = true;
     try {
         if (usualBounds) {

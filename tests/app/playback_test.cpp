@@ -224,6 +224,11 @@ TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToAMiniPlaye
     }));
     shell("xdotool key ctrl+m sleep 0.5 mouseup 1");
     EXPECT_TRUE(eventually([&] { return ctrl_m_leads_to("1280x720"); }));
+    shell("xdotool key ctrl+m key f");
+    EXPECT_TRUE(eventually([&] { return has("1920x1080"); }));
+    shell("xdotool key Escape");
+    EXPECT_TRUE(eventually([&] { return has("480x270"); }));
+    EXPECT_TRUE(eventually([&] { return ctrl_m_leads_to("1280x720"); }));
 
     shell("xdotool key F10");
     EXPECT_TRUE(eventually([&] { return has("Geometry: 19"); }));
