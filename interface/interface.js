@@ -325,6 +325,7 @@ function dragWindow({ type, button, x, y }) {
 const previewWidth = 320;
 const previewMargin = 8;  // of glass around it
 const previewBudgetMs = 200;
+const previewRestMs = 300;
 
 let hover = null;  // { time, x, bottom } while the pointer is on the seek bar
 let lastPreview = 0;
@@ -363,7 +364,6 @@ function placePreview() {
 }
 
 function hidePreview() {
-    hover = null;
     if (!previewShown) return;
     previewShown = false;
     ui.place("preview", null);
@@ -371,21 +371,28 @@ function hidePreview() {
 }
 
 // One at a time: a request that comes while the preview's core opens would be refused.
-function askForPreview() {
+function askForPreview(always = false) {
     const path = property("path");
     if (previewInFlight || !path) return;
     previewInFlight = hover;
     mpv.previewAsked(++lastPreview, true);
-    mpv.previewFrame(lastPreview, path, path, hover.time, previewWidth, false, previewBudgetMs);
+    mpv.previewFrame(lastPreview, path, path, hover.time, previewWidth, always, previewBudgetMs);
 }
 
 // It appears with its first frame, so that a film without previews shows no empty glass.
-function onPreview({ ok }) {
+function onPreview({ ok, error }) {
     const asked = previewInFlight;
     previewInFlight = null;
+    if (!ok && hover && error.startsWith("auto:")) askAtRest(hover);
     if (!ok || !hover) return hidePreview();
     placePreview();
     if (hover.time !== asked.time) askForPreview();
+}
+
+// Previews of such films once made playback stutter, if only because the machine was busy. Rare ones do not.
+async function askAtRest(place) {
+    await sleep(previewRestMs);
+    if (hover === place) askForPreview(true);
 }
 
 function followPointer(event) {
@@ -459,7 +466,7 @@ if (start()) {
         if (event === "end-file" && payload.reason === "error") reportFault(payload);
         if (event === "start-file") ++beginnings;
         if (event === "start-file") keepTorrents(property("path"));
-        if (event === "end-file") hidePreview();
+        if (event === "end-file") followPointer({ type: "leave" });
         if (event === "render-failed") console.error(payload.error);
         if (event === "property-change" && name === "eof-reached" && data) reportEndWithoutFrames();
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);

@@ -86,6 +86,7 @@ TEST_P(PreviewPixels, FollowThePointerOverTheSeekBarOfTheDevelopmentInterface) {
                 player.folder / "turned.mp4"});
     player.environment.push_back({"QVUI_RENDERER", GetParam()});
     player.environment.push_back({"QVUI_MPV_EXTRA", "ao=null;pause=yes;start=1.9"});
+    player.environment.push_back({"QVUI_PREVIEW_AUTO_SLOW", "1000"});
     const auto running = platform::start_program(player.command({"turned.mp4"})).value();
     const platform::Point corner = screen.place_of(screen.wait_for_window()).origin();
     const auto point_at = [&](int x, int y) {
@@ -101,8 +102,15 @@ TEST_P(PreviewPixels, FollowThePointerOverTheSeekBarOfTheDevelopmentInterface) {
     EXPECT_TRUE(red_above(443, 84));
     point_at(697, 705);
     EXPECT_TRUE(red_above(697, 180));
+    point_at(570, 705);
+    EXPECT_TRUE(red_above(570, 132));
     point_at(697, 400);
     EXPECT_TRUE(red_above(697, 228));
+
+    // Such films have turned out to be slow by now, and the pointer must rest.
+    ASSERT_TRUE(eventually([&] { return player.has("data/preview-verdicts.json"); }));
+    point_at(443, 705);
+    EXPECT_TRUE(red_above(443, 84));
 }
 
 INSTANTIATE_TEST_SUITE_P(Renderers, PreviewPixels, testing::Values("sw", "opengl"));
