@@ -212,7 +212,8 @@ Result<> MainWindow::set_maximised(bool on) {
     if (before.maximised == on) return {};
     window_->set_maximised(on);
     if (!wait_for_state([on](const auto& state) { return state.maximised == on; }))
-        return fail(on ? "the desktop does not maximise the window" : "the desktop keeps the window maximised");
+        return fail(on ? "the desktop does not maximise the window"
+                       : "the desktop keeps the window maximised");
     // None follows when the viewer had made the window as large before.
     wait_for_state([&](const auto& state) { return state.client.size() != before.client.size(); },
                    new_size_timeout);

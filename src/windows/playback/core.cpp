@@ -196,6 +196,12 @@ bool end_core(PlayerState& player) {
     return true;
 }
 
+// With `core_mutex` held.
+Result<const MpvCore*> running_core(const PlayerState& player) {
+    if (!player.core || player.core->ending) return fail("mpv is not initialized");
+    return player.core.get();
+}
+
 // The lock under which a core may start. Waits a moment for one that is ending.
 Result<std::unique_lock<std::mutex>> lock_free_slot(PlayerState& player) {
     std::unique_lock lock(player.core_mutex);
@@ -252,14 +258,14 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
 
 Result<std::shared_ptr<Mpv>> lock_mpv_core(PlayerState& player) {
     const std::scoped_lock lock(player.core_mutex);
-    if (!player.core || player.core->ending) return fail("mpv is not initialized");
-    return player.core->shared;
+    QV_TRY(const MpvCore* core, running_core(player));
+    return core->shared;
 }
 
 Result<std::shared_ptr<BoundedCalls>> lock_mpv_calls(PlayerState& player) {
-    QV_TRY(const auto mpv, lock_mpv_core(player));
     const std::scoped_lock lock(player.core_mutex);
-    return std::shared_ptr<BoundedCalls>(player.core->calls.get(), [mpv](BoundedCalls*) {});
+    QV_TRY(const MpvCore* core, running_core(player));
+    return std::shared_ptr<BoundedCalls>(core->calls.get(), [mpv = core->shared](BoundedCalls*) {});
 }
 
 void destroy_mpv_core(PlayerState& player) {
