@@ -322,7 +322,7 @@ function dragWindow({ type, button, x, y }) {
 
 // --- Previews ---------------------------------------------------------------------------------------
 
-const previewWidth = 320;
+const previewWidth = () => (ui.size().width < 640 ? 160 : 320);  // or it would cover the mini player
 const previewMargin = 8;  // of glass around it
 const previewBudgetMs = 200;
 const previewRestMs = 300;
@@ -351,12 +351,13 @@ function filmAspect() {
 }
 
 function placePreview() {
-    const height = Math.round(previewWidth / filmAspect());
-    const maxX = ui.size().width - previewWidth - previewMargin;
-    const x = Math.round(Math.max(previewMargin, Math.min(hover.x - previewWidth / 2, maxX)));
+    const width = previewWidth();
+    const height = Math.round(width / filmAspect());
+    const maxX = ui.size().width - width - previewMargin;
+    const x = Math.round(Math.max(previewMargin, Math.min(hover.x - width / 2, maxX)));
     const y = Math.round(hover.bottom - height);
     const grown = (by) => ({
-        x: x - by, y: y - by, width: previewWidth + 2 * by, height: height + 2 * by, radii: Array(4).fill(8 + by),
+        x: x - by, y: y - by, width: width + 2 * by, height: height + 2 * by, radii: Array(4).fill(8 + by),
     });
     ui.place("qvui-video-picture", grown(previewMargin));
     ui.place("preview", grown(0));
@@ -376,7 +377,7 @@ function askForPreview(always = false) {
     if (previewInFlight || !path) return;
     previewInFlight = hover;
     mpv.previewAsked(++lastPreview, true);
-    mpv.previewFrame(lastPreview, path, path, hover.time, previewWidth, always, previewBudgetMs);
+    mpv.previewFrame(lastPreview, path, path, hover.time, previewWidth(), always, previewBudgetMs);
 }
 
 // It appears with its first frame, so that a film without previews shows no empty glass.
