@@ -14,6 +14,7 @@
 #include <fmt/core.h>
 
 #include "platform/linux/file_info.h"
+#include "platform/linux/write_all.h"
 #include "platform/open_file.h"
 #include "platform/paths.h"
 #include "platform/random.h"
@@ -195,13 +196,7 @@ Result<> create_file(const fs::path& path, ByteView content, Access access) {
 Result<> append_to_file(const fs::path& path, ByteView content) {
     QV_TRY(auto file, File::open(path, OpenFor::creating));
     if (::fcntl(file.descriptor(), F_SETFL, O_APPEND) != 0) return fail_system(errno);
-    while (!content.empty()) {
-        const ssize_t count =
-            uninterrupted([&] { return ::write(file.descriptor(), content.data(), content.size()); });
-        if (count < 0) return fail_system(errno);
-        content = content.subspan(static_cast<std::size_t>(count));
-    }
-    return {};
+    return write_all(file.descriptor(), content);
 }
 
 Result<> copy_plain_file(const fs::path& from, const fs::path& to) {

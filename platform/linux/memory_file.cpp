@@ -4,17 +4,14 @@
 
 #include <string>
 
+#include "platform/linux/write_all.h"
+
 namespace qv::platform {
 
 Result<MemoryFile> MemoryFile::create(ByteView content) {
     Descriptor file(::memfd_create("quorvane", MFD_CLOEXEC));
     if (!file) return fail_system(errno);
-    while (!content.empty()) {
-        const ssize_t count =
-            uninterrupted([&] { return ::write(file.get(), content.data(), content.size()); });
-        if (count < 0) return fail_system(errno);
-        content = content.subspan(static_cast<std::size_t>(count));
-    }
+    QV_TRY(write_all(file.get(), content));
     return MemoryFile(std::move(file));
 }
 

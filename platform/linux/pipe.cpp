@@ -4,6 +4,8 @@
 
 #include <array>
 
+#include "platform/linux/write_all.h"
+
 namespace qv::platform {
 
 Result<std::size_t> PipeReader::read(std::span<std::uint8_t> buffer) {
@@ -35,13 +37,6 @@ std::optional<std::string> PipeReader::next_line() {
     return line;
 }
 
-Result<> PipeWriter::write(ByteView bytes) {
-    while (!bytes.empty()) {
-        const ssize_t count = uninterrupted([&] { return ::write(end_.get(), bytes.data(), bytes.size()); });
-        if (count < 0) return fail_system(errno);
-        bytes = bytes.subspan(static_cast<std::size_t>(count));
-    }
-    return {};
-}
+Result<> PipeWriter::write(ByteView bytes) { return write_all(end_.get(), bytes); }
 
 }  // namespace qv::platform
