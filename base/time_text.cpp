@@ -79,15 +79,19 @@ std::optional<nanoseconds> take_fraction(std::string_view& text) {
 
 }  // namespace
 
+std::string rfc3339(sys_seconds time) {
+    const auto day = floor<days>(time);
+    const year_month_day date(day);
+    const hh_mm_ss clock(time - day);
+    return fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}Z", int(date.year()), unsigned(date.month()),
+                       unsigned(date.day()), clock.hours().count(), clock.minutes().count(),
+                       clock.seconds().count());
+}
+
 std::string rfc3339(Clock time) {
     const auto [second, fraction] = split(time);
-    const auto day = floor<days>(second);
-    const year_month_day date(day);
-    const hh_mm_ss clock(second - day);
-
-    std::string text = fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}", int(date.year()),
-                                   unsigned(date.month()), unsigned(date.day()), clock.hours().count(),
-                                   clock.minutes().count(), clock.seconds().count());
+    std::string text = rfc3339(second);
+    text.pop_back();
     if (fraction % 1'000'000 == 0) {
         if (fraction != 0) text += fmt::format(".{:03}", fraction / 1'000'000);
     } else if (fraction % 1'000 == 0) {

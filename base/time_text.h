@@ -11,6 +11,8 @@ namespace qv {
 // "2026-03-01T07:05:09Z", always in UTC, with 3, 6 or 9 digits of a second when it has a fraction: the
 // fewest that lose nothing.
 std::string rfc3339(std::chrono::system_clock::time_point time);
+// The same for whole seconds, which also reach beyond the clock's own years.
+std::string rfc3339(std::chrono::sys_seconds time);
 
 // Reads a date and time of RFC 3339 with any offset and any number of fraction digits (those beyond
 // nanoseconds are dropped). The clock reaches from 1677 to 2262; times outside become its nearest end, so

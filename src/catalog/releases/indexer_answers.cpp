@@ -8,6 +8,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "base/time_text.h"
 #include "src/catalog/releases/title_rules.h"
 #include "src/catalog/service_client.h"
 #include "src/torrent/feed/feed.h"
@@ -101,15 +102,8 @@ Result<> check_error_document(std::string_view text) {
     return fail(about_account ? "indexer_key" : "indexer_error");
 }
 
-// RFC 3339. Feeds name years beyond the reach of the system's clock, and so of rfc3339().
 std::string publication_time(std::int64_t unix_time) {
-    using namespace std::chrono;
-    const sys_seconds time{seconds(unix_time)};
-    const year_month_day date(floor<days>(time));
-    const hh_mm_ss of_day(time - floor<days>(time));
-    return fmt::format("{:04}-{:02}-{:02}T{:02}:{:02}:{:02}Z", static_cast<int>(date.year()),
-                       static_cast<unsigned>(date.month()), static_cast<unsigned>(date.day()),
-                       of_day.hours().count(), of_day.minutes().count(), of_day.seconds().count());
+    return rfc3339(std::chrono::sys_seconds(std::chrono::seconds(unix_time)));
 }
 
 // The item's own link keeps its trackers, unless it is the link of another torrent.
