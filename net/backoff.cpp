@@ -1,17 +1,12 @@
 #include "net/backoff.h"
 
 #include <algorithm>
-#include <random>
+
+#include "platform/random.h"
 
 namespace qv::net {
 
 namespace {
-
-// Uniform in [0, 1).
-double random_fraction() {
-    thread_local std::minstd_rand generator(std::random_device{}());
-    return std::uniform_real_distribution<double>()(generator);
-}
 
 Clock::duration scaled(Clock::duration span, double factor) {
     return std::chrono::duration_cast<Clock::duration>(span * factor);
@@ -23,7 +18,7 @@ Backoff::Backoff(const BackoffPolicy& policy)
     : policy_(policy), base_(std::min(policy.first_delay, policy.max_delay)), budget_(policy.total_budget) {}
 
 std::optional<Clock::duration> Backoff::next() {
-    const Clock::duration delay = base_ + scaled(base_, random_fraction());
+    const Clock::duration delay = base_ + scaled(base_, platform::random_fraction());
     if (!budget_ || delay > *budget_) {
         budget_.reset();
         return std::nullopt;

@@ -19,6 +19,9 @@ T random_number() {
     return number;
 }
 
+// Uniform in [0, 1), with every bit that a double holds.
+double random_fraction();
+
 // Two lower-case hex digits for each random byte.
 std::string random_hex(std::size_t byte_count);
 

@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cmath>
 #include <cstdlib>
+#include <limits>
 
 #include "base/digest.h"
 
@@ -19,6 +21,11 @@ void fill_random(std::span<std::uint8_t> bytes) {
             std::abort();  // a kernel without random numbers; going on would make guessable keys
         }
     }
+}
+
+double random_fraction() {
+    constexpr int bits = std::numeric_limits<double>::digits;
+    return std::ldexp(static_cast<double>(random_number<std::uint64_t>() >> (64 - bits)), -bits);
 }
 
 std::string random_hex(std::size_t byte_count) {

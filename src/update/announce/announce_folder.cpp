@@ -1,8 +1,5 @@
 #include "src/update/announce/announce_folder.h"
 
-#include <cmath>
-#include <limits>
-
 #include "base/text.h"
 #include "platform/files.h"
 #include "platform/random.h"
@@ -25,12 +22,6 @@ constexpr double draw_range = 100;
 AnnounceState read_announce_state(const fs::path& folder) {
     const auto text = platform::read_file(folder / state_name, max_state_size);
     return text ? read_json<AnnounceState>(*text).value_or(AnnounceState()) : AnnounceState();
-}
-
-// Uniform in [0, 1), with every bit that a double holds.
-double random_fraction() {
-    constexpr int bits = std::numeric_limits<double>::digits;
-    return std::ldexp(static_cast<double>(platform::random_number<std::uint64_t>() >> (64 - bits)), -bits);
 }
 
 }  // namespace
@@ -87,7 +78,7 @@ void AnnounceFolder::remove_cached_feed() {
 
 double AnnounceFolder::announce_draw() {
     if (state_.draw && *state_.draw >= 0 && *state_.draw < draw_range) return *state_.draw;
-    const double draw = random_fraction() * draw_range;
+    const double draw = platform::random_fraction() * draw_range;
     state_.draw = draw;
     write_state_or_log();
     return draw;
