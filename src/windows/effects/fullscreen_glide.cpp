@@ -91,7 +91,7 @@ void FullscreenGlide::lay_out_fs_span(platform::Size other) {
     if (!span) return;
     const auto base = options_ ? options_->base : read_shader_options(player_);
     if (!base) return;
-    const std::string scaled = scale_sun_values(*base, span->lengths);
+    const std::string scaled = scale_sun_values(*base, span->shader_scale);
     const DrawingPause pause(player_);
     if (const auto set = set_mpv_property(player_, shader_options, scaled); !set)
         return platform::log_line("[quorvane mpv] no laid-out span: {}", set.error().message());
@@ -99,7 +99,8 @@ void FullscreenGlide::lay_out_fs_span(platform::Size other) {
     player_.layer.change([&](Placement& placement, auto time) { placement.set_span(span, time); });
     platform::log_line(
         "[quorvane mpv] laid-out span: {} <-> {}, chain {} for a measure of {:.1f} px, lengths x {:.4f}",
-        text_of(now.box()->size()), text_of(other), text_of(span->size), span->measure, span->lengths);
+        text_of(now.box()->size()), text_of(other), text_of(span->size), span->picture_height,
+        span->shader_scale);
 }
 
 void FullscreenGlide::restore_span_shader_opts() {

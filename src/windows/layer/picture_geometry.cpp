@@ -31,10 +31,10 @@ PictureTransform stretched(const Place& area, const Place& over) {
     return {scale_x, scale_y, over.x - area.x * scale_x, over.y - area.y * scale_y};
 }
 
-PictureTransform laid_out_transform(const PictureShape& shape, const Place& whole, double measure,
+PictureTransform laid_out_transform(const PictureShape& shape, const Place& whole, double picture_height,
                                     const Place& box) {
-    if (!(box.width > 0 && box.height > 0 && measure > 0)) return {.x = box.x, .y = box.y};
-    const double fit = std::min(box.height, shape.unit * box.width) / measure;
+    if (!(box.width > 0 && box.height > 0 && picture_height > 0)) return {.x = box.x, .y = box.y};
+    const double fit = std::min(box.height, shape.unit * box.width) / picture_height;
     return centred(whole, std::max({fit, box.width / whole.width, box.height / whole.height}), box);
 }
 
@@ -60,8 +60,9 @@ PictureTransform fs_placement_step(const PictureShape& shape, Size swap_chain, c
     const Place whole = place_of({0, 0, swap_chain.width, swap_chain.height});
     if (shape.unit > 0) {
         const bool spans = shape.span && shape.span->size == swap_chain;
-        const double measure = spans ? shape.span->measure : std::min(shape.unit * whole.width, whole.height);
-        return laid_out_transform(shape, whole, measure, box);
+        const double picture_height =
+            spans ? shape.span->picture_height : std::min(shape.unit * whole.width, whole.height);
+        return laid_out_transform(shape, whole, picture_height, box);
     }
     const Size box_size{round_to_integer<int>(box.width), round_to_integer<int>(box.height)};
     const auto now = mpv_video_rect(shape.video, swap_chain);
@@ -90,10 +91,10 @@ std::optional<Span> fullscreen_span(double unit, Size one, Size other) {
     const double heights = std::max(one.height / first, other.height / second);
     const double widths = std::max(one.width / first, other.width / second);
     if (heights <= 1 + span_tolerance || widths <= 1 / unit + span_tolerance) return std::nullopt;
-    const double measure = std::min(std::max(std::min(first, second), std::max(first, second) / 2),
-                                    std::sqrt(max_span_pixels / (widths * heights)));
-    const Size size{side_for(widths * measure) + 2, side_for(heights * measure) + 2};
-    return Span{size, measure, measure / std::min<double>(size.height, unit * size.width)};
+    const double picture_height = std::min(std::max(std::min(first, second), std::max(first, second) / 2),
+                                           std::sqrt(max_span_pixels / (widths * heights)));
+    const Size size{side_for(widths * picture_height) + 2, side_for(heights * picture_height) + 2};
+    return Span{size, picture_height, picture_height / std::min<double>(size.height, unit * size.width)};
 }
 
 std::optional<double> glide_corner(double unit, Size from, Size to) {

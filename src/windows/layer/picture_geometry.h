@@ -15,8 +15,8 @@ inline constexpr double usual_monitor_aspect = 16.0 / 9;
 // so that it can glide from one to the other.
 struct Span {
     platform::Size size;
-    double measure = 0;  // the picture's height in it
-    double lengths = 1;  // by this the shaders' lengths shrink
+    double picture_height = 0;
+    double shader_scale = 1;  // for the lengths in mpv's `glsl-shader-opts`
 };
 
 // What decides where the picture lies in a swap chain.

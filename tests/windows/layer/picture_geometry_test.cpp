@@ -51,7 +51,7 @@ TEST(PictureGeometry, GivesALaidOutPictureMoreThanItsBox) {
     EXPECT_FALSE(fullscreen_span(0.75, {1200, 900}, {1920, 1080}));
     const Span span = fullscreen_span(0.75, {1000, 1000}, {1920, 1080}).value();
     EXPECT_EQ(span.size, Size(1336, 1002));
-    EXPECT_NEAR(span.lengths, 0.748503, 1e-6);
+    EXPECT_NEAR(span.shader_scale, 0.748503, 1e-6);
 
     EXPECT_EQ(glide_corner(1, {100, 200}, {300, 200}), 0.5);
     EXPECT_FALSE(glide_corner(1, {199, 200}, {300, 200}));
