@@ -11,7 +11,7 @@
 //
 // or it provides the layer that shows an element, and is called at every step:
 //
-//     window.provide_layer("video", [player] { return std::make_unique<PictureLayer>(player); });
+//     window.provide_layer("video", [player] { return player->layer.video_layer_factory(); });
 //
 // From below the window shows "video", the glass "qvui-video-picture", "preview", and the layers' covers. The
 // host itself cuts, rounds, fades and hides the glass and the preview as the script places them.

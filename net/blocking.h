@@ -2,8 +2,8 @@
 //
 //     Semaphore disk(8);
 //     …
-//     auto job = [file, buffer = std::move(buffer)]() mutable { return read_chunk(*file, std::move(buffer));
-//     }; QV_CO_TRY(buffer, co_await run_blocking(disk, std::move(job)));
+//     auto job = [file, offset] { return read_chunk(*file, offset); };
+//     QV_CO_TRY(const Bytes chunk, co_await run_blocking(disk, std::move(job)));
 //
 // The job owns its data and has a name (task.h explains why no lambda stands beside a co_await). When the
 // waiting task is dropped, a job that has begun runs to its end, and keeps its captures and its permit until

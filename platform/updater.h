@@ -1,7 +1,7 @@
 // The installer's other half: finds newer packages of an installed copy, fetches them, and has a helper put
 // one in place after the program has ended.
 //
-//     QV_TRY(auto updater, Updater::open(std::make_unique<SignedFeed>(address)));
+//     QV_TRY(auto updater, Updater::open(std::move(source)));      // an UpdateSource
 //     QV_TRY(auto update, updater->check());
 //     if (!update) return {};                                        // nothing newer
 //     QV_TRY(updater->download(*update, [](int percent) { … }));

@@ -1,8 +1,8 @@
 // The failures of peers and live torrents that have a fixed text. They travel as ordinary Errors:
 //
-//     return fail(EngineError::chunk_tracker_empty);            // "chunk tracker empty, torrent was paused"
-//     return fail(EngineError::read, socket_error);             // "error reading: Connection reset by peer
-//     …" if (is_engine_error(error, EngineError::disconnect)) …
+//     return fail(EngineError::chunk_tracker_empty);     // "chunk tracker empty, torrent was paused"
+//     return fail(EngineError::read, socket_error);      // "error reading: Connection reset by peer …"
+//     if (is_engine_error(error, EngineError::disconnect)) …
 #pragma once
 
 #include <cstdint>
