@@ -120,7 +120,6 @@ struct WindowState {
     bool minimised = false;
     bool maximised = false;
     bool fullscreen = false;
-    bool focused = false;
     bool framed = true;            // as `set_frame` asked, once the desktop has followed
     std::optional<double> aspect;  // of `set_aspect`
     Size least;                    // of WindowOptions

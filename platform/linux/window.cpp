@@ -350,17 +350,7 @@ void X11Window::handle(const xcb_generic_event_t& event, bool repeated) {
         case XCB_LEAVE_NOTIFY:
             if (as<xcb_leave_notify_event_t>(event).mode == XCB_NOTIFY_MODE_NORMAL) send(PointerLeft{});
             break;
-        case XCB_FOCUS_IN:
-        case XCB_FOCUS_OUT: {
-            if (type == XCB_FOCUS_OUT) release_held_keys();
-            // Focus that only visits (a grabbed key, the pointer's own focus) changes nothing else.
-            const auto& focus = as<xcb_focus_in_event_t>(event);
-            if (focus.mode == XCB_NOTIFY_MODE_GRAB || focus.mode == XCB_NOTIFY_MODE_UNGRAB ||
-                focus.detail == XCB_NOTIFY_DETAIL_POINTER)
-                break;
-            change_state([type](WindowState& state) { state.focused = type == XCB_FOCUS_IN; });
-            break;
-        }
+        case XCB_FOCUS_OUT: release_held_keys(); break;
         case XCB_CONFIGURE_NOTIFY: {
             const auto& place = as<xcb_configure_notify_event_t>(event);
             Rect client{place.x, place.y, place.width, place.height};
