@@ -240,7 +240,6 @@ Result<std::shared_ptr<const InfoDictionary>> validate(const RawInfo& raw, Bytes
     return std::make_shared<const InfoDictionary>(InfoDictionary{.info_hash = info_hash,
                                                                  .bytes = std::move(bytes),
                                                                  .name = std::move(name),
-                                                                 .name_bytes = std::string(raw.name),
                                                                  .is_private = raw.is_private,
                                                                  .lengths = lengths,
                                                                  .piece_hashes = std::move(hashes),

@@ -49,7 +49,6 @@ struct InfoDictionary {
     // Decoded as the paths are; nothing when it is missing or empty. Beside a list of files it is a
     // stranger's text that nobody has checked as a path.
     std::optional<std::string> name;
-    std::string name_bytes;  // before decoding
     bool is_private = false;
 
     Lengths lengths;
