@@ -123,7 +123,6 @@ std::expected<TorrentHaves, ApiError> EngineSession::torrent_have_bitfield(
 
 const Id160& EngineSession::peer_id() const { return core_->services->peer_id; }
 std::optional<Endpoint> EngineSession::listen_address() const { return core_->listen_address; }
-std::optional<std::uint16_t> EngineSession::announce_port() const { return core_->peer_finder.announce_port; }
 const SessionStatistics& EngineSession::stats() const { return core_->services->stats; }
 
 net::Task<> EngineSession::stop() const { return stop_session(core_); }

@@ -88,7 +88,6 @@ public:
     const Id160& peer_id() const;
     // With the port that the system chose. Nothing without listeners.
     std::optional<Endpoint> listen_address() const;
-    std::optional<std::uint16_t> announce_port() const;
     const SessionStatistics& stats() const;
 
     // --- The end ------------------------------------------------------------------------------------
