@@ -43,10 +43,11 @@ std::vector<Json> take_records_without_data(Json& document) {
     return dropped;
 }
 
+fs::path broken_sibling(const fs::path& file) { return file.native() + ".broken"; }
+
 // With a store that it cannot read the engine starts no session, and no torrent would ever play again.
 void set_aside(const fs::path& file) {
-    const fs::path sibling = file.native() + ".damaged";
-    if (const auto moved = platform::rename_path(file, sibling); !moved) {
+    if (const auto moved = platform::rename_path(file, broken_sibling(file)); !moved) {
         platform::log_warn("torrent", "the session store cannot be set aside: {}", moved.error().message());
     }
 }
@@ -75,6 +76,7 @@ void prune_session_store(const fs::path& store_folder) {
         set_aside(file);
         return;
     }
+    remove_if_present(broken_sibling(file));  // it would go on naming torrents that the viewer deletes
     Json document = parse_json(*text).value();
     const std::vector<Json> dropped = take_records_without_data(document);
     if (dropped.empty() || !rewrite_store(file, document)) return;

@@ -13,8 +13,8 @@ namespace qv::torrent {
 std::filesystem::path session_store_folder(const std::filesystem::path& default_dir);
 
 // Drops the torrents whose folder has gone, which the engine would otherwise create again. A store that
-// cannot be rewritten stays as it is. A damaged one becomes "session.json.damaged", and the next session
-// begins a new one: what has arrived of each torrent is known from its other files.
+// cannot be rewritten stays as it is. A damaged one becomes "session.json.broken" until the start after the
+// next, and a new one begins: what has arrived of each torrent is known from its other files.
 void prune_session_store(const std::filesystem::path& store_folder);
 
 // Makes the next session check the torrent's files, instead of trusting its record of their pieces.

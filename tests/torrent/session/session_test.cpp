@@ -263,7 +263,7 @@ TEST_F(Sessions, ADamagedStoreIsSetAsideAndNothingIsDownloadedTwice) {
         stop_session();
         ASSERT_OK(platform::replace_file(store, damaged));
         EXPECT_TRUE(read(open(swarm.link).files[0]) == swarm.torrent.content);
-        EXPECT_EQ(platform::read_file(store.native() + ".damaged"), damaged);
+        EXPECT_EQ(platform::read_file(store.native() + ".broken"), damaged);
     }
 }
 
