@@ -185,7 +185,7 @@ void window_setup_hook(Running& running, host::Window& window) {
     close_on_request(window);
     home::log_start_mark(
         fmt::format("setup: the window's handle, visible {}", window.window().state().visible));
-    home::discard_unmasked_mpv_log();  // not earlier: a launch that is handed over leaves the log alone
+    home::claim_mpv_log_folder();  // not earlier: a launch that is handed over leaves the log alone
     running.subsystems.media->screen_frame.sweep_poster_frame_files();  // a crash leaves the last one
     running.subsystems.casting->open_cache_in_background();
     system::start_file_type_registration_thread();

@@ -251,6 +251,29 @@ TEST_F(PrivateFilms, ThatBecomeSoWhileTheyPlayLeaveNoLogAfterACrash) {
     }
 }
 
+TEST_F(PrivateFilms, LeaveNoLogOfAnyOfTwoPlayersThatShareTheirFolder) {
+    make_tagged_film("secret/Night.mkv", "title=A Night");
+    const std::string play_private =
+        "keepPrivate('secret'); await play(`${here}/secret/Night.mkv`); console.log('plays');";
+    auto first = start(command(start_core + R"(
+        console.log("logs");
+        while (!(await mpv.pathsExist([`${here}/crashed`]))[0]) await sleep(5);
+    )" + play_private + "ui.close();"));
+    ASSERT_EQ(first.output.next_line(), "logs");
+    auto second = start(command(start_core + play_private));
+    ASSERT_EQ(second.output.next_line(), "plays");
+    ASSERT_TRUE(eventually([&] { return player.text_of("data/cache/logs/2/mpv.log").contains("Night"); }));
+    second.process.kill();
+    second.process.wait();
+    player.write("crashed", "");
+    EXPECT_EQ(first.process.wait(), 0);
+    expect_masked(log());
+
+    EXPECT_EQ(run("ui.close();").exit_code, 0);
+    for (const char* file : {"mpv.log", "mpv.prev.log", "2/mpv.log", "2/mpv.prev.log"})
+        EXPECT_FALSE(player.text_of(std::string("data/cache/logs/") + file).contains("Night")) << file;
+}
+
 TEST_F(PrivateFilms, AreMaskedAtAnUncleanEndToo) {
     make_tagged_film("secret/Night.mkv", "title=A Night");
     // The log is turned on while the core runs.

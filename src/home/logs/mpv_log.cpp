@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/numbers.h"
+#include "platform/file_lock.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/open_file.h"
@@ -46,6 +47,22 @@ Result<> cut_off_writer(const fs::path& log) {
     if (done) done = platform::rename_path(copy, log);
     if (!done) log_failure("a copy of mpv's log stays", platform::remove_file(copy));
     return done;
+}
+
+std::atomic<int>& own_number() {
+    static std::atomic<int> number = 1;
+    return number;
+}
+
+fs::path numbered_folder(int number) {
+    const fs::path first = resolve_cache_dir() / "logs";
+    return number == 1 ? first : first / std::to_string(number);
+}
+
+void discard_log(const fs::path& folder) {
+    log_failure("mpv's last log stays", platform::remove_file(log_in(folder)));
+    for (const fs::path& marker : {marker_in(folder), film_marker_in(folder)})
+        log_failure("the marker of a private log stays", platform::remove_file(marker));
 }
 
 std::atomic<bool>& plugin_films_opened() {
@@ -96,20 +113,39 @@ Result<std::optional<std::uint64_t>> mask_log(const fs::path& path, const Find& 
 
 }  // namespace
 
-fs::path mpv_log_folder() { return resolve_cache_dir() / "logs"; }
+fs::path mpv_log_folder() { return numbered_folder(own_number()); }
 
-void discard_unmasked_mpv_log() {
-    const fs::path folder = mpv_log_folder();
-    if (!platform::path_exists(film_marker_in(folder))) return;
-    log_failure("mpv's last log stays", platform::remove_file(log_in(folder)));
-    log_failure("the marker of a private film stays", platform::remove_file(film_marker_in(folder)));
+void claim_mpv_log_folder() {
+    std::optional<int> own;
+    for (int number = 1; !own || platform::path_exists(numbered_folder(number)); ++number) {
+        const fs::path folder = numbered_folder(number);
+        static_cast<void>(platform::create_folders(folder));  // the lock fails then
+        auto lock = platform::FileLock::try_exclusive(folder / "mpv.lock");
+        if (!lock && lock.error().kind() == ErrorKind::busy) continue;
+        if (own) {
+            // Nobody may log here for a long time, so what a plugin's film left is not masked but deleted
+            // too.
+            if (is_log_private(folder)) discard_log(folder);
+        } else {
+            own = number;
+            if (lock) {
+                // Never freed: only the end of the process may release it.
+                static auto& held = *new std::optional<platform::FileLock>;
+                held = *std::move(lock);
+            } else {
+                platform::log_warn("logs", "other players may write into mpv's log: {}",
+                                   lock.error().message());
+            }
+        }
+        if (platform::path_exists(film_marker_in(folder))) discard_log(folder);
+    }
+    own_number() = *own;
 }
 
 void rotate_mpv_log() {
     static std::once_flag once;
     std::call_once(once, [] {
         const fs::path folder = mpv_log_folder();
-        discard_unmasked_mpv_log();
         if (settle_earlier_private_mark()) {
             log_failure("mpv's last log is not kept",
                         platform::rename_path(log_in(folder), folder / "mpv.prev.log"));

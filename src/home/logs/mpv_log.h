@@ -1,7 +1,8 @@
 // The log that mpv writes, and the byte ranges of it that nobody may read.
 //
 // mpv logs to "mpv.log" in the folder "logs" of the cache folder, unless the viewer's own settings name
-// another file. Two things get into it that are not for everybody:
+// another file. While one player logs there, the next one of the same data folder does in "logs/2", and so
+// on. Two things get into a log that are not for everybody:
 //
 // While a plugin's film plays, addresses, headers and cookies that are not the viewer's to show:
 //
@@ -37,9 +38,10 @@ namespace qv::home {
 
 std::filesystem::path mpv_log_folder();
 
-// Deletes the log of a run that crashed after it had opened a private film: which films were private then is
-// not known any more. To be called at the start, before anything reads or masks the log.
-void discard_unmasked_mpv_log();
+// Makes the first such folder that no running player holds this process's own, until it ends. Deletes the
+// logs of runs that crashed after they had opened a private film: which films were private then is not known
+// any more. To be called at the start, before anything else here.
+void claim_mpv_log_folder();
 
 // Prepares for a new log: the last run's becomes "mpv.prev.log", or is deleted when something private may
 // be left in it. Only the first call of a process does anything.

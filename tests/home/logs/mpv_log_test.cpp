@@ -112,6 +112,7 @@ TEST_F(MpvLog, KeepsPluginFilmsPrivateOverCrashesAndCores) {
 TEST_F(MpvLog, IsNotKeptOfAnUnfinishedPrivateFilm) {
     if (test::played_part() == "next run") {
         platform::set_environment("QVUI_DATA_DIR", platform::environment_text("QV_TEST_HOME").value());
+        claim_mpv_log_folder();
         rotate_mpv_log();
         return test::say("rotated");
     }
