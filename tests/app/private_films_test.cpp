@@ -274,6 +274,25 @@ TEST_F(PrivateFilms, LeaveNoLogOfAnyOfTwoPlayersThatShareTheirFolder) {
         EXPECT_FALSE(player.text_of(std::string("data/cache/logs/") + file).contains("Night")) << file;
 }
 
+TEST_F(PrivateFilms, LeaveNoLogAfterACrashThatWasTurnedOnWhileTheyPlayed) {
+    make_tagged_film("secret/Night.mkv", "title=A Night");
+    player.write("secret/Night.srt", "1\n00:00:00,000 --> 00:00:01,000\nA line\n");
+    auto started = start(command(R"(
+        mpv.init([["ao", "null"], ["pause", true]], []);
+        mpv.setPrivatePaths([`${here}/secret`], false, [], false, "");
+        await play(`${here}/secret/Night.mkv`);
+        mpv.setProperty("log-file", await mpv.mpvLogPath());
+        mpv.command("sub-add", [`${here}/secret/Night.srt`]);
+        console.log("added");
+    )"));
+    ASSERT_EQ(started.output.next_line(), "added");
+    ASSERT_TRUE(eventually([&] { return log().contains("Night"); }));
+    started.process.kill();
+    started.process.wait();
+    EXPECT_EQ(run("ui.close();").exit_code, 0);
+    EXPECT_EQ(log(), "");
+}
+
 TEST_F(PrivateFilms, AreMaskedAtAnUncleanEndToo) {
     make_tagged_film("secret/Night.mkv", "title=A Night");
     // The log is turned on while the core runs.

@@ -153,6 +153,8 @@ void rotate_mpv_log() {
             log_failure("mpv's last log stays", platform::remove_file(log_in(folder)));
         }
         earlier_run().forget();
+        // The film may go on in the new log.
+        if (private_film_opened()) write_marker(film_marker_in(folder), "");
     });
 }
 
