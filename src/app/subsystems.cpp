@@ -6,7 +6,6 @@
 #include "src/cast/state/cast_state.h"
 #include "src/catalog/commands/catalog_modules.h"
 #include "src/dlna/state/dlna_state.h"
-#include "src/guests/first_player.h"
 #include "src/home/folders.h"
 #include "src/home/switches.h"
 #include "src/media/fonts/subtitle_fonts.h"
@@ -69,11 +68,6 @@ std::shared_ptr<cast::CastState> make_casting(const fs::path& cache_folder,
         });
 }
 
-// The folder of a guest window goes with the window.
-fs::path shared_data_folder(const fs::path& data_folder) {
-    return home::guest_dir_env_is_set() ? guests::first_player_folder() : data_folder;
-}
-
 // A plugin's cookies go when it does.
 plugins::CookiePartitions cookies_in(const std::shared_ptr<host::Partitions>& partitions) {
     return {.clear = [partitions](const std::string& id) { return partitions->clear(id); },
@@ -90,7 +84,7 @@ Subsystems::Subsystems(const fs::path& data_folder, const fs::path& cache_folder
       media(std::make_shared<media::MediaServices>(cache_folder)),
       torrents(make_torrents(cache_folder, services, media)),
       catalog(std::make_shared<catalog::CatalogModules>(
-          services, catalog::CatalogFolders{data_folder, cache_folder, shared_data_folder(data_folder)})),
+          services, catalog::CatalogFolders{data_folder, cache_folder, home::resolve_first_player_dir()})),
       announcements(services, data_folder),
       feedback(services),
       casting(make_casting(cache_folder, torrents)),

@@ -7,10 +7,8 @@
 #include "base/digest.h"
 #include "base/json.h"
 #include "base/text.h"
-#include "platform/environment.h"
 #include "platform/log.h"
 #include "platform/request_channel.h"
-#include "src/home/folders.h"
 
 namespace qv::guests {
 
@@ -43,11 +41,6 @@ Result<AskOutcome> unreachable(const Error& error) {
 }
 
 }  // namespace
-
-std::filesystem::path first_player_folder() {
-    if (auto origin = platform::environment_bytes("QV_GUEST_ORIGIN")) return *std::move(origin);
-    return home::resolve_data_dir();
-}
 
 std::string guest_pipe_name(const std::filesystem::path& data_folder, std::string_view user) {
     const std::string text = fmt::format("{}{}{}", user, '\0', data_folder.native());

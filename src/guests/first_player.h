@@ -2,7 +2,8 @@
 //
 // It serves a channel of its own for each data folder. One question, one answer:
 //
-//     QV_TRY(const auto outcome, ask_first_player(guest_pipe_name(first_player_folder()), request, 3s));
+//     const auto channel = guest_pipe_name(home::resolve_first_player_dir());
+//     QV_TRY(const auto outcome, ask_first_player(channel, request, 3s));
 //     if (outcome == AskOutcome::not_asked) …  // nobody is there: do the work here
 //
 // Any thread may ask; it waits for the answer.
@@ -18,10 +19,6 @@
 #include "platform/program.h"
 
 namespace qv::guests {
-
-// The data folder of the first player. QV_GUEST_ORIGIN names it in a window that was opened by another; a
-// first player gets its own.
-std::filesystem::path first_player_folder();
 
 // The name of the channel on which the first player of a data folder is asked. Every user has another one,
 // and so have folders that differ in letter case alone.

@@ -46,14 +46,14 @@ Result<platform::FileLock> claim_storage(const std::filesystem::path& folder) {
 
 Result<> write_to_storage_file(const std::string& changes) {
     QV_TRY(const Json batch, with_context(parse_json(changes), "changes"));
-    const auto folder = first_player_folder();
+    const auto folder = home::resolve_first_player_dir();
     QV_TRY(const auto claim, claim_storage(folder));
     return with_context(save_waiting_changes(folder, &batch), "storage");
 }
 
 Result<> save(const std::string& changes, Hurry hurry) {
     const std::string request = write_json(JsonObject{{"save", changes}});
-    const auto asked = ask_first_player(guest_pipe_name(first_player_folder()), request,
+    const auto asked = ask_first_player(guest_pipe_name(home::resolve_first_player_dir()), request,
                                         hurry == Hurry::closing ? 500ms : 3000ms);
     if (asked == AskOutcome::done) return {};
     const char* target = asked ? "its storage file" : "the first player";

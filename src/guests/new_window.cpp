@@ -32,10 +32,12 @@ namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 using platform::log_line;
 
-// What a window takes over from the first player's data folder.
+// What a window begins with a copy of. The copies go when it closes.
 constexpr const char* guest_folder_items[] = {
-    "localStorage.json", "config",         "default-handlers.json", "preview-verdicts.json",
-    "opensubtitles.key", "subtitle-fonts",
+    "localStorage.json",
+    "default-handlers.json",
+    "preview-verdicts.json",
+    "opensubtitles.key",
 };
 
 // A folder for a window that does not run yet. Deleted again unless the window keeps it.
@@ -107,7 +109,7 @@ platform::Command guest_command(fs::path program, const std::vector<std::string>
                                               {"QV_GUEST_DIR", folder.path},
                                               {"QV_GUEST_INDEX", std::to_string(folder.number)},
                                               {"QV_GUEST_ROOT", root},
-                                              {"QV_GUEST_ORIGIN", first_player_folder()},
+                                              {"QV_GUEST_ORIGIN", home::resolve_first_player_dir()},
                                               {"QVUI_GLASS_SEQ", std::nullopt},
                                               {"QVUI_FS_TEST", std::nullopt}},
                               .output = output,
@@ -125,7 +127,7 @@ Result<> start_window(const std::vector<std::string>& paths) {
     QV_TRY(write_guest_pid_file(folder.path, platform::process_id()));
     QV_TRY(platform::create_folder(folder.path / "cache"));
     wait_for_storage();
-    QV_TRY(copy_settings(first_player_folder(), folder.path));
+    QV_TRY(copy_settings(home::resolve_first_player_dir(), folder.path));
     share_shaders(root, folder.path / "cache");
 
     QV_TRY(const auto program, platform::program_path());
@@ -149,7 +151,7 @@ Result<> start_window(const std::vector<std::string>& paths) {
 Result<> launch_guest_window(const std::vector<std::string>& paths) {
     if (home::guest_dir_env_is_set()) {
         const auto asked =
-            ask_first_player(guest_pipe_name(first_player_folder()), write_json(to_json(paths)));
+            ask_first_player(guest_pipe_name(home::resolve_first_player_dir()), write_json(to_json(paths)));
         if (!asked || *asked == AskOutcome::done) {
             log_line("[guest] a window asked of the first player: {}",
                      asked ? "Ok(())" : fmt::format("Err({})", write_json(asked.error().message())));

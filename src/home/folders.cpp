@@ -49,6 +49,8 @@ fs::path resolve_data_dir() {
     return platform::roaming_folder().value_or(fs::path()) / user_folder;
 }
 
+fs::path resolve_first_player_dir() { return path_in("QV_GUEST_ORIGIN").value_or(resolve_data_dir()); }
+
 fs::path resolve_cache_dir() {
     if (!guest_folder() && !path_in("QVUI_DATA_DIR") && !portable_root()) {
         if (auto folder = platform::local_folder()) return *folder / user_folder / "cache";

@@ -19,6 +19,10 @@ namespace qv::home {
 // folder and the user's data folder are asked in this order.
 std::filesystem::path resolve_data_dir();
 
+// The data folder of the first player, where every window keeps what must outlive it: the viewer's mpv.conf,
+// fonts and screenshots. QV_GUEST_ORIGIN names it in a guest window; a first player gets its own.
+std::filesystem::path resolve_first_player_dir();
+
 // What can be made again: thumbnails, conversions, shaders.
 std::filesystem::path resolve_cache_dir();
 

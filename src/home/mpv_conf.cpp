@@ -1,9 +1,11 @@
 #include "src/home/mpv_conf.h"
 
+#include <chrono>
 #include <string_view>
 
 #include "base/text.h"
 #include "base/text_parsing.h"
+#include "platform/file_lock.h"
 #include "platform/files.h"
 #include "src/home/folders.h"
 
@@ -12,6 +14,7 @@ namespace qv::home {
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 
 constexpr std::string_view new_file =
     "# Quorvane — low-level mpv options.\r\n"
@@ -38,7 +41,7 @@ constexpr std::string_view new_file =
     "#hwdec=no\r\n";
 
 Result<fs::path> find_file() {
-    const fs::path folder = resolve_data_dir() / "config";
+    const fs::path folder = resolve_first_player_dir() / "config";
     QV_TRY(with_context(platform::create_folders(folder), "cannot create " + path_text(folder)));
     return folder / "mpv.conf";
 }
@@ -99,6 +102,8 @@ Result<> set_mpv_conf_key(const std::string& key, const std::optional<std::strin
         return fail("an option of mpv.conf is one line of text", ErrorKind::invalid_input);
     }
     QV_TRY(const fs::path file, find_file());
+    // Where there are no locks, the last of two changes wins.
+    const auto turn = platform::FileLock::exclusive_before(file.parent_path() / ".mpv.conf.lock", 2s);
     QV_TRY(auto lines, read_lines(file));
     std::vector<std::string*> found;
     for (std::string& line : lines) {

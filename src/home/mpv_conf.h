@@ -1,9 +1,10 @@
-// The viewer's own options for mpv: the file "mpv.conf" in the folder "config" of the data folder.
+// The viewer's own options for mpv: the file "mpv.conf" in the folder "config" of the data folder. All
+// windows of a player share it.
 //
 // mpv never reads it. The interface does, and passes the options on when it starts the core. The file is
 // there from the first question on, with comments that explain it.
 //
-// Any thread may call this. Two changes at the same time leave the file whole, and one of them may be lost.
+// Any thread may call this. Changes take turns, also those of several windows.
 #pragma once
 
 #include <filesystem>

@@ -108,7 +108,7 @@ struct GuestWindows : testing::Test {
 };
 
 TEST_F(GuestWindows, ShareWhatTheyKeepAndOutliveEachOther) {
-    player.write("data/config/mpv.conf", "volume=50");
+    player.write("data/opensubtitles.key", "a key");
     platform::Started first = start();
     EXPECT_EQ(first.output.next_line(), "first: ready");
 
@@ -117,7 +117,7 @@ TEST_F(GuestWindows, ShareWhatTheyKeepAndOutliveEachOther) {
     EXPECT_EQ(first.output.next_line(), "first: colour is red");
     ASSERT_EQ(guest_folders().size(), 1U);
     const fs::path kept = guest_folders().front();
-    EXPECT_EQ(platform::read_file(kept / "config/mpv.conf"), "volume=50");
+    EXPECT_EQ(platform::read_file(kept / "opensubtitles.key"), "a key");
     EXPECT_EQ(fs::canonical(kept / "cache/shaders"), fs::canonical(player.folder / "data/cache/shaders"));
     EXPECT_EQ(open_window("js://refuse"), "not today");
 
@@ -137,6 +137,24 @@ TEST_F(GuestWindows, ShareWhatTheyKeepAndOutliveEachOther) {
                 HasSubstr(R"([["colour","blue"],["close","now"]])"));
     const auto survivor = static_cast<std::uint32_t>(guests::read_guest_pid(kept).value());
     EXPECT_FALSE(platform::wait_for_process(survivor, 0s));
+}
+
+TEST_F(GuestWindows, LeaveBehindWhatTheViewerAddedInThem) {
+    player.write("data/config/mpv.conf", "volume=50\n");
+    platform::Started first = start();
+    EXPECT_EQ(first.output.next_line(), "first: ready");
+    EXPECT_EQ(open_window(R"(js://
+        mpv.mpvConfSet("speed", "2");
+        await mpv.subtitleFontAdd("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
+        say(mpv.screenshotDir());
+        ui.close();
+    )"),
+              "opened");
+    EXPECT_EQ(first.output.next_line(), "guest 1: ready");
+    EXPECT_EQ(first.output.next_line(), "guest 1: " + (player.folder / "data/screenshots").native());
+    EXPECT_TRUE(eventually([&] { return guest_folders().empty(); }));
+    EXPECT_EQ(player.text_of("data/config/mpv.conf"), "volume=50\nspeed=2\n");
+    EXPECT_TRUE(player.has("data/subtitle-fonts/DejaVuSansMono.ttf"));
 }
 
 TEST_F(GuestWindows, OpenTheNextOneThemselvesWhenTheFirstPlayerHasGone) {

@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <thread>
 #include <utility>
+#include <vector>
 
 #include "platform/files.h"
 #include "tests/support/temporary_folder.h"
@@ -75,6 +77,20 @@ TEST_F(MpvConfFile, TakesNoSecondLine) {
         EXPECT_FALSE(set_mpv_conf_key(text, std::nullopt));
     }
     EXPECT_EQ(content(), "a=1\r\n");
+}
+
+TEST_F(MpvConfFile, KeepsChangesThatComeAtTheSameTime) {
+    write("");
+    {
+        std::vector<std::jthread> windows;
+        for (int i = 0; i < 4; ++i) {
+            windows.emplace_back([name = "a" + std::to_string(i)] {
+                for (int round = 0; round < 10; ++round)
+                    EXPECT_TRUE(set_mpv_conf_key(name + std::to_string(round), "1"));
+            });
+        }
+    }
+    EXPECT_EQ(read_mpv_conf().value().options.size(), 40U);
 }
 
 TEST_F(MpvConfFile, MayBeALink) {

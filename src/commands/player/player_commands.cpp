@@ -70,7 +70,7 @@ void add_folder_commands(Commands& commands) {
                           {"location", path_text(home::resolve_data_dir())}};
     });
     commands.implement("mpv", "screenshotDir",
-                       [] { return make_folder(home::resolve_data_dir() / "screenshots"); });
+                       [] { return make_folder(home::resolve_first_player_dir() / "screenshots"); });
     commands.implement("mpv", "screenshotClipPath", []() -> Result<std::string> {
         QV_TRY(const fs::path folder, platform::temporary_folder());
         return path_text(folder / "qvui-clipboard.png");

@@ -103,7 +103,7 @@ Result<> install(const platform::File& font, std::uint64_t size, const fs::path&
 
 }  // namespace
 
-fs::path subtitle_fonts_path() { return home::resolve_data_dir() / "subtitle-fonts"; }
+fs::path subtitle_fonts_path() { return home::resolve_first_player_dir() / "subtitle-fonts"; }
 
 Result<fs::path> subtitle_fonts_dir() {
     fs::path folder = subtitle_fonts_path();
