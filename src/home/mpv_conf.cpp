@@ -67,6 +67,13 @@ bool is_one_line(std::string_view text) {
     return text.find_first_of(std::string_view("\r\n\0", 3)) == std::string_view::npos;
 }
 
+// Whether a line that sets it would be read as that.
+bool is_option_name(const std::string& text) {
+    const std::string line = text + "=";
+    const auto option = parse_mpv_conf_line(line);
+    return option && !option->key.empty() && option->key == text;
+}
+
 Result<> write_lines(const fs::path& file, const std::vector<std::string>& lines) {
     std::string text;
     for (const std::string& line : lines) text += line + "\n";
@@ -100,6 +107,9 @@ Result<MpvConf> read_mpv_conf() {
 Result<> set_mpv_conf_key(const std::string& key, const std::optional<std::string>& value) {
     if (!is_one_line(key) || !is_one_line(value.value_or(""))) {
         return fail("an option of mpv.conf is one line of text", ErrorKind::invalid_input);
+    }
+    if (value && !is_option_name(key)) {
+        return fail("not the name of an option: " + key, ErrorKind::invalid_input);
     }
     QV_TRY(const fs::path file, find_file());
     // Where there are no locks, the last of two changes wins.

@@ -79,6 +79,12 @@ TEST_F(MpvConfFile, TakesNoSecondLine) {
     EXPECT_EQ(content(), "a=1\r\n");
 }
 
+TEST_F(MpvConfFile, TakesNoNameThatItWouldReadAsAnother) {
+    write("a=1\n");
+    for (const char* name : {"", "a=b", "#a", " a", "a\t"}) EXPECT_FALSE(set_mpv_conf_key(name, "2")) << name;
+    EXPECT_EQ(content(), "a=1\n");
+}
+
 TEST_F(MpvConfFile, KeepsChangesThatComeAtTheSameTime) {
     write("");
     {
