@@ -3,6 +3,8 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <chrono>
+#include <filesystem>
 #include <memory>
 #include <span>
 #include <string_view>
@@ -10,8 +12,10 @@
 
 #include "base/text.h"
 #include "platform/files.h"
+#include "platform/open_file.h"
 #include "src/media/media_source.h"
 #include "src/media/probes/keyframe_index.h"
+#include "src/media/real_paths.h"
 #include "src/windows/preview/preview_log.h"
 
 namespace qv::windows {
@@ -21,6 +25,7 @@ namespace {
 constexpr double high_frame_rate = 48;
 constexpr double sparse_gap = 4;  // in seconds
 constexpr std::size_t logged_keyframes = 6;
+constexpr std::chrono::seconds disk_timeout{1};
 
 // A class reaches up to 1.2 times its pixels.
 const char* size_class(std::int64_t pixels) {
@@ -43,12 +48,29 @@ unsigned bit_depth(std::string_view format) {
     return depth > 8 && depth < 16 ? depth : 8;
 }
 
+// The hover has hold of playback, whose end would wait for a disk that is silent.
+media::RealPaths& disk() {
+    static auto& disk = *new media::RealPaths(disk_timeout);
+    return disk;
+}
+
+// A share may know the file and still be silent when it is read.
+bool is_file_that_answers(const std::filesystem::path& path) {
+    if (!platform::is_file(path)) return false;
+    std::uint8_t first = 0;
+    const auto file = platform::File::open(path, platform::OpenFor::reading);
+    if (file) static_cast<void>(file->read_at(0, {&first, 1}));  // mpv will tell what is wrong with it
+    return true;
+}
+
 }  // namespace
 
 Result<PreviewSource> classify_preview_source(const std::string& source) {
     const std::size_t scheme_end = source.find("://");
     if (scheme_end == std::string::npos) {
-        if (platform::is_file(source)) return PreviewSource::file;
+        const auto found = disk().check(source, is_file_that_answers);
+        if (!found) return fail(found.error().with_context("this hover"));
+        if (*found) return PreviewSource::file;
     } else if (is_one_of(ascii_lower(source.substr(0, scheme_end)), "http", "https")) {
         if (media::classify_media_source(ascii_lower(source)) != media::MediaSourceKind::torrent)
             return PreviewSource::link;

@@ -14,7 +14,8 @@ namespace qv::windows {
 
 enum class PreviewSource : std::uint8_t { file, link };
 
-// Refuses all else, also the streams of the player's own torrents. Asks the disk.
+// Refuses all else, also the streams of the player's own torrents. Asks the disk, and waits a
+// second at most.
 Result<PreviewSource> classify_preview_source(const std::string& source);
 
 // The 90th percentile of the distances between keyframes; nothing with fewer than three.

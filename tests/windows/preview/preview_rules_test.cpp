@@ -10,6 +10,8 @@
 #include "src/windows/preview/file_kind.h"
 #include "src/windows/preview/preview_control.h"
 #include "tests/support/film.h"
+#include "tests/support/fresh_process.h"
+#include "tests/support/silent_file.h"
 #include "tests/support/temporary_folder.h"
 
 namespace qv::windows {
@@ -36,6 +38,18 @@ TEST(PreviewRules, OnlyFilesAndLinksHavePreviews) {
         const auto kind = classify_preview_source(source);
         EXPECT_EQ(kind ? std::optional(*kind) : std::nullopt, expected) << source;
     }
+}
+
+TEST(PreviewRules, ASilentDiskHoldsNoHoverUp) {
+    test::run_in_fresh_process([] {
+        const test::TemporaryFolder folder;
+        const std::string film = (folder / "film.mkv").native();
+        ASSERT_TRUE(platform::create_file(film, "x"));
+        test::make_file_silent(film);
+        const auto source = classify_preview_source(film);
+        ASSERT_FALSE(source);
+        EXPECT_EQ(source.error().message(), "this hover: the disk does not answer");
+    });
 }
 
 TEST(PreviewRules, FileKindsAndSizes) {
