@@ -6,7 +6,8 @@
 //     });
 //
 // Concerns this thread and those that it starts from now on. Nothing undoes it before the process ends. What
-// needs no opening, such as the file's size, is told at once.
+// needs no opening, such as the file's size, is told at once. With SYS_readlink it is only resolving the path
+// that gets no answer.
 #pragma once
 
 #include <linux/filter.h>
@@ -30,7 +31,8 @@ namespace qv::test {
 inline void answer_all_but(const std::string& silent, int questions) {
     seccomp_notif question{};
     while (::ioctl(questions, SECCOMP_IOCTL_NOTIF_RECV, &question) == 0) {
-        if (reinterpret_cast<const char*>(question.data.args[1]) != silent) {
+        const std::size_t path = question.data.nr == SYS_openat ? 1 : 0;  // which argument it is
+        if (reinterpret_cast<const char*>(question.data.args[path]) != silent) {
             seccomp_notif_resp go_on{.id = question.id, .flags = SECCOMP_USER_NOTIF_FLAG_CONTINUE};
             ::ioctl(questions, SECCOMP_IOCTL_NOTIF_SEND, &go_on);
         }
@@ -38,14 +40,14 @@ inline void answer_all_but(const std::string& silent, int questions) {
     }
 }
 
-inline void make_file_silent(const std::string& path) {
+inline void make_file_silent(const std::string& path, unsigned call = SYS_openat) {
     std::promise<int> questions;
     std::thread([path, given = questions.get_future()]() mutable {
         answer_all_but(path, given.get());
     }).detach();
 
     sock_filter steps[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
-                           BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_openat, 0, 1),
+                           BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, call, 0, 1),
                            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_USER_NOTIF),
                            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
     const sock_fprog filter{std::size(steps), steps};

@@ -47,17 +47,31 @@ bool CacheStore::ForgetTable::refuses(const CacheWrite& write) const {
            std::ranges::any_of(write.tags, tag_is_refused);
 }
 
+// The disks are asked without the lock, for they may take seconds and the interface may wait for it. What is
+// forgotten or becomes private meanwhile makes it ask again.
+bool CacheStore::unless_refused(const CacheWrite& write, const std::function<bool()>& act) {
+    for (;;) {
+        const PrivateMediaList privacy = private_media();
+        const auto [forgotten, asked] = [this] {
+            const Lock lock(*this);
+            return std::pair(forgotten_, generation());
+        }();
+        if (forgotten.refuses(write)) return false;
+        const Lock lock(*this);
+        if (generation() != asked || private_media() != privacy) continue;
+        return !(write.keep_existing && write.keep_existing()) && act();
+    }
+}
+
 Result<bool> CacheStore::install(const CacheWrite& write, ByteView content) {
     QV_ASSERT(!write.sources.empty());
-    const auto refused = [&] {
-        return forgotten_.refuses(write) || (write.keep_existing && write.keep_existing());
-    };
     // Asked beforehand too: what is private must not reach the disk even for a moment.
-    if (const Lock lock(*this); refused()) return false;
+    if (!unless_refused(write, [] { return true; })) return false;
 
     const fs::path temporary = new_temporary_path(write.target.parent_path(), write.sources.front());
     QV_TRY(platform::create_file(temporary, content, platform::Access::owner_only));
-    if (const Lock lock(*this); !refused() && platform::rename_path(temporary, write.target)) return true;
+    if (unless_refused(write, [&] { return platform::rename_path(temporary, write.target).has_value(); }))
+        return true;
     remove_cache_file(temporary);
     return false;
 }

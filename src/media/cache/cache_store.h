@@ -77,8 +77,12 @@ private:
         std::map<std::string, CacheGeneration> tags;
         CacheGeneration cleared = 0;
 
+        // Asks the disk.
         bool refuses(const CacheWrite& write) const;
     };
+
+    // Does something under the lock. False when it fails or the write is refused.
+    bool unless_refused(const CacheWrite& write, const std::function<bool()>& act);
 
     const std::filesystem::path root_;
     std::once_flag swept_;

@@ -7,13 +7,35 @@
 
 namespace qv::media {
 
-std::size_t MediaServices::remove_where(const CacheStore::Lock& lock, const SourceFilter& filter) {
+namespace {
+
+// Has `remove` delete what the filter picks. The filter asks the disks, and does so without the lock: they
+// may take seconds, and the interface may wait for it.
+template <class Remove>
+std::size_t remove_picked(CacheStore& store, const SourceFilter& filter, const Remove& remove) {
+    std::map<std::string, bool, std::less<>> sources;
+    const std::size_t damaged = remove(CacheStore::Lock(store), [&](std::string_view source) {
+        sources.emplace(source, false);
+        return false;
+    });
+    for (auto& [source, picked] : sources) picked = filter(source);
+    return damaged + remove(CacheStore::Lock(store), [&](std::string_view source) {
+               const auto known = sources.find(source);
+               return known == sources.end() ? filter(source) : known->second;
+           });
+}
+
+}  // namespace
+
+std::size_t MediaServices::remove_where(const SourceFilter& filter) {
     // What a crash left half written names its source too.
     for (const CacheKind kind : {CacheKind::thumbs, CacheKind::intro})
         remove_foreign_temporaries(store.folder(kind));
-    posters.remove_where(lock, filter);
-    fingerprints.remove_where(lock, filter);
-    return thumbs.remove_where(lock, filter);
+    return remove_picked(store, filter, [this](const CacheStore::Lock& lock, const SourceFilter& picked) {
+        posters.remove_where(lock, picked);
+        fingerprints.remove_where(lock, picked);
+        return thumbs.remove_where(lock, picked);
+    });
 }
 
 void MediaServices::forget_cached_thumbs_and_fingerprints(const std::string& source) {
@@ -25,36 +47,26 @@ void MediaServices::forget_cached_thumbs_and_fingerprints(const std::string& sou
 
 void MediaServices::forget_thumbs_for_source(const std::filesystem::path& path) {
     const std::string source = path_text(path);
-    CacheStore::Lock lock(store);
-    lock.note_forgotten_source(source);
-    fingerprints.remove_where(lock, sources_under(source));
+    CacheStore::Lock(store).note_forgotten_source(source);
+    remove_picked(store, sources_under(source),
+                  [this](const CacheStore::Lock& lock, const SourceFilter& filter) {
+                      fingerprints.remove_where(lock, filter);
+                      return std::size_t{0};
+                  });
 }
 
 std::size_t MediaServices::forget_under(const std::string& folder) {
-    CacheStore::Lock lock(store);
-    lock.note_forgotten_source(folder);
-    return remove_where(lock, sources_under(folder));
+    CacheStore::Lock(store).note_forgotten_source(folder);
+    return remove_where(sources_under(folder));
 }
 
 std::size_t MediaServices::forget_private(PrivateMediaList list) {
     list.all = false;
-    std::map<std::string, bool, std::less<>> sources;
-    const std::size_t damaged = remove_where(CacheStore::Lock(store), [&](std::string_view source) {
-        sources.emplace(source, false);
-        return false;
-    });
-
-    // The disks are asked without the lock: they may take seconds, and the interface may wait for it.
     const SourceFilter is_private = private_source_filter(list);
-    const auto is_forgotten = [&](std::string_view source) {
+    return remove_where([&](std::string_view source) {
         // What was decoded of a playlist's segments is kept under the playlist's name.
         return is_private(source) || may_list_private_media(source, list, SilentFile::is_no_list);
-    };
-    for (auto& [source, forgotten] : sources) forgotten = is_forgotten(source);
-    return damaged + remove_where(CacheStore::Lock(store), [&](std::string_view source) {
-               const auto known = sources.find(source);
-               return known == sources.end() ? is_forgotten(source) : known->second;
-           });
+    });
 }
 
 void MediaServices::clear() {

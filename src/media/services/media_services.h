@@ -42,7 +42,7 @@ struct MediaServices {
     Storyboard storyboard{thumbs};
 
 private:
-    std::size_t remove_where(const CacheStore::Lock& lock, const SourceFilter& filter);
+    std::size_t remove_where(const SourceFilter& filter);
 };
 
 }  // namespace qv::media

@@ -1,9 +1,15 @@
 #include <fmt/core.h>
 
+#include <algorithm>
+#include <future>
+
+#include "platform/clock.h"
 #include "platform/program.h"
 #include "tests/media/media_fixture.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fresh_process.h"
 #include "tests/support/full_disk.h"
+#include "tests/support/silent_file.h"
 
 namespace qv::media {
 namespace {
@@ -48,6 +54,24 @@ TEST_F(Cache, AForgetBeatsAWriteThatRacesWithIt) {
         writer.join();
         ASSERT_THAT(cached(CacheKind::thumbs), IsEmpty());
     }
+}
+
+TEST_F(Cache, AFilmWhoseDiskIsSilentHoldsUpNoOther) {
+    test::run_in_fresh_process([this] {
+        const std::string source = write("film.mkv", "x");
+        set_private_media({.paths = {"/secret"}});
+        test::make_file_silent(source, SYS_readlink);
+        const auto begin = platform::Clock::now();
+        auto installing = std::async(std::launch::async, [&] { return install(source, 0); });
+        platform::Clock::duration longest{};
+        while (installing.wait_for(1ms) != std::future_status::ready) {
+            const auto asked = platform::Clock::now();
+            const CacheStore::Lock lock(media.store);
+            longest = std::max(longest, platform::Clock::now() - asked);
+        }
+        EXPECT_EQ(installing.get(), false);  // it may be private
+        EXPECT_LT(longest * 2, platform::Clock::now() - begin);
+    });
 }
 
 TEST_F(Cache, AFullDiskKeepsTheOldFileAndLeavesNoOther) {
