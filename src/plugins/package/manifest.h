@@ -69,6 +69,7 @@ struct Section {
     };
 };
 
+// The file spells "mediaHosts" and "userHosts", and needs the first four members. Unknown ones are ignored.
 struct Manifest {
     std::string id;
     std::string name;
