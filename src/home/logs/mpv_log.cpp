@@ -123,9 +123,10 @@ void claim_mpv_log_folder() {
         auto lock = platform::FileLock::try_exclusive(folder / "mpv.lock");
         if (!lock && lock.error().kind() == ErrorKind::busy) continue;
         if (own) {
-            // Nobody may log here for a long time, so what a plugin's film left is not masked but deleted
-            // too.
-            if (is_log_private(folder)) discard_log(folder);
+            // Nobody may log here for a long time, and so nobody would mask the films that the viewer makes
+            // private meanwhile.
+            discard_log(folder);
+            log_failure("mpv's log before the last stays", platform::remove_file(folder / "mpv.prev.log"));
         } else {
             own = number;
             if (lock) {

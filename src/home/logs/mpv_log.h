@@ -39,8 +39,9 @@ namespace qv::home {
 std::filesystem::path mpv_log_folder();
 
 // Makes the first such folder that no running player holds this process's own, until it ends. Deletes the
-// logs of runs that crashed after they had opened a private film: which films were private then is not known
-// any more. To be called at the start, before anything else here.
+// logs in all further folders that nobody holds, and its own of a run that crashed after it had opened a
+// private film: which films were private then is not known any more. To be called at the start, before
+// anything else here.
 void claim_mpv_log_folder();
 
 // Prepares for a new log: the last run's becomes "mpv.prev.log", or is deleted when something private may
