@@ -55,7 +55,11 @@ std::atomic<int>& own_number() {
 }
 
 fs::path numbered_folder(int number) {
-    const fs::path first = resolve_cache_dir() / "logs";
+    const fs::path folder = resolve_cache_dir() / "logs";
+    // Whole, as note_mpv_log() keeps the path of mpv's log.
+    std::error_code unknown;
+    fs::path first = fs::absolute(folder, unknown);
+    if (unknown) first = folder;
     return number == 1 ? first : first / std::to_string(number);
 }
 
