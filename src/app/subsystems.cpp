@@ -89,9 +89,9 @@ Subsystems::Subsystems(const fs::path& data_folder, const fs::path& cache_folder
       feedback(services),
       casting(make_casting(cache_folder, torrents)),
       renderers(std::make_shared<dlna::DlnaState>(casting)),
-      partitions(std::make_shared<host::Partitions>(data_folder)),
-      plugins(std::make_shared<plugins::PluginModule>(
-          plugins::PluginSettings{data_folder, cache_folder, services, cookies_in(partitions)})),
+      partitions(std::make_shared<host::Partitions>(home::resolve_first_player_dir())),
+      plugins(std::make_shared<plugins::PluginModule>(plugins::PluginSettings{
+          home::resolve_first_player_dir(), cache_folder, services, cookies_in(partitions)})),
       gate(std::make_shared<plugins::Gate>(plugins->folders, partitions)) {}
 
 }  // namespace qv::app

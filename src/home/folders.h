@@ -20,7 +20,7 @@ namespace qv::home {
 std::filesystem::path resolve_data_dir();
 
 // The data folder of the first player, where every window keeps what must outlive it: the viewer's mpv.conf,
-// fonts and screenshots. QV_GUEST_ORIGIN names it in a guest window; a first player gets its own.
+// fonts, screenshots and plugins. QV_GUEST_ORIGIN names it in a guest window; a first player gets its own.
 std::filesystem::path resolve_first_player_dir();
 
 // What can be made again: thumbnails, conversions, shaders.

@@ -16,6 +16,7 @@
 #include "src/guests/guest_folder.h"
 #include "tests/app/player.h"
 #include "tests/support/eventually.h"
+#include "tests/support/plugin_package.h"
 #include "tests/support/temporary_variable.h"
 #include "tests/support/virtual_display.h"
 
@@ -141,11 +142,16 @@ TEST_F(GuestWindows, ShareWhatTheyKeepAndOutliveEachOther) {
 
 TEST_F(GuestWindows, LeaveBehindWhatTheViewerAddedInThem) {
     player.write("data/config/mpv.conf", "volume=50\n");
+    player.write("demo.qvplugin", zip_of(plugin_files("demo")));
     platform::Started first = start();
     EXPECT_EQ(first.output.next_line(), "first: ready");
     EXPECT_EQ(open_window(R"(js://
         mpv.mpvConfSet("speed", "2");
         await mpv.subtitleFontAdd("/usr/share/fonts/truetype/dejavu/DejaVuSansMono.ttf");
+        const plugins = native("plugins");
+        const file = mpv.screenshotDir().replace("data/screenshots", "demo.qvplugin");
+        const { plugin, incumbent } = await plugins.inspect(file);
+        await plugins.install(file, plugin.hash, incumbent, [], [], true);
         say(mpv.screenshotDir());
         ui.close();
     )"),
@@ -155,6 +161,7 @@ TEST_F(GuestWindows, LeaveBehindWhatTheViewerAddedInThem) {
     EXPECT_TRUE(eventually([&] { return guest_folders().empty(); }));
     EXPECT_EQ(player.text_of("data/config/mpv.conf"), "volume=50\nspeed=2\n");
     EXPECT_TRUE(player.has("data/subtitle-fonts/DejaVuSansMono.ttf"));
+    EXPECT_TRUE(player.has("data/plugins/demo/plugin.json"));
 }
 
 TEST_F(GuestWindows, OpenTheNextOneThemselvesWhenTheFirstPlayerHasGone) {

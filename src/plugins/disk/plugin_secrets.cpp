@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "src/home/folders.h"
 #include "src/home/secrets.h"
 #include "src/plugins/package/value_rules.h"
 
@@ -98,6 +99,7 @@ Result<> remove_plugin_secret(const PluginFolders& folders, const PluginCopy& ca
     QV_TRY(check_name(name));
     const std::scoped_lock turn(folders.mutexes->keyring(caller.id));
     QV_TRY(const Record record, find_caller(folders, caller));
+    if (home::guest_dir_env_is_set()) return {};  // the secret stays, and so must its name
     QV_TRY(home::delete_stored_secret(secret_service(caller.id, record.vault), name));
     return forget_secret_name(folders, caller.id, record.vault, name);
 }

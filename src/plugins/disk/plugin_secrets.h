@@ -1,7 +1,8 @@
 // A plugin's secrets. Their values lie in the keyring alone. Their names are recorded in the state before a
 // value is written and until it is deleted, so that a removal finds every one.
 //
-// All of this needs the permission "secrets", and blocks for as long as the keyring does.
+// All of this needs the permission "secrets", and blocks for as long as the keyring does. In a window that
+// was opened by another player there are no secrets: none is found, kept or deleted.
 #pragma once
 
 #include <cstdint>

@@ -12,6 +12,7 @@
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/threads.h"
+#include "src/home/folders.h"
 #include "src/home/secrets.h"
 #include "src/plugins/disk/plugin_secrets.h"
 #include "src/plugins/disk/primitives.h"
@@ -52,6 +53,9 @@ bool is_same_removal(const State& state, const std::string& id, const Leaving& l
 // The keyring may wait for the viewer, so the StateLock is not held meanwhile. False when another player has
 // finished this removal in between.
 Result<bool> delete_secrets(const PluginFolders& folders, const std::string& id, const Leaving& leaving) {
+    if (!leaving.secrets.empty() && home::guest_dir_env_is_set()) {
+        QV_TRY(as_leftover(fail("a window opened by another player does not reach the keyring"), id));
+    }
     for (const std::string& name : leaving.secrets) {
         {
             QV_TRY(const StateLock lock, lock_plugins_state(folders));

@@ -265,11 +265,17 @@ TEST_F(InstalledPlugins, SecretsLieInTheKeyringAndGoWithThePlugin) {
     {
         const test::TemporaryVariable guest("QV_GUEST_DIR", home.path().native());
         EXPECT_FALSE(set_plugin_secret(folders, copy, "3", "hush"));
+        ASSERT_OK(remove_plugin_secret(folders, copy, "15"));
     }
     EXPECT_EQ(find_plugin_record(folders, "demo").value().secrets.size(), 15u);
 
+    {
+        const test::TemporaryVariable guest("QV_GUEST_DIR", home.path().native());
+        ASSERT_OK(remove("demo"));
+        EXPECT_THAT(failure_of(finish_leaving(folders, "demo")), HasSubstr("does not reach the keyring"));
+    }
     EXPECT_EQ(home::read_stored_secret(service, "15").value(), "hush");
-    ASSERT_OK(remove("demo"));
+    ASSERT_OK(finish_leaving(folders, "demo"));
     EXPECT_EQ(home::read_stored_secret(service, "15").value(), std::nullopt);
 }
 
