@@ -12,7 +12,8 @@ const options = [
     ["force-window", true],  // the controller is there without a film, too
     ["script-opts", "osc-idlescreen=no"],
 ];
-const observed = [["fullscreen", "flag"], ["eof-reached", "flag"]];
+const observed = [["fullscreen", "flag"], ["eof-reached", "flag"], ["volume", "double"], ["mute", "flag"]];
+const lasting = { volume: null, mute: null };  // what the viewer has set, for another core
 
 // The viewer's mpv.conf, as [name, value] pairs.
 function viewerOptions() {
@@ -89,10 +90,9 @@ function load(film) {
 // silent. A new core can play.
 function replaceCore(sources) {
     console.error("mpv waits for a disk or server, and starts anew.");
+    const chosen = Object.entries({ ...lasting, fullscreen: full });
     mpv.destroy();
-    if (!start()) return;
-    if (full) mpv.setProperty("fullscreen", true);
-    open(sources);
+    if (start([...viewerOptions(), ...chosen])) open(sources);
 }
 
 // What a later launch brings is played at once. A film that has ended has left mpv paused.
@@ -471,6 +471,7 @@ if (start()) {
         if (event === "render-failed") console.error(payload.error);
         if (event === "property-change" && name === "eof-reached" && data) reportEndWithoutFrames();
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);
+        if (event === "property-change" && name in lasting) lasting[name] = data;
         if (event === "shutdown") ui.close();  // the viewer quit with a key
     });
     torrents.on("done", settleRequest);
