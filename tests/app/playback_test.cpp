@@ -1,6 +1,7 @@
 // Playback in the real program, as an interface and the viewer's hands meet it.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <cstdio>
 #include <optional>
@@ -74,6 +75,26 @@ TEST_F(Playback, WaitingForAFramesTimeIsNotBusy) {
         await until(() => ended);
         console.log(mpv.producerStats().presented >= 2);)");
     EXPECT_EQ(done.output, "true\n") << done.errors;
+}
+
+TEST_F(Playback, AnswersTheInterfaceWhileMpvReadsAListOnASilentDisk) {
+    ASSERT_EQ(::mkfifo((player.folder / "films.m3u").c_str(), 0600), 0);
+    const auto done = run(R"(
+        mpv.init([["loop-file", true]], []);
+        let plays = false;
+        mpv.on("event", ({ event }) => { plays ||= event === "playback-restart"; });
+        mpv.command("loadfile", ["film.mkv"]);
+        await until(() => plays);
+        const attempt = (command, list) => {
+            try { mpv.command(command, list); } catch (error) { console.log(error.message); }
+        };
+        attempt("loadlist", ["lavf://films.m3u"]);
+        await sleep(1500);  // previews look every second at how well the film plays
+        attempt("loadfile", ["film.mkv"]);)");
+    EXPECT_EQ(done.output,
+              "mpv command 'loadlist' failed: mpv is waiting for a disk or server\n"
+              "mpv command 'loadfile' failed: mpv is waiting for a disk or server\n")
+        << done.errors;
 }
 
 TEST_F(Playback, WhatCropDetectFindsCropsThePictureWhateverFiltersComeAndGo) {

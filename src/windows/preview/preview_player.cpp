@@ -1,6 +1,7 @@
 #include "src/windows/preview/preview_player.h"
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <cmath>
 #include <utility>
@@ -24,6 +25,9 @@ constexpr auto frame_timeout = 10s;
 constexpr auto unused_core_life = 6s;
 constexpr auto tick_period = 1s;
 constexpr int max_link_attempts = 3;
+
+// The last one counts delayed frames, the others dropped ones.
+constexpr std::array drop_counts{"frame-drop-count", "decoder-frame-drop-count", "vo-delayed-frame-count"};
 
 double clamped_budget(double ms) { return std::isfinite(ms) ? std::clamp(ms, 100.0, 1000.0) : 200; }
 
@@ -287,7 +291,8 @@ void PreviewPlayer::judge(bool final) {
         activity.parked_source = parked_key_.source;
         activity.parked_judgement = parked_->judgement();
     }
-    const auto judged = meter_.judge(sample_playback_drops(*playback_), activity);
+    drops_.at = Clock::now();
+    const auto judged = meter_.judge(drops_, activity);
     if (judged && verdicts_) verdicts_->keep(judged->first, judged->second);
 }
 
@@ -308,26 +313,37 @@ void PreviewPlayer::run_idle(const CoreTask& task) {
     const Mpv& playback = **client;
     const LibMpv& lib = playback.lib();
     lib.mpv_observe_property(playback.handle(), 0, "core-idle", MPV_FORMAT_FLAG);
+    for (std::uint64_t id = 0; const char* count : drop_counts)
+        lib.mpv_observe_property(playback.handle(), ++id, count, MPV_FORMAT_INT64);
     const std::stop_callback wake(task.stop, [&] { lib.mpv_wakeup(playback.handle()); });
 
-    bool playing = false;
+    std::array<std::int64_t, drop_counts.size()> counts{};
     Deadline next_tick = Deadline::never();
     std::unique_lock lock(mutex_);
     playback_ = &playback;
+    drops_ = {};
     while (!task.stop.stop_requested()) {
         if (next_tick.passed()) {
             tick();
             next_tick = Deadline::never();
         }
-        if (next_tick.is_never() && (playing || parked_ || meter_.measurement())) next_tick = tick_period;
+        if (next_tick.is_never() && (drops_.playing || parked_ || meter_.measurement()))
+            next_tick = tick_period;
         lock.unlock();
         const double timeout = next_tick.is_never() ? -1 : in_seconds(next_tick.remaining());
         const mpv_event& event = *lib.mpv_wait_event(playback.handle(), timeout);
         lock.lock();
         if (event.event_id == MPV_EVENT_SHUTDOWN) break;
         if (event.event_id == MPV_EVENT_PROPERTY_CHANGE) {
-            const auto& idle = *static_cast<const mpv_event_property*>(event.data);
-            playing = idle.format == MPV_FORMAT_FLAG && *static_cast<const int*>(idle.data) == 0;
+            const auto& now = *static_cast<const mpv_event_property*>(event.data);
+            if (event.reply_userdata == 0) {
+                drops_.playing = now.format == MPV_FORMAT_FLAG && *static_cast<const int*>(now.data) == 0;
+            } else {
+                counts.at(event.reply_userdata - 1) =
+                    now.format == MPV_FORMAT_INT64 ? *static_cast<const std::int64_t*>(now.data) : 0;
+                drops_.dropped = counts[0] + counts[1];
+                drops_.delayed = counts[2];
+            }
         }
     }
     playback_ = nullptr;

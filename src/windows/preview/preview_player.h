@@ -75,9 +75,11 @@ private:
     std::atomic<std::int64_t> last_frame_ms_ = 0;
     platform::Locked<std::stop_source> film_;  // stopped and replaced by each release
 
-    // Held over single properties of a core and the verdicts' file; never over an opening, seek or close.
+    // Held over single properties of a preview's core and the verdicts' file; never over an opening, seek or
+    // close, nor over a question to playback, which may be waiting for a silent disk.
     std::mutex mutex_;
     const Mpv* playback_ = nullptr;  // the idle thread's handle on playback, while it runs
+    DropSample drops_;               // as playback has last told that thread
     std::shared_ptr<PreviewCore> parked_;
     CoreKey parked_key_;
     std::uint64_t newest_order_ = 0;  // of the requests that a core was asked for
