@@ -8,6 +8,7 @@
 #include "base/json_record.h"
 #include "base/text.h"
 #include "platform/clock.h"
+#include "platform/file_lock.h"
 #include "platform/files.h"
 #include "platform/log.h"
 
@@ -16,6 +17,12 @@ namespace {
 
 constexpr std::size_t max_cookies = 200;
 constexpr std::uint64_t max_file_size = 8 << 20;
+constexpr std::chrono::seconds lock_timeout{2};
+
+// Makes players take turns at the files. Without the lock a cookie may be lost at worst.
+Result<platform::FileLock> lock_files(const std::filesystem::path& folder) {
+    return platform::FileLock::exclusive_before(folder / ".lock", lock_timeout);
+}
 
 struct StoredCookie : Cookie {
     static constexpr JsonField json[] = {
@@ -101,6 +108,8 @@ Result<> Partitions::keep(const std::string& id, const Url& url, const std::vect
     const std::scoped_lock lock(mutex_);
     if (const auto cleared = cleared_.find(id); cleared != cleared_.end() && cleared->second > began)
         return {};
+    // The first cookie of all makes the folder, and has nobody to wait for.
+    const auto players = lock_files(folder_);
     QV_TRY(const auto before, read_lasting(id));
     auto cookies = joined_with_session(id, before);
     const std::int64_t now = platform::unix_ms();
@@ -120,6 +129,7 @@ Result<> Partitions::clear(const std::string& id) {
     const std::scoped_lock lock(mutex_);
     cleared_[id] = ++generation_;
     session_.erase(id);
+    const auto players = lock_files(folder_);
     platform::remove_unfinished_files(folder_);
     if (auto removed = platform::remove_file(file_of(id)); !removed && !is_missing(removed.error())) {
         return removed;

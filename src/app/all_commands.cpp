@@ -42,6 +42,14 @@ cast::RendererDiagnosis renderer_diagnosis(std::shared_ptr<dlna::DlnaState> rend
     };
 }
 
+// A further window shares the first player's plugins, but not the cache in which that one keeps fingerprints.
+void forget_fingerprints(media::MediaServices& services, const std::string& prefix) {
+    services.fingerprints.forget_keys_with_prefix(prefix);
+    if (!home::guest_dir_env_is_set()) return;
+    media::CacheStore store(guests::guest_root_dir().parent_path());
+    media::FingerprintCache(store).forget_keys_with_prefix(prefix);
+}
+
 }  // namespace
 
 Result<std::vector<host::Module>> all_commands(commands::Launch launch, const Subsystems& subsystems) {
@@ -81,7 +89,7 @@ Result<std::vector<host::Module>> all_commands(commands::Launch launch, const Su
     plugins::add_plugin_commands(commands, subsystems.plugins,
                                  [gate = subsystems.gate, media = subsystems.media](const std::string& id) {
                                      gate->forget_plugin(id);
-                                     media->fingerprints.forget_keys_with_prefix("plugin://" + id + "/");
+                                     forget_fingerprints(*media, "plugin://" + id + "/");
                                  });
     plugins::add_gate_commands(commands, subsystems.gate, subsystems.media);
     plugins::add_plugin_api_commands(commands, subsystems.plugins->folders);

@@ -76,6 +76,11 @@ Result<> set_plugin_secret(const PluginFolders& folders, const PluginCopy& calle
     if (value.size() > max_value_bytes)
         return fail(fmt::format("a secret holds {} KiB", max_value_bytes / 1024));
     const std::scoped_lock turn(folders.mutexes->keyring(caller.id));
+    if (home::guest_dir_env_is_set()) {
+        // Fails. Nothing is recorded: the first player may be keeping a secret of this name just now.
+        QV_TRY(const Record record, find_caller(folders, caller));
+        return home::write_stored_secret(secret_service(caller.id, record.vault), name, value);
+    }
     QV_TRY(const Record before, record_secret_name(folders, caller, name));
 
     const std::string service = secret_service(caller.id, before.vault);

@@ -54,7 +54,7 @@ bool is_same_removal(const State& state, const std::string& id, const Leaving& l
 // finished this removal in between.
 Result<bool> delete_secrets(const PluginFolders& folders, const std::string& id, const Leaving& leaving) {
     if (!leaving.secrets.empty() && home::guest_dir_env_is_set()) {
-        QV_TRY(as_leftover(fail("a window opened by another player does not reach the keyring"), id));
+        QV_TRY(as_leftover(fail("only the first window reaches the keyring"), id));
     }
     for (const std::string& name : leaving.secrets) {
         {

@@ -272,7 +272,8 @@ TEST_F(InstalledPlugins, SecretsLieInTheKeyringAndGoWithThePlugin) {
     {
         const test::TemporaryVariable guest("QV_GUEST_DIR", home.path().native());
         ASSERT_OK(remove("demo"));
-        EXPECT_THAT(failure_of(finish_leaving(folders, "demo")), HasSubstr("does not reach the keyring"));
+        EXPECT_THAT(failure_of(finish_leaving(folders, "demo")),
+                    HasSubstr("only the first window reaches the keyring"));
     }
     EXPECT_EQ(home::read_stored_secret(service, "15").value(), "hush");
     ASSERT_OK(finish_leaving(folders, "demo"));
