@@ -27,6 +27,7 @@ constexpr std::size_t max_unread_bytes = 32 << 20;
 constexpr std::chrono::seconds answer_patience{60};
 constexpr int max_waiting_pieces = 64;
 constexpr std::size_t max_call_bytes = 8 << 20;
+constexpr std::size_t max_waiting_calls = 1000;
 constexpr std::size_t max_error_size = 2000;
 constexpr std::size_t read_size = 64 << 10;
 
@@ -152,7 +153,9 @@ Result<> Isolate::read_lines(platform::PipeReader& pipe) {
 bool Isolate::wait_for_capacity() {
     std::unique_lock lock(mutex_);
     capacity_changed_.wait(lock, [this] {
-        return ended_ || (call_bytes_ < max_call_bytes && waiting_pieces_ < max_waiting_pieces);
+        const std::size_t waiting_calls = requests_.waiting.size() + other_calls_.waiting.size();
+        return ended_ || (call_bytes_ < max_call_bytes && waiting_calls < max_waiting_calls &&
+                          waiting_pieces_ < max_waiting_pieces);
     });
     return !ended_;
 }

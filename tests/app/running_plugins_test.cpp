@@ -102,44 +102,49 @@ TEST_F(RunningPlugins, ASecretComesBackToItsPluginAlone) {
               "mine null\n");
 }
 
-TEST_F(RunningPlugins, HostileScriptsEndAndHarmNobody) {
-    EXPECT_EQ(output_of(R"js(
-        async function end(main, act) {
-            const isolate = isolates.start("bad#1", main);
-            if (act) once(isolate, "message").then(() => act(isolate));
-            console.log((await once(isolate, "end")).error);
-        }
+// Starts a script, lets `act` follow its first message, and reports how it ended.
+const std::string watch_end = R"js(
+    async function end(main, act) {
+        const isolate = isolates.start("bad#1", main);
+        if (act) once(isolate, "message").then(() => act(isolate));
+        console.log((await once(isolate, "end")).error);
+    }
+)js";
+
+TEST_F(RunningPlugins, EndlessScriptsEndAndHarmNobody) {
+    EXPECT_EQ(output_of(watch_end + R"js(
         const stop = (isolate) => sleep(50).then(isolate.stop);
         await end("plugin.post(1); for (;;) {}", stop);
         await end("plugin.post(1); for (;;) await 0", stop);
         await end("for (;;) plugin.post('x'.repeat(1000))", stop);
         await end("plugin.post(1); for (;;) native('pluginapi').storeAll(false)", stop);
+        await end("for (;;) plugin.post('x'.repeat(1 << 20))", (isolate) => isolate.stop());
+
+        const counter = isolates.start("good#1", "for (let n = 0; n < 1000; ++n) plugin.post(n)");
+        let next = 0;
+        await new Promise((done) => counter.on("message", (n) => n === next && ++next === 1000 && done()));
+    )js"),
+              "null\nnull\nnull\nnull\nnull\n");
+}
+
+TEST_F(RunningPlugins, FaultyAndOversizedScriptsEndWithAReason) {
+    EXPECT_EQ(output_of(watch_end + R"js(
         await end("await 0;\nthrow new Error('late')");
         await end("plugin.on('message', () => { throw 'plain'; }); plugin.post(1)", (isolate) => isolate.post(2));
         await end("\n\nlet a = ;");
         await end("plugin.post('x'.repeat(9 << 20))");
         await end("plugin.post(Array(1e6).fill(0))");
         await end("native('pluginapi').storeAll(Array(1e6).fill(0))");
-        await end("for (;;) plugin.post('x'.repeat(1 << 20))", (isolate) => isolate.stop());
         await end("plugin.post(1); for (;;) {}", (isolate) => {
             for (let count = 0; count < 34; ++count) isolate.post("x".repeat(1 << 20));
         });
-
-        const counter = isolates.start("good#1", "for (let n = 0; n < 1000; ++n) plugin.post(n)");
-        let next = 0;
-        await new Promise((done) => counter.on("message", (n) => n === next && ++next === 1000 && done()));
     )js"),
-              R"(null
-null
-null
-null
-bad#1:2: Error: late
+              R"(bad#1:2: Error: late
 bad#1: plain
 bad#1:3: SyntaxError: Unexpected token ';'
 bad#1: it sent more than 8 MiB at once
 bad#1: it sent more than 100,000 values at once
 bad#1: it sent more than 100,000 values at once
-null
 bad#1: it left 32 MiB unread
 )");
 }
