@@ -229,10 +229,10 @@ function fillWindow({ width, height }) {
 const sleep = (ms) => new Promise((done) => setTimeout(done, ms));
 
 let full = false;
+let miniPlayerChanged = Promise.resolve();
 
 // The picture glides after the window has entered fullscreen, and before it leaves.
 async function changeFullscreen(on) {
-    while (changesRole || mpv.miniMorphBusy()) await sleep(20);  // or the way out would lead to a size in between
     const ms = mpv.fsAnimMs();
     if (ms === 0) {
         mpv.fsDirect(on);
@@ -247,6 +247,7 @@ async function changeFullscreen(on) {
 
 // A wish that comes during a change is queued, and carried out by the loop that runs already.
 async function setFullscreen(on) {
+    await miniPlayerChanged;  // or the way out would lead to a size in between
     for (let step = mpv.fsRequest(on, full); step === "enter" || step === "exit"; step = mpv.fsNext(full)) {
         try {
             await changeFullscreen(step === "enter");
@@ -268,7 +269,6 @@ function followFullscreen({ on }) {
 
 const morphMs = 300;
 let usualBounds = null;  // while the window is the mini player
-let changesRole = false;
 
 async function setRole(mini) {
     ui.aspect(mini ? 16 / 9 : null);
@@ -276,27 +276,28 @@ async function setRole(mini) {
     await ui.frame(!mini);
 }
 
+async function morphEnds() {
+    while (mpv.miniMorphBusy()) await sleep(20);
+}
+
 async function toggleMiniPlayer() {
-    if (changesRole || mpv.miniMorphBusy() || full || mpv.fsTarget() !== null) return;
-    changesRole = true;
-    try {
-        if (usualBounds) {
-            const { x, y, width, height, maximised } = usualBounds;
-            await setRole(false);
-            if (!mpv.miniMorph(x, y, width, height, false, 0, morphMs, true)) return await setRole(true);
-            usualBounds = null;
-            while (mpv.miniMorphBusy()) await sleep(20);
-            await ui.maximise(maximised);
-        } else {
-            const maximised = mpv.windowBorder() === null;
-            await ui.maximise(false);  // no morph begins there
-            const bounds = ui.bounds();
-            await setRole(true);
-            if (mpv.miniMorph(0, 0, 480, 270, true, 16, morphMs, false)) usualBounds = { ...bounds, maximised };
-            else await setRole(false);
-        }
-    } finally {
-        changesRole = false;
+    while (mpv.fsTarget() !== null) await sleep(20);
+    if (full) return;
+    if (usualBounds) {
+        const { x, y, width, height, maximised } = usualBounds;
+        await setRole(false);
+        if (!mpv.miniMorph(x, y, width, height, false, 0, morphMs, true)) return await setRole(true);
+        usualBounds = null;
+        await morphEnds();
+        if (maximised) await ui.maximise(true);  // else it is as the viewer has it by now
+    } else {
+        const maximised = mpv.windowBorder() === null;
+        await ui.maximise(false);  // no morph begins there
+        const bounds = ui.bounds();
+        await setRole(true);
+        if (!mpv.miniMorph(0, 0, 480, 270, true, 16, morphMs, false)) return await setRole(false);
+        usualBounds = { ...bounds, maximised };
+        await morphEnds();
     }
 }
 
@@ -438,7 +439,7 @@ function handOnKey(event) {
     if (event.pressed && event.control && name === "n") {
         openWindow([]).then((fault) => fault && console.error(fault));
     } else if (event.pressed && event.control && name === "m") {
-        toggleMiniPlayer();
+        miniPlayerChanged = miniPlayerChanged.then(toggleMiniPlayer).catch((error) => console.error(error.message));
     } else if (event.pressed) {
         mpv.command("keydown", [withModifiers(name, event)]);
     } else {

@@ -225,12 +225,11 @@ TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToAMiniPlaye
     shell("xdotool key Escape");
     EXPECT_TRUE(eventually([&] { return has("1280x720"); }));
 
-    // The key is passed over while the window still changes.
     const auto ctrl_m_leads_to = [&](const char* size) {
         shell("xdotool key ctrl+m");
-        return eventually([&] { return has(size); }, std::chrono::seconds(5));
+        return eventually([&] { return has(size); }, std::chrono::seconds(10));
     };
-    EXPECT_TRUE(eventually([&] { return ctrl_m_leads_to("480x270"); }));
+    EXPECT_TRUE(ctrl_m_leads_to("480x270"));
     shell("xdotool mousemove 1600 900 mousedown 1");
     EXPECT_TRUE(eventually([&] {
         shell("xdotool mousemove_relative -- 0 -2");
@@ -244,17 +243,18 @@ TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToAMiniPlaye
         return !has("480x270");
     }));
     shell("xdotool key ctrl+m sleep 0.5 mouseup 1");
+    // The key does nothing until the desktop has ended the drag.
     EXPECT_TRUE(eventually([&] { return ctrl_m_leads_to("1280x720"); }));
     shell("xdotool key ctrl+m key f");
     EXPECT_TRUE(eventually([&] { return has("1920x1080"); }));
     shell("xdotool key Escape");
     EXPECT_TRUE(eventually([&] { return has("480x270"); }));
-    EXPECT_TRUE(eventually([&] { return ctrl_m_leads_to("1280x720"); }));
+    EXPECT_TRUE(ctrl_m_leads_to("1280x720"));
 
     shell("xdotool key F10");
     EXPECT_TRUE(eventually([&] { return has("Geometry: 19"); }));
-    EXPECT_TRUE(eventually([&] { return ctrl_m_leads_to("480x270"); }));
-    EXPECT_TRUE(eventually([&] { return ctrl_m_leads_to("Geometry: 19"); }));
+    EXPECT_TRUE(ctrl_m_leads_to("480x270"));
+    EXPECT_TRUE(ctrl_m_leads_to("Geometry: 19"));
 }
 
 TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
