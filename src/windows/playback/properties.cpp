@@ -53,11 +53,24 @@ bool ends_film(std::string_view command) {
                      "playlist-play-index");
 }
 
-// To the interface the crop is neither a filter nor a matter of the decoder, though it may be both
-// (src/windows/mpv/video_crop.h). What must be set again after a change of `option`:
-std::string crop_lost_with(std::string_view option, const Mpv& mpv) {
-    if (!is_one_of(option, "vf", "hwdec")) return "";
-    return mpv.text("video-crop").value_or("");
+// Empty where mpv does not answer or does not know it.
+std::string text_of(BoundedCalls& calls, const std::string& property) {
+    Json text;
+    calls.get(property, MPV_FORMAT_STRING,
+              [&](const void* value) { text = mpv_value_to_json(MPV_FORMAT_STRING, value); });
+    return text.is_text() ? text.text() : "";
+}
+
+// Also with a libmpv that has no such property (src/windows/mpv/video_crop.h).
+std::string crop_of(BoundedCalls& calls) {
+    const std::string crop = text_of(calls, std::string(video_crop_option));
+    return crop.empty() ? crop_in_filters(text_of(calls, "vf")) : crop;
+}
+
+// To the interface the crop is neither a filter nor a matter of the decoder, though it may be both. What must
+// be set again after a change of `option`:
+std::string crop_lost_with(std::string_view option, BoundedCalls& calls) {
+    return is_one_of(option, "vf", "hwdec") ? crop_of(calls) : "";
 }
 
 // Where the picture lies is worked out from this value before mpv can be asked for it again.
@@ -79,10 +92,7 @@ Result<Json> get_mpv_property(PlayerState& player, const std::string& name, cons
     Json json;
     const int code =
         calls->get(name, wanted, [&](const void* value) { json = mpv_value_to_json(wanted, value); });
-    if (code == MPV_ERROR_PROPERTY_NOT_FOUND && name == video_crop_option) {
-        QV_TRY(const auto mpv, lock_mpv_core(player));
-        return Json(mpv->text(name.c_str()).value_or(""));
-    }
+    if (code == MPV_ERROR_PROPERTY_NOT_FOUND && name == video_crop_option) return Json(crop_of(*calls));
     if (code < 0) return fail(fmt::format("Failed to get property '{}': {}", name, calls->error_text(code)));
     return without_software_filters(name, std::move(json));
 }
@@ -94,17 +104,16 @@ Result<> set_mpv_property(PlayerState& player, const std::string& name, const Js
            with_cookie_file(name, muted ? muted : mpv_value_text(value).value_or("")));
     QV_TRY(refuse_nul(name));
     QV_TRY(refuse_nul(text));
-    QV_TRY(const auto mpv, lock_mpv_core(player));
-    const std::string crop = crop_lost_with(name, *mpv);
+    const std::string crop = crop_lost_with(name, *calls);
     const int code = calls->set(name, text);
     if (code < 0) {
         return fail(
             fmt::format("Failed to set property '{}' to '{}': {}", name, text, calls->error_text(code)));
     }
-    if (!crop.empty()) mpv->set_property("video-crop", crop);
+    if (!crop.empty()) calls->set(std::string(video_crop_option), crop);
     const std::string hwdec = player.picture_options.get().hwdec;
-    if (name == video_crop_option && mpv->text("video-crop") == "" && mpv->text("hwdec") != hwdec)
-        mpv->set_property("hwdec", hwdec);
+    if (name == video_crop_option && crop_of(*calls).empty() && text_of(*calls, "hwdec") != hwdec)
+        calls->set("hwdec", hwdec);
     keep_for_previews(player, name, text);
     if (name == output_choice_option) choose_output(player, text);
     return {};
@@ -120,19 +129,25 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
         if (auto text = mpv_value_text(argument)) words.push_back(*std::move(text));
     }
     QV_TRY(use_cookie_files(words));
-    if (words.size() > 1 && is_one_of(name, "sub-add", "audio-add", "video-add"))
+    QV_TRY(const auto calls, lock_mpv_calls(player));
+    const auto failure = [&](int code) {
+        return fail(fmt::format("mpv command '{}' failed: {}", name, calls->error_text(code)));
+    };
+    if (words.size() > 1 && is_one_of(name, "sub-add", "audio-add", "video-add")) {
+        // The bypass waits for as long as mpv does.
+        if (const int code = calls->command({"ignore", nullptr}); code < 0) return failure(code);
         bypass_proxy_for_torrent(*mpv, words[1]);
+    }
     std::vector<const char*> pointers;
     for (const std::string& word : words) {
         QV_TRY(refuse_nul(word));
         pointers.push_back(word.c_str());
     }
     pointers.push_back(nullptr);
-    QV_TRY(const auto calls, lock_mpv_calls(player));
-    const std::string crop = crop_lost_with(name == "vf" || words.size() < 2 ? name : words[1], *mpv);
+    const std::string crop = crop_lost_with(name == "vf" || words.size() < 2 ? name : words[1], *calls);
     const int code = calls->command(std::move(pointers));
-    if (code < 0) return fail(fmt::format("mpv command '{}' failed: {}", name, calls->error_text(code)));
-    if (!crop.empty()) mpv->set_property("video-crop", crop);
+    if (code < 0) return failure(code);
+    if (!crop.empty()) calls->set(std::string(video_crop_option), crop);
     follow_keepaspect(player, name, arguments);
     return {};
 }

@@ -99,10 +99,11 @@ TEST_F(Core, AnswersTheInterfaceWhileItWaitsForASilentDisk) {
     // mpv answers nothing at all meanwhile.
     const auto loaded = run_mpv_command(player, "loadlist", {pipe});
     const auto asked = get_mpv_property(player, "pause", "flag");
+    const auto filtered = set_mpv_property(player, "vf", "");
     // FFmpeg's open of a pipe without a writer cannot be interrupted.
     static_cast<void>(
         platform::Descriptor(::open((folder.path() / "films.m3u").c_str(), O_WRONLY | O_NONBLOCK)));
-    ASSERT_FALSE(loaded || asked);
+    ASSERT_FALSE(loaded || asked || filtered);
     EXPECT_EQ(loaded.error().message(), "mpv command 'loadlist' failed: mpv is waiting for a disk or server");
     EXPECT_EQ(asked.error().message(), "Failed to get property 'pause': mpv is waiting for a disk or server");
     EXPECT_TRUE(test::eventually([&] { return get_mpv_property(player, "pause", "flag").has_value(); }));
