@@ -144,17 +144,6 @@ FileAttributes read_file_attributes(std::string_view letters) {
             .symlink = letters.contains('l')};
 }
 
-// Keeps the beginning and the extension. A digest of the whole keeps apart names that differ in the middle,
-// such as those of a season's episodes.
-std::string shorten_name(const std::string& name) {
-    if (name.size() <= max_name_size) return name;
-    std::string extension = std::filesystem::path(name).extension().native();
-    if (extension.size() > max_extension_size) extension.clear();
-    const std::string digest = hex(sha1(name)).substr(0, 8);
-    const std::size_t rest = max_name_size - extension.size() - digest.size() - 1;
-    return fmt::format("{}~{}{}", first_bytes(name, rest), digest, extension);
-}
-
 // Names are judged after decoding, because an encoding can hide a separator.
 Result<std::filesystem::path> torrent_file_relative_path(const RawFile& file, std::string_view encoding) {
     if (file.path.empty()) return refuse("a file of the torrent has no name");
@@ -254,6 +243,17 @@ Result<Metainfo> validate(RawTorrent raw) {
 }
 
 }  // namespace
+
+// Keeps the beginning and the extension. A digest of the whole keeps apart names that differ in the middle,
+// such as those of a season's episodes.
+std::string shorten_name(const std::string& name) {
+    if (name.size() <= max_name_size) return name;
+    std::string extension = std::filesystem::path(name).extension().native();
+    if (extension.size() > max_extension_size) extension.clear();
+    const std::string digest = hex(sha1(name)).substr(0, 8);
+    const std::size_t rest = max_name_size - extension.size() - digest.size() - 1;
+    return fmt::format("{}~{}{}", first_bytes(name, rest), digest, extension);
+}
 
 Result<Metainfo> parse_metainfo(ByteView torrent_bytes) {
     QV_TRY(RawTorrent raw, decode_torrent(torrent_bytes));

@@ -62,6 +62,9 @@ struct Metainfo {
     std::vector<std::string> trackers;
 };
 
+// A name as it is on the disk: unchanged up to 255 bytes.
+std::string shorten_name(const std::string& name);
+
 // Reads a .torrent file.
 Result<Metainfo> parse_metainfo(ByteView torrent_bytes);
 // The same, but bytes that are no metainfo at all, unlike a torrent that is refused, fail under the context

@@ -39,7 +39,7 @@ Result<std::filesystem::path> confined_path(std::string text) {
         if (!platform::is_plain_name(name)) {
             return fail("path traversal in torrent name detected", ErrorKind::invalid_input);
         }
-        path /= name;
+        path /= shorten_name(std::string(name));
     }
     return path;
 }

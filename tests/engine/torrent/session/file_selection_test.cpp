@@ -47,6 +47,7 @@ TEST(OutputFolder, IsNamedAfterATorrentOfSeveralFiles) {
     EXPECT_EQ(folder_of(show(), "link"), "/films/show");
     EXPECT_EQ(folder_of(show("a\\.//b/")), "/films/a/b");
     EXPECT_EQ(folder_of(show(""), "link"), "/films/link");
+    EXPECT_EQ(folder_of(show(std::string(300, 'a'))).size(), std::string("/films/").size() + 255);
     EXPECT_EQ(folder_of(show("")), "/films/b.tar");
     EXPECT_EQ(folder_of(show(), {}, {.sub_folder = "sub"}), "/films/sub");
     EXPECT_EQ(folder_of(show(), {}, {.output_folder = "/else"}), "/else");
