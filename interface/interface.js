@@ -1,6 +1,6 @@
 // The development interface: mpv fills the window and draws its own controller on the picture, and
-// everything the viewer does goes to mpv. Its own are only Ctrl+N, for another window, Ctrl+M,
-// for the mini player, and the preview over the seek bar.
+// everything the viewer does goes to mpv. Its own are only Ctrl+N, for another window, Ctrl+M, for the mini
+// player, the preview over the seek bar, and dragging the window by the picture.
 // interface/README.md describes what is used here.
 const mpv = native("mpv");
 

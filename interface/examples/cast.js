@@ -64,7 +64,7 @@ async function follow(kind) {
     }
 }
 
-// From then on the status tells of this load. A renderer may refuse at once.
+// Once a load is done, the status tells of it. A renderer may refuse it at once.
 async function play(kind, load) {
     try {
         await load;

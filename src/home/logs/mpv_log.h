@@ -72,7 +72,7 @@ platform::Locked<std::optional<std::filesystem::path>>& current_mpv_log_file();
 // stays private then.
 bool mark_mpv_log_private(const std::filesystem::path& folder);
 
-// The same at the end of a process whose core could not be ended and may still log: nothing that it writes
+// The same for a core that is left behind, since it does not end, and may still log: nothing that it writes
 // from now on reaches the log. A log that cannot be masked is deleted.
 void seal_mpv_log();
 

@@ -5,7 +5,8 @@
 //
 // At most one core is open ("parked"). It serves while source, width, colours and crop stay, and closes after
 // 6 s without a hover. A request that comes while a core opens is refused. Errors that concern one request
-// and not the film begin with "this hover: ". A kind of file that has proved too costly gets no exact frames.
+// and not the film begin with "this hover: ". A kind of file that has proved too costly gets an exact frame
+// only for a request that insists.
 #pragma once
 
 #include <atomic>
