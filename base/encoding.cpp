@@ -228,8 +228,9 @@ std::string guess_encoding(ByteView bytes) {
     // A file of a few words tells nothing.
     const bool is_likely = match != nullptr && ucsdet_getConfidence(match, &status) > min_confidence;
     const std::string_view found = is_likely ? ucsdet_getName(match, &status) : "ISO-8859-1";
-    // The encodings of Windows have the same letters, and the quotes and dashes that texts use.
-    if (found == "ISO-8859-1") return "windows-1252";
+    // The encodings of Windows have the same letters, and the quotes and dashes that texts use. Those of
+    // mainframes fit only what is no text, and the system's converters do not know them.
+    if (found == "ISO-8859-1" || found.starts_with("IBM")) return "windows-1252";
     if (found == "ISO-8859-8-I") return "windows-1255";
     if (found == "ISO-8859-9") return "windows-1254";
     return std::string(found);

@@ -69,6 +69,7 @@ TEST(Encoding, IsGuessedFromTheWordsOfASubtitleFile) {
     }
     EXPECT_EQ(guess_encoding("\xff\xfeg"), "utf-16le");
     EXPECT_EQ(guess_encoding("\xff"), "windows-1252");
+    EXPECT_EQ(guess_encoding("\xb9 Translator's note"), "windows-1252");
     EXPECT_EQ(guess_encoding(subtitles("Où étais-tu, déjà ?") + "\xff"), "utf-8");
 }
 
