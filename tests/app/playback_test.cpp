@@ -114,8 +114,13 @@ TEST_F(Playback, WhatCropDetectFindsCropsThePictureWhateverFiltersComeAndGo) {
         mpv.setProperty("hwdec", "no");
         console.log(text("video-crop"), text("vf") === "");
         mpv.setProperty("video-crop", "");
-        console.log(await height("180"), text("video-crop") === "", text("hwdec"));)");
-    EXPECT_EQ(done.output, "136\n320x136+0+22 true\n180 true no\n") << done.errors;
+        console.log(await height("180"), text("video-crop") === "", text("hwdec"));
+        mpv.command("cycle-values", ["hwdec", "auto", "no"]);  // as mpv's key does
+        mpv.command("set", ["video-crop", "320x136"]);
+        console.log(await height("136"));
+        mpv.command("set", ["video-crop", ""]);
+        console.log(await height("180"), text("hwdec"));)");
+    EXPECT_EQ(done.output, "136\n320x136+0+22 true\n180 true no\n136\n180 auto\n") << done.errors;
 }
 
 TEST_F(Playback, KeepsNoSwapChainWithoutAPictureUnlessAskedTo) {

@@ -73,6 +73,12 @@ std::string crop_lost_with(std::string_view option, BoundedCalls& calls) {
     return is_one_of(option, "vf", "hwdec") ? crop_of(calls) : "";
 }
 
+// Keys and commands may have chosen another one since the interface did. To be called before a crop has it
+// copy its frames, so that it can be restored afterwards.
+void keep_decoder(PlayerState& player, const std::string& hwdec) {
+    if (!hwdec.empty()) keep_for_previews(player, "hwdec", hwdec);
+}
+
 // Where the picture lies is worked out from this value before mpv can be asked for it again.
 void follow_keepaspect(PlayerState& player, std::string_view command, const JsonArray& arguments) {
     if (command != "set" || arguments.size() < 2) return;
@@ -105,6 +111,8 @@ Result<> set_mpv_property(PlayerState& player, const std::string& name, const Js
     QV_TRY(refuse_nul(name));
     QV_TRY(refuse_nul(text));
     const std::string crop = crop_lost_with(name, *calls);
+    const bool crops = name == video_crop_option;
+    if (crops && crop_of(*calls).empty()) keep_decoder(player, text_of(*calls, "hwdec"));
     const int code = calls->set(name, text);
     if (code < 0) {
         return fail(
@@ -112,8 +120,7 @@ Result<> set_mpv_property(PlayerState& player, const std::string& name, const Js
     }
     if (!crop.empty()) calls->set(std::string(video_crop_option), crop);
     const std::string hwdec = player.picture_options.get().hwdec;
-    if (name == video_crop_option && crop_of(*calls).empty() && text_of(*calls, "hwdec") != hwdec)
-        calls->set("hwdec", hwdec);
+    if (crops && crop_of(*calls).empty() && text_of(*calls, "hwdec") != hwdec) calls->set("hwdec", hwdec);
     keep_for_previews(player, name, text);
     if (name == output_choice_option) choose_output(player, text);
     return {};
@@ -128,6 +135,9 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
     for (const Json& argument : arguments) {
         if (auto text = mpv_value_text(argument)) words.push_back(*std::move(text));
     }
+    // mpv's own command may know no crop.
+    if (name == "set" && words.size() == 3 && words[1] == video_crop_option)
+        return set_mpv_property(player, words[1], Json(words[2]));
     QV_TRY(use_cookie_files(words));
     QV_TRY(const auto calls, lock_mpv_calls(player));
     const auto failure = [&](int code) {
