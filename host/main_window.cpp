@@ -73,6 +73,11 @@ struct ScriptEvents {
         add_modifiers(event, wheel.modifiers);
         report("wheel", std::move(event));
     }
+    void operator()(const platform::Dropped& dropped) const {
+        report("drop", JsonObject{{"x", dropped.position.x},
+                                  {"y", dropped.position.y},
+                                  {"addresses", to_json(dropped.urls)}});
+    }
     void operator()(const auto&) const {}
 
 private:
@@ -113,7 +118,7 @@ Module MainWindow::module() {
     module.at_once("drag", {}, [this] { window_->start_drag(platform::Edge::none); });
     module.at_once("minimise", {}, [this] { window_->minimise(); });
     module.at_once("close", {}, [this] { window_->request_close(); });
-    for (const char* event : {"resize", "key", "pointer", "wheel", "fullscreen", "close"})
+    for (const char* event : {"resize", "key", "pointer", "wheel", "drop", "fullscreen", "close"})
         module.event(event);
     return module;
 }

@@ -1,6 +1,6 @@
 // The development interface: mpv fills the window and draws its own controller on the picture, and
 // everything the viewer does goes to mpv. Its own are only Ctrl+N, for another window, Ctrl+M, for the mini
-// player, the preview over the seek bar, and dragging the window by the picture.
+// player, the preview over the seek bar, dragging the window by the picture, and opening what is dropped on it.
 // interface/README.md describes what is used here.
 const mpv = native("mpv");
 
@@ -99,6 +99,18 @@ function replaceCore(sources) {
 function openLater({ sources }) {
     open(sources);
     if (sources.length > 0) mpv.setProperty("pause", false);
+}
+
+function openDropped({ addresses }) {
+    openLater({ sources: addresses.map((address) => (address.startsWith("file:") ? pathOf(address) : address)) });
+}
+
+function pathOf(address) {
+    try {
+        return decodeURIComponent(address.replace(/^file:(\/\/[^/]*)?/, ""));
+    } catch {
+        return address;  // the path is not text
+    }
 }
 
 // Null while mpv has no value for it.
@@ -487,6 +499,7 @@ if (start()) {
     ui.on("pointer", dragWindow);
     mpv.on("preview", onPreview);
     ui.on("wheel", handOnWheel);
+    ui.on("drop", openDropped);
     fillWindow(ui.size());
     if (mpv.takeFullscreenRequest()) mpv.setProperty("fullscreen", true);
     open(mpv.takePendingFiles());

@@ -1,0 +1,100 @@
+// Dragging a film from another program onto the player, after the protocol XDND.
+#include <gtest/gtest.h>
+#include <xcb/xcb.h>
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "platform/linux/x11.h"
+#include "platform/program.h"
+#include "tests/app/player.h"
+#include "tests/support/eventually.h"
+#include "tests/support/film.h"
+#include "tests/support/mpv_remote.h"
+#include "tests/support/screen.h"
+#include "tests/support/virtual_display.h"
+
+namespace qv::app {
+namespace {
+
+namespace x11 = platform::x11;
+
+class FileManager {
+public:
+    FileManager() {
+        const xcb_screen_t* screen = xcb_setup_roots_iterator(xcb_get_setup(line_.get())).data;
+        xcb_create_window(line_.get(), 0, window_, screen->root, 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY,
+                          0, 0, nullptr);
+        xcb_set_selection_owner(line_.get(), window_, atom("XdndSelection"), 0);
+    }
+
+    // Whether the window takes it.
+    bool drag(const std::string& addresses, xcb_window_t target) {
+        constexpr std::uint32_t version = 5U << 24U;
+        send(target, "XdndEnter", {window_, version, atom("text/uri-list"), 0, 0});
+        send(target, "XdndPosition", {window_, 0, 100U << 16U | 100U, 0, atom("XdndActionCopy")});
+        if ((answer("XdndStatus")[1] & 1U) == 0) return false;
+        send(target, "XdndDrop", {window_, 0, 0, 0, 0});
+
+        const auto request = x11::as<xcb_selection_request_event_t>(*next(XCB_SELECTION_REQUEST));
+        x11::set_property(line_.get(), target, request.property, request.target, addresses);
+        const xcb_selection_notify_event_t notice{.response_type = XCB_SELECTION_NOTIFY,
+                                                  .requestor = target,
+                                                  .selection = request.selection,
+                                                  .target = request.target,
+                                                  .property = request.property};
+        xcb_send_event(line_.get(), 0, target, 0, reinterpret_cast<const char*>(&notice));
+        return (answer("XdndFinished")[1] & 1U) != 0;
+    }
+
+private:
+    using Data = std::array<std::uint32_t, 5>;
+
+    xcb_atom_t atom(std::string_view name) const {
+        const auto size = static_cast<std::uint16_t>(name.size());
+        const auto cookie = xcb_intern_atom(line_.get(), 0, size, name.data());
+        return x11::Reply<xcb_intern_atom_reply_t>(xcb_intern_atom_reply(line_.get(), cookie, nullptr))->atom;
+    }
+    void send(xcb_window_t target, std::string_view type, const Data& data) const {
+        xcb_client_message_event_t message{
+            .response_type = XCB_CLIENT_MESSAGE, .format = 32, .window = target, .type = atom(type)};
+        std::ranges::copy(data, message.data.data32);
+        xcb_send_event(line_.get(), 0, target, 0, reinterpret_cast<const char*>(&message));
+    }
+    x11::Event next(int type) const {
+        xcb_flush(line_.get());
+        x11::Event event(xcb_wait_for_event(line_.get()));
+        while (x11::type_of(*event) != type) event.reset(xcb_wait_for_event(line_.get()));
+        return event;
+    }
+    Data answer(std::string_view type) const {
+        for (;;) {
+            const auto message = x11::as<xcb_client_message_event_t>(*next(XCB_CLIENT_MESSAGE));
+            if (message.type == atom(type)) return std::to_array(message.data.data32);
+        }
+    }
+
+    x11::Connection line_{xcb_connect(nullptr, nullptr)};
+    xcb_window_t window_ = xcb_generate_id(line_.get());
+};
+
+TEST(Drop, PlaysTheFilmThatIsDraggedOntoTheWindow) {
+    const test::VirtualDisplay display;
+    test::Player player;
+    test::make_film(player.folder / "Noël 100%.mkv", "2");
+    player.environment.push_back(
+        {"QVUI_MPV_EXTRA", "ao=null;input-ipc-server=" + (player.folder / "socket").native()});
+    const auto running = platform::start_program(player.command()).value();
+    test::MpvRemote mpv(player.folder / "socket");
+
+    FileManager files;
+    const std::string dragged = "file://" + player.folder.native() + "/No%C3%ABl%20100%25.mkv\r\n";
+    EXPECT_TRUE(files.drag(dragged, test::Screen().wait_for_window()));
+    ASSERT_TRUE(test::eventually([&] { return mpv.property("playlist-count") == Json(1); }));
+    EXPECT_EQ(mpv.property("playlist/0/filename"), Json((player.folder / "Noël 100%.mkv").native()));
+}
+
+}  // namespace
+}  // namespace qv::app
