@@ -10,6 +10,7 @@
 #include "tests/support/network_namespace.h"
 #include "tests/support/nginx.h"
 #include "tests/support/results.h"
+#include "tests/support/stand_in_service.h"
 #include "tests/support/virtual_display.h"
 
 namespace qv::test {
@@ -120,6 +121,21 @@ TEST_F(PlayerUpdates, NotUnaskedAgainAfterAFailureUntilTheNextStart) {
     std::filesystem::remove_all(releases);
     publish();
     expect_update("two\n", "updater started for 2.0.0 (silent, restart)\n");
+}
+
+TEST_F(PlayerUpdates, SilentServerDoesNotHoldUpTheExit) {
+    RUN_IN_OWN_NETWORK();
+    StandInService server;
+    server.answer("/releases.stable.json", http_silence);
+    install(R"(
+        const mpv = native("mpv");
+        mpv.updateCheck();
+        while (mpv.updateState().phase !== "checking") await new Promise((done) => setTimeout(done, 1));
+        ui.close();
+    )");
+    player.environment.push_back({"QVUI_UPDATE_FEED", server.url()});
+    const auto done = player.run();
+    EXPECT_EQ(done.exit_code, 0) << done.errors;  // 1: the check had to be left behind
 }
 
 // Each run gets a few lines further, so the rounds end. To kill more often: --gtest_repeat.

@@ -21,7 +21,8 @@ std::string update_user_agent();
 // "404 Not Found"
 std::string status_text(int status);
 
-// The whole body of a GET request; a status of 400 or above is a failure. Blocks, so not for a task.
+// The whole body of a GET request; a status of 400 or above is a failure. Blocks, so not for a task. When the
+// window closes, it fails at once.
 Result<std::string> fetch_small_file(net::HttpClientSettings settings, std::string_view url,
                                      std::uint64_t max_bytes, std::chrono::milliseconds timeout);
 
