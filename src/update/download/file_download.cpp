@@ -192,7 +192,9 @@ private:
     Attempt retryable(std::string_view reason) const {
         return {Outcome::retryable, fmt::format("{}: {}", address_, reason)};
     }
+    // The last bytes of a full disk are the viewer's: settings must still find room.
     Attempt disk_failure(const Error& error) const {
+        if (error.kind() == ErrorKind::no_space) remove_partial_download(download_.file);
         return {Outcome::fatal, error.with_context(path_text(download_.file)).message()};
     }
 

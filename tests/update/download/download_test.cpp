@@ -124,6 +124,19 @@ TEST_F(PackageDownload, GoesOnOrStartsOverAsTheServerAnswers) {
     }
 }
 
+TEST_F(PackageDownload, GivesBackTheSpaceOfAFullDisk) {
+    RUN_IN_OWN_NETWORK();
+    const auto disk = folder / "disk";
+    test::configure_network(fmt::format("mkdir {0}; mount -t tmpfs -o size=64k tmpfs {0}", disk.native()));
+    package.size = 1 << 20;
+    const std::string address = serve("/a", {http_answer(200, std::string(package.size, 'x'))});
+    const auto done = download_update_asset({client, package, disk / "a.partial", [](std::uint64_t) {}},
+                                            address, {.retry_pause = 1ms});
+    ASSERT_FALSE(done);
+    EXPECT_THAT(done.error().message, testing::HasSubstr("a.partial: No space left on device"));
+    EXPECT_TRUE(std::filesystem::is_empty(disk));
+}
+
 TEST_F(PackageDownload, DoesNotContinueTheFileOfAnotherEntry) {
     leave_unfinished("0123");
     package.sha256 = hex(sha256("abcdefghij"));
