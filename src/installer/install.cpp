@@ -1,6 +1,5 @@
 #include "src/installer/install.h"
 
-#include <array>
 #include <chrono>
 
 #include "base/semantic_version.h"
@@ -28,11 +27,6 @@ constexpr std::string_view log_target = platform::updater_log_target;
 constexpr auto hook_timeout = 30s;
 // For windows that close together with the one that asked for the update.
 constexpr auto closing_timeout = 1s;
-
-// All that is ours in the copy's folder, in the order of its removal.
-std::array<fs::path, 4> parts_of(const Installation& copy) {
-    return {copy.current(), copy.portable_marker(), copy.helper(), copy.state()};
-}
 
 Result<FileLock> lock_out_windows(const Installation& copy) {
     auto lock = FileLock::exclusive_before(copy.running_lock(), closing_timeout);
@@ -134,12 +128,21 @@ Result<> finish_update(const Installation& copy, const UpdatePackage& waiting) {
     return {};
 }
 
+// The helper's lock goes last: without it the rest would seem to be the viewer's (check_folder_is_free), and
+// bar the next installation.
+Result<> remove_state(const Installation& copy) {
+    for (const auto& entry : platform::readable_entries(copy.state())) {
+        if (entry.path != copy.helper_lock()) QV_TRY(remove_if_there(entry.path));
+    }
+    return remove_if_there(copy.state());
+}
+
 // Installing over a folder of the viewer's own would delete what bears one of our names. The helper's lock is
 // the first file that an installation makes.
 Result<> check_folder_is_free(const Installation& copy) {
     if (platform::is_file(copy.helper_lock())) return {};
     static_cast<void>(platform::remove_empty_folder(copy.state()));  // what stays is in the way below
-    for (const auto& path : parts_of(copy)) {
+    for (const auto& path : {copy.current(), copy.portable_marker(), copy.helper(), copy.state()}) {
         if (platform::path_exists(path, platform::Links::keep))
             return fail(path_text(path) + " is in the way", ErrorKind::already_exists);
     }
@@ -186,7 +189,9 @@ Result<> uninstall(const Installation& copy) {
     QV_TRY(const auto running_lock, lock_out_windows(copy));
     // Without a manifest, an earlier try has got past the hook.
     if (const auto manifest = copy.manifest()) run_hook(copy, *manifest, "before-uninstall");
-    for (const auto& path : parts_of(copy)) QV_TRY(remove_if_there(path));
+    for (const auto& path : {copy.current(), copy.portable_marker(), copy.helper()})
+        QV_TRY(remove_if_there(path));
+    QV_TRY(remove_state(copy));
     static_cast<void>(platform::remove_empty_folder(copy.root()));  // stays for a portable copy's data
     return {};
 }
