@@ -85,7 +85,7 @@ public:
 
     Result<> download(const Update& update, const Progress& progress) override {
         QV_TRY(check_entry(update.target));
-        QV_TRY(create_folders(copy_.packages()));
+        QV_TRY(with_context(create_folders(copy_.packages()), path_text(copy_.packages())));
         QV_TRY(const auto lock,
                with_context(FileLock::try_exclusive(copy_.download_lock()), "cannot begin the download"));
         const Progress report = progress ? progress : [](int) {};
