@@ -51,7 +51,7 @@ public:
     Transfer(const FileDownload& download, const std::string& address, Url url,
              const DownloadOptions& options)
         : download_(download),
-          address_(address),
+          address_(without_login(address)),
           url_(std::move(url)),
           options_(options),
           deadline_(options.deadline ? net::time_after(*options.deadline) : net::Clock::time_point::max()) {}
@@ -205,7 +205,7 @@ private:
     }
 
     const FileDownload& download_;
-    const std::string& address_;
+    const std::string address_;  // for messages
     const Url url_;
     const DownloadOptions& options_;
     const net::Clock::time_point deadline_;
@@ -224,7 +224,7 @@ private:
 DownloadResult download_update_asset(const FileDownload& download, const std::string& address,
                                      const DownloadOptions& options) {
     auto url = Url::parse(address);
-    if (!url) return give_up(url.error().with_context(address).message());
+    if (!url) return give_up(url.error().with_context(without_login(address)).message());
     return Transfer(download, address, *std::move(url), options).run();
 }
 

@@ -58,13 +58,14 @@ Result<> download_from_any(const FileDownload& download, std::span<const std::st
     for (std::size_t next = 1; next < addresses.size(); ++next) {
         const auto done = download_update_asset(download, addresses[next - 1], limited);
         if (done) return {};
-        platform::log_line("[update] {}; trying {}", done.error().message, addresses[next]);
+        platform::log_line("[update] {}; trying {}", done.error().message, without_login(addresses[next]));
         first_may_resume = done.error().resumable;
     }
     const DownloadOptions unlimited{.retry_pause = retry_pause};
     auto done = download_update_asset(download, addresses.back(), unlimited);
     if (!done && first_may_resume) {
-        platform::log_line("[update] {}; resuming {}", done.error().message, addresses.front());
+        platform::log_line("[update] {}; resuming {}", done.error().message,
+                           without_login(addresses.front()));
         done = download_update_asset(download, addresses.front(), unlimited);
     }
     if (!done) return fail(done.error().message);

@@ -18,7 +18,8 @@ constexpr std::chrono::seconds feed_timeout{30};
 
 Result<std::string> fetch_feed_file(const home::Services& services, const std::string& url) {
     return with_context(
-        fetch_small_file(update_client_settings(services), url, platform::max_feed_bytes, feed_timeout), url);
+        fetch_small_file(update_client_settings(services), url, platform::max_feed_bytes, feed_timeout),
+        without_login(url));
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "src/home/switches.h"
 #include "src/update/feed/delta_chain.h"
 #include "src/update/feed/feed_location.h"
+#include "src/update/feed/web_requests.h"
 #include "src/update/state/signed_feed_source.h"
 
 namespace qv::update {
@@ -84,7 +85,7 @@ Result<std::optional<platform::Update>> Updates::find_update(const std::string& 
                               : std::nullopt);
     QV_TRY(const auto updater, open_update_manager());
     const std::string installed = updater->installed_version();
-    settings_.log(fmt::format("check {}: current {}", location, installed));
+    settings_.log(fmt::format("check {}: current {}", without_login(location), installed));
     state_.set_portable(updater->is_portable());
 
     QV_TRY(auto update, updater->check());

@@ -132,6 +132,15 @@ TEST_F(UpdateSteps, LeadFromTheCheckToTheHelper) {
               "updater started for 1.2.0 (silent, restart)\n");
 }
 
+TEST_F(UpdateSteps, KeepThePasswordOfTheFeedToThemselves) {
+    const std::string address = server.url("/a@b");
+    std::string with_login = address;
+    const TemporaryVariable feed("QVUI_UPDATE_FEED", with_login.insert(7, "me:p@ss@"));
+    EXPECT_EQ(updates().check_for_update().error, address + "/releases.stable.json: HTTP 404 Not Found");
+    EXPECT_THAT(server.requests(), ElementsAre(HasSubstr("Authorization: Basic ")));
+    EXPECT_THAT(take_log(), AllOf(HasSubstr("check " + address), Not(HasSubstr("ss@"))));
+}
+
 TEST_F(UpdateSteps, HintOrdersTheAddressesAndIsAskedOnlyForTheMakersFeed) {
     settings.services.site_origin = server.url("/site");
     settings.services.release_base = server.url("/releases");
