@@ -3,6 +3,7 @@
 //     Update.exe              the helper that updates and uninstalls it
 //     .portable               in a portable copy, whose data lies here too and is never touched
 //     current/                the content of the installed package, with its "manifest.json"
+//     kept/, kept-2/ …        what the viewer had put into "current" before an update or the removal
 //     .updater/
 //         packages/           downloads
 //         waiting.json        names the downloaded package until it is wholly installed

@@ -1,5 +1,7 @@
 #include "src/installer/install.h"
 
+#include <fmt/core.h>
+
 #include <chrono>
 
 #include "base/semantic_version.h"
@@ -60,6 +62,41 @@ void clear_away(const fs::path& path) {
     }
 }
 
+Result<> move_all_but(const PackedFiles& packed, const fs::path& from, const std::string& prefix,
+                      const fs::path& to) {
+    QV_TRY(const auto entries, platform::list_folder(from / prefix));
+    for (const platform::FolderEntry& entry : entries) {
+        const std::string name = prefix + entry.name();
+        if (packed.contains(name)) continue;
+        const auto inside = packed.lower_bound(name + "/");
+        if (inside != packed.end() && inside->first.starts_with(name + "/") &&
+            entry.is(platform::FileKind::folder)) {
+            QV_TRY(move_all_but(packed, from, name + "/", to));
+            continue;
+        }
+        QV_TRY(platform::create_folders((to / name).parent_path()));
+        QV_TRY(platform::rename_path(entry.path, to / name));
+    }
+    return {};
+}
+
+// Somebody may have put films beside the program, whose folder is about to be deleted. What did not come with
+// the package moves to a folder of its own.
+Result<> keep_viewers_files(const Installation& copy) {
+    if (!platform::is_folder(copy.current())) return {};
+    const auto archive = load_archive(copy.installed_package());
+    const auto package = archive ? read_archive(*archive) : fail(archive.error());
+    if (!package) {
+        platform::log_warn(log_target, "no list of the program's own files: {}", package.error().message());
+        return {};
+    }
+    fs::path kept = copy.root() / "kept";
+    for (int number = 2; platform::path_exists(kept, platform::Links::keep); ++number)
+        kept = copy.root() / fmt::format("kept-{}", number);
+    return with_context(move_all_but(package->files, copy.current(), "", kept),
+                        "the viewer's files in " + path_text(copy.current()));
+}
+
 // A version that does not start could not update itself either, so it must not replace one that does.
 Result<> unpack_if_it_starts(const Package& package, const fs::path& folder) {
     QV_TRY(write_files(package.files, folder));
@@ -104,6 +141,7 @@ Result<> switch_to_update(const Installation& copy, const UpdatePackage& waiting
     if (installed.version == waiting.version) return {};  // by a helper that did not get to finish
     QV_TRY(const auto package, open_update(copy, waiting, installed));
     QV_TRY(stage(copy, package));
+    QV_TRY(keep_viewers_files(copy));
     run_hook(copy, installed, "before-update");
     return platform::exchange_paths(copy.staging(), copy.current());
 }
@@ -175,6 +213,7 @@ Result<> install(const Installation& copy, ByteView package_file, CopyKind kind)
     QV_TRY(stage(copy, package));
     QV_TRY(remove_if_there(copy.waiting_note()));
     if (kind == CopyKind::portable) QV_TRY(platform::replace_file(copy.portable_marker(), ""));
+    QV_TRY(keep_viewers_files(copy));
     QV_TRY(put_staging_in_place(copy));
     QV_TRY(take_helper_from_current(copy));
     discard_downloads(copy);
@@ -189,6 +228,7 @@ Result<> uninstall(const Installation& copy) {
     QV_TRY(const auto running_lock, lock_out_windows(copy));
     // Without a manifest, an earlier try has got past the hook.
     if (const auto manifest = copy.manifest()) run_hook(copy, *manifest, "before-uninstall");
+    QV_TRY(keep_viewers_files(copy));
     for (const auto& path : {copy.current(), copy.portable_marker(), copy.helper()})
         QV_TRY(remove_if_there(path));
     QV_TRY(remove_state(copy));

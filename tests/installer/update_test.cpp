@@ -189,15 +189,22 @@ TEST_F(Updating, NothingIsInstalledOverTheViewersOwnFolder) {
     }
 }
 
-TEST_F(Updating, WhatTheViewerPutsBesideTheCopyOrLinksIntoItSurvives) {
+TEST_F(Updating, WhatTheViewerPutsBesideOrIntoTheCopySurvives) {
     begin_with_version_1();
-    ASSERT_OK(write_files({{"mine", {"mine"}}}, copy.root() / "packages"));
+    const PackedFile mine{"mine"};
+    ASSERT_OK(write_files({{"mine", mine}}, copy.root() / "packages"));
     ASSERT_OK(platform::link_folder(copy.root() / "packages", copy.current() / "link"));
     ASSERT_OK(platform::link_folder(copy.root() / "packages", copy.staging()));
+    ASSERT_OK(platform::create_file(copy.current() / "film.mkv", "mine"));
     ASSERT_OK(download());
     EXPECT_EQ(apply(), 0);
+    expect_finished_as("2.0.0");
+    ASSERT_OK(write_files({{"season/film.mkv", mine}}, copy.current() / "films"));
     ASSERT_OK(uninstall(copy));
-    EXPECT_EQ(read_files(copy.root()).value(), (PackedFiles{{"packages/mine", {"mine"}}}));
+    EXPECT_EQ(read_files(copy.root()).value(), (PackedFiles{{"packages/mine", mine},
+                                                            {"kept/film.mkv", mine},
+                                                            {"kept/link/mine", mine},
+                                                            {"kept-2/films/season/film.mkv", mine}}));
 }
 
 TEST_F(Updating, PlayerThatWorkedInItsOwnFolderStartsAgainInTheNewOne) {
