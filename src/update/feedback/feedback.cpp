@@ -90,7 +90,10 @@ Result<Sent> judge_answer(int status, const net::HttpResult<Bytes>& body) {
         log_line("[feedback] sent");
         return sent.value_or(Sent());
     }
-    const std::string text = body ? lossy_utf8(ByteView(*body).text()) : "";
+    std::string text = body ? lossy_utf8(ByteView(*body).text()) : "";
+    // A proxy's error page must neither break the log's lines nor command a terminal.
+    std::ranges::replace_if(
+        text, [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
     log_line("[feedback] refused: {} {}", status, first_characters(text, logged_answer_characters));
     if (status == content_too_large) return fail("too_large");
     return fail(status == too_many_requests ? "too_many" : "refused");

@@ -73,6 +73,14 @@ TEST_F(FeedbackUpload, GoesToTheMirrorOnlyWithoutAnAnswer) {
     EXPECT_EQ(site.requests().size(), 1u);
 }
 
+TEST_F(FeedbackUpload, RefusalIsOneLineOfTheLog) {
+    site.answer(intake, http_answer(502, "<html>\r\n\x1b[31m"));
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(send(update::Feedback({.site_origin = site.url()})), "refused");
+    EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                testing::EndsWith("[feedback] refused: 502 <html>   [31m\n"));
+}
+
 TEST_F(FeedbackUpload, AsksFirstWhoDeliveredLast) {
     const update::Feedback feedback({.site_origin = site.url(), .mirror_origin = mirror.url()});
     for (const bool mirror_works : {true, false}) {
