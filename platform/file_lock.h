@@ -21,7 +21,7 @@ public:
     static Result<FileLock> try_exclusive(const std::filesystem::path& file);
     static Result<FileLock> try_shared(const std::filesystem::path& file);
 
-    // Try every 20 ms until the deadline, then fail with ErrorKind::busy.
+    // Try again and again, at least every 20 ms, until the deadline. Then fail with ErrorKind::busy.
     static Result<FileLock> exclusive_before(const std::filesystem::path& file, Deadline deadline);
 
     // Wait for as long as it takes.

@@ -11,6 +11,9 @@ namespace qv::platform {
 
 namespace {
 
+constexpr Clock::duration shortest_pause = std::chrono::microseconds(500);
+constexpr Clock::duration longest_pause = std::chrono::milliseconds(20);
+
 // Locks that belong to the open file: they last as long as it is open, hold against other openings in this
 // process and change from exclusive to shared in one step. flock() has a gap there, and the older record
 // locks are lost as soon as anybody in the process closes the file.
@@ -57,12 +60,11 @@ Result<FileLock> FileLock::try_shared(const std::filesystem::path& path) {
 
 Result<FileLock> FileLock::exclusive_before(const std::filesystem::path& path, Deadline deadline) {
     QV_TRY(auto file, open_lock_file(path));
-    for (;;) {
+    for (Clock::duration pause = shortest_pause;; pause = std::min(2 * pause, longest_pause)) {
         auto locked = lock_now(file, F_WRLCK);
         if (locked) return FileLock(std::move(file));
         if (locked.error().kind() != ErrorKind::busy || deadline.passed()) return fail(locked.error());
-        std::this_thread::sleep_for(
-            std::min<Clock::duration>(std::chrono::milliseconds(20), deadline.remaining()));
+        std::this_thread::sleep_for(std::min(pause, deadline.remaining()));
     }
 }
 

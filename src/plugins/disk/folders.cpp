@@ -56,7 +56,8 @@ Result<State> read_plugins_state(const PluginFolders& folders) {
 
 Result<StateLock> lock_plugins_state(const PluginFolders& folders) {
     std::unique_lock threads(folders.mutexes->state);
-    auto players = lock_file_with_deadline(folders.plugins / ".state.lock", lock_timeout);
+    auto players =
+        lock_file_in_turn(folders.plugins / ".state.lock", folders.plugins / ".state.turn", lock_timeout);
     if (!players) {
         const bool is_held = players.error().kind() == ErrorKind::busy;
         return report_failure(is_held ? FailureKind::locked : FailureKind::unwritable,

@@ -8,7 +8,7 @@
 // with the state, and completes or undoes the move: after a failure at once, after a crash at the next lock.
 //
 // Everything here blocks, look-ups on the disk and writers also up to 5 s on another player: call it on the
-// blocking pool. Locks are taken in this order: `keyring`, `state`, the file ".state.lock".
+// blocking pool. Locks are taken in this order: `keyring`, `state`, the files ".state.turn", ".state.lock".
 #pragma once
 
 #include <filesystem>

@@ -20,6 +20,12 @@ auto with_retry(const Operation& operation) {
                            [](const Error& error) { return error.kind() == ErrorKind::busy; });
 }
 
+Result<platform::FileLock> or_held_for(std::chrono::seconds timeout, Result<platform::FileLock> lock) {
+    if (lock || lock.error().kind() != ErrorKind::busy) return lock;
+    return fail(fmt::format("another process has held the lock for over {}s", timeout.count()),
+                ErrorKind::busy);
+}
+
 fs::path sibling_path_with_prefix(const fs::path& path, std::string_view prefix) {
     return path.parent_path() / fmt::format("{}{}-{:x}", prefix, path.filename().native(),
                                             platform::random_number<std::uint32_t>());
@@ -29,10 +35,15 @@ fs::path sibling_path_with_prefix(const fs::path& path, std::string_view prefix)
 
 Result<platform::FileLock> lock_file_with_deadline(const fs::path& file, std::chrono::seconds timeout) {
     QV_TRY(platform::create_folders(file.parent_path()));
-    auto lock = platform::FileLock::exclusive_before(file, timeout);
-    if (lock || lock.error().kind() != ErrorKind::busy) return lock;
-    return fail(fmt::format("another process has held the lock for over {}s", timeout.count()),
-                ErrorKind::busy);
+    return or_held_for(timeout, platform::FileLock::exclusive_before(file, timeout));
+}
+
+Result<platform::FileLock> lock_file_in_turn(const fs::path& file, const fs::path& turn,
+                                             std::chrono::seconds timeout) {
+    QV_TRY(platform::create_folders(file.parent_path()));
+    const platform::Deadline deadline = timeout;
+    QV_TRY(const auto next, or_held_for(timeout, platform::FileLock::exclusive_before(turn, deadline)));
+    return or_held_for(timeout, platform::FileLock::exclusive_before(file, deadline));
 }
 
 Result<std::optional<std::string>> read_file_with_retry(const fs::path& file) {

@@ -24,6 +24,11 @@ inline constexpr std::string_view incoming_prefix = ".incoming-";
 Result<platform::FileLock> lock_file_with_deadline(const std::filesystem::path& file,
                                                    std::chrono::seconds timeout);
 
+// The same for a lock that some player may take over and over, as a plugin makes it do that floods its store:
+// those who wait come first. Who is next in turn holds the file "turn" meanwhile.
+Result<platform::FileLock> lock_file_in_turn(const std::filesystem::path& file,
+                                             const std::filesystem::path& turn, std::chrono::seconds timeout);
+
 // Nothing when there is no such file.
 Result<std::optional<std::string>> read_file_with_retry(const std::filesystem::path& file);
 

@@ -99,7 +99,7 @@ TEST_F(InstalledPlugins, AnUpdateKeepsGrantsAndDataAndCutsTheOldCopyOff) {
     EXPECT_EQ(failure_of(install(plugin_files("demo", "1.1.0-rc.1"))),
               R"(plugin-failure:{"kind":"older","id":"demo","version":"1.1.0-rc.1","installed":"1.1.0"})");
     EXPECT_THAT(install(plugin_files("demo", "2.0.0")).value().record.origins, ElementsAre());
-    EXPECT_THAT(names_in(folders.plugins), ElementsAre(".state.lock", "demo", "state.json"));
+    EXPECT_THAT(names_in(folders.plugins), ElementsAre(".state.lock", ".state.turn", "demo", "state.json"));
 }
 
 TEST_F(InstalledPlugins, OnlyWhatTheViewerSawIsInstalledOrRun) {
@@ -138,7 +138,7 @@ TEST_F(InstalledPlugins, AFailedWriteOfTheStatePutsTheOldFilesBack) {
                 StartsWith("saving the plugins' state: "));
     EXPECT_THAT(failure_of(install(plugin_files("new"))), StartsWith("saving the plugins' state: "));
     EXPECT_EQ(read_approved_package(folders, "demo").value().manifest.version, "1.0.0");
-    EXPECT_THAT(names_in(folders.plugins), ElementsAre(".state.lock", "demo", "state.json"));
+    EXPECT_THAT(names_in(folders.plugins), ElementsAre(".state.lock", ".state.turn", "demo", "state.json"));
 }
 
 TEST_F(InstalledPlugins, ABrokenStateCostsNoFilesAndALaterOneIsNeverTouched) {
@@ -213,6 +213,21 @@ TEST_F(InstalledPlugins, APluginsNextCallNeverOvertakesTheViewer) {
     EXPECT_TRUE(test::eventually([&] { return folders.mutexes->state.queue_length() == 2; }));
     held.reset();
     EXPECT_EQ(failure_of(PluginStore::open(folders, copy, StoreKind::local)), "the plugin demo is not on");
+}
+
+TEST_F(InstalledPlugins, APluginThatFloodsItsStoreLeavesOtherWindowsTheirTurn) {
+    const PluginCopy copy = run("demo");
+    const std::jthread flood([&, window = plugin_folders(home.path())](const std::stop_token& end) {
+        while (!end.stop_requested()) {
+            const auto held = PluginStore::open(window, copy, StoreKind::local);
+            std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        }
+    });
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_TRUE(
+            test::eventually([&] { return platform::FileLock::is_held(folders.plugins / ".state.lock"); }));
+        EXPECT_TRUE(set_plugin_level(folders, "demo", PluginLevel::process));
+    }
 }
 
 TEST_F(InstalledPlugins, StoresKeepToTheirLimits) {
@@ -312,7 +327,7 @@ TEST_F(InstalledPlugins, ARemovalThatWaitsForTheKeyringLetsThePlayerClose) {
     waiting.unlock();
     ASSERT_OK(removed.get());
     ASSERT_OK(finish_leaving(folders, "demo"));
-    EXPECT_THAT(names_in(folders.plugins), ElementsAre(".state.lock", "state.json"));
+    EXPECT_THAT(names_in(folders.plugins), ElementsAre(".state.lock", ".state.turn", "state.json"));
 }
 
 TEST_F(InstalledPlugins, ADevelopersFolderRunsAsItIsUntilAFileReplacesIt) {
@@ -392,11 +407,11 @@ TEST_F(InstalledPlugins, AKillLeavesThePluginAsItWasOrAsItShouldBe) {
         auto names = names_in(folders.plugins);
         names.erase("state.json");
         if (stage == 0) {
-            ASSERT_THAT(names, ElementsAre(".state.lock"));
+            ASSERT_THAT(names, ElementsAre(".state.lock", ".state.turn"));
             ASSERT_FALSE(platform::path_exists(folders.data / "demo"));
             continue;
         }
-        ASSERT_THAT(names, ElementsAre(".state.lock", "demo"));
+        ASSERT_THAT(names, ElementsAre(".state.lock", ".state.turn", "demo"));
         ASSERT_EQ(list[0].record.permissions, grants[stage]);
         PluginStore kept = store({"demo", list[0].hash});
         if (stage == 1 && !kept.get("a")) {
