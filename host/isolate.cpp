@@ -154,8 +154,10 @@ bool Isolate::wait_for_capacity() {
     std::unique_lock lock(mutex_);
     capacity_changed_.wait(lock, [this] {
         const std::size_t waiting_calls = requests_.waiting.size() + other_calls_.waiting.size();
-        return ended_ || (call_bytes_ < max_call_bytes && waiting_calls < max_waiting_calls &&
-                          waiting_pieces_ < max_waiting_pieces);
+        // A plugin that makes thousands of calls in one go reads no answer before the last of them is taken.
+        const bool takes_calls = waiting_calls < max_waiting_calls || unread_bytes_ > max_unread_bytes / 2;
+        return ended_ ||
+               (call_bytes_ < max_call_bytes && takes_calls && waiting_pieces_ < max_waiting_pieces);
     });
     return !ended_;
 }

@@ -156,10 +156,11 @@ TEST_F(RunningPlugins, AnswersWaitForABusyPlugin) {
             await api.storeSet(false, "key", "x".repeat(1000000));
             const answers = Array.from({ length: 36 }, () => api.storeAll(false));
             for (const end = Date.now() + 1000; Date.now() < end;);
+            for (let n = 0; n < 4000; ++n) answers.push(api.secretGet("none"));
             return (await Promise.all(answers)).length;
         })()`));
     )js"),
-              "36\n");
+              "4036\n");
 }
 
 TEST_F(RunningPlugins, SlowRequestsHoldUpNoMessage) {
