@@ -55,6 +55,17 @@ void store(std::vector<Cookie>& cookies, Cookie cookie, std::int64_t now) {
     if (cookies.size() > max_cookies) cookies.erase(cookies.begin());
 }
 
+// Since a session cookie was set here, another window may have got a lasting one of the same name, which
+// counts. The lasting ones come first in `cookies`.
+void drop_replaced_session_cookies(std::vector<Cookie>& cookies) {
+    const auto session = std::ranges::find_if(cookies, [](const Cookie& cookie) { return !cookie.expires; });
+    const auto is_replaced = [&](const Cookie& cookie) {
+        return std::any_of(cookies.begin(), session,
+                           [&](const Cookie& lasting) { return lasting.replaces(cookie); });
+    };
+    cookies.erase(std::remove_if(session, cookies.end(), is_replaced), cookies.end());
+}
+
 }  // namespace
 
 // Read anew each time: other players may share the folder.
@@ -80,6 +91,7 @@ std::vector<Cookie> Partitions::joined_with_session(const std::string& id,
     if (const auto session = session_.find(id); session != session_.end()) {
         std::ranges::copy(session->second, std::back_inserter(lasting));
     }
+    drop_replaced_session_cookies(lasting);
     std::ranges::stable_sort(lasting, {}, &Cookie::created);
     return lasting;
 }

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "tests/support/temporary_folder.h"
 
 namespace qv::host {
@@ -76,6 +78,17 @@ TEST_F(PartitionsTest, TheOldestCookiesMakeWay) {
     for (int number = 0; number < 202; ++number) headers.push_back("c" + std::to_string(number) + "=1");
     set("demo", "https://example.org/", headers);
     EXPECT_THAT(sent(partitions, "demo", "https://example.org/"), testing::StartsWith("c2=1;c3=1;"));
+}
+
+TEST_F(PartitionsTest, AnotherWindowsLastingCookieTakesTheOldOnesPlace) {
+    set("demo", "https://example.org/", {"login=old", "other=1"});
+    std::filesystem::create_directories(folder.path() / "partitions");
+    std::ofstream(folder.path() / "partitions/demo.json")
+        << R"([{"name": "login", "value": "new", "domain": "example.org", "hostOnly": true, "path": "/",
+                "secure": false, "expires": 9000000000000, "created": 1}])";
+    EXPECT_EQ(sent(partitions, "demo", "https://example.org/"), "login=new;other=1;");
+    set("demo", "https://example.org/", {"login=; Max-Age=0"});
+    EXPECT_EQ(sent(partitions, "demo", "https://example.org/"), "other=1;");
 }
 
 }  // namespace
