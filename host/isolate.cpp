@@ -153,9 +153,10 @@ Result<> Isolate::read_lines(platform::PipeReader& pipe) {
 bool Isolate::wait_for_capacity() {
     std::unique_lock lock(mutex_);
     capacity_changed_.wait(lock, [this] {
-        const std::size_t waiting_calls = requests_.waiting.size() + other_calls_.waiting.size();
-        // A plugin that makes thousands of calls in one go reads no answer before the last of them is taken.
-        const bool takes_calls = waiting_calls < max_waiting_calls || unread_bytes_ > max_unread_bytes / 2;
+        // Requests may wait for a dead server, and messages behind them must not. A plugin that makes
+        // thousands of calls in one go reads no answer before the last of them is taken.
+        const bool takes_calls =
+            other_calls_.waiting.size() < max_waiting_calls || unread_bytes_ > max_unread_bytes / 2;
         return ended_ ||
                (call_bytes_ < max_call_bytes && takes_calls && waiting_pieces_ < max_waiting_pieces);
     });
@@ -207,7 +208,7 @@ Result<> Isolate::hand_over(std::string_view step, Json value) {
 Result<> Isolate::start_call(std::uint64_t number, const std::string& name, JsonArray arguments,
                              std::size_t size) {
     Call call{number, prepare_call(*setup_.modules, Caller{setup_.name}, name, arguments), size};
-    Lane& lane = name == "isolate.fetch" ? requests_ : other_calls_;
+    Lane& lane = name == "native:isolate.fetch" ? requests_ : other_calls_;
     {
         const std::scoped_lock lock(mutex_);
         call_bytes_ += size;

@@ -163,15 +163,16 @@ TEST_F(RunningPlugins, AnswersWaitForABusyPlugin) {
               "4036\n");
 }
 
-TEST_F(RunningPlugins, SlowRequestsHoldUpNoMessage) {
+TEST_F(RunningPlugins, SlowRequestsHoldUpNothingElse) {
     server.answer("/slow", http_silence);
     EXPECT_EQ(output_of(R"js(
         await install("one");
         const began = Date.now();
-        console.log(await inside("one", `for (let n = 0; n < 20; ++n) plugin.fetch("${server}/slow"); "first results"`));
+        console.log(await inside("one", `for (let n = 0; n < 2000; ++n) plugin.fetch("${server}/slow"); "first results"`));
+        console.log(await inside("one", `plugin.fetch("${server}/slow"); api.storeGet(false, "key")`));
         console.log(Date.now() - began < 20000);
     )js"),
-              "first results\ntrue\n");
+              "first results\nnull\ntrue\n");
 }
 
 TEST_F(RunningPlugins, ALargeMessageArrivesWholeButInSmallPieces) {
