@@ -12,6 +12,7 @@
 
 #include "base/text.h"
 #include "platform/files.h"
+#include "platform/interruptible.h"
 #include "platform/open_file.h"
 #include "src/media/media_source.h"
 #include "src/media/probes/keyframe_index.h"
@@ -22,10 +23,12 @@ namespace qv::windows {
 
 namespace {
 
+using namespace std::chrono_literals;
+
 constexpr double high_frame_rate = 48;
 constexpr double sparse_gap = 4;  // in seconds
 constexpr std::size_t logged_keyframes = 6;
-constexpr std::chrono::seconds disk_timeout{1};
+constexpr auto disk_timeout = 1s;
 
 // A class reaches up to 1.2 times its pixels.
 const char* size_class(std::int64_t pixels) {
@@ -90,7 +93,9 @@ std::optional<double> typical_keyframe_gap(std::vector<double> times) {
     return gaps[9 * (gaps.size() - 1) / 10];
 }
 
-std::optional<double> read_keyframe_gap(const std::string& path, const std::stop_token& cancel) {
+namespace {
+
+std::optional<double> read_gap_from_index(const std::string& path, const std::stop_token& cancel) {
     const media::ReadLimits limits{.cancelled = [cancel] { return cancel.stop_requested(); }};
     auto index = media::read_keyframe_index(path, std::make_shared<media::ReadGuard>(limits));
     if (!index) return std::nullopt;
@@ -100,6 +105,14 @@ std::optional<double> read_keyframe_gap(const std::string& path, const std::stop
     trace_preview("keyframes in the index of stream {}: {} (first [{}])", index->stream, index->times.size(),
                   fmt::join(first, ", "));
     return typical_keyframe_gap(std::move(index->times));
+}
+
+}  // namespace
+
+// A share that has just answered may go silent at any moment.
+std::optional<double> read_keyframe_gap(const std::string& path, const std::stop_token& cancel) {
+    const auto read = [path, cancel] { return read_gap_from_index(path, cancel); };
+    return platform::run_until_stopped("keyframes", cancel, 0s, read).value_or(std::nullopt);
 }
 
 VideoFormat video_format_of(const Mpv& core) {

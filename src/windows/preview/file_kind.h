@@ -20,7 +20,7 @@ Result<PreviewSource> classify_preview_source(const std::string& source);
 
 // The 90th percentile of the distances between keyframes; nothing with fewer than three.
 std::optional<double> typical_keyframe_gap(std::vector<double> times);
-// The same of a file's index. Blocks.
+// The same of a file's index. Blocks until `cancel` is requested, also while the disk is silent.
 std::optional<double> read_keyframe_gap(const std::string& path, const std::stop_token& cancel);
 
 struct VideoFormat {

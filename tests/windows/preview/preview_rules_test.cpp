@@ -2,6 +2,8 @@
 
 #include <chrono>
 #include <fstream>
+#include <future>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -49,6 +51,22 @@ TEST(PreviewRules, ASilentDiskHoldsNoHoverUp) {
         const auto source = classify_preview_source(film);
         ASSERT_FALSE(source);
         EXPECT_EQ(source.error().message(), "this hover: the disk does not answer");
+    });
+}
+
+// A share that has told of the file may be silent when its index is read.
+TEST(PreviewRules, AFilmThatEndsWaitsForNoSilentDisk) {
+    test::run_in_fresh_process([] {
+        const test::TemporaryFolder folder;
+        const std::string film = (folder / "film.mkv").native();
+        ASSERT_TRUE(platform::create_file(film, "x"));
+        test::make_file_silent(film);
+        std::stop_source end;
+        auto gap = std::async(std::launch::async, [&] { return read_keyframe_gap(film, end.get_token()); });
+        EXPECT_EQ(gap.wait_for(100ms), std::future_status::timeout);
+        end.request_stop();
+        ASSERT_EQ(gap.wait_for(10s), std::future_status::ready);
+        EXPECT_EQ(gap.get(), std::nullopt);
     });
 }
 
