@@ -1,6 +1,8 @@
 // Plugins at work in the real program: their processes, their cookies and their films.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 
 #include <atomic>
 #include <csignal>
@@ -8,6 +10,7 @@
 #include "net/race.h"
 #include "net/runtime.h"
 #include "net/tcp.h"
+#include "platform/descriptor.h"
 #include "tests/app/plugin_script.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/episode.h"
@@ -100,6 +103,20 @@ TEST_F(RunningPlugins, ASecretComesBackToItsPluginAlone) {
         console.log(await inside("one", "api.secretGet('key')"), await inside("two", "api.secretGet('key')"));
     )js"),
               "mine null\n");
+}
+
+TEST_F(RunningPlugins, AnInstallationThatWaitsForTheKeyringHoldsUpNoExit) {
+    // Whoever connects there gets no answer.
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    const std::string path = player.folder / "bus";
+    path.copy(address.sun_path, sizeof address.sun_path - 1);
+    const platform::Descriptor bus(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(::bind(bus.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    ASSERT_EQ(::listen(bus.get(), 8), 0);
+    player.environment.push_back({"DBUS_SESSION_BUS_ADDRESS", "unix:path=" + path});
+    player.write("data/plugins/state.json",
+                 R"({"leaving": {"one": {"generation": 1, "secrets": ["key"], "vault": 2}}})");
+    EXPECT_EQ(run(with_helpers("install('one').catch(() => 0); await sleep(500);")).exit_code, 0);
 }
 
 // Starts a script, lets `act` follow its first message, and reports how it ended.

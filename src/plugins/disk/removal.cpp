@@ -3,15 +3,13 @@
 #include <fmt/core.h>
 
 #include <chrono>
-#include <condition_variable>
-#include <memory>
 #include <mutex>
 
 #include "host/event_sink.h"
 #include "net/runtime.h"
 #include "platform/files.h"
+#include "platform/interruptible.h"
 #include "platform/log.h"
-#include "platform/threads.h"
 #include "src/home/folders.h"
 #include "src/home/secrets.h"
 #include "src/plugins/disk/plugin_secrets.h"
@@ -66,31 +64,35 @@ Result<bool> delete_secrets(const PluginFolders& folders, const std::string& id,
     return true;
 }
 
+// The second stage of a removal. Waits for the viewer while the keyring is locked.
+Result<> delete_leftovers(const PluginFolders& folders, const std::string& id) {
+    const std::scoped_lock turn(folders.mutexes->keyring(id));
+    Leaving leaving;
+    Result<> cookies_cleared;
+    {
+        QV_TRY(const StateLock lock, lock_plugins_state(folders));
+        if (!lock.state.leaving.contains(id)) return {};
+        leaving = lock.state.leaving.at(id);
+        if (is_valid_plugin_id(id)) {
+            cookies_cleared = folders.partitions.clear(id);
+            QV_TRY(as_leftover(delete_folders(folders, id), id));
+        } else {
+            leaving.secrets.clear();  // no plugin had this id, and it may name anything: only its entry goes
+        }
+    }
+    QV_TRY(const bool is_still_ours, delete_secrets(folders, id, leaving));
+    if (!is_still_ours) return {};
+    QV_TRY(as_leftover(cookies_cleared, id));
+    return change_plugins_state(folders, [&](State& state) -> Result<> {
+        if (is_same_removal(state, id, leaving)) state.leaving.erase(id);
+        return {};
+    });
+}
+
 void finish_leaving_or_log(const PluginFolders& folders, const std::string& id) {
     if (const auto finished = finish_leaving(folders, id); !finished) {
         platform::log_line("[plugins] {}", finished.error().message());
     }
-}
-
-// The keyring may wait for the viewer, who may rather close the player. Then the next start goes on.
-void finish_leaving_or_close(const PluginFolders& folders, const std::string& id) {
-    struct Work {
-        std::mutex mutex;
-        std::condition_variable_any changed;
-        bool is_done = false;
-    };
-    const auto work = std::make_shared<Work>();
-    const auto finish = [folders, id, work] {
-        finish_leaving_or_log(folders, id);
-        const std::scoped_lock lock(work->mutex);
-        work->is_done = true;
-        work->changed.notify_one();
-    };
-    if (!platform::start_detached_thread("qv-removal", finish)) finish();
-    std::unique_lock lock(work->mutex);
-    const auto is_done = [&] { return work->is_done; };
-    if (!work->changed.wait(lock, host::closing_token(), is_done))
-        work->changed.wait_for(lock, closing_patience, is_done);
 }
 
 // Returns the state.
@@ -147,7 +149,7 @@ Result<> remove_plugin(const PluginFolders& folders, const std::string& id, cons
     };
     QV_TRY(change_plugins_state(folders, change));
     forget(id);
-    finish_leaving_or_close(folders, id);
+    finish_leaving_or_log(folders, id);
     return {};
 }
 
@@ -155,28 +157,10 @@ Result<> finish_leaving(const PluginFolders& folders, const std::string& id) {
     // Whoever installs or enables a plugin asks this first, and must not wait for its calls at the keyring.
     QV_TRY(const State present, read_plugins_state(folders));
     if (!present.leaving.contains(id)) return {};
-
-    const std::scoped_lock turn(folders.mutexes->keyring(id));
-    Leaving leaving;
-    Result<> cookies_cleared;
-    {
-        QV_TRY(const StateLock lock, lock_plugins_state(folders));
-        if (!lock.state.leaving.contains(id)) return {};
-        leaving = lock.state.leaving.at(id);
-        if (is_valid_plugin_id(id)) {
-            cookies_cleared = folders.partitions.clear(id);
-            QV_TRY(as_leftover(delete_folders(folders, id), id));
-        } else {
-            leaving.secrets.clear();  // no plugin had this id, and it may name anything: only its entry goes
-        }
-    }
-    QV_TRY(const bool is_still_ours, delete_secrets(folders, id, leaving));
-    if (!is_still_ours) return {};
-    QV_TRY(as_leftover(cookies_cleared, id));
-    return change_plugins_state(folders, [&](State& state) -> Result<> {
-        if (is_same_removal(state, id, leaving)) state.leaving.erase(id);
-        return {};
-    });
+    const auto finished =
+        platform::run_until_stopped("qv-removal", host::closing_token(), closing_patience,
+                                    [folders, id] { return delete_leftovers(folders, id); });
+    return finished ? *finished : as_leftover(fail("the player closes"), id);
 }
 
 Result<> check_not_leaving(const State& state, const std::string& id) {

@@ -17,7 +17,8 @@ using Forget = std::function<void(const std::string& id)>;
 // is left to the next start when the player closes meanwhile.
 Result<> remove_plugin(const PluginFolders& folders, const std::string& id, const Forget& forget);
 
-// The second stage. Succeeds at once when the id is not leaving.
+// The second stage. Succeeds at once when the id is not leaving. Fails soon after the player has begun to
+// close, which must not wait for a locked keyring; the next start goes on.
 Result<> finish_leaving(const PluginFolders& folders, const std::string& id);
 
 // Fails with "the plugin … is being removed".

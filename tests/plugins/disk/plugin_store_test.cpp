@@ -322,6 +322,10 @@ TEST_F(InstalledPlugins, ARemovalThatWaitsForTheKeyringLetsThePlayerClose) {
     player->closing.request_stop();
     EXPECT_EQ(removed.wait_for(std::chrono::seconds(10)), std::future_status::ready);
     EXPECT_TRUE(read_plugins_state(folders).value().leaving.contains("demo"));
+    auto installed = std::async(std::launch::async, [&] { return install(plugin_files("demo")); });
+    EXPECT_EQ(installed.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    EXPECT_EQ(failure_of(installed.get()),
+              "what the removed plugin demo kept is not deleted yet: the player closes");
     host::set_event_sink(nullptr);
 
     waiting.unlock();
