@@ -41,7 +41,10 @@ Result<> write_stored_secret(std::string_view service, std::string_view key, con
 }
 
 Result<> delete_stored_secret(std::string_view service, std::string_view key) {
-    if (guest_dir_env_is_set()) return {};
+    return guest_dir_env_is_set() ? Result<>() : delete_shared_secret(service, key);
+}
+
+Result<> delete_shared_secret(std::string_view service, std::string_view key) {
     auto deleted = platform::delete_credential(target_of(service, key));
     if (!deleted && deleted.error().kind() == ErrorKind::not_found) return {};
     return deleted;

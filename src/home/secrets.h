@@ -24,5 +24,7 @@ Result<std::optional<std::string>> read_stored_secret(std::string_view service, 
 Result<> write_stored_secret(std::string_view service, std::string_view key, const std::string& secret);
 // One that does not exist counts as deleted.
 Result<> delete_stored_secret(std::string_view service, std::string_view key);
+// The same in whichever window, for a secret of something that all windows share and one has removed.
+Result<> delete_shared_secret(std::string_view service, std::string_view key);
 
 }  // namespace qv::home

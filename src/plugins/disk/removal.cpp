@@ -10,7 +10,6 @@
 #include "platform/files.h"
 #include "platform/interruptible.h"
 #include "platform/log.h"
-#include "src/home/folders.h"
 #include "src/home/secrets.h"
 #include "src/plugins/disk/plugin_secrets.h"
 #include "src/plugins/disk/primitives.h"
@@ -51,15 +50,12 @@ bool is_same_removal(const State& state, const std::string& id, const Leaving& l
 // The keyring may wait for the viewer, so the StateLock is not held meanwhile. False when another player has
 // finished this removal in between.
 Result<bool> delete_secrets(const PluginFolders& folders, const std::string& id, const Leaving& leaving) {
-    if (!leaving.secrets.empty() && home::guest_dir_env_is_set()) {
-        QV_TRY(as_leftover(fail("only the first window reaches the keyring"), id));
-    }
     for (const std::string& name : leaving.secrets) {
         {
             QV_TRY(const StateLock lock, lock_plugins_state(folders));
             if (!is_same_removal(lock.state, id, leaving)) return false;
         }
-        QV_TRY(as_leftover(home::delete_stored_secret(secret_service(id, leaving.vault), name), id));
+        QV_TRY(as_leftover(home::delete_shared_secret(secret_service(id, leaving.vault), name), id));
     }
     return true;
 }

@@ -287,11 +287,8 @@ TEST_F(InstalledPlugins, SecretsLieInTheKeyringAndGoWithThePlugin) {
     {
         const test::TemporaryVariable guest("QV_GUEST_DIR", home.path().native());
         ASSERT_OK(remove("demo"));
-        EXPECT_THAT(failure_of(finish_leaving(folders, "demo")),
-                    HasSubstr("only the first window reaches the keyring"));
+        ASSERT_OK(install(plugin_files("demo")));
     }
-    EXPECT_EQ(home::read_stored_secret(service, "15").value(), "hush");
-    ASSERT_OK(finish_leaving(folders, "demo"));
     EXPECT_EQ(home::read_stored_secret(service, "15").value(), std::nullopt);
 }
 
