@@ -1,5 +1,7 @@
 #include "host/partitions.h"
 
+#include <fmt/core.h>
+
 #include <algorithm>
 #include <chrono>
 #include <iterator>
@@ -19,7 +21,7 @@ constexpr std::size_t max_cookies = 200;
 constexpr std::uint64_t max_file_size = 8 << 20;
 constexpr std::chrono::seconds lock_timeout{2};
 
-// Makes players take turns at the files. Without the lock a cookie may be lost at worst.
+// Makes players take turns at the files. Without the lock a cookie may be lost, or stay behind, at worst.
 Result<platform::FileLock> lock_files(const std::filesystem::path& folder) {
     return platform::FileLock::exclusive_before(folder / ".lock", lock_timeout);
 }
@@ -33,11 +35,17 @@ struct StoredCookie : Cookie {
     };
 };
 
-bool is_partition_name(std::string_view id) {
+bool is_plugin_id(std::string_view id) {
     return !id.empty() && id.size() <= 200 && !id.starts_with('.') && std::ranges::all_of(id, [](char c) {
-        return is_ascii_letter(c) || is_ascii_digit(c) || c == '.' || c == '-' || c == '_';
+        return is_ascii_letter(c) || is_ascii_digit(c) || c == '.' || c == '-';
     });
 }
+
+std::string partition_of(const CookieOwner& owner) {
+    return owner.installation == 0 ? owner.id : fmt::format("{}_{:016x}", owner.id, owner.installation);
+}
+
+std::string id_in(const std::string& partition) { return partition.substr(0, partition.find('_')); }
 
 bool is_missing(const Error& error) { return error.kind() == ErrorKind::not_found; }
 
@@ -69,26 +77,28 @@ void drop_replaced_session_cookies(std::vector<Cookie>& cookies) {
 }  // namespace
 
 // Read anew each time: other players may share the folder.
-Result<std::vector<Cookie>> Partitions::read_lasting(const std::string& id) const {
-    const auto text = platform::read_file(file_of(id), max_file_size);
+Result<std::vector<Cookie>> Partitions::read_lasting(const CookieOwner& owner) const {
+    auto text = platform::read_file(file_of(partition_of(owner)), max_file_size);
+    // Earlier versions named the file by the id alone.
+    if (!text && is_missing(text.error())) text = platform::read_file(file_of(owner.id), max_file_size);
     if (!text && is_missing(text.error())) return {};
     if (!text) return fail(text.error().with_context("the plugin's cookies cannot be read"));
     const auto stored = read_json<std::vector<StoredCookie>>(*text);
     if (stored) return std::vector<Cookie>(stored->begin(), stored->end());
-    platform::log_warn("host", "the cookies of {} are damaged and begin empty", id);
+    platform::log_warn("host", "the cookies of {} are damaged and begin empty", owner.id);
     return {};
 }
 
-Result<> Partitions::write_lasting(const std::string& id, const std::vector<Cookie>& cookies) const {
+Result<> Partitions::write_lasting(const CookieOwner& owner, const std::vector<Cookie>& cookies) const {
     JsonArray stored;
     for (const Cookie& cookie : cookies) stored.push_back(to_json(StoredCookie{cookie}));
-    QV_TRY(platform::create_folders(folder_, platform::Access::owner_only));
-    return platform::replace_file(file_of(id), write_json(stored), {.access = platform::Access::owner_only});
+    return platform::replace_file(file_of(partition_of(owner)), write_json(stored),
+                                  {.access = platform::Access::owner_only});
 }
 
-std::vector<Cookie> Partitions::joined_with_session(const std::string& id,
+std::vector<Cookie> Partitions::joined_with_session(const CookieOwner& owner,
                                                     std::vector<Cookie> lasting) const {
-    if (const auto session = session_.find(id); session != session_.end()) {
+    if (const auto session = session_.find(partition_of(owner)); session != session_.end()) {
         std::ranges::copy(session->second, std::back_inserter(lasting));
     }
     drop_replaced_session_cookies(lasting);
@@ -96,11 +106,11 @@ std::vector<Cookie> Partitions::joined_with_session(const std::string& id,
     return lasting;
 }
 
-Result<std::vector<Cookie>> Partitions::all_cookies(const std::string& id) {
-    if (!is_partition_name(id)) return {};
+Result<std::vector<Cookie>> Partitions::all_cookies(const CookieOwner& owner) {
+    if (!is_plugin_id(owner.id)) return {};
     const std::scoped_lock lock(mutex_);
-    QV_TRY(auto lasting, read_lasting(id));
-    auto cookies = joined_with_session(id, std::move(lasting));
+    QV_TRY(auto lasting, read_lasting(owner));
+    auto cookies = joined_with_session(owner, std::move(lasting));
     const std::int64_t now = platform::unix_ms();
     std::erase_if(cookies, [&](const Cookie& cookie) { return cookie.has_expired(now); });
     std::ranges::stable_sort(cookies, std::greater(),
@@ -108,22 +118,23 @@ Result<std::vector<Cookie>> Partitions::all_cookies(const std::string& id) {
     return cookies;
 }
 
-Result<std::vector<Cookie>> Partitions::cookies_for(const std::string& id, const Url& url) {
-    QV_TRY(auto cookies, all_cookies(id));
+Result<std::vector<Cookie>> Partitions::cookies_for(const CookieOwner& owner, const Url& url) {
+    QV_TRY(auto cookies, all_cookies(owner));
     std::erase_if(cookies, [&](const Cookie& cookie) { return !cookie.is_sent_to(url); });
     return cookies;
 }
 
-Result<> Partitions::keep(const std::string& id, const Url& url, const std::vector<std::string>& set_cookie,
-                          std::uint64_t began) {
-    if (!is_partition_name(id) || set_cookie.empty()) return {};
+Result<> Partitions::keep(const CookieOwner& owner, const Url& url,
+                          const std::vector<std::string>& set_cookie,
+                          const std::function<bool()>& is_installed) {
+    if (!is_plugin_id(owner.id) || set_cookie.empty()) return {};
     const std::scoped_lock lock(mutex_);
-    if (const auto cleared = cleared_.find(id); cleared != cleared_.end() && cleared->second > began)
-        return {};
-    // The first cookie of all makes the folder, and has nobody to wait for.
+    constexpr const char* failure = "the plugin's cookies cannot be saved";
+    QV_TRY(with_context(platform::create_folders(folder_, platform::Access::owner_only), failure));
     const auto players = lock_files(folder_);
-    QV_TRY(const auto before, read_lasting(id));
-    auto cookies = joined_with_session(id, before);
+    if (!is_installed()) return {};
+    QV_TRY(const auto before, read_lasting(owner));
+    auto cookies = joined_with_session(owner, before);
     const std::int64_t now = platform::unix_ms();
     for (const std::string& header : set_cookie) {
         if (auto cookie = parse_set_cookie(header, url, now)) store(cookies, *std::move(cookie), now);
@@ -131,20 +142,23 @@ Result<> Partitions::keep(const std::string& id, const Url& url, const std::vect
     std::vector<Cookie> lasting;
     std::vector<Cookie> session;
     for (Cookie& cookie : cookies) (cookie.expires ? lasting : session).push_back(std::move(cookie));
-    session_[id] = std::move(session);
+    session_[partition_of(owner)] = std::move(session);
     if (lasting == before) return {};
-    return with_context(write_lasting(id, lasting), "the plugin's cookies cannot be saved");
+    return with_context(write_lasting(owner, lasting), failure);
 }
 
 Result<> Partitions::clear(const std::string& id) {
-    if (!is_partition_name(id)) return {};
     const std::scoped_lock lock(mutex_);
-    cleared_[id] = ++generation_;
-    session_.erase(id);
+    std::erase_if(session_, [&](const auto& entry) { return id_in(entry.first) == id; });
     const auto players = lock_files(folder_);
     platform::remove_unfinished_files(folder_);
-    if (auto removed = platform::remove_file(file_of(id)); !removed && !is_missing(removed.error())) {
-        return removed;
+    QV_TRY(const auto partitions, stored_partitions());
+    for (const std::string& partition : partitions) {
+        if (id_in(partition) != id) continue;
+        if (auto removed = platform::remove_file(file_of(partition));
+            !removed && !is_missing(removed.error())) {
+            return removed;
+        }
     }
     return {};
 }
@@ -152,16 +166,25 @@ Result<> Partitions::clear(const std::string& id) {
 Result<std::vector<std::string>> Partitions::list() {
     const std::scoped_lock lock(mutex_);
     std::set<std::string> ids;
-    for (const auto& [id, cookies] : session_) {
-        if (!cookies.empty()) ids.insert(id);
+    for (const auto& [partition, cookies] : session_) {
+        if (!cookies.empty()) ids.insert(id_in(partition));
     }
-    const auto entries = platform::list_folder(folder_);
-    if (!entries && !is_missing(entries.error())) return fail(entries.error());
-    for (const auto& entry : entries.value_or(std::vector<platform::FolderEntry>())) {
-        const std::string id = entry.path.stem().native();
-        if (entry.path.extension() == ".json" && is_partition_name(id)) ids.insert(id);
-    }
+    QV_TRY(const auto partitions, stored_partitions());
+    for (const std::string& partition : partitions) ids.insert(id_in(partition));
     return std::vector(ids.begin(), ids.end());
+}
+
+Result<std::vector<std::string>> Partitions::stored_partitions() const {
+    std::vector<std::string> partitions;
+    const auto entries = platform::list_folder(folder_);
+    if (!entries && is_missing(entries.error())) return partitions;
+    if (!entries) return fail(entries.error());
+    for (const platform::FolderEntry& entry : *entries) {
+        std::string partition = entry.path.stem().native();
+        if (entry.path.extension() == ".json" && is_plugin_id(id_in(partition)))
+            partitions.push_back(std::move(partition));
+    }
+    return partitions;
 }
 
 }  // namespace qv::host

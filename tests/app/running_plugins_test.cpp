@@ -272,7 +272,34 @@ TEST_F(RunningPlugins, CookiesLastUntilThePluginIsRemoved) {
     EXPECT_EQ(output_of("await plugins.list();" + show), "[\"a=1\"]\n");
     EXPECT_FALSE(player.has("data/partitions/orphan.json"));
     EXPECT_EQ(output_of("await plugins.remove('one'); await install('one');" + show), "undefined\n");
-    EXPECT_FALSE(player.has("data/partitions/one.json"));
+    for (const auto& entry : std::filesystem::directory_iterator(player.folder / "data/partitions"))
+        EXPECT_NE(entry.path().extension(), ".json") << entry;
+}
+
+// One window removes and installs the plugin, which then runs in the other.
+TEST_F(RunningPlugins, APluginThatIsInstalledAnewMeetsNothingOfTheEarlierOneInAnyWindow) {
+    if (rerun_with_keyring()) return;
+    server.answer("/login", http_answer(200, "", "Set-Cookie: a=1; Max-Age=999\r\nSet-Cookie: b=2\r\n"));
+    server.answer_with("/me", [](const std::string& request) {
+        return http_answer(200, request.contains("Cookie") ? "known" : "unknown");
+    });
+    EXPECT_EQ(output_of(R"js(
+        const me = async () => (await inside("one", `plugin.fetch("${server}/me")`)).text;
+        if (mpv.isGuest()) {
+            await plugins.remove("one");
+            await install("one");
+            await install("two");
+        } else {
+            await install("one");
+            await inside("one", `plugin.fetch("${server}/login")`);
+            await inside("one", "api.secretSet('key', 'mine')");
+            console.log(await me(), await inside("one", "api.secretGet('key')"));
+            await mpv.openWindow([]);
+            await eventually(async () => (await plugins.list()).some(({ id }) => id === "two"));
+            console.log(await me(), await inside("one", "api.secretGet('key')"));
+        }
+    )js"),
+              "known mine\nunknown null\n");
 }
 
 TEST_F(RunningPlugins, AFilmPlaysThroughTheGateWithItsCookies) {

@@ -12,10 +12,10 @@ namespace {
 
 struct PartitionsTest : testing::Test {
     void set(const std::string& id, const std::string& address, const std::vector<std::string>& headers) {
-        ASSERT_TRUE(partitions.keep(id, Url::parse(address).value(), headers, partitions.generation()));
+        ASSERT_TRUE(partitions.keep({id}, Url::parse(address).value(), headers, [] { return true; }));
     }
     static std::string sent(Partitions& from, const std::string& id, const std::string& address) {
-        const auto cookies = from.cookies_for(id, Url::parse(address).value()).value();
+        const auto cookies = from.cookies_for({id}, Url::parse(address).value()).value();
         std::string line;
         for (const Cookie& cookie : cookies) line += cookie.name + "=" + cookie.value + ";";
         return line;
@@ -66,11 +66,28 @@ TEST_F(PartitionsTest, LastingCookiesOutliveTheRunButNotAClearing) {
     EXPECT_EQ(sent(next_run, "demo", "https://example.org/"), "lasting=1;");
     EXPECT_THAT(next_run.list().value(), testing::ElementsAre("demo"));
 
-    const auto under_way = partitions.generation();
     ASSERT_TRUE(partitions.clear("demo"));
-    ASSERT_TRUE(partitions.keep("demo", Url::parse("https://example.org/").value(), {"late=1; Max-Age=9"},
-                                under_way));
     EXPECT_THAT(partitions.list().value(), testing::IsEmpty());
+}
+
+TEST_F(PartitionsTest, NoInstallationMeetsTheCookiesOfAnother) {
+    const Url site = Url::parse("https://example.org/").value();
+    const auto count = [&](std::uint64_t installation) {
+        return partitions.all_cookies({"demo", installation}).value().size();
+    };
+    set("demo", "https://example.org/", {"of_an_earlier_version=1; Max-Age=999"});
+    EXPECT_EQ(count(7), 1u);
+    ASSERT_TRUE(partitions.clear("demo"));
+
+    const std::vector<std::string> headers = {"lasting=1; Max-Age=999", "session=2"};
+    ASSERT_TRUE(partitions.keep({"demo", 7}, site, headers, [] { return true; }));
+    ASSERT_TRUE(partitions.keep({"demo", 8}, site, headers, [] { return false; }));
+    EXPECT_EQ(count(7), 2u);
+    EXPECT_EQ(count(8), 0u);
+    set("demo-two", "https://example.org/", headers);
+    ASSERT_TRUE(partitions.clear("demo"));
+    EXPECT_EQ(count(7), 0u);
+    EXPECT_THAT(partitions.list().value(), testing::ElementsAre("demo-two"));
 }
 
 TEST_F(PartitionsTest, TheOldestCookiesMakeWay) {

@@ -68,7 +68,7 @@ struct Record {
     ListsByOrigin addresses;           // the private addresses granted with each, as origins
     ListsByOrigin pins;                // the SHA-256 of each accepted certificate
     std::vector<std::string> secrets;  // their names
-    std::uint64_t vault = 0;           // keeps them apart from those of another installation of this id
+    std::uint64_t vault = 0;           // keeps them and its cookies apart from another installation's
 
     bool holds(Permission permission) const;
     // Nothing unless the plugin runs from a developer's folder.

@@ -94,7 +94,8 @@ Result<Json> film_cookies(Gate& gate, const std::string& plugin, const std::stri
             urls.push_back(*std::move(url));
     }
 
-    QV_TRY(auto cookies, gate.partitions->all_cookies(plugin));
+    QV_TRY(const Record record, find_plugin_record(gate.folders, plugin));
+    QV_TRY(auto cookies, gate.partitions->all_cookies({plugin, record.vault}));
     std::erase_if(cookies, [&](const Cookie& cookie) { return !is_safe(cookie, urls, reach); });
 
     std::vector<Cookie> lines;

@@ -44,32 +44,45 @@ Result<net::HttpRequest> read_request(const std::string& address, Json given) {
     return request;
 }
 
-Result<Route> judge(const Gate& gate, const PluginCopy& copy, const Url& url) {
+struct Judgement {
+    Route route;
+    host::CookieOwner owner;
+};
+
+Result<Judgement> judge(const Gate& gate, const PluginCopy& copy, const Url& url) {
     QV_TRY(const State state, read_plugins_state(gate.folders));
     QV_TRY(const Record record, refuse_replaced_plugin_call(copy, state.plugins, Permission::net));
     PluginReach reach = plugin_reach(record);
     reach.media_hosts.clear();
-    return plan_route(reach, url);
+    QV_TRY(Route route, plan_route(reach, url));
+    return Judgement{std::move(route), {copy.id, record.vault}};
+}
+
+bool is_installed(const Gate& gate, const host::CookieOwner& owner) {
+    const auto state = read_plugins_state(gate.folders);
+    const Record* record = state ? find_record(state->plugins, owner.id) : nullptr;
+    return record != nullptr && record->vault == owner.installation;
 }
 
 Result<net::HttpResponse> send_once(Gate& gate, const PluginCopy& copy, net::HttpRequest request,
                                     net::Clock::time_point deadline) {
-    const std::uint64_t began = gate.partitions->generation();
-    QV_TRY(const Route route, judge(gate, copy, request.url));
-    QV_TRY(const auto cookies, gate.partitions->cookies_for(copy.id, request.url));
+    QV_TRY(const Judgement judgement, judge(gate, copy, request.url));
+    const host::CookieOwner& owner = judgement.owner;
+    QV_TRY(const auto cookies, gate.partitions->cookies_for(owner, request.url));
     std::string line;
     for (const host::Cookie& cookie : cookies) {
         line += fmt::format("{}{}={}", line.empty() ? "" : "; ", cookie.name, cookie.value);
     }
     if (!line.empty()) request.headers.add("Cookie", line);
 
-    QV_TRY(auto response, net::block_on(net::with_deadline(
-                              deadline, gate.connections.send(copy.id, route, std::move(request)))));
+    QV_TRY(auto response,
+           net::block_on(net::with_deadline(
+               deadline, gate.connections.send(copy.id, judgement.route, std::move(request)))));
     std::vector<std::string> set_cookie;
     for (const auto& [name, value] : response.headers) {
         if (equals_ignoring_ascii_case(name, "set-cookie")) set_cookie.push_back(value);
     }
-    QV_TRY(gate.partitions->keep(copy.id, response.url, set_cookie, began));
+    QV_TRY(gate.partitions->keep(owner, response.url, set_cookie, [&] { return is_installed(gate, owner); }));
     return response;
 }
 

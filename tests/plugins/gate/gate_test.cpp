@@ -351,10 +351,10 @@ TEST_F(GateTest, AFilmMustStayTheSameWhileItIsRead) {
 TEST_F(GateTest, FilmCookiesAreThoseThatCannotLeak) {
     const Url site = Url::parse("https://www.example.org/").value();
     gate->partitions
-        ->keep("demo", site,
+        ->keep({"demo"}, site,
                {"own=1", "wide=2; Domain=example.org", "safe=3; Domain=example.org; Secure", "Path=4",
                 "odd=a b"},
-               0)
+               [] { return true; })
         .value();
     const auto values = [&](const std::vector<std::string>& others) {
         const Json answer = film_cookies(*gate, "demo", site.text(), others).value();
