@@ -103,6 +103,23 @@ TEST_F(CatalogInThePlayer, AFurtherWindowInstallsYtdlpForAll) {
     EXPECT_EQ(player.text_of("data/bin/yt-dlp.exe"), program);
 }
 
+TEST_F(CatalogInThePlayer, OneWindowAtATimeUpdatesYtdlp) {
+    player.write("data/bin/yt-dlp.exe", R"(#!/bin/sh
+        [ "$1" = -U ] || exec echo old
+        for i in $(seq 400); do [ -e ../../go ] && break; sleep 0.05; done
+        sed -i s/old/new/ "$0"
+    )");
+    std::filesystem::permissions(player.folder / "data/bin/yt-dlp.exe", std::filesystem::perms::owner_all);
+    auto first = start(command(R"(
+        native("ytdlp").on("done", ({ value, error }) => { console.log(value ?? error); ui.close(); });
+        if (!mpv.isGuest()) await mpv.openWindow([]);
+        native("ytdlp").ytdlpUpdate(1);
+    )"));
+    EXPECT_EQ(first.output.next_line(), "busy");
+    player.write("go", "");
+    EXPECT_EQ(first.output.next_line(), "new");
+}
+
 TEST_F(CatalogInThePlayer, YtdlpObeysNoConfigurationThatLiesInTheCurrentFolder) {
     RUN_IN_OWN_NETWORK();
     StandInService site;

@@ -82,6 +82,8 @@ YtdlpInstaller::YtdlpInstaller(const home::Services& services, std::filesystem::
 net::Task<Result<std::string>> YtdlpInstaller::install_ytdlp(Progress progress) {
     const auto held = busy_.try_lock();
     if (!held) co_return fail("busy", ErrorKind::busy);
+    QV_CO_TRY(check_release_base());
+    QV_CO_TRY(const auto windows, co_await net::on_pool(lock_managed_copy, managed_copy_));
     co_return co_await download_ytdlp_release(std::move(progress));
 }
 
@@ -91,13 +93,19 @@ net::Task<Result<std::string>> YtdlpInstaller::update_ytdlp(Progress progress) {
     QV_CO_TRY(const bool there,
               co_await net::on_pool(platform::is_file, managed_copy_, platform::Links::follow));
     if (!there) co_return fail("not our copy");
+    QV_CO_TRY(const auto windows, co_await net::on_pool(lock_managed_copy, managed_copy_));
     QV_CO_TRY(const auto version, co_await net::on_pool(self_update_ytdlp, managed_copy_));
     if (version) co_return *version;
+    QV_CO_TRY(check_release_base());
     co_return co_await download_ytdlp_release(std::move(progress));
 }
 
+Result<> YtdlpInstaller::check_release_base() const {
+    if (release_base_.empty()) return fail("this build has no address for yt-dlp");
+    return {};
+}
+
 net::Task<Result<std::string>> YtdlpInstaller::download_ytdlp_release(Progress progress) {
-    if (release_base_.empty()) co_return fail("this build has no address for yt-dlp");
     const ServiceClient client(client_settings_);  // its connections close with the download
 
     QV_CO_TRY(auto list, co_await request_file(client, release_base_ + "/SHA2-256SUMS", max_text_body_size));

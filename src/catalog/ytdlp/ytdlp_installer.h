@@ -24,12 +24,14 @@ public:
 
     const std::filesystem::path& managed_copy() const { return managed_copy_; }
 
-    // Both return the version that the copy prints afterwards, and fail with "busy" while either runs.
+    // Both return the version that the copy prints afterwards, and fail with "busy" while either runs in
+    // any window.
     net::Task<Result<std::string>> install_ytdlp(Progress progress);
     // Downloads only when the copy no longer runs. Fails with "not our copy" when there is none.
     net::Task<Result<std::string>> update_ytdlp(Progress progress);
 
 private:
+    Result<> check_release_base() const;
     net::Task<Result<std::string>> download_ytdlp_release(Progress progress);
 
     net::HttpClientSettings client_settings_;

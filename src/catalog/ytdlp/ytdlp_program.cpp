@@ -100,6 +100,14 @@ YtdlpStatus ytdlp_status(const fs::path& managed_copy) {
     return {};
 }
 
+Result<platform::FileLock> lock_managed_copy(const fs::path& managed_copy) {
+    const fs::path folder = managed_copy.parent_path();
+    QV_TRY(platform::create_folders(folder.parent_path()));
+    auto lock = platform::FileLock::try_exclusive(fs::path(folder) += ".lock");
+    if (!lock && lock.error().kind() == ErrorKind::busy) return fail("busy", ErrorKind::busy);
+    return lock;
+}
+
 std::optional<std::string> read_tool_version(const fs::path& program) {
     const auto run = run_with(program, "--version");
     if (!run || run->exit_code != 0 || trim(run->output).empty()) return std::nullopt;

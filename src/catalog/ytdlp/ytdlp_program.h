@@ -13,6 +13,7 @@
 #include "base/bytes.h"
 #include "base/json_record.h"
 #include "base/result.h"
+#include "platform/file_lock.h"
 
 namespace qv::catalog {
 
@@ -34,6 +35,11 @@ struct YtdlpStatus {
 // The managed copy, else the first on PATH or in the user's own folders of programs. Never one that is found
 // by way of the current folder, where a download may have put it.
 YtdlpStatus ytdlp_status(const std::filesystem::path& managed_copy);
+
+// To be held while the managed copy is changed. All windows share it, and yt-dlp's own update takes the file
+// away for a moment: of two at once, one fails or both lose it. Fails with "busy" while another window has
+// it.
+Result<platform::FileLock> lock_managed_copy(const std::filesystem::path& managed_copy);
 
 // What the program prints for "--version"; nothing when it fails or prints nothing.
 std::optional<std::string> read_tool_version(const std::filesystem::path& program);
