@@ -84,7 +84,8 @@ Subsystems::Subsystems(const fs::path& data_folder, const fs::path& cache_folder
       media(std::make_shared<media::MediaServices>(cache_folder)),
       torrents(make_torrents(cache_folder, services, media)),
       catalog(std::make_shared<catalog::CatalogModules>(
-          services, catalog::CatalogFolders{data_folder, cache_folder, home::resolve_first_player_dir()})),
+          services, catalog::CatalogFolders{data_folder, cache_folder, home::resolve_first_player_dir()},
+          media)),
       announcements(services, data_folder),
       feedback(services),
       casting(make_casting(cache_folder, torrents)),

@@ -1,8 +1,10 @@
 #include "src/catalog/film_privacy.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/text.h"
+#include "engine/torrent/formats/magnet.h"
 #include "src/media/media_source.h"
 #include "src/media/private_media.h"
 #include "src/torrent/dirs/roots.h"
@@ -44,6 +46,17 @@ bool may_be_private(std::string_view source, const std::filesystem::path& torren
     return media::may_play_private_media(source) ||
            media::may_lead_to_private_media(source, media::private_media()) ||
            (is_torrent && torrent_may_be_private(source, torrents_folder));
+}
+
+std::vector<std::string> sources_of_film(std::string source, const std::filesystem::path& torrents_folder) {
+    std::vector<std::string> sources{std::move(source)};
+    if (media::classify_media_source(sources[0]) != media::MediaSourceKind::torrent) return sources;
+    const auto magnet = engine::Magnet::parse(trim(sources[0]));
+    const std::string hash =
+        magnet && magnet->info_hash ? magnet->info_hash->hex() : std::string(info_hash_text(sources[0]));
+    if (const auto folder = torrent::torrent_folder_for_source(torrents_folder, hash); folder && *folder)
+        sources.push_back(**folder);
+    return sources;
 }
 
 }  // namespace qv::catalog

@@ -2,6 +2,7 @@
 // plays their hosts.
 #include <gmock/gmock.h>
 
+#include "tests/app/script_tools.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/film.h"
 #include "tests/support/keyring_session.h"
@@ -47,6 +48,38 @@ TEST_F(CatalogInThePlayer, TheExampleShowsTheBestSubtitle) {
               "Showing " + (player.folder / "film.en.srt").native());
     EXPECT_THAT(service.requests(), testing::ElementsAre(HasSubstr("Host: api.opensubtitles.com\r\n"),
                                                          HasSubstr(R"("file_id":2)"), HasSubstr("GET /2 ")));
+}
+
+TEST_F(CatalogInThePlayer, ASubtitleGoesWhenItsFilmBecomesPrivate) {
+    RUN_IN_OWN_NETWORK();
+    StandInService service(Scheme::https, "DNS:*.opensubtitles.com");
+    service.answer("/api/v1/download", http_answer(200, R"({"link": "https://dl.opensubtitles.com/2"})"));
+    service.answer("/2", http_answer(200, "1\n00:00:00,000 --> 00:00:09,000\nHello\n"));
+    route_to(service);
+    player.environment.push_back({"DBUS_SESSION_BUS_ADDRESS", "unix:path=/none"});
+    player.write("data/opensubtitles.key", "key");
+    const std::string hash(40, 'a');
+    std::filesystem::create_directories(player.folder / ("secret/Night [" + hash + "]"));
+
+    const auto done = run(script_tools + "const torrent = 'http://127.0.0.1:9/t/" + hash + R"(/0';
+        await askerOf(native("torrents"))("torrentSetDir", `${here}/secret`);
+        const ask = askerOf(native("subtitles"));
+        const paths = [];
+        for (const film of ["https://open.test/film.mkv", "https://secret.test/film.mkv", torrent]) {
+            paths.push((await ask("subsDownload", 7, film, "en")).path);
+        }
+        const kept = () => mpv.pathsExist(paths);
+        await mpv.forgetPrivateThumbs();
+        expect(await kept(), [true, true, true]);
+        mpv.setPrivatePaths(["https://secret.test/", `${here}/secret`], false, [], false, "");
+        await mpv.forgetPrivateThumbs();
+        expect(await kept(), [true, false, false]);
+        ui.close();
+    )");
+    EXPECT_EQ(done.output, "") << done.errors;
+    for (const auto& file : std::filesystem::recursive_directory_iterator(player.folder / "data/cache")) {
+        EXPECT_FALSE(platform::read_file(file.path()).value_or("").contains("secret.test")) << file;
+    }
 }
 
 TEST_F(CatalogInThePlayer, MpvPlaysAWebVideoWithTheYtdlpThatWasInstalled) {

@@ -69,8 +69,10 @@ std::string CatalogFixture::run(const std::string& script) {
     if (!interface_) {
         commands::Commands commands;
         const catalog::CatalogFolders folders{folder / "data", folder / "cache", folder / "data"};
-        add_catalog_commands(commands,
-                             std::make_shared<catalog::CatalogModules>(services, folders, store_in(*this)));
+        add_catalog_commands(
+            commands,
+            std::make_shared<catalog::CatalogModules>(
+                services, folders, std::make_shared<media::MediaServices>(folders.cache), store_in(*this)));
         add_announcement_commands(commands, update::Announcements(services, folders.data));
         add_feedback_commands(commands, update::Feedback(services));
         interface_ = std::make_unique<TestInterface>(std::move(commands).modules().value());

@@ -6,8 +6,9 @@
 namespace qv::catalog {
 
 CatalogModules::CatalogModules(const home::Services& services, const CatalogFolders& folders,
-                               LoginStore login_store)
-    : torrents_folder(torrent::default_torrents_dir(folders.cache)),
+                               std::shared_ptr<media::MediaServices> media_services, LoginStore login_store)
+    : media(std::move(media_services)),
+      torrents_folder(torrent::default_torrents_dir(folders.cache)),
       catalog_client(catalog_client_settings(services)),
       movie_db(services, catalog_client),
       torrents(services, torrents_folder),
@@ -15,6 +16,6 @@ CatalogModules::CatalogModules(const home::Services& services, const CatalogFold
       oembed(services),
       ytdlp(services, ytdlp_exe_path(folders.shared_data)),
       subtitle_account(SubtitleApi(services, folders.data), std::move(login_store)),
-      subtitle_downloader(services, subtitle_account, folders.cache / "subtitles", torrents_folder) {}
+      subtitle_downloader(services, subtitle_account, media->subtitles, torrents_folder) {}
 
 }  // namespace qv::catalog

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 
 #include "src/catalog/covers/covers.h"
 #include "src/catalog/movie_db/movie_db.h"
@@ -11,6 +12,7 @@
 #include "src/catalog/opensubtitles/subtitle_download.h"
 #include "src/catalog/releases/torrent_download.h"
 #include "src/catalog/ytdlp/ytdlp_installer.h"
+#include "src/media/services/media_services.h"
 
 namespace qv::catalog {
 
@@ -22,12 +24,13 @@ struct CatalogFolders {
 
 struct CatalogModules {
     CatalogModules(const home::Services& services, const CatalogFolders& folders,
-                   LoginStore login_store = {});
+                   std::shared_ptr<media::MediaServices> media, LoginStore login_store = {});
     CatalogModules(const CatalogModules&) = delete;
     CatalogModules& operator=(const CatalogModules&) = delete;
 
-    std::filesystem::path torrents_folder;  // the default one
-    ServiceClient catalog_client;           // for proxies, indexers and the configuration document
+    std::shared_ptr<media::MediaServices> media;  // whose cache keeps subtitles
+    std::filesystem::path torrents_folder;        // the default one
+    ServiceClient catalog_client;                 // for proxies, indexers and the configuration document
     MovieDb movie_db;
     TorrentDownloader torrents;
     Covers covers;

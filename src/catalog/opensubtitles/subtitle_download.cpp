@@ -56,10 +56,11 @@ bool is_empty_or_web_page(const Bytes& content) {
 }
 
 struct Destination {
-    std::optional<fs::path> video;            // when it is a local file
-    std::optional<fs::path> fallback_folder;  // none for a private film: what is said in it would tell of it
     std::int64_t file;
     std::string language;
+    media::CacheGeneration began;
+    std::optional<fs::path> video;     // when it is a local file
+    std::vector<std::string> sources;  // for the cache; none of a private film, whose dialogue tells of it
 };
 
 // Fails when the subtitle could be saved nowhere. Blocks on the disk.
@@ -67,47 +68,48 @@ Result<Destination> choose_destination(const std::string& video, Destination to,
                                        const fs::path& torrents_folder) {
     to.video = media::path_of_source(video);
     if (to.video && !to.video->is_absolute()) to.video.reset();
-    if (!video.empty() && may_be_private(video, torrents_folder)) {
-        if (!to.video) return fail("private");
-        to.fallback_folder.reset();
+    if (video.empty()) return to;
+    if (!may_be_private(video, torrents_folder)) {
+        to.sources = sources_of_film(video, torrents_folder);
+    } else if (!to.video) {
+        return fail("private");
     }
     return to;
 }
 
-Result<fs::path> write_subtitle(const Destination& to, const Bytes& content) {
+Result<fs::path> write_subtitle(media::SubtitleCache* cache, const Destination& to, const Bytes& content) {
     if (to.video) {
         const std::string stem = to.video->stem().native() + "." + to.language;
         auto beside = media::save_under_free_name(to.video->parent_path(), stem, "srt", content);
-        if (beside || !to.fallback_folder) return beside;
+        if (beside || to.sources.empty()) return beside;
     }
-    QV_TRY(platform::create_folders(*to.fallback_folder, platform::Access::owner_only));
-    return media::save_under_free_name(*to.fallback_folder, fmt::format("{}.{}", to.file, to.language), "srt",
-                                       content);
+    return cache->save(fmt::format("{}.{}", to.file, to.language), to.sources, content, to.began);
 }
 
-Result<SavedSubtitle> save_subtitle(const Destination& to, const Bytes& content) {
+Result<SavedSubtitle> save_subtitle(media::SubtitleCache* cache, const Destination& to,
+                                    const Bytes& content) {
     if (is_empty_or_web_page(content)) return fail("bad_answer");
-    QV_TRY(const fs::path path, write_subtitle(to, content));
+    QV_TRY(const fs::path path, write_subtitle(cache, to, content));
     return SavedSubtitle{.path = media::source_of_file(path), .sha256 = hex(sha256(content))};
 }
 
 }  // namespace
 
 SubtitleDownloader::SubtitleDownloader(const home::Services& services, SubtitleAccount& account,
-                                       fs::path fallback_folder, fs::path torrents_folder)
+                                       media::SubtitleCache& cache, fs::path torrents_folder)
     : account_(account),
       is_public_(services.is_public),
       client_(link_settings(services)),
-      fallback_folder_(std::move(fallback_folder)),
+      cache_(cache),
       torrents_folder_(std::move(torrents_folder)) {}
 
 net::Task<Result<SavedSubtitle>> SubtitleDownloader::download(double file, std::string video,
                                                               std::string language) const {
     if (!std::isfinite(file) || file < 1 || file != std::trunc(file)) co_return fail("bad_file");
     if (!is_language_code(language)) co_return fail("bad_language");
-    Destination wanted{.fallback_folder = fallback_folder_,
-                       .file = to_integer<std::int64_t>(file),
-                       .language = std::move(language)};
+    Destination wanted{.file = to_integer<std::int64_t>(file),
+                       .language = std::move(language),
+                       .began = cache_.generation()};
     QV_CO_TRY(const Destination to, co_await net::on_pool(choose_destination, std::move(video),
                                                           std::move(wanted), torrents_folder_));
 
@@ -116,7 +118,7 @@ net::Task<Result<SavedSubtitle>> SubtitleDownloader::download(double file, std::
     request.body.object().append("sub_format", "srt");
     QV_CO_TRY(const Json answer, co_await account_.call(std::move(request)));
     QV_CO_TRY(Bytes content, co_await fetch_link(text_member(answer, "link").value_or("")));
-    QV_CO_TRY(SavedSubtitle saved, co_await net::on_pool(save_subtitle, to, std::move(content)));
+    QV_CO_TRY(SavedSubtitle saved, co_await net::on_pool(save_subtitle, &cache_, to, std::move(content)));
     saved.remaining = integer_member(answer, "remaining");
     saved.reset_at = text_member(answer, "reset_time_utc");
     co_return saved;

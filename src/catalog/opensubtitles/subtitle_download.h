@@ -12,6 +12,7 @@
 
 #include "base/json_record.h"
 #include "src/catalog/opensubtitles/subtitle_account.h"
+#include "src/media/subtitles/subtitle_cache.h"
 
 namespace qv::catalog {
 
@@ -29,13 +30,13 @@ struct SavedSubtitle {
     };
 };
 
-// Any thread; it and the account outlive its tasks.
+// Any thread; it, the account and the cache outlive its tasks.
 class SubtitleDownloader {
 public:
-    // `fallback_folder` takes the subtitles of links and torrents, and those that a film's folder refuses,
-    // but none of a private film (src/catalog/film_privacy.h, also for `torrents_folder`).
-    SubtitleDownloader(const home::Services& services, SubtitleAccount& account,
-                       std::filesystem::path fallback_folder, std::filesystem::path torrents_folder);
+    // `cache` takes the subtitles of links and torrents, and those that a film's folder refuses, but none of
+    // a private film (src/catalog/film_privacy.h, also for `torrents_folder`).
+    SubtitleDownloader(const home::Services& services, SubtitleAccount& account, media::SubtitleCache& cache,
+                       std::filesystem::path torrents_folder);
 
     // Saves a result's file as "FILM.LANGUAGE.srt". Uses up quota, so nothing is repeated after a timeout.
     // Fails before any request with "bad_file", "bad_language", or "private" for a private film that is no
@@ -48,7 +49,7 @@ private:
     SubtitleAccount& account_;
     std::function<bool(const IpAddress&)> is_public_;
     ServiceClient client_;
-    std::filesystem::path fallback_folder_;
+    media::SubtitleCache& cache_;
     std::filesystem::path torrents_folder_;
 };
 

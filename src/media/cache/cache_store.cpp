@@ -16,7 +16,7 @@ namespace qv::media {
 namespace fs = std::filesystem;
 
 fs::path CacheStore::folder(CacheKind kind) const {
-    constexpr std::array names{"thumbs", "posters", "intro"};
+    constexpr std::array names{"thumbs", "posters", "intro", "subtitles"};
     return root_ / names[std::to_underlying(kind)];
 }
 

@@ -1,4 +1,5 @@
-// What the caches of storyboards, posters and fingerprints share, so that a forget always beats a late write.
+// What the caches of storyboards, posters, fingerprints and subtitles share, so that a forget always beats a
+// late write.
 //
 // Their work takes seconds or minutes, and the viewer may forget its source meanwhile. So a job reads the
 // generation when it begins, and every forget starts a new one. A file is written under a temporary name and
@@ -25,7 +26,7 @@
 
 namespace qv::media {
 
-enum class CacheKind : std::uint8_t { thumbs, posters, intro };
+enum class CacheKind : std::uint8_t { thumbs, posters, intro, subtitles };
 
 using CacheGeneration = std::uint64_t;
 
@@ -56,6 +57,8 @@ public:
 
     // Whether the file was installed. Fails when the temporary file cannot be written. Leaves none behind.
     Result<bool> install(const CacheWrite& write, ByteView content);
+    // For a file that `install` cannot write: does so under the lock. False when it fails or is refused.
+    bool unless_refused(const CacheWrite& write, const std::function<bool()>& act);
 
     // The cache lock, held while forgetting. Each note starts a new generation.
     class Lock {
@@ -80,9 +83,6 @@ private:
         // Asks the disk.
         bool refuses(const CacheWrite& write) const;
     };
-
-    // Does something under the lock. False when it fails or the write is refused.
-    bool unless_refused(const CacheWrite& write, const std::function<bool()>& act);
 
     const std::filesystem::path root_;
     std::once_flag swept_;

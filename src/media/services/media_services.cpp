@@ -34,6 +34,7 @@ std::size_t MediaServices::remove_where(const SourceFilter& filter) {
     return remove_picked(store, filter, [this](const CacheStore::Lock& lock, const SourceFilter& picked) {
         posters.remove_where(lock, picked);
         fingerprints.remove_where(lock, picked);
+        subtitles.remove_where(lock, picked);
         return thumbs.remove_where(lock, picked);
     });
 }
@@ -73,7 +74,7 @@ void MediaServices::clear() {
     screen_frame.sweep_poster_frame_files();
     CacheStore::Lock lock(store);
     lock.note_cleared();
-    for (const CacheKind kind : {CacheKind::intro, CacheKind::posters}) {
+    for (const CacheKind kind : {CacheKind::intro, CacheKind::posters, CacheKind::subtitles}) {
         remove_cache_files(store.folder(kind), [](const std::filesystem::path&) { return true; });
     }
     thumbs.clear(lock);

@@ -1,4 +1,4 @@
-// The storyboard, the posters and the fingerprints of one cache folder, and forgetting across all of them.
+// The storyboard, posters, fingerprints and subtitles of one cache folder, and forgetting across all of them.
 //
 // The program has one, which src/app/ hands to whoever needs it. Making it costs nothing: no disk, no thread,
 // no library. Any thread.
@@ -13,6 +13,7 @@
 #include "src/media/posters/poster_maker.h"
 #include "src/media/posters/screen_frame.h"
 #include "src/media/private_media.h"
+#include "src/media/subtitles/subtitle_cache.h"
 #include "src/media/thumbs/storyboard.h"
 
 namespace qv::media {
@@ -23,7 +24,8 @@ struct MediaServices {
     // Forgetting deletes files, and refuses those that work which is under way would write later. It blocks
     // on the disk but never waits for a decode; what the storyboard has in memory stays.
 
-    // One film's storyboard and fingerprints. Posters go by their ids (PosterCache::forget).
+    // One film's storyboard and fingerprints. Posters go by their ids (PosterCache::forget); the viewer has
+    // chosen the subtitles, and deletes them one by one.
     void forget_cached_thumbs_and_fingerprints(const std::string& source);
     // For a torrent's file or folder that is removed or moved: of what is on the disk, only fingerprints go.
     void forget_thumbs_for_source(const std::filesystem::path& path);
@@ -37,6 +39,7 @@ struct MediaServices {
     ThumbCache thumbs{store};
     PosterCache posters{store};
     FingerprintCache fingerprints{store};
+    SubtitleCache subtitles{store};
     PosterMaker poster_maker{posters, thumbs};
     ScreenFrame screen_frame{store.root(), posters};
     Storyboard storyboard{thumbs};

@@ -61,6 +61,35 @@ TEST_F(Forgetting, AFolderTakesDamagedFilesAlong) {
     EXPECT_EQ(files_naming(kept), 0);
 }
 
+TEST_F(Forgetting, SubtitlesGoWithTheirFilms) {
+    const auto save = [&](const std::vector<std::string>& sources, CacheGeneration began) {
+        return media.subtitles.save("7.en", sources, "Hello", began);
+    };
+    const std::string link = "https://site.test/film.mkv";
+    const std::string torrent = "http://127.0.0.1:9/t/" + std::string(40, 'a') + "/0";
+    const auto now = media.store.generation();
+    const auto of_link = save({link}, now).value();
+    const auto of_torrent = save({torrent, folder / "films/Night"}, now).value();
+    const auto of_nobody = save({}, now).value();
+    EXPECT_EQ(of_torrent.filename(), "7.en (2).srt");
+
+    media.forget_under(folder / "films");
+    EXPECT_TRUE(platform::path_exists(of_link));
+    EXPECT_FALSE(platform::path_exists(of_torrent) || platform::path_exists(of_nobody));
+    EXPECT_EQ(files_naming("Night"), 0);
+    EXPECT_EQ(test::failure_of(save({torrent, folder / "films/Night"}, now)), "private");
+
+    // The viewer deletes one, and another film's takes its name.
+    ASSERT_TRUE(platform::remove_file(of_link));
+    EXPECT_EQ(save({"https://other.test/film.mkv"}, now).value(), of_link);
+    media.forget_private({.paths = {"https://site.test"}});
+    EXPECT_TRUE(platform::path_exists(of_link));
+    set_private_media({.paths = {"https://other.test"}});
+    EXPECT_EQ(test::failure_of(save({"https://other.test/film.mkv"}, now)), "private");
+    media.forget_private(private_media());
+    EXPECT_TRUE(cached(CacheKind::subtitles).empty());
+}
+
 TEST_F(Forgetting, WhatIsPrivateIsNeitherReadNorKept) {
     EXPECT_EQ(media.forget_private({.all = true}), 0U);
     set_private_media({.paths = {gone}});

@@ -1,0 +1,68 @@
+#include "src/media/subtitles/subtitle_cache.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/json_record.h"
+#include "platform/files.h"
+#include "src/media/free_name.h"
+
+namespace qv::media {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::uint64_t max_folder_bytes = std::uint64_t{64} << 20;
+constexpr std::uint64_t max_record_bytes = 1 << 20;
+constexpr const char* record_extension = ".sources";
+
+bool is_record(const fs::path& file) { return file.extension() == record_extension; }
+
+fs::path record_of(const fs::path& subtitle) { return fs::path(subtitle) += record_extension; }
+
+// A subtitle that made way, or that the viewer has deleted, leaves its record.
+void remove_records_without_subtitle(const fs::path& folder) {
+    remove_cache_files(folder, [](const fs::path& file) {
+        return is_record(file) && !platform::path_exists(fs::path(file).replace_extension());
+    });
+}
+
+// A crash in between leaves a subtitle whose film nobody can tell, which goes with the next that is
+// forgotten.
+Result<fs::path> write_with_record(const fs::path& folder, std::string_view stem,
+                                   const std::vector<std::string>& sources, ByteView content) {
+    remove_records_without_subtitle(folder);
+    QV_TRY(fs::path subtitle, save_under_free_name(folder, stem, "srt", content));
+    const auto recorded = platform::create_file(record_of(subtitle), write_json(to_json(sources)),
+                                                platform::Access::owner_only);
+    if (recorded) return subtitle;
+    remove_cache_file(subtitle);
+    return fail(recorded.error());
+}
+
+}  // namespace
+
+Result<fs::path> SubtitleCache::save(std::string_view stem, const std::vector<std::string>& sources,
+                                     ByteView content, CacheGeneration began) {
+    const auto folder = store_.make_folder(CacheKind::subtitles);
+    if (!folder) return fail("no cache directory");
+    const CacheWrite write{.began = began, .sources = {sources.begin(), sources.end()}};
+    Result<fs::path> saved = fail("private");
+    store_.unless_refused(write, [&] {
+        saved = write_with_record(*folder, stem, sources, content);
+        return saved.has_value();
+    });
+    if (saved) enforce_cache_folder_limit(*saved, max_folder_bytes);
+    return saved;
+}
+
+void SubtitleCache::remove_where(const CacheStore::Lock& /*lock*/, const SourceFilter& filter) {
+    remove_cache_files(store_.folder(CacheKind::subtitles), [&](const fs::path& file) {
+        const fs::path record = is_record(file) ? file : record_of(file);
+        const auto sources =
+            read_json<std::vector<std::string>>(platform::read_file(record, max_record_bytes).value_or(""));
+        return !sources || sources->empty() || std::ranges::any_of(*sources, filter);
+    });
+}
+
+}  // namespace qv::media

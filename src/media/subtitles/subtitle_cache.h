@@ -1,0 +1,38 @@
+// The folder of downloaded subtitles that cannot lie beside their film, at most 64 MiB. Any thread;
+// everything blocks on the disk.
+//
+//     7.pt-BR.srt           a subtitle
+//     7.pt-BR.srt.sources   what its film is found by when that is forgotten, as a JSON array of texts
+#pragma once
+
+#include <cstddef>
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "src/media/cache/cache_files.h"
+#include "src/media/cache/cache_store.h"
+
+namespace qv::media {
+
+class SubtitleCache {
+public:
+    explicit SubtitleCache(CacheStore& store) : store_(store) {}
+
+    CacheGeneration generation() const { return store_.generation(); }
+
+    // Returns the path of the new file, "STEM.srt" or with a number if that is taken. `sources` are the film
+    // as the interface names it, and the folder in which it lies if that does not tell. Fails with "private"
+    // when one of them is, or was forgotten after `began`.
+    Result<std::filesystem::path> save(std::string_view stem, const std::vector<std::string>& sources,
+                                       ByteView content, CacheGeneration began);
+
+    // Files whose film cannot be told go as well.
+    void remove_where(const CacheStore::Lock& lock, const SourceFilter& filter);
+
+private:
+    CacheStore& store_;
+};
+
+}  // namespace qv::media
