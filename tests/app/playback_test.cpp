@@ -1,21 +1,26 @@
 // Playback in the real program, as an interface and the viewer's hands meet it.
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <optional>
 #include <sstream>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "net/http_server.h"
+#include "platform/descriptor.h"
 #include "platform/files.h"
 #include "tests/app/player.h"
 #include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/mpv_remote.h"
 #include "tests/support/process_status.h"
+#include "tests/support/screen.h"
 #include "tests/support/virtual_display.h"
 
 namespace qv::app {
@@ -44,9 +49,10 @@ protected:
     }
 
     // Starts the development interface; what it writes goes to the file "errors".
-    test::MpvRemote start(const std::string& source) {
+    test::MpvRemote start(std::vector<std::string> sources) {
         set("QVUI_MPV_EXTRA", "ao=null;input-ipc-server=" + (player.folder / "socket").native());
-        auto command = player.command({"-c", R"(exec "$0" "$1" 2>errors)", player.program.native(), source});
+        sources.insert(sources.begin(), {"-c", R"(exec "$0" "$@" 2>errors)", player.program.native()});
+        auto command = player.command(std::move(sources));
         command.program = "/bin/sh";
         running = platform::start_program(command).value();
         return test::MpvRemote(player.folder / "socket");
@@ -95,6 +101,59 @@ TEST_F(Playback, AnswersTheInterfaceWhileMpvReadsAListOnASilentDisk) {
               "mpv command 'loadlist' failed: mpv is waiting for a disk or server\n"
               "mpv command 'loadfile' failed: mpv is waiting for a disk or server\n")
         << done.errors;
+}
+
+// The last one's threads hang too. When the disk answers they end, and neither picture nor interface notices.
+TEST_F(Playback, AnotherFilmPlaysWhileMpvReadsAListOnASilentDisk) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "color=lime:s=64x48:r=25:d=1", player.folder / "lime.mkv"});
+    const std::string list = player.folder / "films.m3u";
+    ASSERT_EQ(::mkfifo(list.c_str(), 0600), 0);
+    player.write("script.js", "const end = '" + (player.folder / "end").native() + R"(';
+        const mpv = native("mpv");
+        const sleep = (ms) => new Promise((done) => setTimeout(done, ms));
+        let restarts = 0;
+        mpv.on("event", ({ event }) => {
+            if (event === "playback-restart") ++restarts;
+            if (event === "shutdown") console.log("shutdown");
+        });
+        async function play(film) {
+            const before = restarts;
+            mpv.init([["loop-file", true]], []);
+            mpv.command("loadfile", [film]);
+            while (restarts === before) await sleep(5);
+        }
+        ui.place("video", { x: 0, y: 0, width: 320, height: 240 });
+        await play("film.mkv");
+        try { mpv.command("loadlist", ["lavf://films.m3u"]); } catch {}
+        mpv.destroy();
+        await play("lime.mkv");
+        console.log("plays");
+        while (!(await mpv.pathsExist([end]))[0]) await sleep(5);
+        const { presented } = mpv.producerStats();
+        while (mpv.producerStats().presented < presented + 10) await sleep(5);
+        ui.close();)");
+    set("QVUI_PAYLOAD", player.folder / "script.js");
+    set("QVUI_MUTE", "1");
+    auto command = player.command();
+    command.output = platform::Stream::pipe;
+    running = platform::start_program(command).value();
+    ASSERT_EQ(running->output.next_line(), "plays");
+
+    const test::Screen screen;
+    const auto is_lime = [&, window = screen.wait_for_window()] {
+        return (screen.colour(window, {160, 120}) & 0xf0f0f0) == 0x00f000;
+    };
+    const auto render_threads = [&] {
+        return std::ranges::count(test::ProcessStatus(running->process.id()).thread_names(), "mpv-render");
+    };
+    EXPECT_TRUE(eventually(is_lime));
+    EXPECT_EQ(render_threads(), 2);
+    static_cast<void>(platform::Descriptor(::open(list.c_str(), O_WRONLY | O_NONBLOCK)));
+    EXPECT_TRUE(eventually([&] { return render_threads() == 1; }));
+    EXPECT_TRUE(is_lime());
+    player.write("end", "");
+    EXPECT_EQ(running->output.next_line(), std::nullopt);
+    EXPECT_EQ(running->process.wait(), 0);
 }
 
 TEST_F(Playback, WhatCropDetectFindsCropsThePictureWhateverFiltersComeAndGo) {
@@ -217,7 +276,7 @@ TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToAMiniPlaye
                                                "touch " + (player.folder / "ready").native()},
                                  .environment = {{"HOME", player.folder.native()}}});
     ASSERT_TRUE(eventually([&] { return player.has("ready"); }));
-    auto mpv = start("film.mkv");
+    auto mpv = start({"film.mkv"});
     ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));
     // Sought once: a search fails when a window goes meanwhile, as the curtain of a fullscreen change does.
     const std::string window =
@@ -266,7 +325,7 @@ TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
     player.write("data/config/mpv.conf", "volume=loud\nspeed=4\n");
     test::make_film(player.folder / "later.mkv", "120");
-    auto mpv = start("film.mkv");
+    auto mpv = start({"film.mkv"});
     ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));  // at the film's end
     EXPECT_EQ(mpv.number("speed"), 4);
     EXPECT_THAT(player.text_of("errors"), HasSubstr("mpv.conf is left out: Error setting option 'volume'"));
@@ -281,7 +340,7 @@ TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
 // Torrents, casting, the catalogue, plugins and updates all work on the threads of the network runtime.
 TEST_F(Playback, APlayerThatOnlyPlaysAFileWakesNothingElse) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
-    auto mpv = start("film.mkv");
+    auto mpv = start({"film.mkv"});
     ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));  // at the film's end
     const test::ProcessStatus status(running->process.id());
     const auto of_a_subsystem =
@@ -303,7 +362,7 @@ TEST_F(Playback, APlayerThatOnlyPlaysAFileWakesNothingElse) {
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which bring heaps of their own
 TEST_F(Playback, WhatMpvsThreadsAllocateLiesWhereHugePagesAreAskedFor) {
     if (!platform::path_exists("/sys/kernel/mm/transparent_hugepage")) GTEST_SKIP() << "no huge pages here";
-    auto mpv = start("film.mkv");
+    auto mpv = start({"film.mkv"});
     ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));
     const std::string advised_megabytes =
         shell("awk '/^Rss:/ { size = $2 } /^VmFlags:.* hg/ { sum += size } END { print sum / 1024 }' /proc/" +
@@ -324,7 +383,7 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhyAnMp4FromAServerWithoutRangesIsNotPl
             answer.body = film;
             co_return answer;
         });
-    const auto mpv = start("http://" + server.local().text() + "/film.mp4");
+    const auto mpv = start({"http://" + server.local().text() + "/film.mp4"});
     EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("its server allows no seeking"); }))
         << player.text_of("errors");
 }

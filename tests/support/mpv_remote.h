@@ -42,13 +42,18 @@ public:
         }
     }
 
-    // Sends one of mpv's commands and returns its answer.
-    Json command(JsonArray words) {
-        const std::string line =
+    // Sends one of mpv's commands, and does not wait for its answer.
+    std::string send(JsonArray words) {
+        std::string line =
             write_json(JsonObject{{"command", std::move(words)}, {"request_id", ++last_request_}}) + "\n";
         if (::send(connection_.get(), line.data(), line.size(), MSG_NOSIGNAL) !=
             static_cast<ssize_t>(line.size()))
             throw std::runtime_error("mpv is gone");
+        return line;
+    }
+    // The same with its answer.
+    Json command(JsonArray words) {
+        const std::string line = send(std::move(words));
         for (const platform::Deadline deadline = std::chrono::seconds(30);;) {
             Json message = next_message(deadline);
             if (message.find("event")) {

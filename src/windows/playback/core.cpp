@@ -30,45 +30,77 @@ using namespace std::chrono_literals;
 using platform::log_line;
 
 constexpr auto graphics_timeout = 20s;
-constexpr auto last_core_timeout = 2s;
+constexpr auto last_core_timeout = 6s;  // 2 for its previews, and the following
 constexpr auto let_go_timeout = 1s;
+constexpr auto thread_end_timeout = 1s;
+// Each keeps its threads and some 15 MB.
+constexpr int max_cores_left_behind = 16;
+
+// Joined when it goes; `ended` can be waited for with a limit.
+struct CoreThread {
+    std::future<void> ended;
+    std::jthread thread;
+};
+
+Result<CoreThread> start_core_thread(const char* name, std::move_only_function<void()> work) {
+    std::promise<void> end;
+    CoreThread started{.ended = end.get_future(), .thread = {}};
+    QV_TRY(started.thread,
+           platform::start_thread(name, [work = std::move(work), end = std::move(end)]() mutable {
+               work();
+               end.set_value();
+           }));
+    return started;
+}
 
 }  // namespace
 
-// Half started or running, it ends in two steps. What serves it has to go before another core may start. Then
-// libmpv ends by itself, which takes for ever when its film's disk has gone silent.
+// Half started or running, it ends in two steps. What serves it lets go of all that another core needs, and
+// that one may start. Then libmpv and the threads that still wait for it end by themselves, which takes for
+// ever when its film's disk has gone silent.
 struct MpvCore {
-    explicit MpvCore(std::unique_ptr<Mpv> core) : mpv(std::move(core)) {
+    MpvCore(PlayerState& player, std::unique_ptr<Mpv> core) : count(player.cores), mpv(std::move(core)) {
+        ++count;
         auto last_one = std::make_shared<std::promise<void>>();
         all_let_go = last_one->get_future();
         shared = std::shared_ptr<Mpv>(mpv.get(), [last_one](Mpv*) { last_one->set_value(); });
     }
     ~MpvCore() {
-        if (shared) end_threads();
+        if (shared) let_next_start();
         // At once: nobody wants to hear the film while the others are awaited.
         const char* quit[] = {"quit", nullptr};
         mpv->lib().mpv_command_async(mpv->handle(), 0, quit);
+        render.reset();
+        side_threads.clear();
         all_let_go.wait();
+        calls.reset();
+        mpv.reset();
+        --count;
     }
 
     // First everybody else lets go, while the core still answers them; then the threads end. Who has not let
-    // go in time waits for a disk and not for the core, as a preview may.
-    void end_threads() {
+    // go in time waits for a disk and not for the core, as a preview may; and a thread that has not ended
+    // waits for a core that waits for a disk.
+    void let_next_start() {
         shared.reset();
         all_let_go.wait_for(let_go_timeout);
         stop.request_stop();
-        render = {};
+        if (render) render->ended.wait_for(thread_end_timeout);
         mpv->lib().mpv_wakeup(mpv->handle());
-        side_threads.clear();
+        const platform::Deadline deadline = thread_end_timeout;
+        for (const CoreThread& side : side_threads) side.ended.wait_until(deadline.at());
+        lease.end();
     }
 
+    std::atomic<int>& count;
     std::unique_ptr<Mpv> mpv;
     std::unique_ptr<BoundedCalls> calls;
     std::shared_ptr<Mpv> shared;  // copies are what lock_mpv_core hands out
     std::future<void> all_let_go;
     std::stop_source stop;
-    std::jthread render;
-    std::vector<std::jthread> side_threads;
+    CoreLease lease;
+    std::optional<CoreThread> render;
+    std::vector<CoreThread> side_threads;
 
     bool ending = false;  // in its first step; guarded by PlayerState::core_mutex
     std::promise<void> has_left;
@@ -156,7 +188,7 @@ Result<> observe(const Mpv& mpv, const ObservedProperties& properties) {
 Result<> start_render_thread(MpvCore& core, const CoreTask& task) {
     std::promise<Result<>> answer;
     auto started = answer.get_future();
-    QV_TRY(core.render, platform::start_thread("mpv-render", [task, answer = std::move(answer)]() mutable {
+    QV_TRY(core.render, start_core_thread("mpv-render", [task, answer = std::move(answer)]() mutable {
                task.player.threads.render(task, std::move(answer));
            }));
     Error silence("the render context did not start");
@@ -173,7 +205,7 @@ Result<> start_render_thread(MpvCore& core, const CoreTask& task) {
 Result<> start_side_thread(MpvCore& core, const CoreTask& task, const char* name,
                            const std::function<void(const CoreTask&)>& work) {
     if (!work) return {};
-    QV_TRY(auto thread, platform::start_thread(name, [task, work] { work(task); }));
+    QV_TRY(auto thread, start_core_thread(name, [task, work] { work(task); }));
     core.side_threads.push_back(std::move(thread));
     return {};
 }
@@ -187,7 +219,7 @@ bool end_core(PlayerState& player) {
     }
     if (player.preview_host) player.preview_host->release();
     if (!core) return false;
-    core->end_threads();
+    core->let_next_start();
     {
         const std::scoped_lock lock(player.core_mutex);
         player.core.reset();
@@ -214,6 +246,9 @@ Result<std::unique_lock<std::mutex>> lock_free_slot(PlayerState& player) {
             return fail("the last film has not ended: its disk or server does not answer", ErrorKind::busy);
     }
     if (player.core) return fail("mpv is already initialized");
+    if (player.cores >= max_cores_left_behind) {
+        return fail("too many films have not ended: their disks or servers do not answer", ErrorKind::busy);
+    }
     return lock;
 }
 
@@ -227,7 +262,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
 
     home::log_start_mark("mpv create");
     QV_TRY(auto mpv, Mpv::create(std::move(lib)));
-    auto core = std::make_shared<MpvCore>(std::move(mpv));
+    auto core = std::make_shared<MpvCore>(player, std::move(mpv));
     CoreOptions options = core_options(wanted, player);
     add_viewers_fonts(player, options);
     log_options(options);
@@ -237,7 +272,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     QV_TRY(set_options(*core->mpv, options, true));
 
     // The render context comes first: mpv turns `force-window` off for good when it starts without one.
-    const CoreTask task{player, *core->mpv, core->stop.get_token()};
+    const CoreTask task{player, *core->mpv, core->stop.get_token(), core->lease};
     if (player.threads.render) QV_TRY(start_render_thread(*core, task));
     QV_TRY(core->mpv->start());
     QV_TRY(set_options(*core->mpv, options, false));

@@ -28,8 +28,8 @@ using ObservedProperties = std::vector<std::pair<std::string, std::string>>;
 
 // Loads libmpv and starts the core, which takes some 100 ms; up to 20 s when the graphics card is slow to
 // answer. From then on every event of mpv reaches the interface as "event" of the module "mpv"
-// (src/windows/playback/events.h). There is one core at a time. After a failure there is none, and the next
-// attempt starts afresh. One that was left behind may make this wait for 2 s, and then fail.
+// (src/windows/playback/events.h). There is one core at a time, beside those that were left behind; this
+// fails when there are too many of them. After a failure there is none, and the next attempt starts afresh.
 Result<> create_mpv_core(PlayerState& player, const WantedOptions& options,
                          const ObservedProperties& observed);
 
@@ -42,7 +42,8 @@ Result<std::shared_ptr<Mpv>> lock_mpv_core(PlayerState& player);
 void destroy_mpv_core(PlayerState& player);
 
 // The same for those whom people wait for. False when the core has not ended in time, as when it reads from a
-// share that has gone silent: it is left behind then, and nothing that it still logs reaches its log.
+// share that has gone silent: it is left behind then. Another may start, and neither that one's picture, the
+// interface nor the log hears of it any more, whenever it ends.
 bool try_destroy_mpv_core(std::shared_ptr<PlayerState> player, std::chrono::milliseconds timeout);
 
 }  // namespace qv::windows

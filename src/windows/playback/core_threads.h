@@ -17,6 +17,7 @@
 
 #include <functional>
 #include <future>
+#include <mutex>
 #include <stop_token>
 
 #include "base/result.h"
@@ -26,12 +27,38 @@ namespace qv::windows {
 
 struct PlayerState;
 
+// A core's right to what the next one uses too: the record of the picture, and the interface's attention. A
+// core that hangs on a silent disk is left behind, and its threads go on when that answers, perhaps hours
+// later. By then this has ended.
+//
+//     const bool blending = task.mpv.flag("interpolation");     // may wait for that disk
+//     if (const auto held = task.lease.hold()) task.player.picture.frame_blending_active = blending;
+class CoreLease {
+public:
+    // True unless it has ended, and it cannot end while the result is there. Not to be held over a question
+    // to mpv.
+    [[nodiscard]] std::unique_lock<std::mutex> hold() {
+        std::unique_lock lock(mutex_);
+        if (ended_) lock.unlock();
+        return lock;
+    }
+    void end() {
+        const std::scoped_lock lock(mutex_);
+        ended_ = true;
+    }
+
+private:
+    std::mutex mutex_;
+    bool ended_ = false;
+};
+
 // What such a thread works with. All of it stays until the thread has ended; the thread itself must never
 // call lock_mpv_core, which waits while the core starts.
 struct CoreTask {
     PlayerState& player;
     Mpv& mpv;
     std::stop_token stop;
+    CoreLease& lease;
 };
 
 struct CoreThreads {

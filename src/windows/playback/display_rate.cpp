@@ -12,9 +12,10 @@
 namespace qv::windows {
 
 void DisplayRate::follow(const host::DisplayInfo& display) {
-    const bool blending = !follows_sound() && mpv_.flag("interpolation") &&
-                          mpv_.text("video-sync").value_or("").starts_with("display-");
-    if (player_.picture.frame_blending_active.exchange(blending) != blending) {
+    const bool blending = !follows_sound() && task_.mpv.flag("interpolation") &&
+                          task_.mpv.text("video-sync").value_or("").starts_with("display-");
+    if (const auto held = task_.lease.hold();
+        held && task_.player.picture.frame_blending_active.exchange(blending) != blending) {
         platform::log_line("[quorvane mpv] frame blending {}", blending ? "on" : "off");
     }
     if (follows_sound() || !display.refresh) return;
@@ -22,7 +23,7 @@ void DisplayRate::follow(const host::DisplayInfo& display) {
     if (std::abs(rate - reported_) <= 0.0005) return;
     reported_ = rate;
     // When mpv refuses the rate, it measures one itself.
-    static_cast<void>(mpv_.set("display-fps-override", fmt::format("{:.3f}", rate)));
+    static_cast<void>(task_.mpv.set("display-fps-override", fmt::format("{:.3f}", rate)));
 }
 
 }  // namespace qv::windows

@@ -8,13 +8,12 @@ namespace qv::windows {
 
 class DisplayRate {
 public:
-    explicit DisplayRate(const CoreTask& task) : player_(task.player), mpv_(task.mpv) {}
+    explicit DisplayRate(const CoreTask& task) : task_(task) {}
 
     void follow(const host::DisplayInfo& display);
 
 private:
-    PlayerState& player_;
-    Mpv& mpv_;
+    const CoreTask& task_;
     double reported_ = 0;  // Hz
 };
 

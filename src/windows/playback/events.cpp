@@ -112,6 +112,16 @@ void note_indirect_film(const Mpv& mpv) {
     home::note_film(source);
 }
 
+void hand_on(const mpv_event& event, PictureState& picture) {
+    if (event.event_id == MPV_EVENT_START_FILE) {
+        picture.presents_counting = false;
+        picture.picture_present_count = 0;
+    }
+    if (event.event_id == MPV_EVENT_PLAYBACK_RESTART) picture.presents_counting = picture.restarted = true;
+    mark_start(event.event_id);
+    if (auto payload = event_payload(event)) host::emit_module_event("mpv", "event", *std::move(payload));
+}
+
 }  // namespace
 
 std::optional<JsonObject> event_payload(const mpv_event& event) {
@@ -150,7 +160,6 @@ void add_load_hook(const Mpv& mpv) {
 }
 
 void run_mpv_event_loop(const CoreTask& task) {
-    PictureState& picture = task.player.picture;
     for (;;) {
         // An event that arrives together with mpv_wakeup swallows it, so the flag is asked each time.
         const double wait = task.stop.stop_requested() ? 0 : without_end;
@@ -168,17 +177,8 @@ void run_mpv_event_loop(const CoreTask& task) {
             task.mpv.lib().mpv_hook_continue(task.mpv.handle(), static_cast<mpv_event_hook*>(event.data)->id);
             continue;
         }
-        if (event.event_id == MPV_EVENT_START_FILE) {
-            picture.presents_counting = false;
-            picture.picture_present_count = 0;
-        }
         if (event.event_id == MPV_EVENT_FILE_LOADED) note_indirect_film(task.mpv);
-        if (event.event_id == MPV_EVENT_PLAYBACK_RESTART)
-            picture.presents_counting = picture.restarted = true;
-        mark_start(event.event_id);
-        if (auto payload = event_payload(event)) {
-            host::emit_module_event("mpv", "event", *std::move(payload));
-        }
+        if (const auto held = task.lease.hold()) hand_on(event, task.player.picture);
         if (event.event_id == MPV_EVENT_SHUTDOWN) return;
     }
 }

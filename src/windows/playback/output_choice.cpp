@@ -1,6 +1,7 @@
 #include "src/windows/playback/output_choice.h"
 
 #include "platform/log.h"
+#include "src/windows/playback/player_state.h"
 
 namespace qv::windows {
 
@@ -16,8 +17,9 @@ void choose_output(PlayerState& player, std::string_view value) {
     player.control_signal.notify();
 }
 
-void follow_output_choice(const Mpv& mpv, PlayerState& player) {
-    choose_output(player, mpv.text(output_choice_option).value_or(""));
+void follow_output_choice(const CoreTask& task) {
+    const std::string choice = task.mpv.text(output_choice_option).value_or("");
+    if (const auto held = task.lease.hold()) choose_output(task.player, choice);
 }
 
 }  // namespace qv::windows

@@ -5,7 +5,7 @@
 
 #include <string_view>
 
-#include "src/windows/playback/player_state.h"
+#include "src/windows/playback/core_threads.h"
 
 namespace qv::windows {
 
@@ -18,6 +18,6 @@ std::string_view output_choice_text(bool sdr);
 void choose_output(PlayerState& player, std::string_view value);
 
 // Takes over what somebody else has set in mpv.
-void follow_output_choice(const Mpv& mpv, PlayerState& player);
+void follow_output_choice(const CoreTask& task);
 
 }  // namespace qv::windows

@@ -70,13 +70,17 @@ Deadline PictureColours::wait_for_swap_chain(LayerKind kind) {
     return Deadline::never();
 }
 
+void PictureColours::confirm(const ConfirmedTarget& target) {
+    if (const auto held = task_.lease.hold()) player_.picture.confirmed_mpv_target.set(target);
+}
+
 void PictureColours::apply(const LayerTarget& target, const host::DisplayInfo& display) {
     const bool hdr = target.kind == LayerKind::hdr10;
     const std::string sdr_transfer = player_.picture_options.get().sdr_transfer;
-    player_.picture.confirmed_mpv_target.set({});
+    confirm({});
     std::string refused;
     for (const auto& [name, value] : colour_options(target, sdr_transfer)) {
-        if (!mpv_.set(name, value)) refused += (refused.empty() ? "" : ", ") + qv::quoted(name);
+        if (!task_.mpv.set(name, value)) refused += (refused.empty() ? "" : ", ") + qv::quoted(name);
     }
     if (std::exchange(refused_, refused) != refused && !refused.empty()) {
         log_line("[quorvane mpv] layer target: mpv refused [{}]; tried again", refused);
@@ -90,7 +94,7 @@ void PictureColours::apply(const LayerTarget& target, const host::DisplayInfo& d
         "{}; display from on_display_change)",
         colours, display.hdr, optional_text(display.sdr_white_nits), optional_text(display.peak_nits),
         player_.picture.sdr_output_chosen ? "SDR" : "Auto");
-    player_.picture.confirmed_mpv_target.set({target.kind, Clock::now()});
+    confirm({target.kind, Clock::now()});
     applied_ = target;
 }
 

@@ -17,7 +17,7 @@ MpvOptions colour_options(const LayerTarget& target, const std::string& sdr_tran
 
 class PictureColours {
 public:
-    explicit PictureColours(const CoreTask& task) : player_(task.player), mpv_(task.mpv) {}
+    explicit PictureColours(const CoreTask& task) : task_(task), player_(task.player) {}
 
     // To be called after every change of the display, of the viewer's choice and of the swap chain's colours,
     // and at the latest at the deadline that it returns.
@@ -29,9 +29,10 @@ public:
 private:
     platform::Deadline wait_for_swap_chain(LayerKind kind);
     void apply(const LayerTarget& target, const host::DisplayInfo& display);
+    void confirm(const ConfirmedTarget& target);
 
+    const CoreTask& task_;
     PlayerState& player_;
-    Mpv& mpv_;
     std::optional<LayerTarget> applied_;
     std::string refused_;  // the options that mpv did not take at the last attempt
     std::optional<platform::Clock::time_point> waiting_since_;  // for a swap chain of the new kind

@@ -61,11 +61,11 @@ void watch_video_params(const CoreTask& task) {
     bool watches_tones = false;
     std::pair<platform::Size, bool> last_output;
     while (!task.stop.stop_requested()) {
-        follow_picture_layout(task.mpv, player.picture);
+        follow_picture_layout(task);
         // No frame announces that the picture has gone, and the size of the swap chain may depend on it.
         const std::pair output(player.picture.size.load(), task.mpv.flag("vo-configured"));
         if (std::exchange(last_output, output) != output) player.render_signal.notify(Redraw::yes);
-        follow_output_choice(task.mpv, player);
+        follow_output_choice(task);
         auto next = platform::Deadline::never();
         if (const auto display = player.display.get()) {
             next = colours.follow(*display);
@@ -74,8 +74,11 @@ void watch_video_params(const CoreTask& task) {
         if (const auto& target = colours.applied();
             target && (watches_tones || target->kind == LayerKind::hdr10)) {
             if (!std::exchange(watches_tones, true)) watch(task.mpv, tone_properties);
-            follow_tone_mapping(task.mpv, *target, player.picture.cell_tone_map_state);
+            auto& kept = player.picture.cell_tone_map_state;
+            auto changed = follow_tone_mapping(task.mpv, *target, kept.get());
+            if (const auto held = task.lease.hold(); held && changed) kept.set(*std::move(changed));
         }
+        if (task.stop.stop_requested()) return;  // perhaps long ago, and the signal is another core's now
         player.control_signal.wait(next);
     }
 }

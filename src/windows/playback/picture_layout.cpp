@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/numbers.h"
+#include "src/windows/playback/player_state.h"
 
 namespace qv::windows {
 
@@ -38,7 +39,9 @@ VideoLayout::Unscaled unscaled_of(std::string_view name) {
 
 std::span<const char* const> picture_layout_properties() { return watched; }
 
-void follow_picture_layout(const Mpv& mpv, PictureState& picture) {
+void follow_picture_layout(const CoreTask& task) {
+    const Mpv& mpv = task.mpv;
+    PictureState& picture = task.player.picture;
     const auto pixels = [&](const char* property) { return static_cast<int>(mpv.integer(property)); };
     VideoLayout now;
     now.display = {std::max(0, pixels("video-out-params/dw")), std::max(0, pixels("video-out-params/dh"))};
@@ -48,8 +51,6 @@ void follow_picture_layout(const Mpv& mpv, PictureState& picture) {
         std::swap(now.display.width, now.display.height);
         std::swap(now.video.width, now.video.height);
     }
-    picture.size = now.display;
-
     now.unscaled = unscaled_of(mpv.text("video-unscaled").value_or(""));
     now.keepaspect_generation = picture.layout.get().keepaspect_generation;
     now.keepaspect = mpv.flag("keepaspect", true);
@@ -66,6 +67,9 @@ void follow_picture_layout(const Mpv& mpv, PictureState& picture) {
     now.margin_right = mpv.number("video-margin-ratio-right");
     now.margin_top = mpv.number("video-margin-ratio-top");
     now.margin_bottom = mpv.number("video-margin-ratio-bottom");
+    const auto held = task.lease.hold();
+    if (!held) return;
+    picture.size = now.display;
     picture.layout.with([&](VideoLayout& layout) {
         if (layout.keepaspect_generation != now.keepaspect_generation) {  // a command was faster
             now.keepaspect_generation = layout.keepaspect_generation;

@@ -3,13 +3,12 @@
 
 #include <span>
 
-#include "src/windows/mpv/mpv.h"
-#include "src/windows/playback/picture_state.h"
+#include "src/windows/playback/core_threads.h"
 
 namespace qv::windows {
 
-// Brings `size` and `layout` up to date.
-void follow_picture_layout(const Mpv& mpv, PictureState& picture);
+// Brings `size` and `layout` of the player's PictureState up to date.
+void follow_picture_layout(const CoreTask& task);
 
 // The properties that this reads.
 std::span<const char* const> picture_layout_properties();

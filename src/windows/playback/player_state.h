@@ -74,6 +74,8 @@ struct PlayerState {
     PictureLayer layer{render_signal, picture.layout};
     std::timed_mutex
         drawing;  // whoever holds it keeps the render thread from drawing, which skips frames meanwhile
+    // Held by the render thread whose swap chains the window shows, from the first to the last of them.
+    std::timed_mutex swap_chains;
     std::atomic<std::uint32_t> glass_strip_css =
         0;  // how high the interface's glass reaches, in units of 1/96 inch
     RenderWatch render_watch;
@@ -89,6 +91,7 @@ struct PlayerState {
     // The running core. Use lock_mpv_core (src/windows/playback/core.h).
     std::mutex core_mutex;  // held for as long as a core starts
     std::shared_ptr<MpvCore> core;
+    std::atomic<int> cores = 0;  // with those that have left their place here and not ended yet
 };
 
 std::shared_ptr<PlayerState> new_player_state(std::filesystem::path libmpv, bool muted, OutputRoute route);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <chrono>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <thread>
@@ -35,6 +36,7 @@ using platform::log_line;
 using platform::SwapChain;
 
 constexpr auto pause_after_failure = 20ms;
+constexpr auto turn_timeout = 2s;
 constexpr int max_retries = 3;  // in a row
 // Failures share one count of lines for a thread's life.
 constexpr int max_logged_failures = 20;
@@ -46,7 +48,9 @@ constexpr auto rest = 150ms;                      // longer than mpv ever leaves
 struct RenderResources {
     std::unique_ptr<platform::GraphicsDevice> device;  // none when the frames are drawn in memory
     std::optional<platform::GraphicsDevice::Use> use;
+    // Its end may wait for a disk that has gone silent. The others are gone by then.
     std::unique_ptr<MpvRenderer> renderer;
+    std::unique_lock<std::timed_mutex> turn;  // at the window
     std::optional<LayerSwapChains> swap_chains;
     std::unique_ptr<BackdropPass> backdrop;  // none without glass
 };
@@ -60,6 +64,8 @@ Result<std::unique_ptr<RenderResources>> make_resources(const CoreTask& task, bo
     }
     QV_TRY(resources->renderer,
            MpvRenderer::create(task.mpv, task.player.render_signal, resources->device.get()));
+    resources->turn = std::unique_lock(task.player.swap_chains, turn_timeout);
+    if (!resources->turn) return fail("the last film's picture stays: the graphics card does not answer");
     resources->swap_chains.emplace(task.player, resources->device.get());
     resources->backdrop = BackdropPass::create(task.player, resources->device.get());
     log_line("[quorvane mpv] render context ({}); route {}",

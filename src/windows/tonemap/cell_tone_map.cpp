@@ -61,11 +61,10 @@ const ToneMapTable& CellToneTable::get() {
     return table_;
 }
 
-void follow_tone_mapping(const Mpv& mpv, const LayerTarget& target,
-                         platform::Locked<CellToneMapState>& kept) {
+std::optional<CellToneMapState> follow_tone_mapping(const Mpv& mpv, const LayerTarget& target,
+                                                    const CellToneMapState& before) {
     CellToneMapState now{mpv.text("path").value_or(""), read_tone_mapping(mpv, target)};
-    const CellToneMapState before = kept.get();
-    if (now.source_path == before.source_path && now.request == before.request) return;
+    if (now.source_path == before.source_path && now.request == before.request) return std::nullopt;
     if (now.request) {
         ToneMapParams params = build_tonemap_curve(*now.request);
         const auto missing = tone_map_mismatch(*now.request);
@@ -74,13 +73,12 @@ void follow_tone_mapping(const Mpv& mpv, const LayerTarget& target,
     } else if (before.request) {
         platform::log_line("[qvui preview] cell tone map: none (not a PQ file drawn as PQ)");
     }
-    const auto table = now.table;
-    kept.set(std::move(now));
-    if (table) {
+    if (now.table) {
         // Without a thread the first preview builds it.
-        static_cast<void>(
-            platform::start_detached_thread("cell-tonemap", [table] { run_cell_tonemap(*table); }));
+        static_cast<void>(platform::start_detached_thread("cell-tonemap",
+                                                          [table = now.table] { run_cell_tonemap(*table); }));
     }
+    return now;
 }
 
 }  // namespace qv::windows

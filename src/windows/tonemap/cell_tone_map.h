@@ -33,8 +33,9 @@ struct CellToneMapState {
     std::shared_ptr<CellToneTable> table;
 };
 
-// Brings `kept` up to date, with a line in the log for each change. A thread of its own then builds the
-// table.
-void follow_tone_mapping(const Mpv& mpv, const LayerTarget& target, platform::Locked<CellToneMapState>& kept);
+// What is to be kept now; nothing while that is still `before`. Each change leaves a line in the log, and a
+// thread of its own builds the table.
+std::optional<CellToneMapState> follow_tone_mapping(const Mpv& mpv, const LayerTarget& target,
+                                                    const CellToneMapState& before);
 
 }  // namespace qv::windows

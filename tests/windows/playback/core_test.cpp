@@ -76,19 +76,30 @@ TEST_F(Core, EndsItsThreadsAfterTheLastUser) {
     EXPECT_EQ(running, 0);
 }
 
-TEST_F(Core, StartsAnewOnlyWhenNothingServesTheLastOne) {
+TEST_F(Core, StartsAnewThoughTheLastOneHangsUnlessTooManyDo) {
     std::promise<void> disk;
-    player.threads.control = [answer = disk.get_future().share()](const CoreTask&) { answer.wait(); };
+    player.threads.control = [answer = disk.get_future().share()](const CoreTask& task) {
+        answer.wait();
+        EXPECT_FALSE(task.lease.hold());
+    };
     ASSERT_TRUE(create_mpv_core(player, {}, {}));
     auto user = lock_mpv_core(player).value();  // is not waited for
     std::jthread ending([&] { destroy_mpv_core(player); });
     while (lock_mpv_core(player)) std::this_thread::yield();
+
+    player.cores += 15;
     const auto refused = create_mpv_core(player, {}, {});
+    player.cores -= 15;
+    player.threads.control = nullptr;
+    const auto created = create_mpv_core(player, {}, {});
     disk.set_value();
-    ASSERT_FALSE(refused);
-    EXPECT_EQ(refused.error().message(), "the last film has not ended: its disk or server does not answer");
-    EXPECT_TRUE(create_mpv_core(player, {}, {}));
     user.reset();
+    ending.join();
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(refused.error().message(),
+              "too many films have not ended: their disks or servers do not answer");
+    ASSERT_TRUE(created) << created.error().message();
+    EXPECT_EQ(player.cores, 1);
 }
 
 TEST_F(Core, AnswersTheInterfaceWhileItWaitsForASilentDisk) {

@@ -1,15 +1,19 @@
 #include "src/windows/playback/picture_control.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <cstdlib>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
+#include "platform/descriptor.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/properties.h"
 #include "src/windows/render/mpv_renderer.h"
@@ -23,6 +27,10 @@ namespace {
 
 using namespace std::chrono_literals;
 using test::eventually;
+
+const host::DisplayInfo sdr_display{.known = true, .refresh = 59.94F};
+const host::DisplayInfo hdr_display{
+    .known = true, .hdr = true, .sdr_white_nits = 240.0F, .peak_nits = 600.4F, .refresh = 120.0F};
 
 // The green of a pixel near the middle, as drawn last.
 std::atomic<int> drawn_green = 0;
@@ -104,6 +112,30 @@ TEST_F(PictureControl, FollowsSizeAndLayout) {
     EXPECT_FALSE(player.picture.layout.get().keepaspect);
 }
 
+// Both its render thread and its control thread wait for it, and go on when the disk answers.
+TEST_F(PictureControl, ACoreThatHangsOnASilentDiskLeavesThePictureToTheNextOne) {
+    test::make_film(folder.path() / "film.mkv", "1");
+    test::run_ffmpeg({"-f", "lavfi", "-i", "color=s=32x32:r=25:d=1", folder / "next.mkv"});
+    const std::string pipe = folder / "films.m3u";
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    ASSERT_TRUE(create_mpv_core(player, {{"pause", true}, {"keep-open", true}}, {}));
+    play("film.mkv");
+    ASSERT_TRUE(size_becomes({64, 48}));
+    ASSERT_FALSE(run_mpv_command(player, "loadlist", {"lavf://" + pipe}));
+    display_change_hook(player, 1, sdr_display);
+    std::this_thread::sleep_for(100ms);  // the control thread asks mpv about it
+    std::jthread ending([&] { destroy_mpv_core(player); });
+
+    ASSERT_TRUE(eventually([&] { return create_mpv_core(player, {{"pause", true}}, {}).has_value(); }));
+    play("next.mkv");
+    ASSERT_TRUE(size_becomes({32, 32}));
+    EXPECT_EQ(player.cores, 2);
+    static_cast<void>(platform::Descriptor(::open(pipe.c_str(), O_WRONLY | O_NONBLOCK)));
+    ending.join();
+    EXPECT_EQ(player.cores, 1);
+    EXPECT_EQ(player.picture.size.load(), platform::Size(32, 32));
+}
+
 TEST_F(PictureControl, RotatesFramesInMemoryBehindTheInterfacesFilters) {
     test::make_film(folder.path() / "film.mkv", "3");
     player.threads.render = draw_in_memory;
@@ -154,10 +186,6 @@ TEST_F(PictureControl, DrawsInMemoryWithTheBrightnessOfFilmAndViewer) {
     }
     EXPECT_TRUE(eventually([] { return drawn_green == 0; })) << drawn_green;
 }
-
-const host::DisplayInfo sdr_display{.known = true, .refresh = 59.94F};
-const host::DisplayInfo hdr_display{
-    .known = true, .hdr = true, .sdr_white_nits = 240.0F, .peak_nits = 600.4F, .refresh = 120.0F};
 
 TEST_F(PictureControl, DrawsInTheColoursOfTheDisplay) {
     ASSERT_TRUE(create_mpv_core(player, {{"target-trc", "srgb"}}, {}));
