@@ -12,7 +12,10 @@ const options = [
     ["force-window", true],  // the controller is there without a film, too
     ["script-opts", "osc-idlescreen=no"],
 ];
-const observed = [["fullscreen", "flag"], ["eof-reached", "flag"], ["volume", "double"], ["mute", "flag"]];
+const observed = [
+    ["fullscreen", "flag"], ["eof-reached", "flag"], ["volume", "double"], ["mute", "flag"],
+    ["playlist-pos", "int64"],
+];
 const lasting = { volume: null, mute: null };  // what the viewer has set, for another core
 
 // The viewer's mpv.conf, as [name, value] pairs.
@@ -50,8 +53,6 @@ async function locateYtdlp() {
 }
 
 let openings = 0;
-let beginnings = 0;  // of films, as mpv reports them
-const patience = 3000;
 
 // Makes the sources the playlist. A torrent takes a while, and what is opened meanwhile wins.
 async function open(sources) {
@@ -59,7 +60,6 @@ async function open(sources) {
     const own = ++openings;
     const isWanted = () => own === openings;
     if (sources.some((source) => source.includes("://"))) await locateYtdlp();
-    const before = beginnings;
     let place = "replace";
     for (const source of sources) {
         const address = isTorrent(source) ? await openTorrent(source, isWanted) : source;
@@ -68,31 +68,25 @@ async function open(sources) {
         if (place === "replace") playlistTorrents.clear();
         if (isTorrent(source)) playlistTorrents.add(address);
         if (place === "replace" || isTorrent(source)) keepTorrents(place === "replace" ? address : property("path"));
-        // However long a piece takes, the film has not ended; and no proxy can reach the player's own server.
-        const torrentOptions = "network-timeout=0,stream-lavf-o-append=http_proxy=";
-        load(isTorrent(source) ? [address, place, torrentOptions] : [address, place]);
+        load(address, place);
         place = "append";
     }
-    if (place === "replace") return;
-    await sleep(patience);
-    if (isWanted() && beginnings === before) replaceCore(sources);
+    if (place === "append") leaveSilentFilm();
 }
 
-function load(film) {
+function load(address, place) {
+    if (place === "replace") [playlist, position] = [[], -1];
+    playlist.push(address);
+    const words = [address, place];
+    // However long a piece takes, the film has not ended; and no proxy can reach the player's own server.
+    if (playlistTorrents.has(address)) words.push("network-timeout=0,stream-lavf-o-append=http_proxy=");
+    if (address === folderless) words.push("autoload-files=no");
     try {
-        mpv.command("loadfile", film);
+        mpv.command("loadfile", words);
     } catch (error) {
         console.error(error.message);
+        if (isSilence(error) && place === "replace") replaceCore([address], 0);
     }
-}
-
-// mpv begins no other film until it has left the last one, and cannot leave one whose disk or server has gone
-// silent. A new core can play.
-function replaceCore(sources) {
-    console.error("mpv waits for a disk or server, and starts anew.");
-    const chosen = Object.entries({ ...lasting, fullscreen: full });
-    mpv.destroy();
-    if (start([...viewerOptions(), ...chosen])) open(sources);
 }
 
 // What a later launch brings is played at once. A film that has ended has left mpv paused.
@@ -147,6 +141,78 @@ function reportEndWithoutFrames() {
         ? "it cannot be read from front to back, and its server allows no seeking"
         : faults["-16"];
     report(`${property("path")} is not played: ${reason}`);
+}
+
+// --- Disks and servers that do not answer -----------------------------------------------------------
+
+const patience = 3000;
+const isSilence = ({ message }) => message.endsWith("mpv is waiting for a disk or server");
+
+let playlist = [];  // its addresses
+let position = -1;  // in there, of the film that mpv has begun last
+let film = { address: "", opens: false };  // that one, and whether it is still being opened
+let folderless = "";  // a film that is opened without a look into its folder
+let departures = 0;
+
+function beginFilm() {
+    const entries = JSON.parse(property("playlist"));
+    if (entries) {
+        playlist = entries.map(({ filename }) => filename);
+        position = entries.findIndex(({ playing }) => playing);
+    } else {  // mpv hangs already
+        position = Math.min(position + 1, playlist.length - 1);
+    }
+    film = { address: playlist[position] ?? "", opens: true };
+    keepTorrents(film.address);
+    followOpening(film);
+}
+
+// A new core can play when the last one hangs. It goes on with the film at `next`, if there is one.
+function replaceCore(addresses, next) {
+    console.error("mpv waits for a disk or server, and starts anew.");
+    const chosen = Object.entries({ ...lasting, fullscreen: full, "playlist-start": next });
+    film.opens = false;
+    ++departures;  // the new one has its own time
+    mpv.destroy();
+    if (!start([...viewerOptions(), ...chosen])) return false;
+    [playlist, position] = [[], next - 1];
+    if (next >= addresses.length) return true;
+    for (const address of addresses) load(address, "append");
+    mpv.setProperty("playlist-pos", next);  // "playlist-start" counts only until mpv is idle
+    return true;
+}
+
+// To be called when mpv should go to another film: it cannot leave one whose disk or server has gone silent.
+async function leaveSilentFilm() {
+    const own = ++departures;
+    await sleep(patience);
+    const next = property("playlist-pos", "int64") ?? -1;
+    if (own !== departures || next < 0 || property("playlist-playing-pos", "int64") === next) return;
+    const left = film.address;
+    const addresses = JSON.parse(property("playlist")).map(({ filename }) => filename);
+    if (replaceCore(addresses, next)) report(`${left} was left: its disk or server does not answer`);
+}
+
+// Tells the viewer why there is no picture yet.
+async function followOpening(own) {
+    await sleep(patience);
+    for (; own === film && own.opens; await sleep(progressPeriod)) {
+        if (playlistTorrents.has(own.address)) continue;  // followDownload tells
+        try {
+            showWhileWaiting(`Still opening ${own.address}: its disk or server is slow to answer`);
+        } catch (error) {
+            return isSilence(error) ? openWithoutFolder(own.address) : console.error(error.message);
+        }
+    }
+}
+
+// mpv itself hangs while it looks for subtitles in a folder that does not answer.
+function openWithoutFolder(address) {
+    const inVain = address === folderless;
+    folderless = address;
+    if (!replaceCore(playlist, inVain ? position + 1 : position)) return;
+    report(inVain ? `${address} is not played: its disk or server does not answer`
+                  : `${address} is opened without the subtitles beside it: its folder does not answer`);
 }
 
 // --- Torrents ---------------------------------------------------------------------------------------
@@ -478,13 +544,14 @@ if (start()) {
     mpv.on("event", (payload) => {
         const { event, name, data } = payload;
         if (event === "end-file" && payload.reason === "error") reportFault(payload);
-        if (event === "start-file") ++beginnings;
-        if (event === "start-file") keepTorrents(property("path"));
+        if (event === "start-file") beginFilm();
+        if (event === "file-loaded" || event === "end-file") film.opens = false;
         if (event === "end-file") followPointer({ type: "leave" });
         if (event === "render-failed") console.error(payload.error);
         if (event === "property-change" && name === "eof-reached" && data) reportEndWithoutFrames();
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);
         if (event === "property-change" && name in lasting) lasting[name] = data;
+        if (event === "property-change" && name === "playlist-pos") leaveSilentFilm();
         if (event === "shutdown") ui.close();  // the viewer quit with a key
     });
     torrents.on("done", settleRequest);

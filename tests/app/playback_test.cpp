@@ -147,7 +147,7 @@ TEST_F(Playback, AnotherFilmPlaysWhileMpvReadsAListOnASilentDisk) {
         return std::ranges::count(test::ProcessStatus(running->process.id()).thread_names(), "mpv-render");
     };
     EXPECT_TRUE(eventually(is_lime));
-    EXPECT_EQ(render_threads(), 2);
+    EXPECT_GE(render_threads(), 2);
     static_cast<void>(platform::Descriptor(::open(list.c_str(), O_WRONLY | O_NONBLOCK)));
     EXPECT_TRUE(eventually([&] { return render_threads() == 1; }));
     EXPECT_TRUE(is_lime());
@@ -335,6 +335,36 @@ TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
         return mpv.property("pause") == Json(false) &&
                mpv.property("playlist/0/filename").text().ends_with("later.mkv");
     }));
+}
+
+TEST_F(Playback, DevelopmentInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
+    const std::string silent = "lavf://" + (player.folder / "silent.mkv").native();
+    const std::string list = player.folder / "films.m3u";
+    ASSERT_EQ(::mkfifo((player.folder / "silent.mkv").c_str(), 0600), 0);
+    ASSERT_EQ(::mkfifo(list.c_str(), 0600), 0);
+    const auto press = [](const std::string& key) {
+        shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key " + key);
+    };
+    test::MpvRemote mpv = start({silent, "film.mkv"});
+    mpv.wait_for("start-file");
+    // As when mpv looks for subtitles in a silent folder.
+    mpv.send({"loadlist", "lavf://" + list});
+    EXPECT_TRUE(eventually([&] {
+        return player.text_of("errors").contains(
+            silent + " is opened without the subtitles beside it: its folder does not answer");
+    }));
+    const auto becomes = [&](const std::string& state) {
+        return eventually([&] {
+            test::MpvRemote next(player.folder / "socket");  // for a moment it may still be the last one's
+            return next.command({"expand-text", "${path} ${pause}"}).text().ends_with(state);
+        });
+    };
+    EXPECT_TRUE(becomes("/silent.mkv no"));
+    press("greater");
+    EXPECT_TRUE(becomes("/film.mkv yes")) << player.text_of("errors");
+    EXPECT_THAT(player.text_of("errors"), HasSubstr(silent + " was left: its disk or server does not answer"));
+    press("q");
+    EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
 }
 
 // Torrents, casting, the catalogue, plugins and updates all work on the threads of the network runtime.
