@@ -191,7 +191,7 @@ Result<> start_render_thread(MpvCore& core, const CoreTask& task) {
     QV_TRY(core.render, start_core_thread("mpv-render", [task, answer = std::move(answer)]() mutable {
                task.player.threads.render(task, std::move(answer));
            }));
-    Error silence("the render context did not start");
+    Error silence("the render context did not start", ErrorKind::timed_out);
     if (started.wait_for(graphics_timeout) != std::future_status::ready) return fail(silence);
     try {
         auto result = started.get();
@@ -200,6 +200,15 @@ Result<> start_render_thread(MpvCore& core, const CoreTask& task) {
     } catch (const std::future_error&) {  // the thread ended without an answer
         return fail(silence);
     }
+}
+
+// A graphics driver that does not answer may never let the render thread go.
+std::unexpected<Error> give_up(std::shared_ptr<MpvCore> core, const Error& reason) {
+    if (reason.kind() == ErrorKind::timed_out) {
+        // Without a thread it is waited for here.
+        static_cast<void>(platform::start_detached_thread("mpv-end", [core = std::move(core)] {}));
+    }
+    return fail(reason);
 }
 
 Result<> start_side_thread(MpvCore& core, const CoreTask& task, const char* name,
@@ -273,7 +282,10 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
 
     // The render context comes first: mpv turns `force-window` off for good when it starts without one.
     const CoreTask task{player, *core->mpv, core->stop.get_token(), core->lease};
-    if (player.threads.render) QV_TRY(start_render_thread(*core, task));
+    if (player.threads.render) {
+        const Result<> drawing = start_render_thread(*core, task);
+        if (!drawing) return give_up(std::move(core), drawing.error());
+    }
     QV_TRY(core->mpv->start());
     QV_TRY(set_options(*core->mpv, options, false));
     QV_TRY(core->calls, BoundedCalls::create(*core->mpv, player.libmpv));

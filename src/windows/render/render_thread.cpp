@@ -76,7 +76,7 @@ Result<std::unique_ptr<RenderResources>> make_resources(const CoreTask& task, bo
 Result<std::unique_ptr<RenderResources>> make_best_resources(const CoreTask& task) {
     if (wants_device()) {
         auto resources = make_resources(task, true);
-        if (resources) return resources;
+        if (resources || task.stop.stop_requested()) return resources;
         log_line("[quorvane mpv] drawing without the graphics card: {}", resources.error().message());
     }
     return make_resources(task, false);
