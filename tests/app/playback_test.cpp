@@ -362,7 +362,8 @@ TEST_F(Playback, DevelopmentInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
     EXPECT_TRUE(becomes("/silent.mkv no"));
     press("greater");
     EXPECT_TRUE(becomes("/film.mkv yes")) << player.text_of("errors");
-    EXPECT_THAT(player.text_of("errors"), HasSubstr(silent + " was left: its disk or server does not answer"));
+    EXPECT_THAT(player.text_of("errors"),
+                HasSubstr(silent + " was left: its disk or server does not answer"));
     press("q");
     EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
 }
