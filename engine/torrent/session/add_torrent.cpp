@@ -7,6 +7,7 @@
 #include "engine/torrent/session/file_selection.h"
 #include "engine/torrent/session/session_log.h"
 #include "net/named_task.h"
+#include "net/on_pool.h"
 
 namespace qv::engine {
 namespace {
@@ -15,11 +16,8 @@ using Kind = TorrentAddResult::Kind;
 
 enum class Origin { caller, store };
 
-struct StoredTorrent {
-    TorrentId id = 0;
-    SerializedTorrent record;
-    Bytes torrent_bytes;  // empty when the file has gone
-};
+// How long a session's start waits for disks that may have gone silent.
+constexpr std::chrono::seconds restore_patience{3};
 
 // Puts the final selection and folder into the options.
 Result<> settle_files(const SessionCore& core, const DecodedAddInput& decoded, TorrentAddOptions& options) {
@@ -41,19 +39,19 @@ TorrentOptions torrent_options(const TorrentOptions& defaults, const TorrentAddO
             .announce_interval = options.announce_interval};
 }
 
-Result<std::shared_ptr<TorrentHandle>> create_torrent(const SessionCore& core, TorrentId id,
-                                                      const DecodedAddInput& decoded,
-                                                      const TorrentAddOptions& options) {
+std::shared_ptr<TorrentHandle> create_torrent(const SessionCore& core, TorrentId id,
+                                              const DecodedAddInput& decoded,
+                                              const TorrentAddOptions& options,
+                                              std::shared_ptr<const StorageFactory> storage_factory,
+                                              std::shared_ptr<TorrentStorage> storage) {
     TorrentShared shared{.id = id,
                          .info = decoded.info,
                          .torrent_bytes = decoded.torrent_bytes,
                          .display_name = decoded.display_name,
                          .trackers = decoded.trackers,
                          .options = torrent_options(core.torrent_defaults, options),
-                         .storage_factory = options.storage ? options.storage : core.default_storage_factory,
+                         .storage_factory = std::move(storage_factory),
                          .session = core.services};
-    QV_TRY(auto storage, shared.storage_factory->create_and_init(*options.output_folder, decoded.info->files,
-                                                                 options.allow_overwrite));
     return TorrentHandle::create(std::move(shared), std::move(storage), options.only_files,
                                  options.start_paused);
 }
@@ -70,28 +68,26 @@ Result<> start_new_torrent(const SessionCore& core, TorrentHandle& torrent, Deco
     return {};
 }
 
-bool is_stored(const TorrentTable::Editor& editor, TorrentId id, const Id160& info_hash) {
-    const SessionDatabase& records = editor.store()->records();
-    return records.contains(id) && records.at(id).info_hash == info_hash;
-}
-
 Result<TorrentAddResult> add_decoded_torrent(const SessionCore& core, TorrentTable::Editor& editor,
                                              DecodedAddInput decoded, const TorrentAddOptions& options,
                                              Origin origin) {
-    // The store's folder may belong to the next session by now.
-    if (core.services->token.is_cancelled()) return fail(EngineError::session_destroyed);
-
     const Id160 info_hash = decoded.info->info_hash;
-    const TorrentId id = options.requested_id ? *options.requested_id : editor.draw_id();
     if (auto same_hash = core.table->find(info_hash))
         return TorrentAddResult{Kind::already_in_session, same_hash};
-    if (auto same_id = core.table->find(id)) return TorrentAddResult{Kind::already_in_session, same_id};
-    if (origin == Origin::store && !is_stored(editor, id, info_hash)) {
+    if (auto same_id = options.requested_id ? core.table->find(*options.requested_id) : nullptr)
+        return TorrentAddResult{Kind::already_in_session, same_id};
+    if (origin == Origin::store && !editor.is_stored(*options.requested_id, info_hash)) {
         return fail("no torrent found", ErrorKind::not_found);
     }
 
-    QV_TRY(const auto torrent, create_torrent(core, id, decoded, options));
-    QV_TRY(editor.insert(torrent));
+    const auto factory = options.storage ? options.storage : core.default_storage_factory;
+    QV_TRY(const auto storage,
+           factory->create_and_init(*options.output_folder, decoded.info->files, options.allow_overwrite));
+    const auto make = [&](TorrentId id) {
+        return create_torrent(core, id, decoded, options, factory, storage);
+    };
+    QV_TRY(const auto torrent, editor.insert(options.requested_id, make));
+    if (torrent->info_hash() != info_hash) return TorrentAddResult{Kind::already_in_session, torrent};
     QV_TRY(start_new_torrent(core, *torrent, std::move(decoded), options.start_paused));
     return TorrentAddResult{Kind::added, torrent};
 }
@@ -109,22 +105,13 @@ net::Task<Result<TorrentAddResult>> add(std::shared_ptr<const SessionCore> core,
             .listing = TorrentListing{decoded.info, std::move(decoded.torrent_bytes), options.only_files,
                                       *options.output_folder, std::move(decoded.seen_peers)}};
     }
-    auto adding =
-        core->table->edit([core, torrent = std::move(decoded), options, origin](auto& editor) mutable {
-            return add_decoded_torrent(*core, editor, std::move(torrent), options, origin);
-        });
+    auto permit = co_await core->services->disks.permits_for(*options.output_folder).jobs.acquire();
+    const Id160 info_hash = decoded.info->info_hash;
+    auto adding = core->table->edit(info_hash, [core, torrent = std::move(decoded), options, origin,
+                                                held = std::move(permit)](auto& editor) mutable {
+        return add_decoded_torrent(*core, editor, std::move(torrent), options, origin);
+    });
     co_return co_await std::move(adding);
-}
-
-std::vector<StoredTorrent> read_stored_torrents(const TorrentTable::Editor& editor) {
-    std::vector<StoredTorrent> stored;
-    if (const auto& store = editor.store()) {
-        platform::log_info(session_log_target, "will use {} for session persistence", store->description());
-        for (const auto& [id, record] : store->records()) {
-            stored.push_back({id, record, store->read_torrent_bytes(record.info_hash)});
-        }
-    }
-    return stored;
 }
 
 net::Task<> restore(std::shared_ptr<const SessionCore> core, StoredTorrent stored) {
@@ -144,6 +131,10 @@ net::Task<> restore(std::shared_ptr<const SessionCore> core, StoredTorrent store
     }
 }
 
+net::Task<> wait_for_all(std::vector<net::JoinHandle<>> tasks) {
+    for (const auto& task : tasks) co_await task.ended();
+}
+
 }  // namespace
 
 net::Task<Result<TorrentAddResult>> add_torrent_to_session(std::shared_ptr<const SessionCore> core,
@@ -152,16 +143,18 @@ net::Task<Result<TorrentAddResult>> add_torrent_to_session(std::shared_ptr<const
 }
 
 net::Task<Result<>> restore_stored_torrents(std::shared_ptr<const SessionCore> core, bool all_paused) {
-    QV_CO_TRY(auto stored_torrents, co_await core->table->edit(read_stored_torrents));
+    auto read = [core] { return core->table->read_stored_torrents(); };
+    QV_CO_TRY(auto stored_torrents, co_await net::on_pool(std::move(read)));
+    std::vector<net::JoinHandle<>> joining;
     for (StoredTorrent& stored : stored_torrents) {
         stored.record.is_paused |= all_paused;
-        if (stored.torrent_bytes.empty()) {
-            net::spawn_named(std::string(session_log_target), "restore_torrent", core->services->token,
-                             restore(core, std::move(stored)));
-        } else {
-            co_await restore(core, std::move(stored));
-        }
+        const bool is_at_hand = !stored.torrent_bytes.empty();
+        auto restored = net::spawn_named(std::string(session_log_target), "restore_torrent",
+                                         core->services->token, restore(core, std::move(stored)));
+        if (is_at_hand) joining.push_back(std::move(restored));
     }
+    // Those that are not ready by then join later.
+    static_cast<void>(co_await net::with_timeout(restore_patience, wait_for_all(std::move(joining))));
     co_return Result<>();
 }
 

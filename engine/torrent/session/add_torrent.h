@@ -11,8 +11,8 @@ namespace qv::engine {
 net::Task<Result<TorrentAddResult>> add_torrent_to_session(std::shared_ptr<const SessionCore> core,
                                                            TorrentAddInput input, TorrentAddOptions options);
 
-// Adds every stored torrent under its id; one that fails is logged and keeps its record. Those that must be
-// resolved from peers, which may take for ever, go on as tasks of the session.
+// Adds every stored torrent under its id; one that fails is logged and keeps its record. Those whose disk is
+// silent, or that must be resolved from peers, go on as tasks of the session.
 net::Task<Result<>> restore_stored_torrents(std::shared_ptr<const SessionCore> core, bool all_paused);
 
 }  // namespace qv::engine

@@ -4,6 +4,8 @@
 #include "engine/torrent/session/add_torrent.h"
 #include "engine/torrent/session/session_core.h"
 #include "engine/torrent/session/session_log.h"
+#include "net/on_pool.h"
+#include "net/task_set.h"
 
 namespace qv::engine {
 namespace {
@@ -13,38 +15,31 @@ using namespace std::chrono_literals;
 constexpr int status_not_found = 404;
 constexpr int status_precondition_failed = 412;
 constexpr auto stop_grace_period = 1s;
+constexpr auto pause_patience = 2s;  // with a disk that may have gone silent
 
 net::Task<> log_failure(net::Task<Result<>> edit) {
     const Result<> edited = co_await std::move(edit);
     if (!edited) platform::log_error(session_log_target, "{}", edited.error().message());
 }
 
-void pause_all(TorrentTable& table) {
-    for (const auto& torrent : table.all()) {
-        if (const auto paused = torrent->pause_torrent(); !paused) {
-            platform::log_debug(session_log_target, "error pausing torrent: {}", paused.error().message());
-        }
+Result<> pause(const std::shared_ptr<TorrentHandle>& torrent) { return torrent->pause_torrent(); }
+
+net::Task<> pause_in_time(std::shared_ptr<TorrentHandle> torrent) {
+    const auto paused = co_await net::with_timeout(pause_patience, net::on_pool(pause, std::move(torrent)));
+    if (!paused) {
+        platform::log_debug(session_log_target, "error pausing torrent: {}", paused.error().message());
     }
 }
 
 net::Task<> stop_session(std::shared_ptr<const SessionCore> core) {
-    auto pausing = core->table->edit([core](auto&) {
-        pause_all(*core->table);
-        core->services->token.cancel();
-    });
-    co_await log_failure(std::move(pausing));
+    // The pauses that follow are not the owner's wish, and are not recorded.
+    auto close = [core] { core->table->close(); };
+    co_await log_failure(net::on_pool(std::move(close)));
+    net::TaskSet<> pausing;
+    for (auto& torrent : core->table->all()) pausing.add(pause_in_time(std::move(torrent)));
+    while (co_await pausing.next()) continue;
+    core->services->token.cancel();
     co_await net::sleep_for(stop_grace_period);
-}
-
-// Once the session has ended, its store's folder may belong to the next one, and its torrents' pause is not
-// the owner's wish: nothing more is recorded.
-net::Task<Result<>> edit_running(const std::shared_ptr<const SessionCore>& core,
-                                 std::function<Result<>(TorrentTable::Editor&)> change) {
-    return core->table->edit(
-        [token = core->services->token, run = std::move(change)](auto& editor) -> Result<> {
-            if (token.is_cancelled()) return fail(EngineError::session_destroyed);
-            return run(editor);
-        });
 }
 
 }  // namespace
@@ -63,12 +58,17 @@ net::Task<Result<TorrentAddResult>> EngineSession::add_torrent(TorrentAddInput i
 }
 
 net::Task<Result<>> EngineSession::delete_torrent(TorrentIdOrInfoHash reference, DeleteFiles files) const {
-    return edit_running(core_,
-                        [=](auto& editor) { return editor.remove(reference, files == DeleteFiles::yes); });
+    const auto torrent = core_->table->find(reference);
+    const auto* info_hash = std::get_if<Id160>(&reference);
+    // Without a torrent of that id the removal fails in any turn.
+    const Id160 turn = torrent ? torrent->info_hash() : info_hash ? *info_hash : Id160();
+    return core_->table->edit(
+        turn, [=](auto& editor) { return editor.remove(reference, files == DeleteFiles::yes); });
 }
 
 net::Task<Result<>> EngineSession::pause_torrent(std::shared_ptr<TorrentHandle> torrent) const {
-    return edit_running(core_, [handle = std::move(torrent)](auto& editor) -> Result<> {
+    const Id160 info_hash = torrent->info_hash();
+    return core_->table->edit(info_hash, [handle = std::move(torrent)](auto& editor) -> Result<> {
         QV_TRY(handle->pause_torrent());
         editor.persist(*handle);
         return {};
@@ -76,15 +76,18 @@ net::Task<Result<>> EngineSession::pause_torrent(std::shared_ptr<TorrentHandle> 
 }
 
 net::Task<Result<>> EngineSession::unpause_torrent(std::shared_ptr<TorrentHandle> torrent) const {
-    return edit_running(core_, [core = core_, handle = std::move(torrent)](auto& editor) -> Result<> {
-        QV_TRY(handle->start_torrent(core->peer_finder.peer_source_for_torrent(*handle), false));
-        editor.persist(*handle);
-        return {};
-    });
+    const Id160 info_hash = torrent->info_hash();
+    return core_->table->edit(
+        info_hash, [core = core_, handle = std::move(torrent)](auto& editor) -> Result<> {
+            QV_TRY(handle->start_torrent(core->peer_finder.peer_source_for_torrent(*handle), false));
+            editor.persist(*handle);
+            return {};
+        });
 }
 
 net::Task<> EngineSession::persist_torrent_change(std::shared_ptr<TorrentHandle> torrent) const {
-    return log_failure(edit_running(core_, [handle = std::move(torrent)](auto& editor) -> Result<> {
+    const Id160 info_hash = torrent->info_hash();
+    return log_failure(core_->table->edit(info_hash, [handle = std::move(torrent)](auto& editor) -> Result<> {
         editor.persist(*handle);
         return {};
     }));

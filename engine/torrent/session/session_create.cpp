@@ -163,9 +163,8 @@ private:
         services_->rate_limits.download.set_limit(options_.download_limit);
         services_->rate_limits.upload.set_limit(options_.upload_limit);
         const std::size_t job_limit = std::max<std::size_t>(options_.blocking_job_limit, 1);
-        services_->disk_permits = net::Semaphore(job_limit);
         services_->stream_permits = net::Semaphore(job_limit);
-        services_->init_permits = net::Semaphore(options_.concurrent_init_limit);
+        services_->disks.set_limits(job_limit, options_.concurrent_init_limit);
         return {};
     }
 
@@ -179,19 +178,20 @@ private:
     }
 
     net::Task<Result<std::shared_ptr<TorrentTable>>> open_table() {
-        if (!options_.persistence) co_return std::make_shared<TorrentTable>(std::nullopt);
+        if (!options_.persistence) co_return std::make_shared<TorrentTable>(std::nullopt, token_);
         constexpr const char* failed = "error initializing session persistence store";
         QV_CO_TRY(const auto folder, with_context(store_folder(*options_.persistence), failed));
         auto open = [folder] {
             return with_context(JsonSessionPersistenceStore::open(folder),
                                 "error initializing JsonSessionPersistenceStore");
         };
-        auto store = co_await net::run_blocking(services_->disk_permits, std::move(open));
+        const net::Semaphore disk_jobs = services_->disks.permits_for(folder).jobs;
+        auto store = co_await net::run_blocking(disk_jobs, std::move(open));
         if (!store) co_return fail(store.error().with_context(failed));
         if (options_.fastresume) {
-            services_->bitfield_factory = std::make_shared<StoredBitfields>(folder, services_->disk_permits);
+            services_->bitfield_factory = std::make_shared<StoredBitfields>(folder, disk_jobs);
         }
-        co_return std::make_shared<TorrentTable>(*std::move(store));
+        co_return std::make_shared<TorrentTable>(*std::move(store), token_);
     }
 
     net::Task<Result<>> load_peer_filter() {

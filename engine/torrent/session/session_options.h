@@ -94,8 +94,8 @@ struct EngineSessionOptions {
     std::optional<std::uint32_t> upload_limit;  // bytes per second, of all torrents together
     std::optional<std::uint32_t> download_limit;
     std::size_t default_peer_limit = default_live_peer_limit;
-    std::size_t concurrent_init_limit = default_concurrent_init_limit;  // torrents that check their data
-    std::size_t blocking_job_limit = default_blocking_job_limit;        // disk jobs; open streams, too
+    std::size_t concurrent_init_limit = default_concurrent_init_limit;  // on a disk: torrents that check
+    std::size_t blocking_job_limit = default_blocking_job_limit;        // on a disk: jobs. Also: open streams
 
     // Cancelling it ends the session's tasks, and the session's end cancels it. Nothing: a new one.
     std::optional<net::CancelToken> cancellation_token;

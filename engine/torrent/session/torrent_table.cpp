@@ -20,13 +20,9 @@ SerializedTorrent record_of(const TorrentHandle& torrent) {
     return record;
 }
 
-void delete_record(JsonSessionPersistenceStore& store, TorrentId id) {
-    if (const auto deleted = store.delete_torrent(id); !deleted) {
-        platform::log_error(session_log_target, "error deleting torrent from persistence database: {}",
-                            deleted.error().message());
-    } else {
-        platform::log_debug(session_log_target, "deleted torrent from persistence database id={}", id);
-    }
+bool has_record(const std::optional<JsonSessionPersistenceStore>& store, TorrentId id,
+                const Id160& info_hash) {
+    return store && store->records().contains(id) && store->records().at(id).info_hash == info_hash;
 }
 
 }  // namespace
@@ -50,28 +46,79 @@ std::vector<std::shared_ptr<TorrentHandle>> TorrentTable::all() {
     return handles;
 }
 
-TorrentId TorrentTable::Editor::draw_id() {
-    return table_.store_ ? table_.store_->next_torrent_id() : table_.next_id_++;
+bool TorrentTable::is_closed() {
+    const std::scoped_lock lock(records_mutex_);
+    return records_.closed || session_.is_cancelled();
 }
 
-Result<> TorrentTable::Editor::insert(const std::shared_ptr<TorrentHandle>& torrent) {
-    if (table_.store_) {
+void TorrentTable::close() {
+    const std::scoped_lock lock(records_mutex_);
+    records_.closed = true;
+}
+
+net::Semaphore TorrentTable::turn_of(const Id160& info_hash) {
+    return turns_.with([&](auto& turns) { return turns.try_emplace(info_hash, 1).first->second; });
+}
+
+void TorrentTable::Editor::delete_record(const TorrentHandle& torrent) {
+    const std::scoped_lock lock(table_.records_mutex_);
+    auto& [store, next_id, closed] = table_.records_;
+    if (closed || table_.session_.is_cancelled()) return;
+    if (!has_record(store, torrent.id(), torrent.info_hash())) return;  // another torrent has taken the id
+    if (const auto deleted = store->delete_torrent(torrent.id()); !deleted) {
+        platform::log_error(session_log_target, "error deleting torrent from persistence database: {}",
+                            deleted.error().message());
+    } else {
+        platform::log_debug(session_log_target, "deleted torrent from persistence database id={}",
+                            torrent.id());
+    }
+}
+
+std::vector<StoredTorrent> TorrentTable::read_stored_torrents() {
+    const std::scoped_lock lock(records_mutex_);
+    const auto& store = records_.store;
+    std::vector<StoredTorrent> stored;
+    if (!store) return stored;
+    platform::log_info(session_log_target, "will use {} for session persistence", store->description());
+    for (const auto& [id, record] : store->records()) {
+        stored.push_back({id, record, store->read_torrent_bytes(record.info_hash)});
+    }
+    return stored;
+}
+
+bool TorrentTable::Editor::is_stored(TorrentId id, const Id160& info_hash) const {
+    const std::scoped_lock lock(table_.records_mutex_);
+    return has_record(table_.records_.store, id, info_hash);
+}
+
+Result<std::shared_ptr<TorrentHandle>> TorrentTable::Editor::insert(std::optional<TorrentId> requested,
+                                                                    const MakeTorrent& make) {
+    std::shared_ptr<TorrentHandle> torrent;  // after a failure it goes after the lock does
+    const std::scoped_lock lock(table_.records_mutex_);
+    auto& [store, next_id, closed] = table_.records_;
+    if (closed || table_.session_.is_cancelled()) return fail(EngineError::session_destroyed);
+    if (!requested) requested = store ? store->next_torrent_id() : next_id++;
+    if (auto same_id = table_.find(*requested)) return same_id;
+    torrent = make(*requested);
+    if (store) {
         if (!torrent->shared().storage_factory->is_filesystem_storage()) {
             return fail("storages other than FilesystemStorageFactory are not supported",
                         ErrorKind::unsupported);
         }
-        QV_TRY(table_.store_->store_torrent(torrent->id(), record_of(*torrent),
-                                            torrent->shared().torrent_bytes));
+        QV_TRY(store->store_torrent(torrent->id(), record_of(*torrent), torrent->shared().torrent_bytes));
     }
     table_.torrents_.with([&](auto& torrents) { torrents.emplace(torrent->id(), torrent); });
-    return {};
+    return torrent;
 }
 
 void TorrentTable::Editor::persist(const TorrentHandle& torrent) {
-    if (!table_.store_ || table_.find(torrent.id()).get() != &torrent) return;
-    if (const auto updated = table_.store_->update_torrent(torrent.id(), record_of(torrent)); !updated) {
+    const std::scoped_lock lock(table_.records_mutex_);
+    auto& [store, next_id, closed] = table_.records_;
+    if (!store || closed || table_.session_.is_cancelled()) return;
+    if (table_.find(torrent.id()).get() != &torrent) return;
+    if (const auto updated = store->update_torrent(torrent.id(), record_of(torrent)); !updated) {
         platform::log_warn(session_log_target, "error updating metadata storage={} error={}",
-                           table_.store_->description(), updated.error().message());
+                           store->description(), updated.error().message());
     }
 }
 
@@ -84,7 +131,7 @@ Result<> TorrentTable::Editor::remove(const TorrentIdOrInfoHash& reference, bool
     }
     table_.torrents_.with([&](auto& torrents) { torrents.erase(torrent->id()); });
     const auto storage = torrent->remove();
-    if (table_.store_) delete_record(*table_.store_, torrent->id());
+    delete_record(*torrent);
     if (delete_files) {
         delete_torrent_files(torrent->info().files, *storage);
     } else {

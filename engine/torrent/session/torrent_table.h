@@ -1,15 +1,19 @@
 // The torrents of a session, kept in step with its store.
 //
-// Lookups never wait for the disk. Changes do, so they run on the blocking pool, one at a time and each to
-// its end, whatever becomes of the task that asked: two adds cannot draw one id, a pause cannot be recorded
-// after the deletion that followed it, and no torrent is left in the table without having been started.
+// Lookups never wait for the disk. Changes do, so they run on the blocking pool, each to its end, whatever
+// becomes of the task that asked. Those of one torrent run one at a time: a pause cannot be recorded after
+// the deletion that followed it, and no torrent is left in the table without having been started. Those of
+// different torrents run side by side, since the disk of one may have gone silent.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <vector>
 
+#include "engine/torrent/formats/engine_error.h"
 #include "engine/torrent/session/torrent_reference.h"
 #include "engine/torrent/session_persistence/session_store.h"
 #include "engine/torrent/torrent_state/torrent_handle.h"
@@ -18,50 +22,82 @@
 
 namespace qv::engine {
 
+struct StoredTorrent {
+    TorrentId id = 0;
+    SerializedTorrent record;
+    Bytes torrent_bytes;  // empty when the file has gone
+};
+
 // Owned by a std::shared_ptr.
 class TorrentTable : public std::enable_shared_from_this<TorrentTable> {
 public:
-    // What only the change that is running may do. Every call may block.
+    using MakeTorrent = std::function<std::shared_ptr<TorrentHandle>(TorrentId)>;
+
+    // What only a torrent's running change may do with it. Every call may block.
     class Editor {
     public:
-        // One more than the largest stored id; without a store, one that was not drawn before.
-        TorrentId draw_id();
-        // Enters the torrent and stores it. After a failure it is neither here nor in the store.
-        Result<> insert(const std::shared_ptr<TorrentHandle>& torrent);
+        bool is_stored(TorrentId id, const Id160& info_hash) const;
+        // Enters the torrent and stores it. Its id is the requested one, else one more than the largest
+        // stored one; without a store, one that was not drawn before. When the table has that id already, its
+        // torrent is returned instead. After a failure the new one is neither here nor in the store.
+        Result<std::shared_ptr<TorrentHandle>> insert(std::optional<TorrentId> requested,
+                                                      const MakeTorrent& make);
         // Brings the torrent's record up to date, unless it has left the table. A failure is only logged.
         void persist(const TorrentHandle& torrent);
         // Stops the torrent for good, and forgets it.
         Result<> remove(const TorrentIdOrInfoHash& reference, bool delete_files);
 
-        const std::optional<JsonSessionPersistenceStore>& store() const { return table_.store_; }
-
     private:
         friend class TorrentTable;
         explicit Editor(TorrentTable& table) : table_(table) {}
+        void delete_record(const TorrentHandle& torrent);
         TorrentTable& table_;
     };
 
-    explicit TorrentTable(std::optional<JsonSessionPersistenceStore> store) : store_(std::move(store)) {}
+    // Nothing is stored any more once `session` has been cancelled: the store's folder may belong to the next
+    // session.
+    TorrentTable(std::optional<JsonSessionPersistenceStore> store, net::CancelToken session)
+        : session_(std::move(session)), records_({.store = std::move(store)}) {}
 
     // Null when there is none.
     std::shared_ptr<TorrentHandle> find(const TorrentIdOrInfoHash& reference);
     std::vector<std::shared_ptr<TorrentHandle>> all();
 
-    // Returns a task that runs `change(Editor&)` in its turn and returns its result.
+    // Returns a task that runs `change(Editor&)` when the torrent's turn has come, and returns its Result.
+    // It fails once the table is closed or the session has ended.
     template <class Change>
-    auto edit(Change change) {
-        return net::run_blocking(edit_turn_, [self = shared_from_this(), run = std::move(change)]() mutable {
-            Editor editor(*self);
-            return run(editor);
-        });
+    auto edit(const Id160& info_hash, Change change) {
+        using Changed = std::invoke_result_t<Change&, Editor&>;
+        return net::run_blocking(turn_of(info_hash),
+                                 [self = shared_from_this(), run = std::move(change)]() mutable -> Changed {
+                                     if (self->is_closed()) return fail(EngineError::session_destroyed);
+                                     Editor editor(*self);
+                                     return run(editor);
+                                 });
     }
 
-private:
-    platform::Locked<std::map<TorrentId, std::shared_ptr<TorrentHandle>>> torrents_;
+    // These two may block on the store's disk.
+    std::vector<StoredTorrent> read_stored_torrents();
+    // Ends all changes; those that run store nothing more.
+    void close();
 
-    net::Semaphore edit_turn_{1};  // guards what follows
-    std::optional<JsonSessionPersistenceStore> store_;
-    TorrentId next_id_ = 0;
+private:
+    struct Records {
+        std::optional<JsonSessionPersistenceStore> store;
+        TorrentId next_id = 0;
+        bool closed = false;
+    };
+
+    net::Semaphore turn_of(const Id160& info_hash);
+    bool is_closed();
+
+    const net::CancelToken session_;
+    platform::Locked<std::map<TorrentId, std::shared_ptr<TorrentHandle>>> torrents_;
+    // Kept for good: a torrent that returns waits for the end of its removal.
+    platform::Locked<std::map<Id160, net::Semaphore>> turns_;
+
+    std::mutex records_mutex_;  // held while the store's disk works, but for no torrent's
+    Records records_;
 };
 
 }  // namespace qv::engine

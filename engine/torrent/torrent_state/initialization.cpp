@@ -108,7 +108,7 @@ net::Task<Result<std::optional<HaveBitfield>>> load_trusted_bitfield(TorrentChec
         co_return std::nullopt;
     }
     auto job = [check, have = stored->bits()] { return sample_check_stored_bitfield(check, have); };
-    QV_CO_TRY(const bool valid, co_await net::run_blocking(shared.session->disk_permits, std::move(job)));
+    QV_CO_TRY(const bool valid, co_await net::run_blocking(shared.disk_permits().jobs, std::move(job)));
     if (valid) co_return stored;
     if (check.progress->abandoned) co_return fail_paused();
     platform::log_warn(state_log_target, "data corrupted, ignoring fastresume data {}", shared.log_fields());
@@ -120,7 +120,7 @@ net::Task<Result<HaveBitfield>> run_full_check(TorrentCheck check) {
     SessionServices& session = *check.shared->session;
     platform::log_info(state_log_target, "Doing initial checksum validation, this might take a while...");
     auto job = [check] { return check_all_pieces(check); };
-    QV_CO_TRY(Bitfield have, co_await net::run_blocking(session.disk_permits, std::move(job)));
+    QV_CO_TRY(Bitfield have, co_await net::run_blocking(check.shared->disk_permits().jobs, std::move(job)));
     if (check.progress->abandoned) co_return fail_paused();
     auto stored = co_await session.bitfield_factory->store_initial_bitfield(check.shared->info->info_hash,
                                                                             std::move(have));
@@ -135,8 +135,7 @@ net::Task<Result<HaveBitfield>> run_full_check(TorrentCheck check) {
 }  // namespace
 
 net::Task<Result<ChunkTracker>> initialize_torrent(TorrentCheck check) {
-    SessionServices& session = *check.shared->session;
-    const auto permit = co_await session.init_permits.acquire();
+    const auto permit = co_await check.shared->disk_permits().checks.acquire();
     if (check.progress->abandoned) co_return fail_paused();
     check.progress->checked_bytes = 0;
 
@@ -159,7 +158,7 @@ net::Task<Result<ChunkTracker>> initialize_torrent(TorrentCheck check) {
         to_mib(totals.have), to_mib(totals.needed), to_mib(totals.selected), check.shared->id);
 
     auto job = [check] { set_selected_file_lengths(check); };
-    QV_CO_TRY(co_await net::run_blocking(session.disk_permits, std::move(job)));
+    QV_CO_TRY(co_await net::run_blocking(check.shared->disk_permits().jobs, std::move(job)));
     co_return tracker;
 }
 

@@ -13,6 +13,7 @@
 #include "engine/torrent/peer_connection/rate_limits.h"
 #include "engine/torrent/peer_connection/stream_connector.h"
 #include "engine/torrent/storage/have_bitfield.h"
+#include "engine/torrent/torrent_state/disk_permits.h"
 #include "engine/torrent/torrent_state/speed_estimator.h"
 #include "engine/torrent/torrent_state/torrent_stats.h"
 #include "net/cancel.h"
@@ -20,9 +21,6 @@
 #include "platform/locked.h"
 
 namespace qv::engine {
-
-inline constexpr std::size_t default_blocking_job_limit = 8;
-inline constexpr std::size_t default_concurrent_init_limit = 3;
 
 struct SessionStatistics {
     std::atomic<std::uint64_t> fetched_bytes = 0;
@@ -46,11 +44,10 @@ struct SessionServices {
     RateLimits rate_limits;
 
     std::shared_ptr<BitfieldFactory> bitfield_factory = std::make_shared<InMemoryBitfieldFactory>();
-    net::Semaphore disk_permits{default_blocking_job_limit};  // one for each running disk job
-    // One for each open stream. Apart from the disk's: streams that wait must not keep their pieces from
+    Disks disks;
+    // One for each open stream. Apart from the disks': streams that wait must not keep their pieces from
     // being stored.
     net::Semaphore stream_permits{default_blocking_job_limit};
-    net::Semaphore init_permits{default_concurrent_init_limit};  // one for each torrent that checks its data
 
     SessionStatistics stats;
 };

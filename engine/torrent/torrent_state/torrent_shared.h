@@ -46,6 +46,7 @@ struct TorrentShared {
     std::shared_ptr<const StorageFactory> storage_factory;
     std::shared_ptr<SessionServices> session;
 
+    DiskPermits disk_permits() const { return session->disks.permits_for(options.output_folder); }
     // "id=3 info_hash=0a4d…", for log lines.
     std::string log_fields() const {
         return "id=" + std::to_string(id) + " info_hash=" + info->info_hash.hex();

@@ -185,7 +185,7 @@ TEST_F(Sessions, AReaderWaitsAMinuteForTheCheck) {
     const TorrentPtr first = timed->torrents()->find(add_now(test::TestTorrent({.seed = 1})));
     std::vector<net::Semaphore::Permit> checks;
     while (checks.size() < engine::EngineSessionOptions().concurrent_init_limit) {
-        checks.push_back(net::block_on(first->shared().session->init_permits.acquire()));
+        checks.push_back(net::block_on(first->shared().disk_permits().checks.acquire()));
     }
     const std::string key = add_now(test::TestTorrent({.seed = 2}));
     const auto start = net::now();

@@ -59,7 +59,7 @@ PeerConnection describe_connection(const Torrent& torrent, const Peer& peer) {
             .options = torrent->shared().options.peer_connection,
             .handler = std::make_shared<PeerHandler>(torrent, peer),
             .connector = session.connector,
-            .disk_permits = session.disk_permits};
+            .disk_permits = torrent->shared().disk_permits().jobs};
 }
 
 net::Task<Result<>> manage_peer(Torrent torrent, Peer peer, net::Task<Result<>> connection,

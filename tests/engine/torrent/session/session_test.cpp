@@ -1,10 +1,12 @@
 #include <gmock/gmock.h>
 
+#include <future>
 #include <random>
 
 #include "engine/torrent/wire/handshake.h"
 #include "net/runtime.h"
 #include "net/tcp.h"
+#include "tests/engine/torrent/torrent_state/torrent_fixture.h"
 #include "tests/support/engine_session.h"
 #include "tests/support/eventually.h"
 #include "tests/support/results.h"
@@ -208,6 +210,43 @@ TEST_F(SessionTest, AddsPausesAndDeletesAtTheSameTimeLeaveTheStoreTrue) {
     }
     session = start_session(folder.path(), stored_options());
     EXPECT_EQ(summary(), before);
+}
+
+// Its torrents cannot be paused until `answer` is set.
+class SilentDiskFactory final : public StorageFactory {
+public:
+    explicit SilentDiskFactory(std::shared_future<void> answer)
+        : wait_(std::make_shared<test::TakeHook>([answer] { answer.wait(); })) {}
+
+    std::shared_ptr<TorrentStorage> create(std::filesystem::path folder) const override {
+        return std::make_shared<test::HookedStorage>(files_.create(std::move(folder)),
+                                                     std::make_shared<test::ReadHook>(), wait_);
+    }
+    bool is_filesystem_storage() const override { return true; }
+
+private:
+    const FilesystemStorageFactory files_;
+    const std::shared_ptr<test::TakeHook> wait_;
+};
+
+TEST_F(SessionTest, ATorrentOnASilentDiskHoldsUpNoOtherNorTheEnd) {
+    std::promise<void> answer;
+    const auto session = start_session(folder.path(), stored_options());
+    const auto silent =
+        add_torrent(*session, film.torrent_bytes,
+                    {.storage = std::make_shared<SilentDiskFactory>(answer.get_future().share())});
+    await_or_throw(silent->wait_until_initialized());
+    const auto pausing = net::spawn(session->pause_torrent(silent));
+    ASSERT_TRUE(eventually([&] { return silent->is_paused(); }));
+
+    const auto other = add_torrent(*session, show.torrent_bytes);
+    await_or_throw(other->wait_until_initialized());
+    await_or_throw(session->pause_torrent(other));
+    await_or_throw(session->delete_torrent(other->info_hash()));
+    EXPECT_OK(net::block_on(net::with_timeout(20s, session->stop())));
+    EXPECT_FALSE(pausing.is_finished());
+    answer.set_value();
+    EXPECT_OK(net::block_on(pausing.result()).value());
 }
 
 TEST_F(SessionTest, AStrangersTrackerListDoesNotSwellTheStore) {

@@ -115,7 +115,7 @@ TEST_F(Lifecycle, StopsTheCheckAtAPauseAndBeginsAgainAtAStart) {
 TEST_F(Lifecycle, ChecksAgainWhenAStartOvertakesThePause) {
     create_with_data(film);
     // The start comes after the check has given up, and before its task hears of that.
-    session->disk_permits = net::Semaphore(1);
+    session->disks.set_limits(1, 1);
     at_read[10] = [&] { EXPECT_OK(torrent->pause_torrent()); };
     const auto restart = [](TorrentHandle& handle, net::Semaphore disk) -> net::Task<Result<>> {
         while (!handle.is_paused()) co_await net::yield_now();
@@ -123,7 +123,7 @@ TEST_F(Lifecycle, ChecksAgainWhenAStartOvertakesThePause) {
         co_return handle.start_torrent(std::nullopt, false);
     };
     ASSERT_OK(torrent->start_torrent(std::nullopt, false));
-    ASSERT_OK(net::block_on(restart(*torrent, session->disk_permits)));
+    ASSERT_OK(net::block_on(restart(*torrent, torrent->shared().disk_permits().jobs)));
     ASSERT_OK(within(1s, torrent->wait_until_completed()));
     EXPECT_EQ(torrent->state(), TorrentStateKind::live);
     EXPECT_EQ(reads, 10 + piece_count);

@@ -1,0 +1,52 @@
+// How much a session does at once on each disk. A disk that has gone silent, as a network share may, keeps
+// its permits for good, and so holds up no torrents but its own.
+//
+// Torrents whose folders lie in the same folder count as on one disk: the system could tell only by asking
+// the disk. Any thread.
+#pragma once
+
+#include <cstddef>
+#include <filesystem>
+#include <map>
+
+#include "net/sync.h"
+#include "platform/locked.h"
+
+namespace qv::engine {
+
+inline constexpr std::size_t default_blocking_job_limit = 8;
+inline constexpr std::size_t default_concurrent_init_limit = 3;
+
+// Copies share their permits.
+struct DiskPermits {
+    net::Semaphore jobs;    // one for each running disk job
+    net::Semaphore checks;  // one for each torrent that checks its data
+};
+
+class Disks {
+public:
+    // Of each disk that is not in use yet.
+    void set_limits(std::size_t jobs, std::size_t checks) {
+        disks_.with([&](Table& table) {
+            table.job_limit = jobs;
+            table.check_limit = checks;
+        });
+    }
+
+    DiskPermits permits_for(const std::filesystem::path& torrent_folder) {
+        return disks_.with([&](Table& table) {
+            const DiskPermits unused{net::Semaphore(table.job_limit), net::Semaphore(table.check_limit)};
+            return table.permits.try_emplace(torrent_folder.parent_path(), unused).first->second;
+        });
+    }
+
+private:
+    struct Table {
+        std::size_t job_limit = default_blocking_job_limit;
+        std::size_t check_limit = default_concurrent_init_limit;
+        std::map<std::filesystem::path, DiskPermits> permits;
+    };
+    platform::Locked<Table> disks_;
+};
+
+}  // namespace qv::engine
