@@ -7,6 +7,7 @@
 #include "tests/support/eventually.h"
 #include "tests/support/mpv_remote.h"
 #include "tests/support/network_namespace.h"
+#include "tests/support/silent_disk.h"
 #include "tests/support/stand_in_service.h"
 #include "tests/support/swarm.h"
 
@@ -121,6 +122,25 @@ TEST_F(Torrents, WhatHasArrivedWhenThePlayerEndsIsThereAtTheNextStart) {
     check(opening + R"(
         while ((await status()).state !== "paused") await sleep(10);
         expect((await status()).file_done >= 100000, true);
+    )");
+}
+
+TEST_F(Torrents, AFilmPlaysWhileTheDiskOfAnotherIsSilent) {
+    RUN_IN_OWN_NETWORK();
+    const test::Swarm away({.seed = 2});
+    const test::Swarm film({.seed = 3});
+    check("const link = '" + away.link + R"(';
+        await ask("torrentSetDir", here + "/share");
+        await ask("torrentAdd", link, torrentPrefs);
+        await ask("torrentSetDir", null);
+    )");
+    test::SilentDisk share(player.folder / "share");
+    share.fall_silent();
+    check("const link = '" + film.link + R"(';
+        const { info_hash: hash } = await ask("torrentAdd", link, torrentPrefs);
+        torrents.torrentKeep([hash], hash, 0);
+        await ask("torrentPrefetch", hash, 0);
+        while (!(await ask("torrentLocalPath", hash, 0)).complete) await sleep(10);
     )");
 }
 

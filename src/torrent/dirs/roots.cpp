@@ -1,11 +1,13 @@
 #include "src/torrent/dirs/roots.h"
 
 #include <algorithm>
+#include <future>
 
 #include "base/json_record.h"
 #include "base/text.h"
 #include "platform/files.h"
 #include "platform/paths.h"
+#include "src/media/real_paths.h"
 #include "src/torrent/dirs/folder_names.h"
 
 namespace qv::torrent {
@@ -14,6 +16,8 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::string_view roots_file_name = ".roots.json";
+constexpr std::chrono::seconds disk_timeout{10};  // a sleeping disk needs several to spin up
+constexpr std::size_t max_silent_roots = 64;
 
 struct RootsRecord {
     std::optional<std::string> root;
@@ -55,19 +59,45 @@ fs::path default_torrents_dir(const fs::path& cache_folder) { return cache_folde
 Result<TorrentRoots> load_torrent_roots(const fs::path& default_dir) {
     QV_TRY(const RootsRecord record, read_roots_record(default_dir));
     TorrentRoots found{.default_dir = default_dir, .root = record.root.value_or(default_dir.native())};
-    const auto add = [&](const fs::path& root) {
-        const auto is_it = [&](const fs::path& known) { return platform::same_path(known, root); };
-        if (std::ranges::any_of(found.roots, is_it)) return;
-        if (platform::is_folder(root)) {
+    std::vector<fs::path> known{found.root};
+    known.insert(known.end(), record.seen.begin(), record.seen.end());
+    known.push_back(default_dir);
+
+    std::vector<std::pair<fs::path, std::future<Result<bool>>>> asked;  // side by side
+    for (const fs::path& root : known) {
+        const auto is_it = [&](const auto& earlier) { return platform::same_path(earlier.first, root); };
+        if (std::ranges::any_of(asked, is_it)) continue;
+        asked.emplace_back(root, std::async(std::launch::async, is_folder_in_time, root));
+    }
+    for (auto& [root, answer] : asked) {
+        const Result<bool> exists = answer.get();
+        if (!exists) found.silent.push_back(root);
+        if (exists == true) {
             found.roots.push_back(root);
         } else {
             found.missing = true;
         }
-    };
-    add(found.root);
-    for (const std::string& earlier : record.seen) add(earlier);
-    add(default_dir);
+    }
     return found;
+}
+
+Result<> check_disk_answers(const TorrentRoots& roots, const fs::path& path) {
+    for (const fs::path& root : roots.silent) {
+        if (platform::lies_within(path, root)) {
+            return fail("the disk of " + path_text(root) + " does not answer", ErrorKind::timed_out);
+        }
+    }
+    return {};
+}
+
+Result<bool> is_folder_in_time(const fs::path& folder) {
+    static auto& disks = *new media::RealPaths(disk_timeout, platform::canonical_path, max_silent_roots);
+    return disks.check(folder, [](const fs::path& path) {
+        if (!platform::is_folder(path)) return false;
+        // The system may know that from its memory. Only reading shows whether the disk answers.
+        static_cast<void>(platform::list_folder(path, 1));
+        return true;
+    });
 }
 
 Result<> set_download_root(const fs::path& default_dir, const std::optional<std::string>& path) {

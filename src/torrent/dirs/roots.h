@@ -5,8 +5,9 @@
 //     .meta/        a copy of each torrent's metainfo (kept_metainfo.h)
 //     .session/     the engine's store
 //
-// Nothing is remembered between calls. Everything that returns a Result or takes roots blocks on the disk;
-// any thread may call it.
+// Everything that returns a Result or takes roots blocks on the disk; any thread may call it. A root on a
+// disk that has gone silent, as a network share may, costs ten seconds once, and counts as missing until it
+// answers.
 #pragma once
 
 #include <filesystem>
@@ -24,10 +25,17 @@ std::filesystem::path default_torrents_dir(const std::filesystem::path& cache_fo
 
 struct TorrentRoots {
     std::filesystem::path default_dir;
-    std::filesystem::path root;                // where new torrents go; it may not exist
-    std::vector<std::filesystem::path> roots;  // those that exist: `root`, the earlier ones, `default_dir`
-    bool missing = false;                      // one of them does not exist, as on a disk that is unplugged
+    std::filesystem::path root;                 // where new torrents go; it may not exist
+    std::vector<std::filesystem::path> roots;   // those that exist: `root`, the earlier ones, `default_dir`
+    std::vector<std::filesystem::path> silent;  // those whose disk does not answer
+    bool missing = false;  // one of them is silent or does not exist, as on a disk that is unplugged
 };
+
+// Fails with "the disk of FOLDER does not answer" for a path in a silent root.
+Result<> check_disk_answers(const TorrentRoots& roots, const std::filesystem::path& path);
+
+// Fails after ten seconds without an answer of the disk, and at once while it still owes an earlier one.
+Result<bool> is_folder_in_time(const std::filesystem::path& folder);
 
 // Creates the default folder, and fails only when it cannot. A damaged roots file counts as none.
 Result<TorrentRoots> load_torrent_roots(const std::filesystem::path& default_dir);

@@ -21,7 +21,7 @@ using namespace std::chrono_literals;
 using ModulePtr = std::shared_ptr<TorrentModuleState>;
 using SourcePtr = std::shared_ptr<const ResolvedSource>;
 
-constexpr auto add_timeout = 90s;
+constexpr auto add_timeout = 15s;  // only the disk can hold it up
 constexpr std::size_t max_reported_trackers = 6;
 
 struct Renaming {
@@ -67,9 +67,11 @@ bool has_lost_files(const TorrentPtr& torrent) {
 }
 
 // The session would go on vouching for a file that the viewer has moved or deleted.
-net::Task<Result<>> remove_if_files_are_lost(ModulePtr module, SessionPtr session, Id160 info_hash) {
+net::Task<Result<>> remove_if_files_are_lost(ModulePtr module, const TorrentRoots& roots, SessionPtr session,
+                                             Id160 info_hash) {
     const TorrentPtr known = session->get_torrent(info_hash);
     if (!known) co_return Result<>();
+    QV_CO_TRY(check_disk_answers(roots, known->shared().options.output_folder));
     QV_CO_TRY(const bool lost, co_await net::on_pool(has_lost_files, known));
     if (lost) co_await module->remove_torrent_from_session(info_hash);
     co_return Result<>();
@@ -88,7 +90,7 @@ struct Placement {
     bool is_new = false;
 };
 
-Placement place_torrent(TorrentRoots roots, const SourcePtr& source) {
+Result<Placement> place_torrent(TorrentRoots roots, const SourcePtr& source) {
     const TorrentDocument& document = source->document;
     if (const auto kept = source->is_kept ? Result<>() : keep_metainfo(roots.default_dir, document); !kept) {
         platform::log_warn("torrent", "the metainfo is not kept: {}", kept.error().message());
@@ -96,7 +98,8 @@ Placement place_torrent(TorrentRoots roots, const SourcePtr& source) {
     const bool from_address = source->kind == SourceKind::address;
     if (from_address) roots.root = roots.default_dir;
     const fs::path folder = torrent_folder_for_name(roots, document.info_hash(), document.title());
-    return {folder, !from_address && is_certainly_new(roots, folder)};
+    QV_TRY(check_disk_answers(roots, folder));
+    return Placement{folder, !from_address && is_certainly_new(roots, folder)};
 }
 
 Result<> restart_if_failed(const TorrentPtr& torrent) {
@@ -110,8 +113,7 @@ net::Task<Result<TorrentPtr>> add_paused(SessionPtr session, SourcePtr source, f
                                             .output_folder = std::move(folder),
                                             .allow_overwrite = true,
                                             .initial_peers = source->peers};
-    QV_CO_TRY(const auto added,
-              co_await net::with_timeout(add_timeout, session->add_torrent(source->document.bytes, options)));
+    QV_CO_TRY(const auto added, co_await session->add_torrent(source->document.bytes, options));
     QV_CO_TRY(co_await net::on_pool(restart_if_failed, added.torrent));
     co_return added.torrent;
 }
@@ -162,10 +164,15 @@ net::Task<Result<AddedTorrent>> add_torrent_from_source(ModulePtr module, std::s
     if (!is_running()) co_return fail("the torrent session was stopped");
     const SourcePtr resolved = std::make_shared<const ResolvedSource>(std::move(found).value());
     QV_CO_TRY(const TorrentRoots roots, co_await net::on_pool(load_torrent_roots, default_dir));
-    QV_CO_TRY(co_await remove_if_files_are_lost(module, running.session, resolved->document.info_hash()));
+    QV_CO_TRY(
+        co_await remove_if_files_are_lost(module, roots, running.session, resolved->document.info_hash()));
     QV_CO_TRY(co_await rename_untitled_folder(module, roots, resolved));
     QV_CO_TRY(const Placement place, co_await net::on_pool(place_torrent, roots, resolved));
-    QV_CO_TRY(const TorrentPtr torrent, co_await add_paused(running.session, resolved, place.folder));
+    auto added = co_await net::with_timeout(add_timeout, add_paused(running.session, resolved, place.folder));
+    if (!added && added.error().kind() == ErrorKind::timed_out) {
+        co_return fail("the torrent's disk does not answer", ErrorKind::timed_out);
+    }
+    QV_CO_TRY(const TorrentPtr torrent, std::move(added));
     module->torrents()->open(torrent);
     co_return describe(*torrent, *resolved, place, running.stream_port);
 }

@@ -29,6 +29,7 @@ Result<fs::path> check_torrent_folder(const fs::path& default_dir, const fs::pat
     if (std::ranges::count(path, "..") > 0 || !parent || !name)
         return fail("bad folder", ErrorKind::invalid_input);
     fs::path folder = *parent / *name;
+    QV_TRY(check_disk_answers(roots, folder));
     if (!platform::is_folder(folder, platform::Links::keep) || !path_within_roots(roots, folder)) {
         return fail("not a torrent folder", ErrorKind::invalid_input);
     }
@@ -65,7 +66,7 @@ std::uint64_t remove_loose_files(const fs::path& folder) {
 
 // What a clearing has left, such as the film that plays, can then still be listed and deleted.
 Result<> remember_roots_in_use(const TorrentRoots& roots) {
-    std::vector<std::string> in_use;
+    std::vector<std::string> in_use(roots.silent.begin(), roots.silent.end());
     for (const fs::path& folder : find_torrent_folders(roots)) {
         const fs::path root = folder.parent_path();
         if (!is_same_folder(root, roots.default_dir)) in_use.push_back(root);

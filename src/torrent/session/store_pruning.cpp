@@ -8,6 +8,7 @@
 #include "engine/torrent/storage/file_ops.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "src/torrent/dirs/roots.h"
 
 namespace qv::torrent {
 namespace {
@@ -21,9 +22,11 @@ void remove_if_present(const fs::path& file) {
                        removed.error().message());
 }
 
+// What lies on a silent disk counts as present. Asking for the folder above costs one wait for each disk.
 bool stored_torrent_data_present(const Json& record) {
     const Json* folder = record.find("output_folder");
-    return !folder || !folder->is_text() || platform::is_folder(folder->text());
+    if (!folder || !folder->is_text()) return true;
+    return !is_folder_in_time(fs::path(folder->text()).parent_path()) || platform::is_folder(folder->text());
 }
 
 // Takes them out of the store's document.

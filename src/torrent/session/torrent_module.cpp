@@ -1,5 +1,7 @@
 #include "src/torrent/session/torrent_module.h"
 
+#include <future>
+
 #include "engine/torrent/session/session.h"
 #include "engine/torrent/storage/open_file_limiter.h"
 #include "net/on_pool.h"
@@ -99,11 +101,16 @@ void TorrentModuleState::pause_for_exit() {
     const SessionPtr session = torrents_->session();
     if (!session) return;
     const bool has_store = store_.with([](const auto& claim) { return claim.has_value(); });
-    for (const TorrentPtr& torrent : session->torrents()) {
+    const auto pause = [&](const TorrentPtr& torrent) {
         static_cast<void>(torrent->pause_torrent());  // fails only for one that is not running
         if (const auto have = torrent->torrent_have_bitfield(); have && has_store) {
             store_pieces(session_store_folder(settings_.default_dir), torrent->shared(), *have);
         }
+    };
+    // Each by itself: the disk of one may have gone silent.
+    std::vector<std::future<void>> pausing;
+    for (const TorrentPtr& torrent : session->torrents()) {
+        pausing.push_back(std::async(std::launch::async, pause, torrent));
     }
 }
 

@@ -16,6 +16,8 @@ using engine::TorrentStateKind;
 
 constexpr auto initialization_timeout = 60s;
 constexpr auto slow_initialization = 250ms;
+// How long a change of a torrent, whose disk may have gone silent, holds up those of others.
+constexpr auto disk_patience = 5s;
 
 net::Task<Result<>> await_torrent_initialized(TorrentPtr torrent) {
     const auto start = net::now();
@@ -27,6 +29,16 @@ net::Task<Result<>> await_torrent_initialized(TorrentPtr torrent) {
         co_return fail("torrent did not initialize in time", ErrorKind::timed_out);
     }
     co_return with_context(ended, "initializing");
+}
+
+// A change that the disk holds up goes on by itself.
+net::Task<Result<>> change_in_time(net::Task<Result<>> change) {
+    const auto asked = net::now();
+    const Result<> changed = co_await net::with_timeout(disk_patience, std::move(change));
+    if (!changed && net::now() - asked >= disk_patience) {
+        co_return fail("the disk does not answer", ErrorKind::timed_out);
+    }
+    co_return changed;
 }
 
 net::Task<> keep_torrents_task(std::shared_ptr<OpenTorrents> torrents) {
@@ -119,7 +131,7 @@ net::Task<Result<>> OpenTorrents::resume(std::shared_ptr<OpenTorrents> self, Ses
                                          TorrentPtr torrent) {
     const auto turn = co_await self->keep_lock_.lock();
     if (!torrent->is_paused()) co_return Result<>();
-    const Result<> resumed = co_await session->unpause_torrent(torrent);
+    const Result<> resumed = co_await change_in_time(session->unpause_torrent(torrent));
     QV_CO_TRY(with_context(resumed, "unpause"));
     const std::string key = torrent->info_hash().hex();
     self->paused_by_keep_.erase(key);
@@ -144,11 +156,11 @@ net::Task<> OpenTorrents::update_kept_torrents() {
         Result<> changed;
         if (!request.kept.contains(key)) {
             if (torrent->is_paused()) continue;
-            changed = co_await pause_after_check(slot.session, torrent);
-            if (changed) paused_by_keep_.insert(key);
+            changed = co_await change_in_time(pause_after_check(slot.session, torrent));
+            if (torrent->is_paused()) paused_by_keep_.insert(key);
         } else if (request.playing == key && !is_torrent_file_complete(*torrent, request.file)) {
             if (paused_by_keep_.erase(key) == 0 || !torrent->is_paused()) continue;
-            changed = co_await slot.session->unpause_torrent(torrent);
+            changed = co_await change_in_time(slot.session->unpause_torrent(torrent));
         }
         if (!changed) platform::log_debug("torrent", "keeping {}: {}", key, changed.error().message());
     }

@@ -6,6 +6,7 @@
 #include "src/torrent/session/folder_removal.h"
 #include "src/torrent/state/file_progress.h"
 #include "tests/support/full_disk.h"
+#include "tests/support/silent_disk.h"
 #include "tests/support/stand_in_service.h"
 #include "tests/support/torrent_clients.h"
 #include "tests/torrent/module_fixture.h"
@@ -206,6 +207,31 @@ TEST_F(Sessions, AfterAFullDiskTheNextAddGoesOn) {
         EXPECT_THAT(torrent_status(*handle(added), 0).error.value_or(""), HasSubstr("(os error"));
     }
     EXPECT_EQ(read(open(swarm.link).files[0]), swarm.torrent.content);
+}
+
+TEST_F(Sessions, ASilentDiskHoldsUpOnlyItsOwnFilms) {
+    RUN_IN_OWN_NETWORK();
+    const fs::path share = folder / "share";
+    test::SilentDisk disk(share);
+    const test::Swarm away({.seed = 2});
+    const test::Swarm here({.seed = 3});
+    const test::Swarm later({.seed = 4});
+    const std::string silence = "the disk of " + share.native() + " does not answer";
+    ASSERT_OK(set_download_root(own, share));
+    ASSERT_OK(read(open(away.link).files[0]));
+
+    disk.fall_silent();
+    EXPECT_EQ(failure_of(try_add(here.link)), silence);
+    ASSERT_OK(set_download_root(own, std::nullopt));
+    EXPECT_TRUE(read(open(here.link).files[0]) == here.torrent.content);
+    EXPECT_EQ(failure_of(try_add(away.link)), silence);
+    stop_session();
+    EXPECT_TRUE(read(open(later.link).files[0]) == later.torrent.content);
+
+    disk.answer();
+    EXPECT_TRUE(eventually([&] { return module->torrents()->session()->torrents().size() == 3; }));
+    net::block_on(away.seeder.session->stop());
+    EXPECT_TRUE(read(open(away.link).files[0]) == away.torrent.content);
 }
 
 TEST_F(Sessions, ATorrentFromAWebAddressGetsAFolderOfItsOwn) {

@@ -1,0 +1,148 @@
+// A folder whose disk can fall silent, as a network share does when its server has gone: whoever looks for a
+// file there, or opens one, waits until the disk answers again. Files that are open already go on working.
+//
+//     RUN_IN_OWN_NETWORK();             // or run_in_fresh_process: nothing undoes it
+//     SilentDisk share("/mnt/share");
+//     …
+//     share.fall_silent();
+//     …
+//     share.answer();
+//
+// Concerns this process, the programs that it starts from now on, and absolute paths.
+#pragma once
+
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/ioctl.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+#include <sys/uio.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cerrno>
+#include <cstddef>
+#include <cstdint>
+#include <filesystem>
+#include <future>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <system_error>
+#include <thread>
+#include <vector>
+
+namespace qv::test {
+
+class SilentDisk {
+public:
+    explicit SilentDisk(std::filesystem::path folder) : state_(std::make_shared<State>(std::move(folder))) {
+        // It must be there before the first question.
+        std::promise<int> questions;
+        std::thread([state = state_, given = questions.get_future()]() mutable {
+            state->questions = given.get();
+            listen(*state);
+        }).detach();
+        questions.set_value(install_filter());
+    }
+    ~SilentDisk() { answer(); }
+    SilentDisk(const SilentDisk&) = delete;
+    SilentDisk& operator=(const SilentDisk&) = delete;
+
+    void fall_silent() {
+        const std::scoped_lock lock(state_->mutex);
+        state_->silent = true;
+    }
+    void answer() {
+        const std::scoped_lock lock(state_->mutex);
+        state_->silent = false;
+        for (const auto id : state_->waiting) go_on(*state_, id);
+        state_->waiting.clear();
+    }
+
+private:
+    struct State {
+        explicit State(std::filesystem::path path) : folder(std::move(path)) {}
+
+        const std::filesystem::path folder;
+        int questions = -1;
+        std::mutex mutex;
+        bool silent = false;
+        std::vector<unsigned long long> waiting;
+    };
+    struct Call {
+        unsigned number;
+        std::size_t path;  // which argument it is
+    };
+    static constexpr std::array<Call, 11> calls{{{SYS_openat, 1},
+                                                 {SYS_newfstatat, 1},
+                                                 {SYS_statx, 1},
+                                                 {SYS_stat, 0},
+                                                 {SYS_lstat, 0},
+                                                 {SYS_access, 0},
+                                                 {SYS_readlink, 0},
+                                                 {SYS_mkdir, 0},
+                                                 {SYS_unlink, 0},
+                                                 {SYS_rmdir, 0},
+                                                 {SYS_rename, 0}}};
+
+    static int install_filter() {
+        std::vector<sock_filter> steps{BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr))};
+        for (const Call& call : calls) {
+            steps.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, call.number, 0, 1));
+            steps.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_USER_NOTIF));
+        }
+        steps.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW));
+        const sock_fprog filter{static_cast<unsigned short>(steps.size()), steps.data()};
+        ::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
+        constexpr unsigned all_threads = SECCOMP_FILTER_FLAG_TSYNC | SECCOMP_FILTER_FLAG_TSYNC_ESRCH;
+        const long listener = ::syscall(SYS_seccomp, SECCOMP_SET_MODE_FILTER,
+                                        SECCOMP_FILTER_FLAG_NEW_LISTENER | all_threads, &filter);
+        if (listener < 0) throw std::system_error(errno, std::generic_category(), "no disk can fall silent");
+        return static_cast<int>(listener);
+    }
+
+    // The kernel asks this thread about each of the calls. One who gets no answer waits.
+    static void listen(State& state) {
+        seccomp_notif question{};
+        while (::ioctl(state.questions, SECCOMP_IOCTL_NOTIF_RECV, &question) == 0 || errno == ENOENT) {
+            const std::scoped_lock lock(state.mutex);
+            if (question.id == 0) continue;  // the asking process has gone
+            if (state.silent && concerns(state.folder, question)) {
+                state.waiting.push_back(question.id);
+            } else {
+                go_on(state, question.id);
+            }
+            question = {};
+        }
+    }
+
+    // Opens no file, since nobody would answer this thread.
+    static bool concerns(const std::string& folder, const seccomp_notif& question) {
+        const auto is_it = [&](const Call& call) {
+            return question.data.nr == static_cast<int>(call.number);
+        };
+        const std::uint64_t text = question.data.args[std::ranges::find_if(calls, is_it)->path];
+        std::string path(folder.size() + 1, '\0');
+        // The text may end right before memory that cannot be read.
+        constexpr std::size_t page = 4096;
+        const std::size_t here = std::min(path.size(), page - text % page);
+        const iovec local{path.data(), path.size()};
+        const std::array<iovec, 2> remote{
+            {{std::bit_cast<void*>(text), here}, {std::bit_cast<void*>(text + here), path.size() - here}}};
+        const auto pid = static_cast<pid_t>(question.pid);
+        const auto read = ::process_vm_readv(pid, &local, 1, remote.data(), remote.size(), 0);
+        return read > 0 && path.starts_with(folder) && (path.back() == '/' || path.back() == '\0');
+    }
+
+    static void go_on(const State& state, unsigned long long id) {
+        seccomp_notif_resp answer{.id = id, .flags = SECCOMP_USER_NOTIF_FLAG_CONTINUE};
+        ::ioctl(state.questions, SECCOMP_IOCTL_NOTIF_SEND, &answer);
+    }
+
+    const std::shared_ptr<State> state_;
+};
+
+}  // namespace qv::test
