@@ -19,16 +19,42 @@ constexpr auto slow_initialization = 250ms;
 // How long a change of a torrent, whose disk may have gone silent, holds up those of others.
 constexpr auto disk_patience = 5s;
 
-net::Task<Result<>> await_torrent_initialized(TorrentPtr torrent) {
+// On the torrent's disk, where it may have to wait for the checks of others.
+std::uint64_t checked_bytes(const engine::EngineSession& session, const engine::TorrentHandle& torrent) {
+    const auto disk_of = [](const engine::TorrentHandle& one) {
+        return one.shared().options.output_folder.parent_path();
+    };
+    std::uint64_t bytes = 0;
+    for (const TorrentPtr& other : session.torrents()) {
+        if (disk_of(*other) != disk_of(torrent)) continue;
+        const bool is_checking = other->state() == TorrentStateKind::initializing;
+        bytes += is_checking ? other->torrent_stats_snapshot().progress_bytes
+                             : other->info().lengths.total_length();
+    }
+    return bytes;
+}
+
+// The check of a large film may take many minutes. It has failed when nothing is checked for one.
+net::Task<Result<>> await_check(SessionPtr session, TorrentPtr torrent) {
+    for (;;) {
+        const std::uint64_t checked = checked_bytes(*session, *torrent);
+        const auto asked = net::now();
+        const Result<> ended =
+            co_await net::with_timeout(initialization_timeout, torrent->wait_until_initialized());
+        const bool timed_out = !ended && net::now() - asked >= initialization_timeout;
+        if (!timed_out) co_return with_context(ended, "initializing");
+        if (checked_bytes(*session, *torrent) == checked) {
+            co_return fail("torrent did not initialize in time", ErrorKind::timed_out);
+        }
+    }
+}
+
+net::Task<Result<>> await_torrent_initialized(SessionPtr session, TorrentPtr torrent) {
     const auto start = net::now();
-    const Result<> ended =
-        co_await net::with_timeout(initialization_timeout, torrent->wait_until_initialized());
+    const Result<> ended = co_await await_check(std::move(session), std::move(torrent));
     const auto took = std::chrono::floor<std::chrono::milliseconds>(net::now() - start);
     if (took > slow_initialization) platform::log_line("[torrent] initialize took {} ms", took.count());
-    if (!ended && took >= initialization_timeout) {
-        co_return fail("torrent did not initialize in time", ErrorKind::timed_out);
-    }
-    co_return with_context(ended, "initializing");
+    co_return ended;
 }
 
 // A change that the disk holds up goes on by itself.
@@ -110,7 +136,7 @@ net::Task<Result<TorrentPtr>> OpenTorrents::select_file_and_resume(std::string k
     if (!running) co_return fail("no torrent session", ErrorKind::not_found);
     if (!entry) co_return fail("unknown torrent", ErrorKind::not_found);
     const TorrentPtr torrent = entry->torrent;
-    QV_CO_TRY(co_await await_torrent_initialized(torrent));
+    QV_CO_TRY(co_await await_torrent_initialized(running, torrent));
     if (is_torrent_file_complete(*torrent, index)) co_return torrent;
 
     const auto current = find_entry(key);
@@ -123,7 +149,7 @@ net::Task<Result<TorrentPtr>> OpenTorrents::select_file_and_resume(std::string k
     auto resuming = net::spawn(resume(shared_from_this(), running, torrent));
     QV_CO_TRY(const Result<> resumed, co_await resuming);
     QV_CO_TRY(resumed);
-    QV_CO_TRY(co_await await_torrent_initialized(torrent));
+    QV_CO_TRY(co_await await_torrent_initialized(running, torrent));
     co_return torrent;
 }
 

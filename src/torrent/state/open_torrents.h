@@ -54,8 +54,8 @@ public:
 
     // --- What downloads -----------------------------------------------------------------------------
 
-    // Waits for the torrent's check, a minute at most. Then, unless the file is complete, adds it to the
-    // selected files and resumes the torrent.
+    // Waits for the torrent's check, and gives up when nothing is checked for a minute. Then, unless the file
+    // is complete, adds it to the selected files and resumes the torrent.
     net::Task<Result<TorrentPtr>> select_file_and_resume(std::string key, std::uint64_t index);
 
     // Replaces the request, and applies it in the background.

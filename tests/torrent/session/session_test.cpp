@@ -176,23 +176,35 @@ TEST_F(Sessions, AfterAnOutageAViewerDoesNotWaitForTheBackOff) {
     EXPECT_GE(*peer.connections, 200);
 }
 
-TEST_F(Sessions, AReaderWaitsAMinuteForTheCheck) {
+net::Task<net::Semaphore::Permit> take_turn(net::Semaphore checks) { co_return co_await checks.acquire(); }
+
+net::Task<> end_one_after(net::Clock::duration time, std::vector<net::Semaphore::Permit>& checks) {
+    co_await net::sleep_for(time);
+    checks.pop_back();
+}
+
+TEST_F(Sessions, AReaderWaitsWhileFilmsAreCheckedAndAMinuteLonger) {
     RUN_IN_OWN_NETWORK();
     const net::TestRuntime runtime;
     const auto timed = make_module();
-    const auto add_now = [&](const test::TestTorrent& torrent) {
-        return net::block_on(add_torrent_from_source(timed, file_of(torrent), prefs)).value().info_hash;
+    const auto add_now = [&](std::uint32_t seed) {
+        const std::string file = file_of(test::TestTorrent({.seed = seed}));
+        return net::block_on(add_torrent_from_source(timed, file, prefs)).value().info_hash;
     };
-    const TorrentPtr first = timed->torrents()->find(add_now(test::TestTorrent({.seed = 1})));
+    const TorrentPtr first = timed->torrents()->find(add_now(1));
+    const net::Semaphore turns = first->shared().disk_permits().checks;
     std::vector<net::Semaphore::Permit> checks;
     while (checks.size() < engine::EngineSessionOptions().concurrent_init_limit) {
-        checks.push_back(net::block_on(first->shared().disk_permits().checks.acquire()));
+        checks.push_back(net::block_on(take_turn(turns)));
     }
-    const std::string key = add_now(test::TestTorrent({.seed = 2}));
+    add_now(2);
+    const auto next_check = net::spawn(take_turn(turns));
+    const std::string key = add_now(3);
     const auto start = net::now();
+    net::spawn(end_one_after(50s, checks));  // the second torrent's turn, but not the third's
     EXPECT_EQ(failure_of(net::block_on(timed->torrents()->select_file_and_resume(key, 0))),
               "torrent did not initialize in time");
-    EXPECT_EQ(std::chrono::round<std::chrono::seconds>(net::now() - start), 60s);
+    EXPECT_EQ(std::chrono::round<std::chrono::seconds>(net::now() - start), 120s);
     checks.clear();
     EXPECT_OK(net::block_on(timed->torrents()->select_file_and_resume(key, 0)));
 }
