@@ -12,6 +12,8 @@ namespace {
 
 // The piece under a reader and the next one.
 constexpr std::uint32_t urgent_pieces_per_stream = 2;
+// How many times as long as the peer that asks would take.
+constexpr int late_factor = 3;
 // How many of the thief's average piece times a piece must have been held.
 constexpr int eager_steal_factor = 10;
 constexpr int last_resort_steal_factor = 3;
@@ -155,6 +157,16 @@ private:
                tracker_.has_unreserved_chunk(piece);
     }
 
+    // Whether its peers, at their pace so far, will take far longer for the piece than this one alone would.
+    bool is_late(std::uint32_t piece, const InflightPiece& entry) const {
+        if (!peer_.average_piece_time) return false;
+        const net::Clock::duration age = now_ - entry.started;
+        if (age < *peer_.average_piece_time / 2) return false;  // too early to tell
+        const auto received = static_cast<std::int64_t>(std::max(chunks_.received_chunks(piece), 1UZ));
+        const std::int64_t all = chunks_.info().lengths.chunk_count(piece);
+        return age / received >= *peer_.average_piece_time * late_factor / all;
+    }
+
     std::optional<PieceChoice> join(std::uint32_t piece) {
         const auto found = tracker_.inflight_pieces().find(piece);
         if (found == tracker_.inflight_pieces().end()) return std::nullopt;
@@ -165,7 +177,8 @@ private:
         if (entry.involves(peer_.address)) {
             if (!tracker_.has_chunk_to_request(piece, peer_.address, now_)) return std::nullopt;
         } else {
-            if (entry.joined.size() == InflightPiece::max_joined) return std::nullopt;
+            const std::size_t places = InflightPiece::max_joined + (is_late(piece, entry) ? 1 : 0);
+            if (entry.joined.size() >= places) return std::nullopt;
             tracker_.join_piece(piece, peer_.address);
         }
         platform::log_debug(chunk_tracker_log_target, "joined piece {} a stream is waiting on", piece);

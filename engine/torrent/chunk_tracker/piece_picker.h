@@ -1,6 +1,7 @@
 // Which piece a peer works on next. In this order:
 //
-//   1. a piece that a stream is about to read and that is in flight: the peer joins it
+//   1. a piece that a stream is about to read and that is in flight: the peer joins it, as one of four, or as
+//      the fifth when the four are far slower
 //   2. a piece that a far slower peer holds
 //   3. the pieces ahead of the streams, which take turns; also those that the peer has left half requested.
 //      After a stream's first two comes the last piece of its file, where players look for the index

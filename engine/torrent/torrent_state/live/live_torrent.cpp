@@ -165,8 +165,8 @@ Result<std::optional<PieceChoice>> LiveTorrent::choose_more_urgent_piece(const L
     if (streams.empty()) return std::nullopt;
     return peer.with_bitfield([&](const Bitfield& pieces) {
         return with_tracker([&](PieceTracker& tracker) {
-            return PiecePicker::choose_more_urgent_piece(tracker, {peer.address(), pieces, std::nullopt},
-                                                         current, streams, net::now());
+            const PickingPeer picking{peer.address(), pieces, peer.counters().average_piece_time()};
+            return PiecePicker::choose_more_urgent_piece(tracker, picking, current, streams, net::now());
         });
     });
 }
@@ -199,9 +199,15 @@ Result<> LiveTorrent::queue_upload(const LivePeerState& peer, const ChunkInfo& c
 // --- Receiving --------------------------------------------------------------------------------------
 
 Result<> LiveTorrent::on_chunk_received(const LivePeerState& peer, const ChunkInfo& chunk, ByteView block) {
-    QV_TRY(const bool wanted,
-           with_tracker([&](PieceTracker& tracker) { return tracker.begin_write(chunk, peer.address()); }));
+    std::vector<Endpoint> partners;
+    QV_TRY(const bool wanted, with_tracker([&](PieceTracker& tracker) {
+               partners = tracker.partners(chunk.piece_index, peer.address());
+               return tracker.begin_write(chunk, peer.address());
+           }));
     if (!wanted) return {};
+    for (const Endpoint& partner : partners) {
+        if (const auto connection = peers_.find_connection(partner)) connection->cancel_duplicate(chunk);
+    }
     if (const auto written = FileOps(info(), *storage_).write_chunk(chunk, block); !written) {
         return fail(report_fatal_error(written.error()));
     }
