@@ -230,7 +230,11 @@ TEST_F(Sessions, ASilentDiskHoldsUpOnlyItsOwnFilms) {
     const test::Swarm later({.seed = 4});
     const std::string silence = "the disk of " + share.native() + " does not answer";
     ASSERT_OK(set_download_root(own, share));
-    ASSERT_OK(read(open(away.link).files[0]));
+    const AddedTorrent arrived = open(away.link);
+    ASSERT_OK(read(arrived.files[0]));
+    const Bytes pieces = handle(arrived)->torrent_have_bitfield()->bytes();
+    const fs::path record = own / ".session" / (away.hash + ".bitv");
+    ASSERT_TRUE(eventually([&] { return platform::read_file(record) == ByteView(pieces).text(); }));
 
     disk.fall_silent();
     EXPECT_EQ(failure_of(try_add(here.link)), silence);
