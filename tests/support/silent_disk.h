@@ -107,9 +107,10 @@ private:
     // The kernel asks this thread about each of the calls. One who gets no answer waits.
     static void listen(State& state) {
         seccomp_notif question{};
-        while (::ioctl(state.questions, SECCOMP_IOCTL_NOTIF_RECV, &question) == 0 || errno == ENOENT) {
+        const auto receive = [&] { return ::ioctl(state.questions, SECCOMP_IOCTL_NOTIF_RECV, &question); };
+        while (receive() == 0 || errno == ENOENT || errno == EINTR) {
             const std::scoped_lock lock(state.mutex);
-            if (question.id == 0) continue;  // the asking process has gone
+            if (question.id == 0) continue;  // interrupted, or the asking thread has gone
             if (state.silent && concerns(state.folder, question)) {
                 state.waiting.push_back(question.id);
             } else {
