@@ -6,7 +6,8 @@
 //     if (started.process.wait() != 0) …
 //
 // A program gets exactly the arguments given; no shell takes part and PATH is not searched. It inherits
-// nothing but the three standard streams. Any thread may start one; it takes about a millisecond.
+// nothing but the three standard streams and a lock that it is given. Any thread may start one; it takes
+// about a millisecond.
 #pragma once
 
 #include <cstdint>
@@ -22,6 +23,8 @@
 #include "platform/pipe.h"
 
 namespace qv::platform {
+
+class FileLock;
 
 enum class Stream {
     none,  // the null device
@@ -45,6 +48,7 @@ struct Command {
     Stream output = Stream::none;
     Stream errors = Stream::none;
     Life life = Life::with_player;
+    const FileLock* lock = nullptr;  // if any: it lasts until the program has ended too
 };
 
 // A program that was started here. Copies speak of the same one, and any thread may use any of them: while

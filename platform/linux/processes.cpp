@@ -8,6 +8,7 @@
 #include <csignal>
 #include <mutex>
 
+#include "platform/file_lock.h"
 #include "platform/linux/launcher.h"
 #include "platform/linux/poll.h"
 #include "platform/paths.h"
@@ -150,6 +151,7 @@ Result<Started> start_program(const Command& command) {
                       .environment = environment_pointers.data(),
                       .folder = command.folder.empty() ? nullptr : command.folder.c_str(),
                       .streams = {input.theirs.get(), output.theirs.get(), errors.theirs.get()},
+                      .lock = command.lock ? command.lock->descriptor().get() : -1,
                       .dies_with_us = command.life == Life::with_player};
     // A program that was written a moment ago counts as busy while another child, just being made, still
     // holds the descriptor it was written through.

@@ -4,6 +4,7 @@
 
 #include "tests/app/script_tools.h"
 #include "tests/app/scripted_player.h"
+#include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/keyring_session.h"
 #include "tests/support/network_namespace.h"
@@ -19,6 +20,18 @@ struct CatalogInThePlayer : ScriptedPlayer {
         for (const auto& change : service.environment(player.folder / "trusted.pem")) {
             player.environment.push_back(change);
         }
+    }
+
+    // A managed copy whose update makes the file "begun" and waits for "go".
+    void write_ytdlp_that_updates_slowly() const {
+        player.write("data/bin/yt-dlp.exe", R"(#!/bin/sh
+            [ "$1" = -U ] || exec echo old
+            echo >../../begun
+            for i in $(seq 400); do [ -e ../../go ] && break; sleep 0.05; done
+            sed -i s/old/new/ "$0"
+        )");
+        std::filesystem::permissions(player.folder / "data/bin/yt-dlp.exe",
+                                     std::filesystem::perms::owner_all);
     }
 
     // Runs an interface of the source tree, and returns the first line of its output.
@@ -137,12 +150,7 @@ TEST_F(CatalogInThePlayer, AFurtherWindowInstallsYtdlpForAll) {
 }
 
 TEST_F(CatalogInThePlayer, OneWindowAtATimeUpdatesYtdlp) {
-    player.write("data/bin/yt-dlp.exe", R"(#!/bin/sh
-        [ "$1" = -U ] || exec echo old
-        for i in $(seq 400); do [ -e ../../go ] && break; sleep 0.05; done
-        sed -i s/old/new/ "$0"
-    )");
-    std::filesystem::permissions(player.folder / "data/bin/yt-dlp.exe", std::filesystem::perms::owner_all);
+    write_ytdlp_that_updates_slowly();
     auto first = start(command(R"(
         native("ytdlp").on("done", ({ value, error }) => { console.log(value ?? error); ui.close(); });
         if (!mpv.isGuest()) await mpv.openWindow([]);
@@ -151,6 +159,20 @@ TEST_F(CatalogInThePlayer, OneWindowAtATimeUpdatesYtdlp) {
     EXPECT_EQ(first.output.next_line(), "busy");
     player.write("go", "");
     EXPECT_EQ(first.output.next_line(), "new");
+}
+
+TEST_F(CatalogInThePlayer, AnUpdateOfYtdlpKeepsOthersOutAfterItsWindowHasClosed) {
+    write_ytdlp_that_updates_slowly();
+    const std::string update = script_tools + "const update = askerOf(native('ytdlp'))('ytdlpUpdate');";
+    const auto closed = run(update + R"(
+        await eventually(async () => (await mpv.pathsExist([`${here}/begun`]))[0]);
+        ui.close();
+    )");
+    EXPECT_EQ(closed.output, "") << closed.errors;
+    const std::string report = update + "console.log(await update); ui.close();";
+    EXPECT_EQ(run(report).output, "!busy\n");
+    player.write("go", "");
+    EXPECT_TRUE(eventually([&] { return run(report).output == "new\n"; }));
 }
 
 TEST_F(CatalogInThePlayer, YtdlpObeysNoConfigurationThatLiesInTheCurrentFolder) {

@@ -39,14 +39,16 @@ std::vector<fs::path> program_folders() {
 
 // In the program's own folder: yt-dlp obeys the "yt-dlp.conf" of the current one, which may have come with a
 // download and can name commands to run.
-Result<platform::Finished> run_with(const fs::path& program, std::string argument) {
+Result<platform::Finished> run_with(const fs::path& program, std::string argument,
+                                    const platform::FileLock* lock = nullptr) {
     std::error_code error;
     const fs::path absolute = fs::absolute(program, error);
     if (error) return fail(Error::from_system(error.value()));
     return platform::run_program({.program = absolute,
                                   .arguments = {std::move(argument)},
                                   .folder = absolute.parent_path(),
-                                  .life = platform::Life::on_its_own});
+                                  .life = platform::Life::on_its_own,
+                                  .lock = lock});
 }
 
 std::string last_line(std::string_view text) {
@@ -114,9 +116,10 @@ std::optional<std::string> read_tool_version(const fs::path& program) {
     return lossy_utf8(trim(run->output));
 }
 
-Result<std::optional<std::string>> self_update_ytdlp(const fs::path& copy) {
-    const auto run = run_with(copy, "-U");
-    auto version = read_tool_version(copy);
+Result<std::optional<std::string>> self_update_ytdlp(const fs::path& managed_copy,
+                                                     const std::shared_ptr<const platform::FileLock>& lock) {
+    const auto run = run_with(managed_copy, "-U", lock.get());
+    auto version = read_tool_version(managed_copy);
     if (!version) return std::nullopt;
     if (!run) return fail(run.error());
     if (run->exit_code == 0) return version;

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -44,8 +45,10 @@ Result<platform::FileLock> lock_managed_copy(const std::filesystem::path& manage
 // What the program prints for "--version"; nothing when it fails or prints nothing.
 std::optional<std::string> read_tool_version(const std::filesystem::path& program);
 
-// Lets a copy update itself and returns its version. Nothing when the copy no longer runs.
-Result<std::optional<std::string>> self_update_ytdlp(const std::filesystem::path& copy);
+// Lets the managed copy update itself and returns its version. Nothing when the copy no longer runs. The lock
+// lasts until the update has ended, also when the player ends before.
+Result<std::optional<std::string>> self_update_ytdlp(const std::filesystem::path& managed_copy,
+                                                     const std::shared_ptr<const platform::FileLock>& lock);
 
 // Writes the program beside `target`, and moves it there once it has printed its version, which is returned.
 // `number` is new for each call of a process. A failure leaves the target as it was. What a player that was
