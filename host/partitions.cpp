@@ -92,8 +92,11 @@ Result<std::vector<Cookie>> Partitions::read_lasting(const CookieOwner& owner) c
 Result<> Partitions::write_lasting(const CookieOwner& owner, const std::vector<Cookie>& cookies) const {
     JsonArray stored;
     for (const Cookie& cookie : cookies) stored.push_back(to_json(StoredCookie{cookie}));
-    return platform::replace_file(file_of(partition_of(owner)), write_json(stored),
-                                  {.access = platform::Access::owner_only});
+    QV_TRY(platform::replace_file(file_of(partition_of(owner)), write_json(stored),
+                                  {.access = platform::Access::owner_only}));
+    if (owner.installation == 0) return {};
+    auto removed = platform::remove_file(file_of(owner.id));  // of an earlier version, and no longer read
+    return removed || is_missing(removed.error()) ? Result<>() : removed;
 }
 
 std::vector<Cookie> Partitions::joined_with_session(const CookieOwner& owner,

@@ -84,6 +84,11 @@ TEST_F(PartitionsTest, NoInstallationMeetsTheCookiesOfAnother) {
     ASSERT_TRUE(partitions.keep({"demo", 8}, site, headers, [] { return false; }));
     EXPECT_EQ(count(7), 2u);
     EXPECT_EQ(count(8), 0u);
+
+    // What an earlier version kept makes way for the first change, not only for the removal.
+    set("demo", "https://example.org/", {"lasting=old; Max-Age=999"});
+    ASSERT_TRUE(partitions.keep({"demo", 9}, site, {"lasting=; Max-Age=0"}, [] { return true; }));
+    EXPECT_FALSE(std::filesystem::exists(folder / "partitions/demo.json"));
     set("demo-two", "https://example.org/", headers);
     ASSERT_TRUE(partitions.clear("demo"));
     EXPECT_EQ(count(7), 0u);
