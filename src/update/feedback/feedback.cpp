@@ -83,6 +83,17 @@ Result<Sent> read_receipt(const net::HttpResult<Bytes>& body) {
     return read_json<Sent>(ByteView(*body).text());
 }
 
+// A proxy's error page must neither break the log's lines nor command a terminal.
+std::string without_controls(std::string_view text) {
+    std::string safe;
+    while (!text.empty()) {
+        const char32_t character = take_character(text);
+        const bool is_control = character < 0x20 || (character >= 0x7F && character < 0xA0);
+        append_character(safe, is_control ? U' ' : character);
+    }
+    return safe;
+}
+
 Result<Sent> judge_answer(int status, const net::HttpResult<Bytes>& body) {
     if (status == created) {
         const auto sent = read_receipt(body);
@@ -90,10 +101,7 @@ Result<Sent> judge_answer(int status, const net::HttpResult<Bytes>& body) {
         log_line("[feedback] sent");
         return sent.value_or(Sent());
     }
-    std::string text = body ? lossy_utf8(ByteView(*body).text()) : "";
-    // A proxy's error page must neither break the log's lines nor command a terminal.
-    std::ranges::replace_if(
-        text, [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
+    const std::string text = body ? without_controls(ByteView(*body).text()) : "";
     log_line("[feedback] refused: {} {}", status, first_characters(text, logged_answer_characters));
     if (status == content_too_large) return fail("too_large");
     return fail(status == too_many_requests ? "too_many" : "refused");

@@ -74,11 +74,11 @@ TEST_F(FeedbackUpload, GoesToTheMirrorOnlyWithoutAnAnswer) {
 }
 
 TEST_F(FeedbackUpload, RefusalIsOneLineOfTheLog) {
-    site.answer(intake, http_answer(502, "<html>\r\n\x1b[31m"));
+    site.answer(intake, http_answer(502, "<html>\r\n\x1b[31m\u009b31m"));
     testing::internal::CaptureStderr();
     EXPECT_EQ(send(update::Feedback({.site_origin = site.url()})), "refused");
     EXPECT_THAT(testing::internal::GetCapturedStderr(),
-                testing::EndsWith("[feedback] refused: 502 <html>   [31m\n"));
+                testing::EndsWith("[feedback] refused: 502 <html>   [31m 31m\n"));
 }
 
 TEST_F(FeedbackUpload, AsksFirstWhoDeliveredLast) {
