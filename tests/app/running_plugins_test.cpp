@@ -105,7 +105,7 @@ TEST_F(RunningPlugins, ASecretComesBackToItsPluginAlone) {
               "mine null\n");
 }
 
-TEST_F(RunningPlugins, AnInstallationThatWaitsForTheKeyringHoldsUpNoExit) {
+TEST_F(RunningPlugins, ChangesThatWaitForTheKeyringHoldUpNoExit) {
     // Whoever connects there gets no answer.
     sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
     const std::string path = player.folder / "bus";
@@ -116,7 +116,12 @@ TEST_F(RunningPlugins, AnInstallationThatWaitsForTheKeyringHoldsUpNoExit) {
     player.environment.push_back({"DBUS_SESSION_BUS_ADDRESS", "unix:path=" + path});
     player.write("data/plugins/state.json",
                  R"({"leaving": {"one": {"generation": 1, "secrets": ["key"], "vault": 2}}})");
-    EXPECT_EQ(run(with_helpers("install('one').catch(() => 0); await sleep(500);")).exit_code, 0);
+    const auto done = run(with_helpers(R"js(
+        install("one").catch(() => 0);
+        for (let n = 0; n < 8; ++n) plugins.remove("one").catch(() => 0);
+        await sleep(500);
+    )js"));
+    EXPECT_EQ(done.exit_code, 0) << done.errors;
 }
 
 // Starts a script, lets `act` follow its first message, and reports how it ended.

@@ -7,6 +7,7 @@
 
 #include "host/event_sink.h"
 #include "net/runtime.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/interruptible.h"
 #include "platform/log.h"
@@ -20,7 +21,14 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::chrono::seconds closing_patience{1};
+// How long a removal may still take once the player closes. Changes of one plugin follow one another, so
+// those that begin after that have to share it.
+std::chrono::milliseconds closing_patience() {
+    constexpr std::chrono::seconds patience{1};
+    if (!host::closing_token().stop_requested()) return patience;
+    static const platform::Deadline shared = patience;
+    return std::chrono::ceil<std::chrono::milliseconds>(shared.remaining());
+}
 
 Result<> as_leftover(Result<> deleted, const std::string& id) {
     return with_context(std::move(deleted),
@@ -154,7 +162,7 @@ Result<> finish_leaving(const PluginFolders& folders, const std::string& id) {
     QV_TRY(const State present, read_plugins_state(folders));
     if (!present.leaving.contains(id)) return {};
     const auto finished =
-        platform::run_until_stopped("qv-removal", host::closing_token(), closing_patience,
+        platform::run_until_stopped("qv-removal", host::closing_token(), closing_patience(),
                                     [folders, id] { return delete_leftovers(folders, id); });
     return finished ? *finished : as_leftover(fail("the player closes"), id);
 }
