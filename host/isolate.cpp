@@ -27,6 +27,9 @@ constexpr std::size_t max_unread_bytes = 32 << 20;
 constexpr std::chrono::seconds answer_patience{60};
 constexpr int max_waiting_pieces = 64;
 constexpr std::size_t max_call_bytes = 8 << 20;
+// The same while answers wait for a plugin that makes thousands of calls in one go: it reads the first only
+// when it has made the last.
+constexpr std::size_t max_call_bytes_in_one_go = 64 << 20;
 constexpr std::size_t max_waiting_calls = 1000;
 constexpr std::size_t max_error_size = 2000;
 constexpr std::size_t read_size = 64 << 10;
@@ -153,12 +156,10 @@ Result<> Isolate::read_lines(platform::PipeReader& pipe) {
 bool Isolate::wait_for_capacity() {
     std::unique_lock lock(mutex_);
     capacity_changed_.wait(lock, [this] {
-        // Requests may wait for a dead server, and messages behind them must not. A plugin that makes
-        // thousands of calls in one go reads no answer before the last of them is taken.
-        const bool takes_calls =
-            other_calls_.waiting.size() < max_waiting_calls || unread_bytes_ > max_unread_bytes / 2;
-        return ended_ ||
-               (call_bytes_ < max_call_bytes && takes_calls && waiting_pieces_ < max_waiting_pieces);
+        // Requests may wait for a dead server, and messages behind them must not.
+        const bool takes_calls = blocked_answers_ > 0 || (call_bytes_ < max_call_bytes &&
+                                                          other_calls_.waiting.size() < max_waiting_calls);
+        return ended_ || (takes_calls && waiting_pieces_ < max_waiting_pieces);
     });
     return !ended_;
 }
@@ -212,6 +213,8 @@ Result<> Isolate::start_call(std::uint64_t number, const std::string& name, Json
     {
         const std::scoped_lock lock(mutex_);
         call_bytes_ += size;
+        if (blocked_answers_ > 0 && call_bytes_ > max_call_bytes_in_one_go)
+            return fail("it made thousands of calls without reading an answer");
         if (lane.running == lane.most) {
             lane.waiting.push_back(std::move(call));
             return {};
@@ -247,8 +250,11 @@ void Isolate::send(const Json& line, std::chrono::seconds patience) {
     std::string text = write_json(line) + '\n';
     {
         std::unique_lock lock(mutex_);
+        ++blocked_answers_;
+        capacity_changed_.notify_one();
         const bool may_go_on = outbox_shrunk_.wait_for(
             lock, patience, [&] { return ended_ || unread_bytes_ + text.size() <= max_unread_bytes; });
+        --blocked_answers_;
         if (ended_) return;
         if (may_go_on) {
             unread_bytes_ += text.size();

@@ -90,6 +90,7 @@ private:
     std::optional<platform::Process> process_;
     std::deque<std::string> outbox_;
     std::size_t unread_bytes_ = 0;  // in the outbox and being written
+    int blocked_answers_ = 0;       // that find no room in the outbox
     int waiting_pieces_ = 0;        // that the interface has not taken yet
     Lane requests_{.most = 8};      // to the network
     Lane other_calls_{.most = 1};   // each sees what those before it did

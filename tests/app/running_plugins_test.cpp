@@ -157,6 +157,7 @@ TEST_F(RunningPlugins, FaultyAndOversizedScriptsEndWithAReason) {
         await end("plugin.post('x'.repeat(9 << 20))");
         await end("plugin.post(Array(1e6).fill(0))");
         await end("native('pluginapi').storeAll(Array(1e6).fill(0))");
+        await end("for (;;) native('pluginapi').storeAll('the error quotes this'.repeat(500))");
         await end("plugin.post(1); for (;;) {}", (isolate) => {
             for (let count = 0; count < 34; ++count) isolate.post("x".repeat(1 << 20));
         });
@@ -167,6 +168,7 @@ bad#1:3: SyntaxError: Unexpected token ';'
 bad#1: it sent more than 8 MiB at once
 bad#1: it sent more than 100,000 values at once
 bad#1: it sent more than 100,000 values at once
+bad#1: it made thousands of calls without reading an answer
 bad#1: it left 32 MiB unread
 )");
 }
@@ -178,11 +180,11 @@ TEST_F(RunningPlugins, AnswersWaitForABusyPlugin) {
             await api.storeSet(false, "key", "x".repeat(1000000));
             const answers = Array.from({ length: 36 }, () => api.storeAll(false));
             for (const end = Date.now() + 1000; Date.now() < end;);
-            for (let n = 0; n < 4000; ++n) answers.push(api.secretGet("none"));
+            for (let n = 0; n < 30000; ++n) answers.push(api.secretGet("none"));
             return (await Promise.all(answers)).length;
         })()`));
     )js"),
-              "4036\n");
+              "30036\n");
 }
 
 TEST_F(RunningPlugins, SlowRequestsHoldUpNothingElse) {
