@@ -80,20 +80,32 @@ Result<> move_all_but(const PackedFiles& packed, const fs::path& from, const std
     return {};
 }
 
-// Somebody may have put films beside the program, whose folder is about to be deleted. What did not come with
-// the package moves to a folder of its own.
-Result<> keep_viewers_files(const Installation& copy) {
-    if (!platform::is_folder(copy.current())) return {};
-    const auto archive = load_archive(copy.installed_package());
-    const auto package = archive ? read_archive(*archive) : fail(archive.error());
-    if (!package) {
-        platform::log_warn(log_target, "no list of the program's own files: {}", package.error().message());
-        return {};
-    }
+// A path that is free for what the viewer has put beside the program.
+fs::path new_kept_folder(const Installation& copy) {
     fs::path kept = copy.root() / "kept";
     for (int number = 2; platform::path_exists(kept, platform::Links::keep); ++number)
         kept = copy.root() / fmt::format("kept-{}", number);
-    return with_context(move_all_but(package->files, copy.current(), "", kept),
+    return kept;
+}
+
+// Somebody may have put films beside the program, whose folder is about to be deleted. What did not come with
+// the package moves to a folder of its own. False when that fails: the whole folder must be kept then.
+bool move_viewers_files(const Installation& copy) {
+    const fs::path kept = new_kept_folder(copy);
+    const auto archive = load_archive(copy.installed_package());
+    const auto package = archive ? read_archive(*archive) : fail(archive.error());
+    const auto moved = package ? move_all_but(package->files, copy.current(), "", kept)
+                               : fail(package.error().with_context("no list of the program's own files"));
+    if (moved) return true;
+    static_cast<void>(platform::remove_empty_folder(kept));  // unless something has been moved
+    platform::log_warn(log_target, "the former version is kept whole: {}", moved.error().message());
+    return false;
+}
+
+// Before "current" is deleted.
+Result<> keep_viewers_files(const Installation& copy) {
+    if (!platform::is_folder(copy.current()) || move_viewers_files(copy)) return {};
+    return with_context(platform::rename_path(copy.current(), new_kept_folder(copy)),
                         "the viewer's files in " + path_text(copy.current()));
 }
 
@@ -141,9 +153,16 @@ Result<> switch_to_update(const Installation& copy, const UpdatePackage& waiting
     if (installed.version == waiting.version) return {};  // by a helper that did not get to finish
     QV_TRY(const auto package, open_update(copy, waiting, installed));
     QV_TRY(stage(copy, package));
-    QV_TRY(keep_viewers_files(copy));
     run_hook(copy, installed, "before-update");
-    return platform::exchange_paths(copy.staging(), copy.current());
+    fs::path next = copy.staging();
+    if (!move_viewers_files(copy)) {
+        // The former version gets the name that the next one leaves, and nobody deletes it there.
+        next = new_kept_folder(copy);
+        QV_TRY(platform::rename_path(copy.staging(), next));
+    }
+    auto exchanged = platform::exchange_paths(next, copy.current());
+    if (!exchanged) clear_away(next);
+    return with_context(std::move(exchanged), "the new version cannot take the place of the old one");
 }
 
 void discard_downloads(const Installation& copy) {

@@ -207,6 +207,27 @@ TEST_F(Updating, WhatTheViewerPutsBesideOrIntoTheCopySurvives) {
                                                             {"kept-2/films/season/film.mkv", mine}}));
 }
 
+TEST_F(Updating, WhatCannotBeMovedIsKeptWithTheWholeFormerVersion) {
+    RUN_IN_OWN_NETWORK();
+    begin_with_version_1();
+    const auto films = copy.current() / "films";
+    test::configure_network(
+        fmt::format("mkdir {0}; mount -t tmpfs tmpfs {0}; echo film >{0}/film.mkv", films.native()));
+    ASSERT_OK(download());
+    EXPECT_EQ(apply(), 0);
+    expect_finished_as("2.0.0");
+    EXPECT_EQ(text_of(copy.root() / "kept/films/film.mkv"), "film\n");
+
+    // Nobody can tell any more which files are the program's.
+    ASSERT_OK(platform::create_file(copy.current() / "film.mkv", "another"));
+    ASSERT_OK(platform::remove_file(copy.installed_package()));
+    ASSERT_OK(uninstall(copy));
+    EXPECT_EQ(text_of(copy.root() / "kept/films/film.mkv"), "film\n");
+    EXPECT_EQ(text_of(copy.root() / "kept-2/film.mkv"), "another");
+    EXPECT_FALSE(path_exists(copy.current()) || path_exists(copy.state()));
+    test::configure_network("umount " + (copy.root() / "kept/films").native());
+}
+
 TEST_F(Updating, PlayerThatWorkedInItsOwnFolderStartsAgainInTheNewOne) {
     publish({"1.0.0"});
     ASSERT_OK(install_version("1.0.0"));
