@@ -5,6 +5,7 @@
 //     QV_TRY(auto create, mpv.function<mpv_handle*()>("mpv_create"));
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <string>
 
@@ -39,8 +40,11 @@ private:
 };
 
 // Fails when the system would not start the program: it may not be run where it lies, or needs a library that
-// is missing or too old. Asks the dynamic linker, as ldd does, so nothing of the program runs. Not for
-// statically linked programs.
+// is missing or too old (ErrorKind::unsupported). Asks the dynamic linker, as ldd does, so nothing of the
+// program runs. Not for statically linked programs.
 Result<> check_program_loads(const std::filesystem::path& program);
+
+// When libraries of the system were last added, replaced or removed; long ago when that is not recorded.
+std::chrono::system_clock::time_point libraries_changed_at();
 
 }  // namespace qv::platform

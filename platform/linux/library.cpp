@@ -5,6 +5,7 @@
 #include <ranges>
 
 #include "base/text.h"
+#include "platform/files.h"
 #include "platform/paths.h"
 #include "platform/processes.h"
 
@@ -33,10 +34,15 @@ Result<> check_program_loads(const std::filesystem::path& program) {
         const std::string_view line = trim(std::string_view(part));
         if (line.ends_with(missing)) lacking.append(" ").append(line.substr(0, line.size() - missing.size()));
     }
-    if (!lacking.empty()) return fail("this system lacks" + lacking, ErrorKind::not_found);
+    if (!lacking.empty()) return fail("this system lacks" + lacking, ErrorKind::unsupported);
     if (traced.errors.contains(": version `"))
         return fail("a library of this system is too old", ErrorKind::unsupported);
     return {};
+}
+
+std::chrono::system_clock::time_point libraries_changed_at() {
+    const auto cache = file_info("/etc/ld.so.cache");  // written anew by every package with a library
+    return cache ? cache->modified : std::chrono::system_clock::time_point();
 }
 
 }  // namespace qv::platform

@@ -4,6 +4,7 @@
 #include "base/semantic_version.h"
 #include "base/text.h"
 #include "platform/files.h"
+#include "platform/library.h"
 #include "platform/program.h"
 
 namespace qv::platform {
@@ -18,6 +19,11 @@ struct Manifest : PackageManifest {
         json_field<&Manifest::program>("program"),
         json_field<&Manifest::notes>("notes", json_may_miss),
     };
+};
+
+struct Refusal : RefusedVersion {
+    static constexpr JsonField json[] = {json_field<&Refusal::version>("version"),
+                                         json_field<&Refusal::reason>("reason")};
 };
 
 }  // namespace
@@ -64,6 +70,18 @@ Result<UpdatePackage> Installation::waiting_update() const {
 
 Result<> Installation::set_waiting_update(const UpdatePackage& package) const {
     return replace_file(waiting_note(), write_release_feed({&package, 1}));
+}
+
+std::optional<std::string> Installation::refusal_of(std::string_view version) const {
+    const auto file = file_info(refusal_note());
+    if (!file || file->modified < libraries_changed_at()) return std::nullopt;
+    auto refusal = read_json<Refusal>(read_file(refusal_note(), max_feed_bytes).value_or(""));
+    if (!refusal || refusal->version != version) return std::nullopt;
+    return std::move(refusal->reason);
+}
+
+Result<> Installation::set_refusal(const RefusedVersion& refused) const {
+    return replace_file(refusal_note(), write_json(to_json(Refusal{refused})));
 }
 
 }  // namespace qv::platform

@@ -8,6 +8,7 @@
 //     .updater/
 //         packages/           downloads
 //         waiting.json        names the downloaded package until it is wholly installed
+//         refused.json        the version that this system could not install, and why
 //         staging/            the next version while it is unpacked, then the former one while it is deleted
 //         installed.qvpkg     the installed package, which deltas begin from
 //         first-run           there from the installation until the first start
@@ -22,6 +23,7 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -52,6 +54,11 @@ struct PackageManifest {
 Result<PackageManifest> parse_package_manifest(std::string_view text);
 std::string write_package_manifest(const PackageManifest& manifest);
 
+struct RefusedVersion {
+    std::string version;
+    std::string reason;  // one sentence for the viewer
+};
+
 class Installation {
 public:
     explicit Installation(std::filesystem::path root) : root_(std::move(root)) {}
@@ -66,6 +73,7 @@ public:
     std::filesystem::path state() const { return root_ / ".updater"; }
     std::filesystem::path packages() const { return state() / "packages"; }
     std::filesystem::path waiting_note() const { return state() / "waiting.json"; }
+    std::filesystem::path refusal_note() const { return state() / "refused.json"; }
     std::filesystem::path staging() const { return state() / "staging"; }
     std::filesystem::path installed_package() const { return state() / "installed.qvpkg"; }
     std::filesystem::path first_run_marker() const { return state() / "first-run"; }
@@ -81,6 +89,11 @@ public:
     // The full package in packages() that is to be installed next. ErrorKind::not_found when there is none.
     Result<UpdatePackage> waiting_update() const;
     Result<> set_waiting_update(const UpdatePackage& package) const;
+
+    // Why downloading that version again would be in vain. Nothing once the system's libraries have changed,
+    // since the one that was missing may be there.
+    std::optional<std::string> refusal_of(std::string_view version) const;
+    Result<> set_refusal(const RefusedVersion& refused) const;
 
 private:
     std::filesystem::path root_;

@@ -169,6 +169,7 @@ void discard_downloads(const Installation& copy) {
     clear_away(copy.staging());
     clear_away(copy.packages());
     clear_away(copy.waiting_note());
+    clear_away(copy.refusal_note());
 }
 
 // Every step may be repeated.
@@ -261,6 +262,10 @@ Result<> apply_waiting_update(const Installation& copy, const FileLock& /*helper
     auto switched = waiting ? switch_to_update(copy, *waiting) : fail(waiting.error());
     if (!switched) {
         if (switched.error().kind() != ErrorKind::no_space) discard_downloads(copy);
+        if (switched.error().kind() == ErrorKind::unsupported) {
+            // Without the note it is only downloaded once more.
+            static_cast<void>(copy.set_refusal({waiting->version, switched.error().message()}));
+        }
         return switched;
     }
     if (const auto finished = finish_update(copy, *waiting); !finished) {

@@ -142,6 +142,14 @@ TEST_F(Updating, VersionThatThisSystemCannotLoadReplacesNothing) {
         EXPECT_THAT(log(), HasSubstr(failure));
         EXPECT_THAT(failure_of(install_version(version)), HasSubstr(failure));
         expect_finished_as("1.0.0");
+
+        // It is not downloaded again before a library has come or gone.
+        EXPECT_THAT(failure_of(download()), HasSubstr(failure));
+        std::filesystem::last_write_time(
+            copy.refusal_note(),
+            std::filesystem::last_write_time("/etc/ld.so.cache") - std::chrono::seconds(1));
+        ASSERT_OK(download());
+        ASSERT_OK(platform::remove_file(copy.waiting_note()));
     }
 }
 
