@@ -21,9 +21,10 @@ constexpr std::size_t max_cookies = 200;
 constexpr std::uint64_t max_file_size = 8 << 20;
 constexpr std::chrono::seconds lock_timeout{2};
 
-// Makes players take turns at the files. Without the lock a cookie may be lost, or stay behind, at worst.
+// Makes players take turns at the files, also while a plugin floods one of them with cookies. Without the
+// lock a cookie may be lost, or stay behind, at worst.
 Result<platform::FileLock> lock_files(const std::filesystem::path& folder) {
-    return platform::FileLock::exclusive_before(folder / ".lock", lock_timeout);
+    return platform::FileLock::exclusive_in_turn(folder / ".lock", folder / ".turn", lock_timeout);
 }
 
 struct StoredCookie : Cookie {

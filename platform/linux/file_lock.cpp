@@ -68,6 +68,12 @@ Result<FileLock> FileLock::exclusive_before(const std::filesystem::path& path, D
     }
 }
 
+Result<FileLock> FileLock::exclusive_in_turn(const std::filesystem::path& path,
+                                             const std::filesystem::path& turn, Deadline deadline) {
+    QV_TRY(const auto next, exclusive_before(turn, deadline));
+    return exclusive_before(path, deadline);
+}
+
 Result<FileLock> FileLock::exclusive(const std::filesystem::path& path) {
     QV_TRY(auto file, open_lock_file(path));
     QV_TRY(lock_when_free(file, F_WRLCK));

@@ -1,10 +1,13 @@
 #include "host/partitions.h"
 
+#include <fmt/core.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <thread>
 
+#include "platform/clock.h"
 #include "tests/support/temporary_folder.h"
 
 namespace qv::host {
@@ -93,6 +96,25 @@ TEST_F(PartitionsTest, NoInstallationMeetsTheCookiesOfAnother) {
     ASSERT_TRUE(partitions.clear("demo"));
     EXPECT_EQ(count(7), 0u);
     EXPECT_THAT(partitions.list().value(), testing::ElementsAre("demo-two"));
+}
+
+TEST_F(PartitionsTest, AWindowThatIsFloodedWithCookiesHoldsUpNoOther) {
+    const Url site = Url::parse("https://example.org/").value();
+    const auto keep = [&](Partitions& window, const std::string& cookie) {
+        return window.keep({"demo"}, site, {cookie + "; Max-Age=999"}, [] { return true; }).has_value();
+    };
+    const std::jthread flood([&](const std::stop_token& stop) {
+        Partitions window(folder.path());
+        while (!stop.stop_requested())
+            EXPECT_TRUE(keep(window, fmt::format("flood={}", platform::unix_ms())));
+    });
+    const auto begun = platform::Clock::now();
+    for (int n = 0; n < 20; ++n) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        EXPECT_TRUE(keep(partitions, fmt::format("login{}=1", n)));
+    }
+    EXPECT_LT(platform::Clock::now() - begun, std::chrono::seconds(5));
+    EXPECT_EQ(partitions.all_cookies({"demo"}).value().size(), 21u);
 }
 
 TEST_F(PartitionsTest, TheOldestCookiesMakeWay) {

@@ -41,9 +41,7 @@ Result<platform::FileLock> lock_file_with_deadline(const fs::path& file, std::ch
 Result<platform::FileLock> lock_file_in_turn(const fs::path& file, const fs::path& turn,
                                              std::chrono::seconds timeout) {
     QV_TRY(platform::create_folders(file.parent_path()));
-    const platform::Deadline deadline = timeout;
-    QV_TRY(const auto next, or_held_for(timeout, platform::FileLock::exclusive_before(turn, deadline)));
-    return or_held_for(timeout, platform::FileLock::exclusive_before(file, deadline));
+    return or_held_for(timeout, platform::FileLock::exclusive_in_turn(file, turn, timeout));
 }
 
 Result<std::optional<std::string>> read_file_with_retry(const fs::path& file) {

@@ -24,8 +24,8 @@ inline constexpr std::string_view incoming_prefix = ".incoming-";
 Result<platform::FileLock> lock_file_with_deadline(const std::filesystem::path& file,
                                                    std::chrono::seconds timeout);
 
-// The same for a lock that some player may take over and over, as a plugin makes it do that floods its store:
-// those who wait come first. Who is next in turn holds the file "turn" meanwhile.
+// The same in turn (FileLock::exclusive_in_turn): a plugin that floods its store makes its player take the
+// lock over and over.
 Result<platform::FileLock> lock_file_in_turn(const std::filesystem::path& file,
                                              const std::filesystem::path& turn, std::chrono::seconds timeout);
 
