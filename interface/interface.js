@@ -215,6 +215,26 @@ function openWithoutFolder(address) {
                   : `${address} is opened without the subtitles beside it: its folder does not answer`);
 }
 
+// What mpv does at a key. Null when it hangs and cannot tell.
+function commandAt(key) {
+    const bindings = JSON.parse(property("input-bindings"));
+    if (!bindings) return null;
+    const typed = [...key].length === 1 ? "ANY_UNICODE" : key;  // a text that mpv asks for
+    return bindings.filter((binding) => binding.key === key || binding.key === typed)
+        .reduce((best, binding) => (binding.priority > best.priority ? binding : best), { cmd: "", priority: -1 }).cmd;
+}
+
+const usualQuitKeys = ["q", "Q", "Ctrl+w", "Ctrl+c"];
+
+// mpv says that it quits only when it has left its film, and that may wait for a disk.
+async function closeIfQuit(key) {
+    const command = commandAt(key);
+    if (command === null && usualQuitKeys.includes(key)) return ui.close();
+    if (!/^quit\b/.test(command)) return;
+    await sleep(patience);
+    ui.close();
+}
+
 // --- Torrents ---------------------------------------------------------------------------------------
 
 const torrents = native("torrents");
@@ -519,7 +539,9 @@ function handOnKey(event) {
     } else if (event.pressed && event.control && name === "m") {
         miniPlayerChanged = miniPlayerChanged.then(toggleMiniPlayer).catch((error) => console.error(error.message));
     } else if (event.pressed) {
-        mpv.command("keydown", [withModifiers(name, event)]);
+        const key = withModifiers(name, event);
+        closeIfQuit(key);
+        mpv.command("keydown", [key]);
     } else {
         mpv.command("keyup", [""]);  // all keys: a modifier may have gone first
     }

@@ -368,6 +368,17 @@ TEST_F(Playback, DevelopmentInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
     EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
 }
 
+// mpv itself ends only after it has left its film.
+TEST_F(Playback, DevelopmentInterfaceClosesAtTheQuitKeyWhileADiskIsSilent) {
+    const std::string silent = player.folder / "silent.mkv";
+    ASSERT_EQ(::mkfifo(silent.c_str(), 0600), 0);
+    test::MpvRemote mpv = start({"lavf://" + silent});
+    mpv.wait_for("start-file");
+    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key q");
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("exit clean=false"); }));
+    EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 1);
+}
+
 // Torrents, casting, the catalogue, plugins and updates all work on the threads of the network runtime.
 TEST_F(Playback, APlayerThatOnlyPlaysAFileWakesNothingElse) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
