@@ -28,9 +28,12 @@ function viewerOptions() {
     }
 }
 
+// Lets mpv show texts before its first film has a picture. That film comes some 30 ms later for it.
+const speaksAtOnce = ["force-window", "immediate"];
+
 // Starts mpv, without those of the viewer's options that it refuses. False when it cannot play: the window
 // then stays plain, and the console says why.
-function start(viewers = viewerOptions()) {
+function start(viewers) {
     try {
         mpv.init([...options, ...viewers], observed);
         return true;
@@ -170,7 +173,7 @@ function beginFilm() {
 // A new core can play when the last one hangs. It goes on with the film at `next`, if there is one.
 function replaceCore(addresses, next) {
     console.error("mpv waits for a disk or server, and starts anew.");
-    const chosen = Object.entries({ ...lasting, fullscreen: full, "playlist-start": next });
+    const chosen = [speaksAtOnce, ...Object.entries({ ...lasting, fullscreen: full, "playlist-start": next })];
     film.opens = false;
     ++departures;  // the new one has its own time
     mpv.destroy();
@@ -198,8 +201,14 @@ async function followOpening(own) {
     await sleep(patience);
     for (; own === film && own.opens; await sleep(progressPeriod)) {
         if (playlistTorrents.has(own.address)) continue;  // followDownload tells
+        const text = `Still opening ${own.address}: its disk or server is slow to answer`;
+        if (property("force-window") === "yes" && property("vo-configured", "flag") === false) {
+            if (property("playlist-pos", "int64") !== position) return;  // leaveSilentFilm goes on
+            if (replaceCore(playlist, position)) report(text);  // by one that can show it
+            return;
+        }
         try {
-            showWhileWaiting(`Still opening ${own.address}: its disk or server is slow to answer`);
+            showWhileWaiting(text);
         } catch (error) {
             return isSilence(error) ? openWithoutFolder(own.address) : console.error(error.message);
         }
@@ -562,7 +571,9 @@ function handOnWheel(event) {
 
 // --- Start ------------------------------------------------------------------------------------------
 
-if (start()) {
+const sources = mpv.takePendingFiles();
+const waitsForServer = sources.some((source) => source.includes("://"));
+if (start([...viewerOptions(), ...(waitsForServer ? [speaksAtOnce] : [])])) {
     mpv.on("event", (payload) => {
         const { event, name, data } = payload;
         if (event === "end-file" && payload.reason === "error") reportFault(payload);
@@ -591,5 +602,5 @@ if (start()) {
     ui.on("drop", openDropped);
     fillWindow(ui.size());
     if (mpv.takeFullscreenRequest()) mpv.setProperty("fullscreen", true);
-    open(mpv.takePendingFiles());
+    open(sources);
 }

@@ -347,6 +347,7 @@ TEST_F(Playback, DevelopmentInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
     };
     test::MpvRemote mpv = start({silent, "film.mkv"});
     mpv.wait_for("start-file");
+    EXPECT_TRUE(eventually([&] { return mpv.property("vo-configured") == Json(true); }));  // for texts
     // As when mpv looks for subtitles in a silent folder.
     mpv.send({"loadlist", "lavf://" + list});
     EXPECT_TRUE(eventually([&] {
