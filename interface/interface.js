@@ -155,6 +155,7 @@ let playlist = [];  // its addresses
 let position = -1;  // in there, of the film that mpv has begun last
 let film = { address: "", opens: false };  // that one, and whether it is still being opened
 let folderless = "";  // a film that is opened without a look into its folder
+let resumes = false;  // until a new core has taken up the last one's playlist
 let departures = 0;
 
 function beginFilm() {
@@ -168,6 +169,9 @@ function beginFilm() {
     film = { address: playlist[position] ?? "", opens: true };
     keepTorrents(film.address);
     followOpening(film);
+    if (!resumes) return;
+    resumes = false;
+    mpv.setProperty("playlist-start", "auto");  // it would count for every list that is opened
 }
 
 // A new core can play when the last one hangs. It goes on with the film at `next`, if there is one.
@@ -179,6 +183,7 @@ function replaceCore(addresses, next) {
     mpv.destroy();
     if (!start([...viewerOptions(), ...chosen])) return false;
     [playlist, position] = [[], next - 1];
+    resumes = true;
     if (next >= addresses.length) return true;
     for (const address of addresses) load(address, "append");
     mpv.setProperty("playlist-pos", next);  // "playlist-start" counts only until mpv is idle

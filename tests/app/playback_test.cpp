@@ -365,6 +365,8 @@ TEST_F(Playback, DevelopmentInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
     EXPECT_TRUE(becomes("/film.mkv yes")) << player.text_of("errors");
     EXPECT_THAT(player.text_of("errors"),
                 HasSubstr(silent + " was left: its disk or server does not answer"));
+    // Another list will begin with its first film.
+    EXPECT_EQ(test::MpvRemote(player.folder / "socket").property("playlist-start"), Json("auto"));
     press("q");
     EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
 }
