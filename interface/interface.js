@@ -174,8 +174,22 @@ function beginFilm() {
     mpv.setProperty("playlist-start", "auto");  // it would count for every list that is opened
 }
 
+// Why there can be no other core, if so: too many were left behind. The present one then stays.
+function refusal() {
+    try {
+        mpv.init([], []);  // never succeeds while one runs
+    } catch ({ message }) {
+        return message.startsWith("too many films") ? message : null;
+    }
+}
+
 // A new core can play when the last one hangs. It goes on with the film at `next`, if there is one.
 function replaceCore(addresses, next) {
+    const reason = refusal();
+    if (reason) {
+        report(`No other film can be played: ${reason}`);
+        return false;
+    }
     console.error("mpv waits for a disk or server, and starts anew.");
     const chosen = [speaksAtOnce, ...Object.entries({ ...lasting, fullscreen: full, "playlist-start": next })];
     film.opens = false;

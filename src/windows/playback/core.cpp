@@ -254,10 +254,11 @@ Result<std::unique_lock<std::mutex>> lock_free_slot(PlayerState& player) {
         if (player.core && player.core->ending)
             return fail("the last film has not ended: its disk or server does not answer", ErrorKind::busy);
     }
-    if (player.core) return fail("mpv is already initialized");
+    // First, so that an interface can ask before it gives up the running one.
     if (player.cores >= max_cores_left_behind) {
         return fail("too many films have not ended: their disks or servers do not answer", ErrorKind::busy);
     }
+    if (player.core) return fail("mpv is already initialized");
     return lock;
 }
 

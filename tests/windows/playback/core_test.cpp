@@ -95,11 +95,17 @@ TEST_F(Core, StartsAnewThoughTheLastOneHangsUnlessTooManyDo) {
     disk.set_value();
     user.reset();
     ending.join();
-    ASSERT_FALSE(refused);
-    EXPECT_EQ(refused.error().message(),
-              "too many films have not ended: their disks or servers do not answer");
     ASSERT_TRUE(created) << created.error().message();
     EXPECT_EQ(player.cores, 1);
+    // An interface may ask before it ends the running one.
+    player.cores += 15;
+    const auto asked = create_mpv_core(player, {}, {});
+    player.cores -= 15;
+    for (const auto& answer : {refused, asked}) {
+        ASSERT_FALSE(answer);
+        EXPECT_EQ(answer.error().message(),
+                  "too many films have not ended: their disks or servers do not answer");
+    }
 }
 
 TEST_F(Core, AnswersTheInterfaceWhileItWaitsForASilentDisk) {
