@@ -21,15 +21,17 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <bit>
 #include <cerrno>
+#include <climits>
 #include <cstddef>
 #include <cstdint>
 #include <filesystem>
-#include <future>
 #include <memory>
 #include <mutex>
-#include <string>
+#include <span>
+#include <string_view>
 #include <system_error>
 #include <thread>
 #include <vector>
@@ -40,12 +42,12 @@ class SilentDisk {
 public:
     explicit SilentDisk(std::filesystem::path folder) : state_(std::make_shared<State>(std::move(folder))) {
         // It must be there before the first question.
-        std::promise<int> questions;
-        std::thread([state = state_, given = questions.get_future()]() mutable {
-            state->questions = given.get();
+        std::thread([state = state_] {
+            state->questions.wait(-1);
             listen(*state);
         }).detach();
-        questions.set_value(install_filter());
+        state_->questions = install_filter();
+        state_->questions.notify_one();
     }
     ~SilentDisk() { answer(); }
     SilentDisk(const SilentDisk&) = delete;
@@ -64,10 +66,10 @@ public:
 
 private:
     struct State {
-        explicit State(std::filesystem::path path) : folder(std::move(path)) {}
+        explicit State(std::filesystem::path path) : folder(std::move(path)) { waiting.reserve(1024); }
 
         const std::filesystem::path folder;
-        int questions = -1;
+        std::atomic<int> questions = -1;
         std::mutex mutex;
         bool silent = false;
         std::vector<unsigned long long> waiting;
@@ -104,14 +106,16 @@ private:
         return static_cast<int>(listener);
     }
 
-    // The kernel asks this thread about each of the calls. One who gets no answer waits.
+    // The kernel asks this thread about each of the calls. One who gets no answer waits. Nobody would answer
+    // this thread itself, so it opens no file and allocates nothing: for a process's ninth heap malloc reads
+    // the number of processors from a file.
     static void listen(State& state) {
         seccomp_notif question{};
         const auto receive = [&] { return ::ioctl(state.questions, SECCOMP_IOCTL_NOTIF_RECV, &question); };
         while (receive() == 0 || errno == ENOENT || errno == EINTR) {
             const std::scoped_lock lock(state.mutex);
             if (question.id == 0) continue;  // interrupted, or the asking thread has gone
-            if (state.silent && concerns(state.folder, question)) {
+            if (state.silent && concerns(state.folder.native(), question)) {
                 state.waiting.push_back(question.id);
             } else {
                 go_on(state, question.id);
@@ -120,13 +124,13 @@ private:
         }
     }
 
-    // Opens no file, since nobody would answer this thread.
-    static bool concerns(const std::string& folder, const seccomp_notif& question) {
+    static bool concerns(std::string_view folder, const seccomp_notif& question) {
         const auto is_it = [&](const Call& call) {
             return question.data.nr == static_cast<int>(call.number);
         };
         const std::uint64_t text = question.data.args[std::ranges::find_if(calls, is_it)->path];
-        std::string path(folder.size() + 1, '\0');
+        std::array<char, PATH_MAX> buffer{};
+        const std::span path = std::span(buffer).first(folder.size() + 1);
         // The text may end right before memory that cannot be read.
         constexpr std::size_t page = 4096;
         const std::size_t here = std::min(path.size(), page - text % page);
@@ -135,7 +139,8 @@ private:
             {{std::bit_cast<void*>(text), here}, {std::bit_cast<void*>(text + here), path.size() - here}}};
         const auto pid = static_cast<pid_t>(question.pid);
         const auto read = ::process_vm_readv(pid, &local, 1, remote.data(), remote.size(), 0);
-        return read > 0 && path.starts_with(folder) && (path.back() == '/' || path.back() == '\0');
+        return read > 0 && std::string_view(buffer.data()).starts_with(folder) &&
+               (path.back() == '/' || path.back() == '\0');
     }
 
     static void go_on(const State& state, unsigned long long id) {
