@@ -12,6 +12,7 @@
 #include "engine/torrent/storage/filesystem_storage.h"
 #include "engine/torrent/utp/utp_socket.h"
 #include "net/named_task.h"
+#include "net/on_pool.h"
 #include "platform/folders.h"
 
 namespace qv::engine {
@@ -185,11 +186,10 @@ private:
             return with_context(JsonSessionPersistenceStore::open(folder),
                                 "error initializing JsonSessionPersistenceStore");
         };
-        const net::Semaphore disk_jobs = services_->disks.permits_for(folder).jobs;
-        auto store = co_await net::run_blocking(disk_jobs, std::move(open));
+        auto store = co_await net::on_pool(std::move(open));
         if (!store) co_return fail(store.error().with_context(failed));
         if (options_.fastresume) {
-            services_->bitfield_factory = std::make_shared<StoredBitfields>(folder, disk_jobs);
+            services_->bitfield_factory = std::make_shared<StoredBitfields>(folder);
         }
         co_return std::make_shared<TorrentTable>(*std::move(store), token_);
     }

@@ -9,17 +9,17 @@ namespace qv::engine {
 
 class StoredBitfields final : public BitfieldFactory {
 public:
-    StoredBitfields(std::filesystem::path folder, net::Semaphore disk_permits)
-        : folder_(std::move(folder)), disk_permits_(std::move(disk_permits)) {}
+    explicit StoredBitfields(std::filesystem::path folder) : folder_(std::move(folder)) {}
 
-    net::Task<Result<std::optional<HaveBitfield>>> load_bitfield(Id160 info_hash) override;
+    net::Task<Result<std::optional<HaveBitfield>>> load_bitfield(Id160 info_hash,
+                                                                 net::Semaphore disk_permits) override;
     net::Task<Result<>> clear_bitfield(Id160 info_hash) override;
     // A failure leaves an earlier file as it was.
-    net::Task<Result<HaveBitfield>> store_initial_bitfield(Id160 info_hash, Bitfield bits) override;
+    net::Task<Result<HaveBitfield>> store_initial_bitfield(Id160 info_hash, Bitfield bits,
+                                                           net::Semaphore disk_permits) override;
 
 private:
-    std::filesystem::path folder_;
-    net::Semaphore disk_permits_;
+    const std::filesystem::path folder_;
 };
 
 }  // namespace qv::engine

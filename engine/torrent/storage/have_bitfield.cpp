@@ -96,14 +96,15 @@ net::Task<Result<HaveBitfield>> spawn_bitfield_flusher(std::filesystem::path pat
     co_return HaveBitfield(std::move(bits), std::move(copies.sender));
 }
 
-net::Task<Result<std::optional<HaveBitfield>>> InMemoryBitfieldFactory::load_bitfield(Id160 /*info_hash*/) {
+net::Task<Result<std::optional<HaveBitfield>>> InMemoryBitfieldFactory::load_bitfield(
+    Id160 /*info_hash*/, net::Semaphore /*disk_permits*/) {
     co_return std::optional<HaveBitfield>();
 }
 
 net::Task<Result<>> InMemoryBitfieldFactory::clear_bitfield(Id160 /*info_hash*/) { co_return Result<>(); }
 
-net::Task<Result<HaveBitfield>> InMemoryBitfieldFactory::store_initial_bitfield(Id160 /*info_hash*/,
-                                                                                Bitfield bits) {
+net::Task<Result<HaveBitfield>> InMemoryBitfieldFactory::store_initial_bitfield(
+    Id160 /*info_hash*/, Bitfield bits, net::Semaphore /*disk_permits*/) {
     co_return HaveBitfield(std::move(bits));
 }
 

@@ -70,24 +70,29 @@ private:
 net::Task<Result<HaveBitfield>> spawn_bitfield_flusher(std::filesystem::path path,
                                                        net::Semaphore disk_permits);
 
-// Keeps the have-bitfields of a session's torrents. It outlives the tasks that it returns.
+// Keeps the have-bitfields of a session's torrents. It outlives the tasks that it returns. `disk_permits` are
+// those of the torrent's disk, since each flush waits for its content.
 class BitfieldFactory {
 public:
     virtual ~BitfieldFactory() = default;
 
     // Nothing when none is stored.
-    virtual net::Task<Result<std::optional<HaveBitfield>>> load_bitfield(Id160 info_hash) = 0;
+    virtual net::Task<Result<std::optional<HaveBitfield>>> load_bitfield(Id160 info_hash,
+                                                                         net::Semaphore disk_permits) = 0;
     virtual net::Task<Result<>> clear_bitfield(Id160 info_hash) = 0;
     // Keeps the result of a full check.
-    virtual net::Task<Result<HaveBitfield>> store_initial_bitfield(Id160 info_hash, Bitfield bits) = 0;
+    virtual net::Task<Result<HaveBitfield>> store_initial_bitfield(Id160 info_hash, Bitfield bits,
+                                                                   net::Semaphore disk_permits) = 0;
 };
 
 // Keeps nothing: every torrent begins with a full check.
 class InMemoryBitfieldFactory final : public BitfieldFactory {
 public:
-    net::Task<Result<std::optional<HaveBitfield>>> load_bitfield(Id160 info_hash) override;
+    net::Task<Result<std::optional<HaveBitfield>>> load_bitfield(Id160 info_hash,
+                                                                 net::Semaphore disk_permits) override;
     net::Task<Result<>> clear_bitfield(Id160 info_hash) override;
-    net::Task<Result<HaveBitfield>> store_initial_bitfield(Id160 info_hash, Bitfield bits) override;
+    net::Task<Result<HaveBitfield>> store_initial_bitfield(Id160 info_hash, Bitfield bits,
+                                                           net::Semaphore disk_permits) override;
 };
 
 }  // namespace qv::engine

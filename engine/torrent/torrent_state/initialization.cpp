@@ -95,7 +95,8 @@ net::Task<Result<std::optional<HaveBitfield>>> load_trusted_bitfield(TorrentChec
         co_await clear_stored_bitfield(check.shared);
         co_return std::nullopt;
     }
-    auto loaded = co_await shared.session->bitfield_factory->load_bitfield(shared.info->info_hash);
+    auto loaded = co_await shared.session->bitfield_factory->load_bitfield(shared.info->info_hash,
+                                                                           shared.disk_permits().jobs);
     QV_CO_TRY(auto stored, with_context(std::move(loaded), "error loading have_pieces"));
     if (!stored) co_return std::nullopt;
 
@@ -119,11 +120,12 @@ net::Task<Result<std::optional<HaveBitfield>>> load_trusted_bitfield(TorrentChec
 net::Task<Result<HaveBitfield>> run_full_check(TorrentCheck check) {
     SessionServices& session = *check.shared->session;
     platform::log_info(state_log_target, "Doing initial checksum validation, this might take a while...");
+    const net::Semaphore disk = check.shared->disk_permits().jobs;
     auto job = [check] { return check_all_pieces(check); };
-    QV_CO_TRY(Bitfield have, co_await net::run_blocking(check.shared->disk_permits().jobs, std::move(job)));
+    QV_CO_TRY(Bitfield have, co_await net::run_blocking(disk, std::move(job)));
     if (check.progress->abandoned) co_return fail_paused();
     auto stored = co_await session.bitfield_factory->store_initial_bitfield(check.shared->info->info_hash,
-                                                                            std::move(have));
+                                                                            std::move(have), disk);
     // Deleted while the file was being written, which then came after the deletion had cleaned up.
     if (stored && check.progress->abandoned) {
         co_await clear_stored_bitfield(check.shared);

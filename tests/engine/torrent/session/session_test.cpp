@@ -9,7 +9,9 @@
 #include "tests/engine/torrent/torrent_state/torrent_fixture.h"
 #include "tests/support/engine_session.h"
 #include "tests/support/eventually.h"
+#include "tests/support/network_namespace.h"
 #include "tests/support/results.h"
+#include "tests/support/silent_disk.h"
 #include "tests/support/stand_in_service.h"
 #include "tests/support/tracker.h"
 
@@ -247,6 +249,31 @@ TEST_F(SessionTest, ATorrentOnASilentDiskHoldsUpNoOtherNorTheEnd) {
     EXPECT_FALSE(pausing.is_finished());
     answer.set_value();
     EXPECT_OK(net::block_on(pausing.result()).value());
+}
+
+// Files that are open already go on working, and so the film itself arrives. But its record waits for it.
+TEST_F(SessionTest, ASilentDiskHoldsUpTheRecordOfNoOtherTorrent) {
+    RUN_IN_OWN_NETWORK();
+    test::SilentDisk share(folder / "share");
+    const Seeder film_seeder(film);
+    const Seeder show_seeder(show);
+    auto options = stored_options();
+    options.blocking_job_limit = 1;
+    const auto session = start_session(folder.path(), options);
+    const auto silent = add_torrent(*session, film.torrent_bytes,
+                                    {.start_paused = true,
+                                     .output_folder = folder / "share/film",
+                                     .initial_peers = {film_seeder.address()}});
+    await_or_throw(silent->wait_until_initialized());
+    share.fall_silent();
+    await_or_throw(session->unpause_torrent(silent));
+    ASSERT_OK(test::wait_until_completed(*silent));
+
+    const auto other = add_torrent(*session, show.torrent_bytes, {.initial_peers = {show_seeder.address()}});
+    ASSERT_OK(test::wait_until_completed(*other));
+    EXPECT_TRUE(eventually([&] { return platform::read_file(store_file(show, ".bitv")) == "\xe0"; }));
+    EXPECT_NE(platform::read_file(store_file(film, ".bitv")),
+              ByteView(silent->torrent_have_bitfield()->bytes()).text());
 }
 
 TEST_F(SessionTest, AStrangersTrackerListDoesNotSwellTheStore) {

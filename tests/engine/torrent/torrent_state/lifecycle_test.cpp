@@ -19,17 +19,19 @@ class BitfieldInFile final : public BitfieldFactory {
 public:
     explicit BitfieldInFile(std::filesystem::path path) : path_(std::move(path)) {}
 
-    net::Task<Result<std::optional<HaveBitfield>>> load_bitfield(Id160 /*info_hash*/) override {
+    net::Task<Result<std::optional<HaveBitfield>>> load_bitfield(Id160 /*info_hash*/,
+                                                                 net::Semaphore disk) override {
         if (!platform::path_exists(path_)) co_return std::nullopt;
-        QV_CO_TRY(HaveBitfield have, co_await spawn_bitfield_flusher(path_, net::Semaphore(1)));
+        QV_CO_TRY(HaveBitfield have, co_await spawn_bitfield_flusher(path_, disk));
         co_return std::make_optional(std::move(have));
     }
     net::Task<Result<>> clear_bitfield(Id160 /*info_hash*/) override {
         co_return platform::remove_file(path_);
     }
-    net::Task<Result<HaveBitfield>> store_initial_bitfield(Id160 /*info_hash*/, Bitfield bits) override {
+    net::Task<Result<HaveBitfield>> store_initial_bitfield(Id160 /*info_hash*/, Bitfield bits,
+                                                           net::Semaphore disk) override {
         QV_CO_TRY(platform::replace_file(path_, bits.bytes()));
-        co_return co_await spawn_bitfield_flusher(path_, net::Semaphore(1));
+        co_return co_await spawn_bitfield_flusher(path_, disk);
     }
 
 private:
