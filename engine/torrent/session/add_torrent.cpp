@@ -105,13 +105,12 @@ net::Task<Result<TorrentAddResult>> add(std::shared_ptr<const SessionCore> core,
             .listing = TorrentListing{decoded.info, std::move(decoded.torrent_bytes), options.only_files,
                                       *options.output_folder, std::move(decoded.seen_peers)}};
     }
-    auto permit = co_await core->services->disks.permits_for(*options.output_folder).jobs.acquire();
     const Id160 info_hash = decoded.info->info_hash;
-    auto adding = core->table->edit(info_hash, [core, torrent = std::move(decoded), options, origin,
-                                                held = std::move(permit)](auto& editor) mutable {
+    auto change = [core, torrent = std::move(decoded), options, origin](auto& editor) mutable {
         return add_decoded_torrent(*core, editor, std::move(torrent), options, origin);
-    });
-    co_return co_await std::move(adding);
+    };
+    const DiskPermits disk = core->services->disks.permits_for(*options.output_folder);
+    co_return co_await core->table->edit(info_hash, std::move(change), disk.jobs);
 }
 
 net::Task<> restore(std::shared_ptr<const SessionCore> core, StoredTorrent stored) {

@@ -15,7 +15,7 @@ using namespace std::chrono_literals;
 constexpr int status_not_found = 404;
 constexpr int status_precondition_failed = 412;
 constexpr auto stop_grace_period = 1s;
-constexpr auto pause_patience = 2s;  // with a disk that may have gone silent
+constexpr auto disk_patience = 2s;  // it may have gone silent
 
 net::Task<> log_failure(net::Task<Result<>> edit) {
     const Result<> edited = co_await std::move(edit);
@@ -25,16 +25,31 @@ net::Task<> log_failure(net::Task<Result<>> edit) {
 Result<> pause(const std::shared_ptr<TorrentHandle>& torrent) { return torrent->pause_torrent(); }
 
 net::Task<> pause_in_time(std::shared_ptr<TorrentHandle> torrent) {
-    const auto paused = co_await net::with_timeout(pause_patience, net::on_pool(pause, std::move(torrent)));
+    const auto paused = co_await net::with_timeout(disk_patience, net::on_pool(pause, std::move(torrent)));
     if (!paused) {
         platform::log_debug(session_log_target, "error pausing torrent: {}", paused.error().message());
     }
 }
 
+using Turn = Result<net::Semaphore::Permit>;
+
+net::Task<Turn> take_in_time(net::Semaphore turn) {
+    co_return co_await net::with_timeout(disk_patience, turn.acquire());
+}
+
+// Waits for the changes that have been asked for, and refuses later ones.
+net::Task<> close_table(std::shared_ptr<TorrentTable> table) {
+    net::TaskSet<Turn> ending;
+    for (const net::Semaphore& turn : table->turns()) ending.add(take_in_time(turn));
+    std::vector<Turn> held;
+    while (auto turn = co_await ending.next()) held.push_back(*std::move(turn));
+    auto close = [table] { table->close(); };
+    co_await log_failure(net::on_pool(std::move(close)));
+}
+
 net::Task<> stop_session(std::shared_ptr<const SessionCore> core) {
     // The pauses that follow are not the owner's wish, and are not recorded.
-    auto close = [core] { core->table->close(); };
-    co_await log_failure(net::on_pool(std::move(close)));
+    co_await close_table(core->table);
     net::TaskSet<> pausing;
     for (auto& torrent : core->table->all()) pausing.add(pause_in_time(std::move(torrent)));
     while (co_await pausing.next()) continue;

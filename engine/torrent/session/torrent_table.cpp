@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include <algorithm>
+#include <ranges>
 
 #include "engine/torrent/session/session_log.h"
 #include "engine/torrent/storage/delete_torrent_files.h"
@@ -58,6 +59,13 @@ void TorrentTable::close() {
 
 net::Semaphore TorrentTable::turn_of(const Id160& info_hash) {
     return turns_.with([&](auto& turns) { return turns.try_emplace(info_hash, 1).first->second; });
+}
+
+std::vector<net::Semaphore> TorrentTable::turns() {
+    return turns_.with([](const auto& turns) {
+        const auto all = turns | std::views::values;
+        return std::vector<net::Semaphore>(all.begin(), all.end());
+    });
 }
 
 void TorrentTable::Editor::delete_record(const TorrentHandle& torrent) {

@@ -63,18 +63,20 @@ public:
     std::shared_ptr<TorrentHandle> find(const TorrentIdOrInfoHash& reference);
     std::vector<std::shared_ptr<TorrentHandle>> all();
 
-    // Returns a task that runs `change(Editor&)` when the torrent's turn has come, and returns its Result.
-    // It fails once the table is closed or the session has ended.
+    // Returns a task that runs `change(Editor&)` when the torrent's turn has come, under one of
+    // `disk_permits`, and returns its Result. It fails once the table is closed or the session has ended.
     template <class Change>
-    auto edit(const Id160& info_hash, Change change) {
+    auto edit(const Id160& info_hash, Change change, net::Semaphore disk_permits = net::Semaphore(1)) {
         using Changed = std::invoke_result_t<Change&, Editor&>;
-        return net::run_blocking(turn_of(info_hash),
-                                 [self = shared_from_this(), run = std::move(change)]() mutable -> Changed {
-                                     if (self->is_closed()) return fail(EngineError::session_destroyed);
-                                     Editor editor(*self);
-                                     return run(editor);
-                                 });
+        auto job = [self = shared_from_this(), run = std::move(change)]() mutable -> Changed {
+            if (self->is_closed()) return fail(EngineError::session_destroyed);
+            Editor editor(*self);
+            return run(editor);
+        };
+        return run_in_turn(turn_of(info_hash), std::move(disk_permits), std::move(job));
     }
+    // Who takes such a turn waits for all changes of a torrent that have been asked for.
+    std::vector<net::Semaphore> turns();
 
     // These two may block on the store's disk.
     std::vector<StoredTorrent> read_stored_torrents();
@@ -87,6 +89,15 @@ private:
         TorrentId next_id = 0;
         bool closed = false;
     };
+
+    // The turn is kept while the disk is busy: an add of the same torrent must not overtake this one.
+    template <class Job>
+    static auto run_in_turn(net::Semaphore turn, net::Semaphore disk_permits, Job job)
+        -> net::Task<std::invoke_result_t<Job&>> {
+        auto held = co_await turn.acquire();
+        auto in_turn = [held = std::move(held), run = std::move(job)]() mutable { return run(); };
+        co_return co_await net::run_blocking(std::move(disk_permits), std::move(in_turn));
+    }
 
     net::Semaphore turn_of(const Id160& info_hash);
     bool is_closed();

@@ -251,6 +251,24 @@ TEST_F(SessionTest, ATorrentOnASilentDiskHoldsUpNoOtherNorTheEnd) {
     EXPECT_OK(net::block_on(pausing.result()).value());
 }
 
+TEST_F(SessionTest, ADeletionThatTheEndOvertakesIsRecorded) {
+    std::promise<void> answer;
+    auto session = start_session(folder.path(), stored_options());
+    const auto torrent =
+        add_torrent(*session, film.torrent_bytes,
+                    {.storage = std::make_shared<SilentDiskFactory>(answer.get_future().share())});
+    await_or_throw(torrent->wait_until_initialized());
+    const auto deleting = net::spawn(session->delete_torrent(torrent->info_hash()));
+    ASSERT_TRUE(eventually([&] { return session->torrents().empty(); }));
+    const auto stopping = net::spawn(session->stop());
+    std::this_thread::sleep_for(300ms);
+    answer.set_value();
+    EXPECT_OK(net::block_on(deleting.result()).value());
+    net::block_on(stopping.ended());
+    session = start_session(folder.path(), stored_options());
+    EXPECT_TRUE(session->torrents().empty());
+}
+
 // Files that are open already go on working, and so the film itself arrives. But its record waits for it.
 TEST_F(SessionTest, ASilentDiskHoldsUpTheRecordOfNoOtherTorrent) {
     RUN_IN_OWN_NETWORK();
@@ -274,6 +292,52 @@ TEST_F(SessionTest, ASilentDiskHoldsUpTheRecordOfNoOtherTorrent) {
     EXPECT_TRUE(eventually([&] { return platform::read_file(store_file(show, ".bitv")) == "\xe0"; }));
     EXPECT_NE(platform::read_file(store_file(film, ".bitv")),
               ByteView(silent->torrent_have_bitfield()->bytes()).text());
+}
+
+// Creates nothing under `share` until `answer` is set.
+class SilentShareFactory final : public StorageFactory {
+public:
+    SilentShareFactory(std::filesystem::path share, std::shared_future<void> answer)
+        : share_(std::move(share)), answer_(std::move(answer)) {}
+
+    std::shared_ptr<TorrentStorage> create(std::filesystem::path folder) const override {
+        if (folder.parent_path() == share_) answer_.wait();
+        return files_.create(std::move(folder));
+    }
+    bool is_filesystem_storage() const override { return true; }
+
+private:
+    const std::filesystem::path share_;
+    const std::shared_future<void> answer_;
+    const FilesystemStorageFactory files_;
+};
+
+// The second one has to wait for the first, since the disk takes one job at a time.
+TEST_F(SessionTest, AStoredTorrentWhoseDiskIsSilentIsNotAddedElsewhere) {
+    const std::filesystem::path share = folder / "share";
+    auto options = stored_options();
+    options.blocking_job_limit = 1;
+    auto session = start_session(folder.path(), options);
+    for (const TestTorrent* torrent : {&film, &show}) {
+        add_torrent(*session, torrent->torrent_bytes, {.output_folder = share / *torrent->info->name});
+    }
+    net::block_on(session->stop());
+
+    std::promise<void> answer;
+    options.default_storage_factory =
+        std::make_shared<SilentShareFactory>(share, answer.get_future().share());
+    session = start_session(folder.path(), options);
+    const auto add_again = [&](const TestTorrent& torrent) {
+        return net::spawn(session->add_torrent(torrent.torrent_bytes, {.output_folder = folder / "new"}));
+    };
+    const auto first = add_again(film);
+    const auto second = add_again(show);
+    std::this_thread::sleep_for(300ms);
+    answer.set_value();
+    for (const auto* adding : {&first, &second}) {
+        const auto added = net::block_on(adding->result()).value().value();
+        EXPECT_EQ(added.torrent->shared().options.output_folder.parent_path(), share);
+    }
 }
 
 TEST_F(SessionTest, AStrangersTrackerListDoesNotSwellTheStore) {
