@@ -108,6 +108,10 @@ net::Task<> EngineSession::persist_torrent_change(std::shared_ptr<TorrentHandle>
     }));
 }
 
+std::optional<std::filesystem::path> EngineSession::stored_folder(const Id160& info_hash) const {
+    return core_->table->stored_folder(info_hash);
+}
+
 std::shared_ptr<TorrentHandle> EngineSession::get_torrent(const TorrentIdOrInfoHash& reference) const {
     return core_->table->find(reference);
 }

@@ -82,6 +82,15 @@ void TorrentTable::Editor::delete_record(const TorrentHandle& torrent) {
     }
 }
 
+std::optional<std::filesystem::path> TorrentTable::stored_folder(const Id160& info_hash) {
+    const std::scoped_lock lock(records_mutex_);
+    if (!records_.store) return std::nullopt;
+    for (const auto& [id, record] : records_.store->records()) {
+        if (record.info_hash == info_hash) return record.output_folder;
+    }
+    return std::nullopt;
+}
+
 std::vector<StoredTorrent> TorrentTable::read_stored_torrents() {
     const std::scoped_lock lock(records_mutex_);
     const auto& store = records_.store;

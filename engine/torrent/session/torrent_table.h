@@ -78,7 +78,8 @@ public:
     // Who takes such a turn waits for all changes of a torrent that have been asked for.
     std::vector<net::Semaphore> turns();
 
-    // These two may block on the store's disk.
+    // These three may block on the store's disk.
+    std::optional<std::filesystem::path> stored_folder(const Id160& info_hash);
     std::vector<StoredTorrent> read_stored_torrents();
     // Ends all changes; those that run store nothing more.
     void close();

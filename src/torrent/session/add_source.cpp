@@ -66,12 +66,18 @@ bool has_lost_files(const TorrentPtr& torrent) {
     return false;
 }
 
+std::optional<fs::path> folder_in_session(const SessionPtr& session, const Id160& info_hash) {
+    const TorrentPtr known = session->get_torrent(info_hash);
+    return known ? known->shared().options.output_folder : session->stored_folder(info_hash);
+}
+
 // The session would go on vouching for a file that the viewer has moved or deleted.
 net::Task<Result<>> remove_if_files_are_lost(ModulePtr module, const TorrentRoots& roots, SessionPtr session,
                                              Id160 info_hash) {
+    QV_CO_TRY(const auto folder, co_await net::on_pool(folder_in_session, session, info_hash));
+    if (folder) QV_CO_TRY(check_disk_answers(roots, *folder));
     const TorrentPtr known = session->get_torrent(info_hash);
     if (!known) co_return Result<>();
-    QV_CO_TRY(check_disk_answers(roots, known->shared().options.output_folder));
     QV_CO_TRY(const bool lost, co_await net::on_pool(has_lost_files, known));
     if (lost) co_await module->remove_torrent_from_session(info_hash);
     co_return Result<>();

@@ -243,6 +243,7 @@ TEST_F(Sessions, ASilentDiskHoldsUpOnlyItsOwnFilms) {
     EXPECT_EQ(failure_of(try_add(away.link)), silence);
     stop_session();
     EXPECT_TRUE(read(open(later.link).files[0]) == later.torrent.content);
+    EXPECT_EQ(failure_of(try_add(away.link)), silence);  // it has not joined the new session yet
 
     disk.answer();
     EXPECT_TRUE(eventually([&] { return module->torrents()->session()->torrents().size() == 3; }));
