@@ -24,15 +24,6 @@ bool PieceTracker::is_being_written(std::uint32_t piece) const {
     return first != being_written_.end() && first->piece_index == piece;
 }
 
-std::vector<Endpoint> PieceTracker::partners(std::uint32_t piece, const Endpoint& peer) const {
-    const auto found = inflight_pieces_.find(piece);
-    if (found == inflight_pieces_.end() || found->second.joined.empty()) return {};
-    std::vector<Endpoint> partners = found->second.joined;
-    partners.push_back(found->second.owner);
-    std::erase(partners, peer);
-    return partners;
-}
-
 bool PieceTracker::update_selected_files(const FileSelection& only_files) {
     const bool gained = chunks_.update_selected_files(only_files);
     for (const auto& [piece, entry] : inflight_pieces_) chunks_.remove_from_queue(piece);

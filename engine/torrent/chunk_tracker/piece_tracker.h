@@ -59,8 +59,6 @@ public:
 
     // Whether a chunk of it is on its way to the disk.
     bool is_being_written(std::uint32_t piece) const;
-    // With whom the peer shares the piece.
-    std::vector<Endpoint> partners(std::uint32_t piece, const Endpoint& peer) const;
 
     bool update_selected_files(const FileSelection& only_files);
 

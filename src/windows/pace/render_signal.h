@@ -40,7 +40,7 @@ public:
 private:
     std::atomic<std::uint32_t> notifications_ = 0;
     std::atomic<bool> redraw_ = false;
-    std::uint32_t seen_ = 0;  // the render thread's own
+    std::atomic<std::uint32_t> seen_ = 0;  // by the render thread, of which the last may still hang
 };
 
 }  // namespace qv::windows

@@ -97,22 +97,12 @@ LivePeerState::Receipt LivePeerState::finish_request(const ChunkInfo& chunk) {
 void LivePeerState::cancel_requests(std::uint32_t piece) {
     const std::scoped_lock lock(mutex_);
     auto request = inflight_requests_.lower_bound(ChunkInfo{.piece_index = piece});
-    while (request != inflight_requests_.end() && request->piece_index == piece) cancel_locked(request++);
+    while (request != inflight_requests_.end() && request->piece_index == piece) {
+        tx_.push(Message(message::Cancel{piece, request->offset, request->size}));
+        request = inflight_requests_.erase(request);
+        ++late_cancelled_request_tolerance_;
+    }
     request_slots_changed_.notify_all();
-}
-
-void LivePeerState::cancel_duplicate(const ChunkInfo& chunk) {
-    const std::scoped_lock lock(mutex_);
-    const auto request = inflight_requests_.find(chunk);
-    if (request == inflight_requests_.end() || !request_window_.is_sending(net::now())) return;
-    cancel_locked(request);
-    request_slots_changed_.notify_all();
-}
-
-void LivePeerState::cancel_locked(std::set<ChunkInfo>::iterator request) {
-    tx_.push(Message(message::Cancel{request->piece_index, request->offset, request->size}));
-    inflight_requests_.erase(request);
-    ++late_cancelled_request_tolerance_;
 }
 
 std::size_t LivePeerState::open_requests() const {

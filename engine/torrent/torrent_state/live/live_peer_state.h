@@ -89,14 +89,9 @@ public:
     Receipt finish_request(const ChunkInfo& chunk);
     // Sends a Cancel for each open request of the piece.
     void cancel_requests(std::uint32_t piece);
-    // Sends a Cancel for a chunk that has come from another peer. Not to a peer that sends nothing: it would
-    // only have room for further requests.
-    void cancel_duplicate(const ChunkInfo& chunk);
     std::size_t open_requests() const;
 
 private:
-    void cancel_locked(std::set<ChunkInfo>::iterator request);
-
     const Endpoint address_;
     const std::shared_ptr<PeerCounters> counters_;
     const net::Sender<WriterRequest> tx_;

@@ -199,15 +199,9 @@ Result<> LiveTorrent::queue_upload(const LivePeerState& peer, const ChunkInfo& c
 // --- Receiving --------------------------------------------------------------------------------------
 
 Result<> LiveTorrent::on_chunk_received(const LivePeerState& peer, const ChunkInfo& chunk, ByteView block) {
-    std::vector<Endpoint> partners;
-    QV_TRY(const bool wanted, with_tracker([&](PieceTracker& tracker) {
-               partners = tracker.partners(chunk.piece_index, peer.address());
-               return tracker.begin_write(chunk, peer.address());
-           }));
+    QV_TRY(const bool wanted,
+           with_tracker([&](PieceTracker& tracker) { return tracker.begin_write(chunk, peer.address()); }));
     if (!wanted) return {};
-    for (const Endpoint& partner : partners) {
-        if (const auto connection = peers_.find_connection(partner)) connection->cancel_duplicate(chunk);
-    }
     if (const auto written = FileOps(info(), *storage_).write_chunk(chunk, block); !written) {
         return fail(report_fatal_error(written.error()));
     }

@@ -150,12 +150,6 @@ void PeerTable::reset_peer_backoff(const LivePeerState& peer) {
     if (PeerEntry* entry = entry_of(peer)) entry->backoff.reset();
 }
 
-std::shared_ptr<LivePeerState> PeerTable::find_connection(const Endpoint& address) {
-    const std::scoped_lock lock(mutex_);
-    const PeerEntry* entry = find(address);
-    return entry == nullptr ? nullptr : entry->connection;
-}
-
 std::shared_ptr<LivePeerState> PeerTable::count_steal(const Endpoint& victim) {
     const std::scoped_lock lock(mutex_);
     update_counts([](PeerCounts& counts) { ++counts.steals; });

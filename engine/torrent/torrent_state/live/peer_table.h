@@ -62,8 +62,6 @@ public:
 
     void set_outgoing_addr(const LivePeerState& peer, const Endpoint& listening_at);
     void reset_peer_backoff(const LivePeerState& peer);
-    // Null when there is none.
-    std::shared_ptr<LivePeerState> find_connection(const Endpoint& address);
     // Counts the steal, and returns the victim's connection if it has one.
     std::shared_ptr<LivePeerState> count_steal(const Endpoint& victim);
 

@@ -7,7 +7,7 @@ namespace qv::engine {
 void RequestWindow::set_limit(std::size_t requests) { limit_ = std::min(requests, max_size); }
 
 void RequestWindow::on_block_received(net::Clock::time_point now) {
-    if (!is_sending(now)) sending_since_ = now;
+    if (arrivals_.empty() || now - arrivals_.back() >= queue_time) sending_since_ = now;
     if (arrivals_.size() == max_size) arrivals_.pop_front();
     arrivals_.push_back(now);
 }

@@ -31,10 +31,6 @@ public:
 
     void on_block_received(net::Clock::time_point now);
     std::size_t size(net::Clock::time_point now) const;
-    // A block has arrived within the last `queue_time`.
-    bool is_sending(net::Clock::time_point now) const {
-        return !arrivals_.empty() && now - arrivals_.back() < queue_time;
-    }
 
 private:
     std::size_t limit_ = max_size;

@@ -147,12 +147,10 @@ TEST_F(Streaming, AFastPeerHelpsFourSlowOnesWithTheReadersPiece) {
     create({.length = 32 << 20, .piece_length = 4 << 20});
     start();
     TorrentFileStream stream = open(0);
-    std::vector<std::shared_ptr<test::FakeSeeder>> slow;
-    while (slow.size() < 4) slow.push_back(connect_seeder({.time_per_block = 1400ms}));
+    for (int i = 0; i < 4; ++i) connect_seeder({.time_per_block = 1400ms});
     run_for(1s);
     connect_seeder({.time_per_block = 8ms});
     EXPECT_OK(within(8s, stream.read(1)));
-    EXPECT_TRUE(std::ranges::any_of(slow, [](const auto& seeder) { return seeder->cancels > 0; }));
 }
 
 TEST_F(Streaming, StoresBlocksWhileAllStreamsWaitAndMakesANinthWait) {
