@@ -9,6 +9,8 @@ namespace qv::windows {
 
 namespace {
 
+constexpr float mpvs_sdr_white = 203;  // nits
+
 // Reads numbers as the single-precision values with which colours are worked out.
 class Reader {
 public:
@@ -28,6 +30,11 @@ public:
                          .green = {number("video-params/prim-green-x"), number("video-params/prim-green-y")},
                          .blue = {number("video-params/prim-blue-x"), number("video-params/prim-blue-y")},
                          .white = {number("video-params/prim-white-x"), number("video-params/prim-white-y")}};
+    }
+    float source_max() const {
+        const float nits = number("video-params/max-luma");
+        // Older versions of mpv tell it in multiples of that white.
+        return nits > 0 ? nits : number("video-params/sig-peak") * mpvs_sdr_white;
     }
     float target_max(const LayerTarget& target) const {
         const float measured = number("video-target-params/max-luma");
@@ -64,7 +71,7 @@ std::optional<CellToneMapRequest> read_tone_mapping(const Mpv& mpv, const LayerT
         .tone_mapping = mpv.text("tone-mapping").value_or("auto"),
         .gamut_mapping_mode = mpv.text("gamut-mapping-mode").value_or("auto"),
         .primaries = read.primaries(),
-        .source_max_luma = read.number("video-params/max-luma"),
+        .source_max_luma = read.source_max(),
         .source_min_luma = read.number("video-params/min-luma"),
         .max_cll = read.number("video-params/max-cll"),
         .scene_max = {read.number("video-params/scene-max-r"), read.number("video-params/scene-max-g"),

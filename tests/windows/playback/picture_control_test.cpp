@@ -226,6 +226,7 @@ TEST_F(PictureControl, KeepsHowHdrFilmsAreMapped) {
     EXPECT_TRUE(eventually([&] { return mapping().request.has_value(); }));
     EXPECT_EQ(mapping().source_path, folder / "hdr.mkv");
     EXPECT_EQ(mapping().request->target_max, 600);
+    EXPECT_FLOAT_EQ(mapping().request->source_max_luma, 10'000);
     EXPECT_EQ(tone_map_mismatch(*mapping().request), std::nullopt);
     ASSERT_TRUE(mapping().table);
     EXPECT_FALSE(mapping().table->get().lut.empty());
