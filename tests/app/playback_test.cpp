@@ -160,7 +160,10 @@ TEST_F(Playback, WhatCropDetectFindsCropsThePictureWhateverFiltersComeAndGo) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x136:r=5:d=4,pad=320:180:0:22", "-c:v", "mpeg4",
                       player.folder / "bars.mkv"});
     const auto done = run(R"(
-        mpv.init([["idle", true], ["hwdec", "auto"]], []);
+        let observed;
+        const reported = async (wanted) => { await until(() => observed === wanted); return observed; };
+        mpv.on("event", ({ name, data, id }) => { if (name === "video-crop") observed = [data, id].join(); });
+        mpv.init([["idle", true], ["hwdec", "auto"]], [["pause", "flag"], ["video-crop", "string"]]);
         const text = (name) => { try { return mpv.getProperty(name, "string"); } catch { return ""; } };
         const height = async (wanted) => { await until(() => text("video-out-params/h") === wanted); return text("video-out-params/h"); };
         mpv.command("loadfile", ["bars.mkv"]);
@@ -171,15 +174,16 @@ TEST_F(Playback, WhatCropDetectFindsCropsThePictureWhateverFiltersComeAndGo) {
         mpv.setProperty("vf", "lavfi=[hflip]");
         mpv.command("vf", ["clr", ""]);
         mpv.setProperty("hwdec", "no");
-        console.log(text("video-crop"), text("vf") === "");
+        console.log(text("video-crop"), text("vf") === "", await reported("320x136+0+22,2"));
         mpv.setProperty("video-crop", "");
-        console.log(await height("180"), text("video-crop") === "", text("hwdec"));
+        console.log(await height("180"), text("video-crop") === "", text("hwdec"), await reported(",2"));
         mpv.command("cycle-values", ["hwdec", "auto", "no"]);  // as mpv's key does
         mpv.command("set", ["video-crop", "320x136"]);
         console.log(await height("136"));
         mpv.command("set", ["video-crop", ""]);
         console.log(await height("180"), text("hwdec"));)");
-    EXPECT_EQ(done.output, "136\n320x136+0+22 true\n180 true no\n136\n180 auto\n") << done.errors;
+    EXPECT_EQ(done.output, "136\n320x136+0+22 true 320x136+0+22,2\n180 true no ,2\n136\n180 auto\n")
+        << done.errors;
 }
 
 TEST_F(Playback, KeepsNoSwapChainWithoutAPictureUnlessAskedTo) {

@@ -57,6 +57,14 @@ void have_frames_copied(const LibMpv& lib, mpv_handle* core) {
 
 }  // namespace
 
+bool has_video_crop(const LibMpv& lib, mpv_handle* core) {
+    char* crop = nullptr;
+    const int code =
+        lib.mpv_get_property(core, std::string(video_crop_option).c_str(), MPV_FORMAT_STRING, &crop);
+    if (code >= 0) lib.mpv_free(crop);
+    return code != MPV_ERROR_PROPERTY_NOT_FOUND;
+}
+
 int crop_with_filter(const LibMpv& lib, mpv_handle* core, std::string_view crop) {
     const auto filter = filter_of(crop);
     if (!filter) return MPV_ERROR_PROPERTY_FORMAT;

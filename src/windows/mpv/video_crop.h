@@ -20,6 +20,8 @@ namespace qv::windows {
 
 inline constexpr std::string_view video_crop_option = "video-crop";
 
+bool has_video_crop(const LibMpv& lib, mpv_handle* core);
+
 // Returns an error code of mpv. Only for a core that has started.
 int crop_with_filter(const LibMpv& lib, mpv_handle* core, std::string_view crop);
 

@@ -177,8 +177,12 @@ Result<> observe(const Mpv& mpv, const ObservedProperties& properties) {
     std::uint64_t id = 0;
     for (const auto& [name, format] : properties) {
         QV_TRY(refuse_nul(name));
+        ++id;
+        const bool in_filters = name == video_crop_option && !has_video_crop(mpv.lib(), mpv.handle());
         const int code =
-            mpv.lib().mpv_observe_property(mpv.handle(), ++id, name.c_str(), mpv_format_of(format));
+            in_filters
+                ? mpv.lib().mpv_observe_property(mpv.handle(), id + crop_observer, "vf", MPV_FORMAT_STRING)
+                : mpv.lib().mpv_observe_property(mpv.handle(), id, name.c_str(), mpv_format_of(format));
         if (code < 0) log_line("[quorvane mpv] observe {}: {}", name, mpv.lib().error_text(code));
     }
     return {};

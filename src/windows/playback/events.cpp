@@ -13,6 +13,7 @@
 #include "src/media/private_media.h"
 #include "src/windows/mpv/mpv_values.h"
 #include "src/windows/mpv/software_filters.h"
+#include "src/windows/mpv/video_crop.h"
 #include "src/windows/playback/environment_proxy.h"
 #include "src/windows/playback/picture_control.h"
 #include "src/windows/playback/player_state.h"
@@ -76,9 +77,15 @@ void add(JsonObject& payload, const mpv_event_client_message& message) {
 }
 
 void add(JsonObject& payload, const mpv_event_property& property, std::uint64_t id) {
+    Json data = mpv_value_to_json(property.format, property.data);
+    if (id > crop_observer) {
+        payload.append("name", video_crop_option);
+        payload.append("data", data.is_text() ? crop_in_filters(data.text()) : "");
+        payload.append("id", id - crop_observer);
+        return;
+    }
     payload.append("name", lossy_utf8(property.name));
-    payload.append(
-        "data", without_software_filters(property.name, mpv_value_to_json(property.format, property.data)));
+    payload.append("data", without_software_filters(property.name, std::move(data)));
     payload.append("id", id);
 }
 

@@ -10,12 +10,17 @@
 
 #include <mpv/client.h>
 
+#include <cstdint>
 #include <optional>
 
 #include "base/json.h"
 #include "src/windows/playback/core_threads.h"
 
 namespace qv::windows {
+
+// Added to the number under which "vf" is observed, makes its changes those of the crop that stands in it
+// (src/windows/mpv/video_crop.h).
+inline constexpr std::uint64_t crop_observer = std::uint64_t{1} << 32;
 
 // Nothing for an event that is not the interface's business.
 std::optional<JsonObject> event_payload(const mpv_event& event);
