@@ -53,11 +53,12 @@ bool end_script(ScriptThread& script, std::chrono::milliseconds timeout) {
 }  // namespace
 
 Result<End> run(Setup setup) {
-    std::shared_ptr<Launches> launches;
+    std::optional<Launches> launches;
     if (setup.single_instance) {
         QV_TRY(auto claim, Launches::claim(setup.data_folder, setup.arguments));
         if (const auto* handed_over = std::get_if<HandedOver>(&claim)) return *handed_over;
-        launches = std::make_shared<Launches>(std::get<Launches>(std::move(claim)));
+        if (std::holds_alternative<Unanswered>(claim)) return Unanswered();
+        launches = std::get<Launches>(std::move(claim));
     }
 
     const std::string file = path_text(setup.package);
@@ -106,7 +107,7 @@ Result<End> run(Setup setup) {
         clean = false;
     }
     QV_TRY(with_context(fault->get(), "the interface does not start"));
-    return Closed{clean, std::move(launches)};
+    return Closed{clean};
 }
 
 }  // namespace qv::host

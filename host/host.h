@@ -16,7 +16,6 @@
 #include <cstdint>
 #include <filesystem>
 #include <functional>
-#include <memory>
 #include <optional>
 #include <string>
 #include <variant>
@@ -70,15 +69,14 @@ struct Setup {
 // The viewer closed the interface, or the interface closed itself.
 struct Closed {
     bool clean = true;  // false when a thread had to be left behind, or the storage could not be saved
-    // With `single_instance`, the next instance waits while this lives: the data folder is still this one's
-    // to tidy up.
-    std::shared_ptr<const void> claim;
 };
 // Another instance runs for this data folder and took the command line.
 struct HandedOver {
     int exit_code = 0;
 };
-using End = std::variant<Closed, HandedOver>;
+// Another instance runs for this data folder and does not answer, or takes long to end: nothing was opened.
+struct Unanswered {};
+using End = std::variant<Closed, HandedOver, Unanswered>;
 
 // Runs the interface until it ends. An error means that it never started: its message is for the viewer.
 Result<End> run(Setup setup);

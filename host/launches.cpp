@@ -18,10 +18,9 @@ using namespace std::chrono_literals;
 using platform::RequestChannel;
 using platform::RequestServer;
 
-constexpr auto claim_timeout = 15s;  // an ending instance is gone before that
+constexpr auto claim_timeout = 2s;  // the viewer waits for a window
 constexpr auto retry_pause = 50ms;
 constexpr auto message_timeout = 5s;
-constexpr auto answer_timeout = 10s;
 
 struct Launch {
     std::vector<std::string> arguments;
@@ -37,10 +36,11 @@ std::string channel_name(const std::filesystem::path& data_folder) {
     return "quorvane2-launch-" + hex(sha256(folder.native())).substr(0, 16);
 }
 
-Result<HandedOver> hand_over(const std::string& channel_name, const std::vector<std::string>& arguments) {
-    QV_TRY(auto channel, RequestChannel::open(channel_name, message_timeout));
-    QV_TRY(channel.send(write_json(to_json(Launch{arguments})), message_timeout));
-    QV_TRY(auto text, channel.receive(answer_timeout));
+Result<HandedOver> hand_over(const std::string& channel_name, const std::vector<std::string>& arguments,
+                             platform::Deadline deadline) {
+    QV_TRY(auto channel, RequestChannel::open(channel_name, deadline));
+    QV_TRY(channel.send(write_json(to_json(Launch{arguments})), deadline));
+    QV_TRY(auto text, channel.receive(deadline));
     if (text.empty()) return fail("no answer", ErrorKind::closed);
     QV_TRY(auto answer, read_json<Answer>(text));
     return HandedOver{answer.exit_code};
@@ -57,20 +57,22 @@ struct Launches::Desk {
     std::atomic<bool> closed = false;
 };
 
-Result<std::variant<Launches, HandedOver>> Launches::claim(const std::filesystem::path& data_folder,
-                                                           const std::vector<std::string>& arguments) {
+Result<std::variant<Launches, HandedOver, Unanswered>> Launches::claim(
+    const std::filesystem::path& data_folder, const std::vector<std::string>& arguments) {
     const std::string name = channel_name(data_folder);
     const platform::Deadline deadline = claim_timeout;
     while (true) {
         auto server = RequestServer::serve(name);
         if (server) return Launches(std::make_shared<Desk>(*std::move(server)));
         if (server.error().kind() != ErrorKind::busy) return fail(server.error());
-        auto handed_over = hand_over(name, arguments);
+        const auto handed_over = hand_over(name, arguments, deadline);
         if (handed_over) return *handed_over;
         // Whoever holds the right is ending, or does not listen yet.
         const ErrorKind kind = handed_over.error().kind();
         if ((kind != ErrorKind::not_found && kind != ErrorKind::closed) || deadline.passed()) {
-            return fail(handed_over.error().with_context("the running player does not answer"));
+            platform::log_warn("host", "the running player does not answer: {}",
+                               handed_over.error().message());
+            return Unanswered();
         }
         std::this_thread::sleep_for(retry_pause);
     }
@@ -104,6 +106,7 @@ Result<> Launches::answer_aside(Result<RequestChannel> accepted, std::shared_ptr
 Result<> Launches::answer(RequestChannel& channel, const Desk& desk) {
     QV_TRY(auto text, channel.receive(message_timeout));
     QV_TRY(auto launch, read_json<Launch>(text));
+    if (channel.has_hung_up()) return fail("it did not wait");
     const int exit_code = desk.take(std::move(launch.arguments));
     if (desk.closed) return fail("this player is ending");
     QV_TRY(channel.send(write_json(to_json(Answer{exit_code})), message_timeout));

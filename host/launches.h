@@ -17,10 +17,10 @@ namespace qv::host {
 // The right to run for a data folder. The next instance starts only when it is destroyed.
 class Launches {
 public:
-    // First come, first served: returns the right, or what the running instance answered to the arguments. An
-    // instance that is just ending is waited for.
-    static Result<std::variant<Launches, HandedOver>> claim(const std::filesystem::path& data_folder,
-                                                            const std::vector<std::string>& arguments);
+    // First come, first served: returns the right, or what the running instance answered to the arguments.
+    // One that is starting or ending is waited for, 2 seconds at most.
+    static Result<std::variant<Launches, HandedOver, Unanswered>> claim(
+        const std::filesystem::path& data_folder, const std::vector<std::string>& arguments);
 
     // Handles later launches from now on; until then they wait. `take` runs on threads of its own and returns
     // the exit code of the launch.

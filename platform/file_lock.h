@@ -24,6 +24,7 @@ public:
 
     // Try again and again, at least every 20 ms, until the deadline. Then fail with ErrorKind::busy.
     static Result<FileLock> exclusive_before(const std::filesystem::path& file, Deadline deadline);
+    static Result<FileLock> shared_before(const std::filesystem::path& file, Deadline deadline);
     // The same for a lock that somebody may take over and over: those who wait come first. Who is next holds
     // the file `turn` meanwhile.
     static Result<FileLock> exclusive_in_turn(const std::filesystem::path& file,

@@ -38,6 +38,14 @@ Result<> lock_now(const Descriptor& file, short type) {
     return fail_system(errno);
 }
 
+Result<> lock_before(const Descriptor& file, short type, Deadline deadline) {
+    for (Clock::duration pause = shortest_pause;; pause = std::min(2 * pause, longest_pause)) {
+        auto locked = lock_now(file, type);
+        if (locked || locked.error().kind() != ErrorKind::busy || deadline.passed()) return locked;
+        std::this_thread::sleep_for(std::min(pause, deadline.remaining()));
+    }
+}
+
 Result<> lock_when_free(const Descriptor& file, short type) {
     auto lock = whole_file(type);
     if (uninterrupted([&] { return ::fcntl(file.get(), F_OFD_SETLKW, &lock); }) == 0) return {};
@@ -60,12 +68,14 @@ Result<FileLock> FileLock::try_shared(const std::filesystem::path& path) {
 
 Result<FileLock> FileLock::exclusive_before(const std::filesystem::path& path, Deadline deadline) {
     QV_TRY(auto file, open_lock_file(path));
-    for (Clock::duration pause = shortest_pause;; pause = std::min(2 * pause, longest_pause)) {
-        auto locked = lock_now(file, F_WRLCK);
-        if (locked) return FileLock(std::move(file));
-        if (locked.error().kind() != ErrorKind::busy || deadline.passed()) return fail(locked.error());
-        std::this_thread::sleep_for(std::min(pause, deadline.remaining()));
-    }
+    QV_TRY(lock_before(file, F_WRLCK, deadline));
+    return FileLock(std::move(file));
+}
+
+Result<FileLock> FileLock::shared_before(const std::filesystem::path& path, Deadline deadline) {
+    QV_TRY(auto file, open_lock_file(path, O_RDONLY));
+    QV_TRY(lock_before(file, F_RDLCK, deadline));
+    return FileLock(std::move(file));
 }
 
 Result<FileLock> FileLock::exclusive_in_turn(const std::filesystem::path& path,

@@ -31,6 +31,7 @@
 #include "src/guests/first_player.h"
 #include "src/guests/guest_folder.h"
 #include "src/guests/guest_server.h"
+#include "src/guests/new_window.h"
 #include "src/guests/storage_hold.h"
 #include "src/home/folders.h"
 #include "src/home/installed_version.h"
@@ -138,6 +139,17 @@ std::shared_ptr<guests::GuestServer> serve_guests() {
 int exit_code_of(const host::Closed& closed) {
     log_line("[quorvane] exit clean={}", closed.clean);
     return closed.clean ? 0 : 1;
+}
+
+// Another player has the data folder and does not answer. A further window works in a folder of its own, and
+// so harms nothing there.
+int open_further_window(const std::vector<std::string>& sources) {
+    log_line("[quorvane] another player has the data folder and does not answer: a further window opens");
+    if (auto opened = guests::launch_guest_window(sources); !opened) {
+        log_line("{}", opened.error().message());
+        return 2;
+    }
+    return 0;
 }
 
 int exit_code_of(const host::HandedOver& handed_over) {
@@ -265,7 +277,8 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
 
     std::unique_ptr<guests::StorageHold> storage;
     if (!guest) {
-        storage = std::make_unique<guests::StorageHold>(home::resolve_data_dir());
+        storage = guests::StorageHold::take(home::resolve_data_dir());
+        if (!storage) return open_further_window(start_sources(arguments));
     } else if (auto claimed = claim_guest_folder(); !claimed) {
         log_line("[guest] this window's folder could not be named as its own, and it does not start: {}",
                  claimed.error().message());
@@ -308,7 +321,9 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
         home::append_update_log("start failed: " + end.error().message());
         return 2;
     }
-    return std::visit([](const auto& how) { return exit_code_of(how); }, *end);
+    if (std::holds_alternative<host::Unanswered>(*end)) return open_further_window(sources);
+    if (const auto* handed_over = std::get_if<host::HandedOver>(&*end)) return exit_code_of(*handed_over);
+    return exit_code_of(std::get<host::Closed>(*end));
 }
 
 }  // namespace

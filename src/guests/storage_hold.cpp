@@ -25,15 +25,18 @@ void catch_up(const std::filesystem::path& folder) {
 
 }  // namespace
 
-StorageHold::StorageHold(std::filesystem::path data_folder) : folder_(std::move(data_folder)) {
-    static_cast<void>(platform::create_folders(folder_));  // the claim below fails then, and is logged
-    catch_up(folder_);
-    if (auto claim = claim_storage_owner(folder_, StorageClaim::shared)) {
-        claim_ = *std::move(claim);
+std::unique_ptr<StorageHold> StorageHold::take(const std::filesystem::path& data_folder) {
+    static_cast<void>(platform::create_folders(data_folder));  // the claim below fails then, and is logged
+    catch_up(data_folder);
+    std::optional<platform::FileLock> held;
+    if (auto claim = claim_storage_owner(data_folder, StorageClaim::shared)) {
+        held = *std::move(claim);
     } else {
         log_line("[guest] the storage file could not be marked as this player's: {}",
                  claim.error().message());
+        if (claim.error().kind() == ErrorKind::busy) return nullptr;
     }
+    return std::unique_ptr<StorageHold>(new StorageHold(data_folder, std::move(held)));
 }
 
 StorageHold::~StorageHold() {

@@ -3,7 +3,9 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <optional>
+#include <utility>
 
 #include "platform/file_lock.h"
 
@@ -11,15 +13,19 @@ namespace qv::guests {
 
 class StorageHold {
 public:
-    // Makes the folder. Waits while another process writes the storage there. Where none can be had the
-    // player goes on without; that has been logged.
-    explicit StorageHold(std::filesystem::path data_folder);
+    // Makes the folder. Waits up to 2 seconds while another process writes the storage there, and returns
+    // null when that goes on. Where no hold can be had for another reason, which has been logged, the player
+    // goes on without.
+    static std::unique_ptr<StorageHold> take(const std::filesystem::path& data_folder);
     ~StorageHold();
 
     StorageHold(const StorageHold&) = delete;
     StorageHold& operator=(const StorageHold&) = delete;
 
 private:
+    StorageHold(std::filesystem::path folder, std::optional<platform::FileLock> claim)
+        : folder_(std::move(folder)), claim_(std::move(claim)) {}
+
     const std::filesystem::path folder_;
     std::optional<platform::FileLock> claim_;
 };

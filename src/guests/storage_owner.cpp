@@ -1,8 +1,12 @@
 #include "src/guests/storage_owner.h"
 
+#include <chrono>
+
 namespace qv::guests {
 
 namespace {
+constexpr std::chrono::seconds shared_claim_timeout{2};  // the viewer waits for a window
+
 std::filesystem::path file_in(const std::filesystem::path& data_folder) {
     return data_folder / "storage.owner";
 }
@@ -11,7 +15,7 @@ std::filesystem::path file_in(const std::filesystem::path& data_folder) {
 Result<platform::FileLock> claim_storage_owner(const std::filesystem::path& data_folder, StorageClaim claim) {
     const auto file = file_in(data_folder);
     return claim == StorageClaim::exclusive ? platform::FileLock::try_exclusive(file)
-                                            : platform::FileLock::shared(file);
+                                            : platform::FileLock::shared_before(file, shared_claim_timeout);
 }
 
 bool storage_is_written(const std::filesystem::path& data_folder) {

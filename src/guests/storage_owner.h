@@ -13,10 +13,11 @@
 namespace qv::guests {
 
 enum class StorageClaim {
-    shared,     // "I run here": waits while a window writes there, which takes a moment
-    exclusive,  // "I write here, and nobody else is running": else it fails at once with ErrorKind::busy
+    shared,     // "I run here": waits while a window writes there, which takes a moment, 2 s at most
+    exclusive,  // "I write here, and nobody else is running": never waits
 };
 
+// ErrorKind::busy when somebody else is in the way.
 Result<platform::FileLock> claim_storage_owner(const std::filesystem::path& data_folder, StorageClaim claim);
 
 // Whether a window writes the storage there just now.

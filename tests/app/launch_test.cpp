@@ -54,6 +54,28 @@ TEST(Launch, InterfaceCanRestartThePlayer) {
     EXPECT_THAT(player.text_of("data/quorvane.prev.log"), testing::HasSubstr("run 1\n"));
 }
 
+TEST(Launch, AFrozenPlayerLeavesAFilmToAFurtherWindow) {
+    VirtualDisplay display;
+    Player player;
+    player.install(R"(
+        const mpv = native("mpv");
+        console.log(mpv.isGuest(), JSON.stringify(mpv.takePendingFiles()));
+        if (mpv.isGuest()) ui.close();
+    )");
+    auto command = player.command();
+    command.output = command.errors = platform::Stream::pipe;  // a further window logs elsewhere without them
+    auto first = platform::start_program(command).value();
+    ASSERT_EQ(first.output.next_line(), "false []");
+    ::kill(static_cast<pid_t>(first.process.id()), SIGSTOP);
+    command.arguments = {"https://example.org/film"};
+    auto second = platform::start_program(command).value();
+    EXPECT_EQ(second.output.next_line(), R"(true ["https://example.org/film"])");
+    ::kill(static_cast<pid_t>(first.process.id()), SIGCONT);
+    ::kill(static_cast<pid_t>(first.process.id()), SIGTERM);
+    EXPECT_EQ(first.process.wait(), 0);
+    EXPECT_EQ(first.output.next_line(), std::nullopt);  // it opened nothing when it woke
+}
+
 TEST(Launch, NothingIsLostWhenThePlayerHasToEnd) {
     struct Case {
         bool asked;  // by the system; else the display goes away

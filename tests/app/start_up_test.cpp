@@ -119,13 +119,18 @@ TEST_F(StartUp, WaitsForThePlayerItReplaces) {
     }
 }
 
-TEST_F(StartUp, WaitsWhileAGuestWindowWritesTheStorage) {
+TEST_F(StartUp, WaitsAMomentWhileAGuestWindowWritesTheStorage) {
     std::filesystem::create_directory(player.folder / "data");
     auto claim = guests::claim_storage_owner(player.folder / "data", guests::StorageClaim::exclusive);
     const auto started = platform::start_program(player.command()).value();
     EXPECT_FALSE(started.process.wait_before(200ms));
     claim = fail("given back");
     EXPECT_EQ(started.process.wait(), 2);
+
+    claim = guests::claim_storage_owner(player.folder / "data", guests::StorageClaim::exclusive);
+    const auto done = player.run();
+    EXPECT_EQ(done.exit_code, 0);
+    EXPECT_THAT(done.errors, HasSubstr("[guest] a window started"));
 }
 
 TEST_F(StartUp, GuestWindowWithoutAFolderDoesNotStart) {

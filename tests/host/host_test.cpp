@@ -281,17 +281,22 @@ TEST_F(HostTest, ALaterLaunchGoesToTheRunningInstance) {
     EXPECT_THAT(said, ElementsAre(R"(["/films/é.mkv","magnet:?xt=1"])"));
 }
 
-// Else the one that ends would mask and unmark the log of the next.
-TEST_F(HostTest, TheNextInstanceWaitsUntilTheLastOneHasTidiedUp) {
-    host::Setup once = setup("ui.close();");
-    once.single_instance = true;
-    std::future<Result<End>> next;
-    {
-        const Result<End> end = run(once);
-        next = std::async(std::launch::async, [&] { return run(once); });
-        EXPECT_EQ(next.wait_for(1s), std::future_status::timeout);
-    }
-    EXPECT_TRUE(clean(next.get()));
+// The viewer waits for a window. One that stalled must not open the film as well when it wakes.
+TEST_F(HostTest, ALaunchGivesUpOnAnInstanceThatDoesNotAnswer) {
+    host::Setup first = setup("native('test').on('go', native('test').say)");
+    first.single_instance = true;
+    first.on_later_launch = [](const std::vector<std::string>&) {
+        emit_module_event("test", "go", "opened");
+        return 0;
+    };
+    const host::Setup second = first;
+    first.on_window_ready = [&](Window& window) {  // until it returns, no launch is answered
+        const auto end = std::async(std::launch::async, [&] { return run(second); }).get();
+        EXPECT_TRUE(end && std::holds_alternative<Unanswered>(*end));
+        window.system().post_at(platform::Clock::now() + 300ms, [&] { window.window().request_close(); });
+    };
+    EXPECT_TRUE(clean(run(std::move(first))));
+    EXPECT_THAT(said, testing::IsEmpty());
 }
 
 // What nobody has time for any more is not lost: the launch runs an interface of its own.
