@@ -59,9 +59,11 @@ using namespace std::chrono_literals;
 using platform::log_line;
 
 constexpr auto retry_pause = 50ms;
-// Far more than is needed on a busy machine, and together well below what the next start waits for this one.
-constexpr auto core_end_timeout = 8s;
-constexpr auto torrents_end_timeout = 5s;
+// After a restart the new player waits for the old one, whose exit must be over by then: its script may take
+// 5 s (close_timeout in host/host.h) and the clean-up 8 s, far more than either needs on a busy machine.
+constexpr auto predecessor_timeout = 15s;
+constexpr auto cleanup_timeout = 8s;
+constexpr auto torrents_end_timeout = 5s;  // within the clean-up
 
 // A player that restarts itself leaves its process id: its files are free once it has ended. Whether there
 // was one.
@@ -69,7 +71,7 @@ bool wait_for_predecessor() {
     const auto id = parse_number<std::uint32_t>(platform::environment_text("QV_AFTER_EXIT").value_or(""));
     if (!id) return false;
     platform::remove_environment("QV_AFTER_EXIT");
-    platform::wait_for_process(*id, 15s);
+    platform::wait_for_process(*id, predecessor_timeout);
     return true;
 }
 
@@ -205,30 +207,36 @@ void window_setup_hook(Running& running, host::Window& window) {
     if (home::installed_layout_present()) running.subsystems.updates->start_delayed_update();
 }
 
-// A disk that has stopped answering, such as one in a machine that sleeps, must not keep the process.
-void pause_torrents(std::shared_ptr<torrent::TorrentModuleState> torrents) {
+// Goes on beside the rest of the exit: a disk may have stopped answering, such as one in a machine that
+// sleeps.
+std::future<void> pause_torrents(std::shared_ptr<torrent::TorrentModuleState> torrents) {
     std::packaged_task<void()> pause([torrents = std::move(torrents)] { torrents->pause_for_exit(); });
-    const auto paused = pause.get_future();
-    if (!platform::start_detached_thread("torrents-end", std::move(pause)) ||
-        paused.wait_for(torrents_end_timeout) != std::future_status::ready) {
-        log_line("[torrent] the disk does not answer: the latest pieces are not recorded");
-    }
+    auto paused = pause.get_future();
+    // Without a thread the pieces are not recorded, and the future is ready.
+    static_cast<void>(platform::start_detached_thread("torrents-end", std::move(pause)));
+    return paused;
 }
 
 // Runs when the host has ended, in whatever way. A core that is left behind makes the end unclean.
 void run_exit_cleanup(Running& running, Result<host::End>& end) {
+    const platform::Deadline deadline = cleanup_timeout;
     if (running.guest_server) running.guest_server->stop();
     running.storage.reset();
     running.subsystems.renderers->stop_dlna_at_exit();
     running.subsystems.casting->shut_down();
-    pause_torrents(running.subsystems.torrents);
+    const auto torrents_paused = pause_torrents(running.subsystems.torrents);
+    const platform::Deadline torrents_deadline = torrents_end_timeout;
     // A call that hangs in mpv, which is what an unclean end may mean, would keep the core's end waiting for
     // ever.
     auto* closed = end ? std::get_if<host::Closed>(&*end) : nullptr;
     if (closed && closed->clean) {
-        closed->clean = windows::try_destroy_mpv_core(running.subsystems.player, core_end_timeout);
+        closed->clean = windows::try_destroy_mpv_core(
+            running.subsystems.player, std::chrono::ceil<std::chrono::milliseconds>(deadline.remaining()));
     } else {
         home::seal_mpv_log();
+    }
+    if (torrents_paused.wait_until(torrents_deadline.at()) != std::future_status::ready) {
+        log_line("[torrent] the disk does not answer: the latest pieces are not recorded");
     }
     running.subsystems.media->screen_frame.discard();
     if (closed) running.subsystems.updates->apply_update_at_quit();
