@@ -11,6 +11,7 @@
 #include "net/runtime.h"
 #include "net/tcp.h"
 #include "platform/descriptor.h"
+#include "platform/file_lock.h"
 #include "tests/app/plugin_script.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/episode.h"
@@ -121,6 +122,21 @@ TEST_F(RunningPlugins, ChangesThatWaitForTheKeyringHoldUpNoExit) {
         for (let n = 0; n < 8; ++n) plugins.remove("one").catch(() => 0);
         await sleep(500);
     )js"));
+    EXPECT_EQ(done.exit_code, 0) << done.errors;
+}
+
+TEST_F(RunningPlugins, AWindowThatFrozeWithTheirLockHoldsUpNeitherTheirListNorTheExit) {
+    std::filesystem::create_directories(player.folder / "data/plugins");
+    const auto frozen = platform::FileLock::try_exclusive(player.folder / "data/plugins/.state.lock");
+    const auto done = run(with_helpers(R"js(
+        const start = performance.now();
+        await plugins.list();
+        for (let n = 0; n < 8; ++n) plugins.remove("one").catch(() => 0);
+        await sleep(100);
+        await plugins.list();
+        console.log(performance.now() - start < 4500);  // a change alone waits for 5 s
+    )js"));
+    EXPECT_EQ(done.output, "true\n");
     EXPECT_EQ(done.exit_code, 0) << done.errors;
 }
 

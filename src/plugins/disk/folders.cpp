@@ -1,6 +1,8 @@
 #include "src/plugins/disk/folders.h"
 
+#include "host/event_sink.h"
 #include "platform/files.h"
+#include "platform/interruptible.h"
 #include "platform/log.h"
 #include "src/plugins/disk/primitives.h"
 #include "src/plugins/package/failure.h"
@@ -12,7 +14,17 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::chrono::seconds lock_timeout{5};
+// Another player may have been frozen with the lock in its hand.
+Result<platform::FileLock> lock_out_players(const PluginFolders& folders, std::chrono::seconds timeout) {
+    const auto lock = [files = folders.plugins](std::chrono::seconds patience) {
+        return lock_file_in_turn(files / ".state.lock", files / ".state.turn", patience);
+    };
+    auto free = lock(std::chrono::seconds(0));
+    if (free || free.error().kind() != ErrorKind::busy) return free;
+    auto locked = platform::run_until_stopped("qv-plugin-lock", host::closing_token(), closing_patience(),
+                                              [lock, timeout] { return lock(timeout); });
+    return locked ? *std::move(locked) : fail("the player closes", ErrorKind::busy);
+}
 
 bool has_digest(const fs::path& folder, const std::string& digest) {
     const auto package = read_plugin_folder(folder, HostRules::published);
@@ -54,17 +66,26 @@ Result<State> read_plugins_state(const PluginFolders& folders) {
     return load_plugins_state(folders.state_file(), BrokenFile::leave);
 }
 
-Result<StateLock> lock_plugins_state(const PluginFolders& folders) {
+// Changes of one plugin follow one another, so those that begin after the close have to share it. One that
+// began before has its own.
+std::chrono::milliseconds closing_patience() {
+    constexpr std::chrono::milliseconds patience{500};
+    if (!host::closing_token().stop_requested()) return patience;
+    static const platform::Deadline shared = patience;
+    return std::chrono::ceil<std::chrono::milliseconds>(shared.remaining());
+}
+
+Result<StateLock> lock_plugins_state(const PluginFolders& folders, std::chrono::seconds timeout) {
     std::unique_lock threads(folders.mutexes->state);
-    auto players =
-        lock_file_in_turn(folders.plugins / ".state.lock", folders.plugins / ".state.turn", lock_timeout);
+    auto players = lock_out_players(folders, timeout);
     if (!players) {
         const bool is_held = players.error().kind() == ErrorKind::busy;
         return report_failure(is_held ? FailureKind::locked : FailureKind::unwritable,
                               "the plugins' state cannot be locked: " + players.error().message());
     }
+    std::unique_lock changing(folders.mutexes->changing);
     QV_TRY(State state, load_plugins_state(folders.state_file(), BrokenFile::put_aside));
-    return StateLock{std::move(threads), *std::move(players), std::move(state)};
+    return StateLock{std::move(threads), *std::move(players), std::move(changing), std::move(state)};
 }
 
 Result<> change_plugins_state(const PluginFolders& folders, const std::function<Result<>(State&)>& change) {

@@ -8,9 +8,11 @@
 // with the state, and completes or undoes the move: after a failure at once, after a crash at the next lock.
 //
 // Everything here blocks, look-ups on the disk and writers also up to 5 s on another player: call it on the
-// blocking pool. Locks are taken in this order: `keyring`, `state`, the files ".state.turn", ".state.lock".
+// blocking pool. Locks are taken in this order: `keyring`, `state`, the files ".state.turn", ".state.lock",
+// `changing`.
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <map>
@@ -38,7 +40,8 @@ struct PluginFolders {
     // Their job is to make the threads of this process take turns. Fairly, so that a plugin which floods
     // its stores or secrets cannot keep the viewer from switching it off.
     struct Mutexes {
-        platform::FairMutex state;  // at the state and the folders
+        platform::FairMutex state;     // at the files ".state.turn" and ".state.lock"
+        platform::FairMutex changing;  // at the state and the folders; never held while waiting for players
         // Each plugin's calls and its removal, at the keyring. One for each id: the keyring may wait for the
         // viewer to unlock it, and no other plugin is to wait along.
         platform::FairMutex& keyring(const std::string& id);
@@ -64,9 +67,15 @@ Result<State> read_plugins_state(const PluginFolders& folders);
 struct StateLock {
     std::unique_lock<platform::FairMutex> threads;
     platform::FileLock players;
+    std::unique_lock<platform::FairMutex> changing;
     State state;
 };
-Result<StateLock> lock_plugins_state(const PluginFolders& folders);
+// Fails when another player, which may be frozen, holds the lock for that long; once this one closes, soon.
+Result<StateLock> lock_plugins_state(const PluginFolders& folders,
+                                     std::chrono::seconds timeout = std::chrono::seconds(5));
+
+// For how long a thread that waits for another player or the keyring may go on once this one closes.
+std::chrono::milliseconds closing_patience();
 
 // The transaction: locks, recovers, lets `change` work on a copy of the state and move folders, writes the
 // copy unless `change` failed, and recovers again against whichever state is on the disk by then.

@@ -55,7 +55,7 @@ PluginListEntry describe_installed_plugin(const PluginFolders& folders, const st
 }
 
 Result<std::vector<PluginListEntry>> list_plugins(const PluginFolders& folders) {
-    const std::scoped_lock turn(folders.mutexes->state);
+    const std::scoped_lock turn(folders.mutexes->changing);
     QV_TRY(const State state, load_plugins_state(folders.state_file(), BrokenFile::leave));
 
     std::set<std::string> ids;

@@ -7,7 +7,6 @@
 
 #include "host/event_sink.h"
 #include "net/runtime.h"
-#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/interruptible.h"
 #include "platform/log.h"
@@ -20,15 +19,6 @@ namespace qv::plugins {
 namespace {
 
 namespace fs = std::filesystem;
-
-// How long a removal may still take once the player closes. Changes of one plugin follow one another, so
-// those that begin after that have to share it.
-std::chrono::milliseconds closing_patience() {
-    constexpr std::chrono::seconds patience{1};
-    if (!host::closing_token().stop_requested()) return patience;
-    static const platform::Deadline shared = patience;
-    return std::chrono::ceil<std::chrono::milliseconds>(shared.remaining());
-}
 
 Result<> as_leftover(Result<> deleted, const std::string& id) {
     return with_context(std::move(deleted),
@@ -99,9 +89,10 @@ void finish_leaving_or_log(const PluginFolders& folders, const std::string& id) 
     }
 }
 
-// Returns the state.
+// Returns the state. The viewer waits for the list of plugins: while another player has the lock, the folders
+// are left to the next start.
 Result<State> sweep_folders(const PluginFolders& folders) {
-    QV_TRY(StateLock lock, lock_plugins_state(folders));
+    QV_TRY(StateLock lock, lock_plugins_state(folders, std::chrono::seconds(1)));
     recover_interrupted_changes(folders, lock.state);
     sweep_removed_entries(folders.data);
     platform::remove_unfinished_files(folders.plugins);
@@ -183,7 +174,9 @@ Result<> clear_earlier_plugin_traces(const PluginFolders& folders, const std::st
 }
 
 void startup_plugin_sweep(const PluginFolders& folders, const Forget& forget) {
-    if (auto state = sweep_folders(folders); state && !state->leaving.empty()) {
+    auto state = sweep_folders(folders);
+    if (!state) return;
+    if (!state->leaving.empty()) {
         for (const auto& [id, entry] : state->leaving) {
             if (is_valid_plugin_id(id)) forget(id);
         }
