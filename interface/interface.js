@@ -611,6 +611,7 @@ if (start([...viewerOptions(), ...(waitsForServer ? [speaksAtOnce] : [])])) {
     mpv.on("window", answerOthers);
     answerOthers();  // what they asked before
     ui.on("resize", fillWindow);
+    ui.on("resize", () => followPointer({ type: "leave" }));  // the seek bar has moved away from the pointer
     ui.on("fullscreen", followFullscreen);
     ui.on("key", handOnKey);
     ui.on("pointer", handOnPointer);

@@ -111,6 +111,8 @@ TEST_P(PreviewPixels, FollowThePointerOverTheSeekBarOfTheDevelopmentInterface) {
     ASSERT_TRUE(eventually([&] { return player.has("data/preview-verdicts.json"); }));
     point_at(443, 705);
     EXPECT_TRUE(red_above(443, 84));
+    DesktopPlayer::xdotool(fmt::format("windowsize {} 1200 720", screen.wait_for_window()));
+    EXPECT_TRUE(red_above(443, 228));
 }
 
 INSTANTIATE_TEST_SUITE_P(Renderers, PreviewPixels, testing::Values("sw", "opengl"));
