@@ -124,6 +124,9 @@ function report(text) {
     mpv.command("show-text", [text, 5000]);
 }
 
+// An error tells what was being done, and its cause last: "…: No space left on device (os error 28)".
+const causeOf = (error) => error.split(": ").pop().replace(/ \(os error \d+\)$/, "");
+
 // What mpv's codes say of a source that it could not play.
 const faults = {
     "-13": "it cannot be opened",
@@ -333,17 +336,24 @@ function keepTorrents(playing) {
 
 const viewerWaits = () => property("seeking", "flag") !== false || property("paused-for-cache", "flag");
 
-// Until the file is complete, has failed or no longer plays.
-async function followDownload(file) {
+function progressOf({ peers, down_bps: rate, file_done: done, file_size: size }) {
+    const percent = Math.floor((100 * done) / size);
+    return `${peers} ${peers === 1 ? "peer" : "peers"} · ${(rate / 1e6).toFixed(1)} MB/s · ${percent} %`;
+}
+
+const stopOf = ({ error }) => `The download has stopped: ${causeOf(error)}`;
+
+// Until the file is complete or no longer plays. mpv takes the end of what has arrived for the film's end.
+async function followDownload(file, isStopKnown = false) {
     const status = await askTorrents("torrentStatus", file.hash, file.index);
     if (file !== playingTorrent || status.file_done >= status.file_size) return;
-    if (status.error) return report(`The download has stopped: ${status.error}`);
-    if (viewerWaits()) {
-        const peers = `${status.peers} ${status.peers === 1 ? "peer" : "peers"}`;
-        const percent = Math.floor((100 * status.file_done) / status.file_size);
-        showWhileWaiting(`${peers} · ${(status.down_bps / 1e6).toFixed(1)} MB/s · ${percent} %`);
+    const hasStopped = Boolean(status.error);
+    if (hasStopped && !isStopKnown) {
+        report(stopOf(status));
+    } else if (viewerWaits() || (hasStopped && property("eof-reached", "flag"))) {
+        showWhileWaiting(hasStopped ? stopOf(status) : progressOf(status));
     }
-    setTimeout(() => followDownload(file), progressPeriod);
+    setTimeout(() => followDownload(file, hasStopped), progressPeriod);
 }
 
 // --- The window -------------------------------------------------------------------------------------
