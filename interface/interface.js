@@ -573,7 +573,7 @@ function handOnKey(event) {
     const name = keyNames[event.key] ?? (/^F\d+$/.test(event.key) || [...event.key].length === 1 ? event.key : null);
     if (name === null || event.repeated) return;  // mpv repeats keys by itself
     if (event.pressed && event.control && name === "n") {
-        openWindow([]).then((fault) => fault && console.error(fault));
+        openWindow([]).then((fault) => fault && report(`No other window opens: ${causeOf(fault)}`));
     } else if (event.pressed && event.control && name === "m") {
         miniPlayerChanged = miniPlayerChanged.then(toggleMiniPlayer).catch((error) => console.error(error.message));
     } else if (event.pressed) {
