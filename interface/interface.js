@@ -130,6 +130,7 @@ const causeOf = (error) => error.split(": ").pop().replace(/ \(os error \d+\)$/,
 // What mpv's codes say of a source that it could not play.
 const faults = {
     "-13": "it cannot be opened",
+    "-14": "there is no sound output",
     "-16": "there is nothing in it to play",
     "-17": "it is in no known format",
 };
