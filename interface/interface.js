@@ -14,7 +14,7 @@ const options = [
 ];
 const observed = [
     ["fullscreen", "flag"], ["eof-reached", "flag"], ["volume", "double"], ["mute", "flag"],
-    ["playlist-pos", "int64"],
+    ["playlist-pos", "int64"], ["paused-for-cache", "flag"],
 ];
 const lasting = { volume: null, mute: null };  // what the viewer has set, for another core
 
@@ -235,6 +235,17 @@ async function followOpening(own) {
         } catch (error) {
             return isSilence(error) ? openWithoutFolder(own.address) : console.error(error.message);
         }
+    }
+}
+
+let stalls = 0;
+
+// Tells the viewer why a link's film stands still. For torrents followDownload does.
+async function followStall(standsStill) {
+    const own = ++stalls;
+    if (!standsStill || playingTorrent) return;
+    for (await sleep(patience); own === stalls; await sleep(progressPeriod)) {
+        showWhileWaiting(`Still waiting for ${film.address}: its server is slow to answer`);
     }
 }
 
@@ -615,6 +626,7 @@ if (start([...viewerOptions(), ...(waitsForServer ? [speaksAtOnce] : [])])) {
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);
         if (event === "property-change" && name in lasting) lasting[name] = data;
         if (event === "property-change" && name === "playlist-pos") leaveSilentFilm();
+        if (event === "property-change" && name === "paused-for-cache") followStall(data);
         if (event === "shutdown") ui.close();  // the viewer quit with a key
     });
     torrents.on("done", settleRequest);

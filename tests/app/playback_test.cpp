@@ -375,6 +375,32 @@ TEST_F(Playback, DevelopmentInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
     EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
 }
 
+TEST_F(Playback, DevelopmentInterfaceSaysWhyALinkStandsStill) {
+    player.write("data/config/mpv.conf", "cache=yes\n");  // mpv then waits for a pipe as for a server
+    test::run_ffmpeg(
+        {"-f", "lavfi", "-i", "color=black:s=64x36:d=2", "-c:v", "mpeg4", player.folder / "black.ts"});
+    const auto link = player.folder / "link.ts";
+    ASSERT_EQ(::mkfifo(link.c_str(), 0600), 0);
+    platform::Descriptor server(::open(link.c_str(), O_RDWR));
+    const std::string beginning = player.text_of("black.ts");
+    ASSERT_EQ(::write(server.get(), beginning.data(), beginning.size()), std::ssize(beginning));
+    auto mpv = start({link});
+    mpv.wait_for("file-loaded");
+    ASSERT_TRUE(eventually([&] { return mpv.property("paused-for-cache") == Json(true); }));
+
+    const test::Screen screen;
+    const auto window = screen.wait_for_window();
+    const auto has_text = [&] {
+        const auto pixels = screen.picture(window, platform::Rect{0, 0, 640, 100}).pixels;
+        for (std::size_t blue = 0; blue < pixels.size(); blue += 4)
+            if (pixels[blue] == std::byte{255}) return true;
+        return false;
+    };
+    EXPECT_TRUE(eventually(has_text));
+    server = platform::Descriptor();  // the film's end
+    EXPECT_TRUE(eventually([&] { return !has_text(); }));
+}
+
 // mpv itself ends only after it has left its film.
 TEST_F(Playback, DevelopmentInterfaceClosesAtTheQuitKeyWhileADiskIsSilent) {
     const std::string silent = player.folder / "silent.mkv";
