@@ -1,9 +1,8 @@
-// A lock on a whole file that ends with the object or with the process, whichever is first. A program that
-// was started with it (Command::lock in processes.h) holds it on.
+// A lock on a whole file that ends with the object or with the process, whichever is first.
 //
-// It keeps out other processes and other locks of this one alike. Any number may hold a file shared, or one
-// alone exclusively. The file is made when missing, never changed and never deleted; its folder must exist.
-// Sharing it takes only the right to read it.
+// It keeps out other processes and other locks of this one alike; programs that the player starts never
+// inherit it. Any number may hold a file shared, or one alone exclusively. The file is made when missing,
+// never changed and never deleted; its folder must exist. Sharing it takes only the right to read it.
 //
 //     QV_TRY(auto lock, FileLock::exclusive_before(plugins / ".state.lock", 5s));
 #pragma once
@@ -40,8 +39,6 @@ public:
 
     // Whether anybody else holds the file too.
     bool is_shared_with_others() const;
-
-    const Descriptor& descriptor() const { return file_; }
 
     // Lets others share an exclusive lock. At no moment in between is the file unlocked.
     Result<> become_shared();

@@ -6,14 +6,14 @@
 //     if (started.process.wait() != 0) …
 //
 // A program gets exactly the arguments given; no shell takes part and PATH is not searched. It inherits
-// nothing but the three standard streams and a lock that it is given. Any thread may start one; it takes
-// about a millisecond.
+// nothing but the three standard streams. Any thread may start one; it takes about a millisecond.
 #pragma once
 
 #include <cstdint>
 #include <filesystem>
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -23,8 +23,6 @@
 #include "platform/pipe.h"
 
 namespace qv::platform {
-
-class FileLock;
 
 enum class Stream {
     none,  // the null device
@@ -48,7 +46,6 @@ struct Command {
     Stream output = Stream::none;
     Stream errors = Stream::none;
     Life life = Life::with_player;
-    const FileLock* lock = nullptr;  // if any: it lasts until the program has ended too
 };
 
 // A program that was started here. Copies speak of the same one, and any thread may use any of them: while
@@ -94,8 +91,10 @@ struct Finished {
     std::string output;
     std::string errors;
 };
-// Runs a program to its end and collects both outputs whole.
-Result<Finished> run_program(Command command);
+// Runs a program to its end and collects both outputs whole. It is killed, with what it has started, when
+// `stop` is requested, and when the deadline passes first: then this fails with ErrorKind::timed_out.
+Result<Finished> run_program(Command command, Deadline deadline = Deadline::never(),
+                             std::stop_token stop = {});
 
 // Waits for any process of this system by its id, child or not. True when it has ended or never existed;
 // false when the deadline came first, or when the system does not let us know.

@@ -74,11 +74,7 @@ __attribute__((no_sanitize("address", "undefined"))) int become(void* argument) 
         const int source = what.streams[static_cast<std::size_t>(stream)];
         if (source >= 0 && ::dup2(source, stream) < 0) give_up();
     }
-    constexpr int lock = 3;
-    // A descriptor that is in its place already would still close with the next call.
-    if (what.lock == lock && ::fcntl(lock, F_SETFD, 0) != 0) give_up();
-    if (what.lock > lock && ::dup2(what.lock, lock) < 0) give_up();
-    ::close_range(what.lock < 0 ? lock : lock + 1, ~0U, 0);
+    ::close_range(3, ~0U, 0);
     ::setrlimit(RLIMIT_NOFILE, &request.open_files);
     ::execve(what.program, what.arguments, what.environment);
     give_up();

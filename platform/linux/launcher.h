@@ -21,7 +21,6 @@ struct Launch {
     const char* folder = nullptr;        // null: stay here
     std::array<int, 3> streams{
         -1, -1, -1};  // descriptors above 2 for standard input, output and errors; -1: keep ours
-    int lock = -1;    // a descriptor above 2 that it inherits as number 3; -1: none
     bool dies_with_us = true;
 };
 

@@ -8,7 +8,6 @@
 #include <csignal>
 #include <mutex>
 
-#include "platform/file_lock.h"
 #include "platform/linux/launcher.h"
 #include "platform/linux/poll.h"
 #include "platform/paths.h"
@@ -151,7 +150,6 @@ Result<Started> start_program(const Command& command) {
                       .environment = environment_pointers.data(),
                       .folder = command.folder.empty() ? nullptr : command.folder.c_str(),
                       .streams = {input.theirs.get(), output.theirs.get(), errors.theirs.get()},
-                      .lock = command.lock ? command.lock->descriptor().get() : -1,
                       .dies_with_us = command.life == Life::with_player};
     // A program that was written a moment ago counts as busy while another child, just being made, still
     // holds the descriptor it was written through.
@@ -164,15 +162,20 @@ Result<Started> start_program(const Command& command) {
                    PipeReader(std::move(errors.ours))};
 }
 
-Result<Finished> run_program(Command command) {
+Result<Finished> run_program(Command command, Deadline deadline, std::stop_token stop) {
     command.output = command.errors = Stream::pipe;
     QV_TRY(auto started, start_program(command));
+    const std::stop_callback stopping(std::move(stop), [&] { started.process.kill(); });
     Finished finished;
     std::array<pollfd, 3> watched{{{started.output.descriptor().get(), POLLIN, 0},
                                    {started.errors.descriptor().get(), POLLIN, 0},
                                    {started.process.descriptor(), POLLIN, 0}}};
     while (watched[2].revents == 0) {
-        wait_until_ready(watched, Deadline::never());
+        wait_until_ready(watched, deadline);
+        if (watched[2].revents == 0 && deadline.passed()) {
+            started.process.kill();
+            return fail("the program did not end in time", ErrorKind::timed_out);
+        }
         if (watched[0].revents != 0 && !read_some(started.output, finished.output)) watched[0].fd = -1;
         if (watched[1].revents != 0 && !read_some(started.errors, finished.errors)) watched[1].fd = -1;
     }

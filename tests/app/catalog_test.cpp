@@ -4,7 +4,6 @@
 
 #include "tests/app/script_tools.h"
 #include "tests/app/scripted_player.h"
-#include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/keyring_session.h"
 #include "tests/support/network_namespace.h"
@@ -22,14 +21,9 @@ struct CatalogInThePlayer : ScriptedPlayer {
         }
     }
 
-    // A managed copy whose update makes the file "begun" and waits for "go".
-    void write_ytdlp_that_updates_slowly() const {
-        player.write("data/bin/yt-dlp.exe", R"(#!/bin/sh
-            [ "$1" = -U ] || exec echo old
-            echo >../../begun
-            for i in $(seq 400); do [ -e ../../go ] && break; sleep 0.05; done
-            sed -i s/old/new/ "$0"
-        )");
+    // Its version is "old", and `update` runs for -U.
+    void write_ytdlp(const std::string& update) const {
+        player.write("data/bin/yt-dlp.exe", "#!/bin/sh\n[ \"$1\" = -U ] || exec echo old\n" + update);
         std::filesystem::permissions(player.folder / "data/bin/yt-dlp.exe",
                                      std::filesystem::perms::owner_all);
     }
@@ -150,7 +144,10 @@ TEST_F(CatalogInThePlayer, AFurtherWindowInstallsYtdlpForAll) {
 }
 
 TEST_F(CatalogInThePlayer, OneWindowAtATimeUpdatesYtdlp) {
-    write_ytdlp_that_updates_slowly();
+    write_ytdlp(R"(
+        for i in $(seq 400); do [ -e ../../go ] && break; sleep 0.05; done
+        sed -i s/old/new/ "$0"
+    )");
     auto first = start(command(R"(
         native("ytdlp").on("done", ({ value, error }) => { console.log(value ?? error); ui.close(); });
         if (!mpv.isGuest()) await mpv.openWindow([]);
@@ -161,18 +158,21 @@ TEST_F(CatalogInThePlayer, OneWindowAtATimeUpdatesYtdlp) {
     EXPECT_EQ(first.output.next_line(), "new");
 }
 
-TEST_F(CatalogInThePlayer, AnUpdateOfYtdlpKeepsOthersOutAfterItsWindowHasClosed) {
-    write_ytdlp_that_updates_slowly();
+TEST_F(CatalogInThePlayer, AnUpdateOfYtdlpThatIsCutOffCostsNoCopyAndHoldsUpNoOther) {
+    write_ytdlp(R"(
+        [ -e ../../begun ] && exec sed -i s/old/new/ "$0"
+        echo >"$0"
+        echo >../../begun
+        exec sleep 1000
+    )");
     const std::string update = script_tools + "const update = askerOf(native('ytdlp'))('ytdlpUpdate');";
     const auto closed = run(update + R"(
         await eventually(async () => (await mpv.pathsExist([`${here}/begun`]))[0]);
         ui.close();
     )");
-    EXPECT_EQ(closed.output, "") << closed.errors;
-    const std::string report = update + "console.log(await update); ui.close();";
-    EXPECT_EQ(run(report).output, "!busy\n");
-    player.write("go", "");
-    EXPECT_TRUE(eventually([&] { return run(report).output == "new\n"; }));
+    EXPECT_EQ(closed.exit_code, 0) << closed.errors;
+    EXPECT_EQ(run(update + "console.log(await update); ui.close();").output, "new\n");
+    EXPECT_EQ(platform::list_folder(player.folder / "data/bin").value().size(), 1u);
 }
 
 TEST_F(CatalogInThePlayer, YtdlpObeysNoConfigurationThatLiesInTheCurrentFolder) {

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "base/numbers.h"
+#include "base/text.h"
 #include "platform/files.h"
 #include "tests/support/eventually.h"
 #include "tests/support/second_process.h"
@@ -115,6 +116,15 @@ TEST(Processes, WhatAProgramLeavesBehindDoesNotHoldUpItsCaller) {
     const auto finished = run_program(shell("sleep 100 & echo done"));
     ASSERT_TRUE(finished);
     EXPECT_EQ(finished->output, "done\n");
+}
+
+TEST(Processes, OneThatTakesTooLongIsEndedWithAllThatItHasStarted) {
+    const TemporaryFolder folder;
+    Command command = shell("sleep 100 & echo $! >started; while :; do echo busy; sleep 0.01; done");
+    command.folder = folder.path();
+    EXPECT_EQ(run_program(command, 500ms).error().kind(), ErrorKind::timed_out);
+    const auto started = parse_number<std::uint32_t>(trim(read_file(folder / "started").value()));
+    EXPECT_TRUE(wait_for_process(started.value(), 5s));
 }
 
 TEST(Processes, OutliveTheThreadThatStartedThem) {

@@ -93,9 +93,9 @@ net::Task<Result<std::string>> YtdlpInstaller::update_ytdlp(Progress progress) {
     QV_CO_TRY(const bool there,
               co_await net::on_pool(platform::is_file, managed_copy_, platform::Links::follow));
     if (!there) co_return fail("not our copy");
-    QV_CO_TRY(auto lock, co_await net::on_pool(lock_managed_copy, managed_copy_));
-    const auto windows = std::make_shared<const platform::FileLock>(std::move(lock));
-    QV_CO_TRY(const auto version, co_await net::on_pool(self_update_ytdlp, managed_copy_, windows));
+    QV_CO_TRY(const auto windows, co_await net::on_pool(lock_managed_copy, managed_copy_));
+    const std::uint64_t number = stage_counter_++;
+    QV_CO_TRY(const auto version, co_await net::on_pool(self_update_ytdlp, managed_copy_, number));
     if (version) co_return *version;
     QV_CO_TRY(check_release_base());
     co_return co_await download_ytdlp_release(std::move(progress));

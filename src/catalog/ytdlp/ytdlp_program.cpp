@@ -8,6 +8,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/text_parsing.h"
+#include "host/event_sink.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/open_file.h"
@@ -23,6 +24,10 @@ namespace fs = std::filesystem;
 
 constexpr std::string_view managed_name = "yt-dlp.exe";
 constexpr std::string_view staged_prefix = "yt-dlp-staged-";  // then the process, "-" and its own number
+
+// To update itself it downloads some 35 MB and says nothing meanwhile, so this is for a slow line.
+constexpr std::chrono::hours update_timeout{1};
+constexpr std::chrono::minutes version_timeout{5};
 
 std::vector<fs::path> program_folders() {
     auto folders = platform::split_search_path(platform::environment_bytes("PATH").value_or(""));
@@ -40,15 +45,13 @@ std::vector<fs::path> program_folders() {
 // In the program's own folder: yt-dlp obeys the "yt-dlp.conf" of the current one, which may have come with a
 // download and can name commands to run.
 Result<platform::Finished> run_with(const fs::path& program, std::string argument,
-                                    const platform::FileLock* lock = nullptr) {
+                                    platform::Deadline deadline) {
     std::error_code error;
     const fs::path absolute = fs::absolute(program, error);
     if (error) return fail(Error::from_system(error.value()));
-    return platform::run_program({.program = absolute,
-                                  .arguments = {std::move(argument)},
-                                  .folder = absolute.parent_path(),
-                                  .life = platform::Life::on_its_own,
-                                  .lock = lock});
+    return platform::run_program(
+        {.program = absolute, .arguments = {std::move(argument)}, .folder = absolute.parent_path()}, deadline,
+        host::closing_token());
 }
 
 std::string last_line(std::string_view text) {
@@ -57,8 +60,12 @@ std::string last_line(std::string_view text) {
     return lossy_utf8(text.substr(text.rfind('\n') + 1));
 }
 
-// A player that ended before its download was in place has left it behind.
-void remove_abandoned_downloads(const fs::path& folder) {
+fs::path staged_path(const fs::path& folder, std::uint64_t number) {
+    return folder / fmt::format("{}{}-{}.exe", staged_prefix, platform::process_id(), number);
+}
+
+// A player that ended before its new copy was in place has left it behind.
+void remove_abandoned_copies(const fs::path& folder) {
     for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
         const std::string name = entry.name();
         std::string_view rest = name;
@@ -83,6 +90,23 @@ Result<std::string> try_out_and_move(const fs::path& part, const fs::path& stage
     if (!version) return fail("the downloaded file does not run");
     QV_TRY(platform::rename_path(staged, target));
     return *std::move(version);
+}
+
+// As self_update_ytdlp.
+Result<std::optional<std::string>> update_and_move(const fs::path& staged, const fs::path& managed_copy) {
+    QV_TRY(platform::copy_plain_file(managed_copy, staged));
+    const auto run = run_with(staged, "-U", update_timeout);
+    auto version = read_tool_version(staged);
+    if (!version) return std::nullopt;
+    if (!run) return fail(run.error());
+    if (run->exit_code != 0) {
+        const std::string reason = last_line(run->errors);
+        return fail(reason.empty() ? "update failed" : reason);
+    }
+    QV_TRY(const auto file, platform::File::open(staged, platform::OpenFor::reading));
+    QV_TRY(file.flush());
+    QV_TRY(platform::rename_path(staged, managed_copy));
+    return version;
 }
 
 }  // namespace
@@ -111,29 +135,28 @@ Result<platform::FileLock> lock_managed_copy(const fs::path& managed_copy) {
 }
 
 std::optional<std::string> read_tool_version(const fs::path& program) {
-    const auto run = run_with(program, "--version");
+    const auto run = run_with(program, "--version", version_timeout);
     if (!run || run->exit_code != 0 || trim(run->output).empty()) return std::nullopt;
     return lossy_utf8(trim(run->output));
 }
 
-Result<std::optional<std::string>> self_update_ytdlp(const fs::path& managed_copy,
-                                                     const std::shared_ptr<const platform::FileLock>& lock) {
-    const auto run = run_with(managed_copy, "-U", lock.get());
-    auto version = read_tool_version(managed_copy);
-    if (!version) return std::nullopt;
-    if (!run) return fail(run.error());
-    if (run->exit_code == 0) return version;
-    const std::string reason = last_line(run->errors);
-    return fail(reason.empty() ? "update failed" : reason);
+Result<std::optional<std::string>> self_update_ytdlp(const fs::path& managed_copy, std::uint64_t number) {
+    const fs::path folder = managed_copy.parent_path();
+    const fs::path staged = staged_path(folder, number);
+    remove_abandoned_copies(folder);
+    auto version = update_and_move(staged, managed_copy);
+    // yt-dlp puts the latter two beside itself. What is left of the three is of no use.
+    for (const char* suffix : {"", ".new", ".old"})
+        static_cast<void>(platform::remove_file(fs::path(staged) += suffix));
+    return version;
 }
 
 Result<std::string> stage_ytdlp_download(const fs::path& target, const Bytes& program, std::uint64_t number) {
     const fs::path folder = target.parent_path();
-    const fs::path staged =
-        folder / fmt::format("{}{}-{}.exe", staged_prefix, platform::process_id(), number);
+    const fs::path staged = staged_path(folder, number);
     const fs::path part = fs::path(staged).replace_extension("part");
     QV_TRY(platform::create_folders(folder));
-    remove_abandoned_downloads(folder);
+    remove_abandoned_copies(folder);
     const auto written = write_durably(part, program);
     auto version = written ? try_out_and_move(part, staged, target) : fail(written.error());
     if (!version) {
