@@ -19,6 +19,13 @@ bool is_granted(const Ask& ask, const Record& before, const PermissionChoices& c
     return before.holds(ask.name) || std::ranges::count(choices.give, ask.name) > 0;
 }
 
+Result<PluginPackage> read_unchanged_package(const PluginFolders& folders, const std::string& id,
+                                             const Record& record) {
+    QV_TRY(PluginPackage package, read_installed_package(folders, id, &record));
+    if (is_approved(record, package, files_digest_hex(package.files))) return package;
+    return fail("the plugin's files changed since they were approved, or name media hosts nobody was shown");
+}
+
 }  // namespace
 
 Record& record_update(Records& plugins, const Manifest& manifest, std::string digest,
@@ -113,14 +120,17 @@ Result<> set_optional_permission(const PluginFolders& folders, const std::string
 
 Result<PluginPackage> read_approved_package(const PluginFolders& folders, const std::string& id) {
     QV_TRY(const Record record, find_plugin_record(folders, id));
-    QV_TRY(PluginPackage package, read_installed_package(folders, id, &record));
-    const std::string digest = files_digest_hex(package.files);
-    if (is_approved(record, package, digest)) return package;
+    if (auto package = read_unchanged_package(folders, id, record)) return package;
     if (!record.developer_folder()) {
-        return fail(
-            "the plugin's files changed since they were approved, or name media hosts nobody was shown");
+        // Another window may be updating the plugin just now, or was ended in the middle of that.
+        QV_TRY(const StateLock lock, lock_plugins_state(folders));
+        recover_interrupted_changes(folders, lock.state);
+        QV_TRY(const Record now, find_plugin_on(lock.state.plugins, id));
+        return read_unchanged_package(folders, id, now);
     }
 
+    QV_TRY(PluginPackage package, read_installed_package(folders, id, &record));
+    const std::string digest = files_digest_hex(package.files);
     QV_TRY(check_plugin_api(package.manifest.api));
     const auto change = [&](State& state) -> Result<> {
         QV_TRY(const Record now, find_plugin_on(state.plugins, id));

@@ -2,6 +2,8 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
+#include <chrono>
 #include <set>
 
 #include "platform/files.h"
@@ -9,6 +11,32 @@
 #include "src/plugins/package/value_rules.h"
 
 namespace qv::plugins {
+namespace {
+
+Result<std::vector<PluginListEntry>> describe_plugins(const PluginFolders& folders, const State& state) {
+    std::set<std::string> ids;
+    for (const auto& [id, record] : state.plugins) ids.insert(id);
+    if (const auto entries = platform::list_folder(folders.plugins)) {
+        for (const platform::FolderEntry& entry : *entries) {
+            if (platform::is_folder(entry.path)) ids.insert(entry.name());
+        }
+    } else if (entries.error().kind() != ErrorKind::not_found) {
+        return fail(entries.error().with_context("reading the plugins' folder"));
+    }
+
+    std::vector<PluginListEntry> list;
+    for (const std::string& id : ids) {
+        if (id.starts_with('.')) continue;
+        list.push_back(describe_installed_plugin(folders, id, find_record(state.plugins, id)));
+    }
+    return list;
+}
+
+bool looks_changed(const PluginListEntry& plugin) {
+    return plugin.error || (!plugin.approved && !plugin.record.approved.empty());
+}
+
+}  // namespace
 
 bool is_approved(const Record& record, const PluginPackage& package, const std::string& digest) {
     return record.approved == digest && record.media_hosts == package.manifest.media_hosts;
@@ -55,25 +83,18 @@ PluginListEntry describe_installed_plugin(const PluginFolders& folders, const st
 }
 
 Result<std::vector<PluginListEntry>> list_plugins(const PluginFolders& folders) {
-    const std::scoped_lock turn(folders.mutexes->changing);
-    QV_TRY(const State state, load_plugins_state(folders.state_file(), BrokenFile::leave));
-
-    std::set<std::string> ids;
-    for (const auto& [id, record] : state.plugins) ids.insert(id);
-    if (const auto entries = platform::list_folder(folders.plugins)) {
-        for (const platform::FolderEntry& entry : *entries) {
-            if (platform::is_folder(entry.path)) ids.insert(entry.name());
-        }
-    } else if (entries.error().kind() != ErrorKind::not_found) {
-        return fail(entries.error().with_context("reading the plugins' folder"));
-    }
-
     std::vector<PluginListEntry> list;
-    for (const std::string& id : ids) {
-        if (id.starts_with('.')) continue;
-        list.push_back(describe_installed_plugin(folders, id, find_record(state.plugins, id)));
+    {
+        const std::scoped_lock turn(folders.mutexes->changing);
+        QV_TRY(const State state, load_plugins_state(folders.state_file(), BrokenFile::leave));
+        QV_TRY(list, describe_plugins(folders, state));
     }
-    return list;
+    if (std::ranges::none_of(list, looks_changed)) return list;
+    // Another window may be updating a plugin just now, or was ended in the middle of that.
+    const auto lock = lock_plugins_state(folders, std::chrono::seconds(1));
+    if (!lock) return list;
+    recover_interrupted_changes(folders, lock->state);
+    return describe_plugins(folders, lock->state);
 }
 
 }  // namespace qv::plugins

@@ -75,6 +75,18 @@ struct InstalledPlugins : testing::Test {
     fs::path package = home / "p.qvplugin";
 };
 
+TEST_F(InstalledPlugins, OneThatAnotherWindowIsUpdatingIsListedAndStarts) {
+    const PluginCopy copy = run("demo");
+    const auto half_update = [&] {  // for good when that window is ended just then
+        fs::rename(folders.plugins / "demo", folders.plugins / ".removed-demo-1");
+        write("plugins/demo/main.js", "");
+    };
+    half_update();
+    EXPECT_TRUE(list_plugins(folders).value().at(0).enabled);
+    half_update();
+    EXPECT_EQ(files_digest_hex(read_approved_package(folders, "demo").value().files), copy.files);
+}
+
 TEST_F(InstalledPlugins, AnUpdateKeepsGrantsAndDataAndCutsTheOldCopyOff) {
     const PluginCopy old_copy = run("demo", {.give = {toast, storage_synced}, .refuse = {net}});
     ASSERT_OK(store(old_copy).set("a", "1"));
