@@ -69,7 +69,8 @@ Result<End> run(Setup setup) {
     MainWindow& window = MainWindow::make();
     std::vector<Module> modules = std::move(setup.modules);
     QV_TRY(const auto isolates,
-           Isolates::make(modules, std::move(setup.plugin_fetch), platform::program_path().value_or("")));
+           Isolates::make(modules, std::move(setup.plugin_fetch), std::move(setup.plugin_installation),
+                          platform::program_path().value_or("")));
     modules.push_back(isolates->module());
     modules.push_back(window.module());
     modules.push_back(storage->module());

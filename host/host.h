@@ -43,6 +43,10 @@ struct DisplayInfo {
 // The work of `plugin.fetch`. Called on a thread that may block, several at a time.
 using PluginFetch = std::function<Result<Json>(const Caller& caller, const std::string& url, Json options)>;
 
+// The number of the installation that an isolate of this name runs, which no other installation of the plugin
+// has. Asked once for each isolate, on a thread that may block.
+using PluginInstallation = std::function<std::uint64_t(const std::string& isolate)>;
+
 struct Setup {
     std::filesystem::path package;      // the interface: one JavaScript file
     std::filesystem::path data_folder;  // holds localStorage.json
@@ -53,6 +57,7 @@ struct Setup {
     std::vector<std::string> arguments;  // the command line, handed over when another instance runs
     std::vector<Module> modules;
     PluginFetch plugin_fetch;
+    PluginInstallation plugin_installation;
     // How long the script and running commands may take to end once the window has closed. What takes longer
     // is left behind.
     std::chrono::milliseconds close_timeout = std::chrono::seconds(5);

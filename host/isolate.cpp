@@ -117,6 +117,7 @@ void Isolate::supervise() {
 
 // Succeeds only when the isolate was ended from elsewhere.
 Result<> Isolate::run() {
+    if (setup_.installation_of) installation_ = setup_.installation_of(setup_.name);
     const platform::Command command{.program = setup_.program,
                                     .arguments = {std::string(isolate_argument)},
                                     .input = platform::Stream::pipe,
@@ -208,7 +209,8 @@ Result<> Isolate::hand_over(std::string_view step, Json value) {
 // Never waits, so that slow calls hold up no message behind them.
 Result<> Isolate::start_call(std::uint64_t number, const std::string& name, JsonArray arguments,
                              std::size_t size) {
-    Call call{number, prepare_call(*setup_.modules, Caller{setup_.name}, name, arguments), size};
+    Call call{number, prepare_call(*setup_.modules, Caller{setup_.name, installation_}, name, arguments),
+              size};
     Lane& lane = name == "native:isolate.fetch" ? requests_ : other_calls_;
     {
         const std::scoped_lock lock(mutex_);

@@ -20,6 +20,7 @@
 
 #include "base/json.h"
 #include "base/result.h"
+#include "host/host.h"
 #include "host/message_pieces.h"
 #include "host/module_table.h"
 #include "platform/processes.h"
@@ -32,6 +33,7 @@ public:
         std::filesystem::path program;
         std::string name;                            // what its calls carry as their Caller
         std::shared_ptr<const ModuleTable> modules;  // all that it may call
+        PluginInstallation installation_of;          // if any: what they carry besides
         // Both are called on the isolate's own thread. Messages come in pieces (message_pieces.h), each to be
         // answered with `piece_taken`. The end comes once and last, with the reason unless it was `stop`.
         std::function<void(std::string_view step, Json value)> on_piece;
@@ -81,7 +83,9 @@ private:
     };
 
     const Setup setup_;
-    MessageSoFar message_;  // the isolate's own thread alone uses it
+    // The isolate's own thread alone uses these two.
+    std::uint64_t installation_ = 0;
+    MessageSoFar message_;
 
     std::mutex mutex_;  // guards what follows
     std::condition_variable capacity_changed_;

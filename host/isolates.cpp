@@ -7,6 +7,7 @@
 namespace qv::host {
 
 Result<std::shared_ptr<Isolates>> Isolates::make(const std::vector<Module>& modules, PluginFetch fetch,
+                                                 PluginInstallation installation_of,
                                                  std::filesystem::path program) {
     std::vector<Module> for_plugins;
     for (const Module& module : modules) {
@@ -20,6 +21,7 @@ Result<std::shared_ptr<Isolates>> Isolates::make(const std::vector<Module>& modu
         });
     std::shared_ptr<Isolates> isolates(new Isolates);
     isolates->program_ = std::move(program);
+    isolates->installation_of_ = std::move(installation_of);
     QV_TRY(isolates->for_plugins_, ModuleTable::make(std::move(for_plugins)));
     return isolates;
 }
@@ -62,6 +64,7 @@ Result<> Isolates::start(std::uint64_t number, std::string name, std::string mai
     Isolate::Setup setup{.program = program_,
                          .name = std::move(name),
                          .modules = for_plugins_,
+                         .installation_of = installation_of_,
                          .on_piece = emit_piece,
                          .on_end = emit_end};
     QV_TRY(auto isolate, Isolate::start(std::move(setup), std::move(main)));

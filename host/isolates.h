@@ -23,6 +23,7 @@ class Isolates : public std::enable_shared_from_this<Isolates> {
 public:
     // Of the modules, plugins may call "pluginapi" alone. `program` is what runs them.
     static Result<std::shared_ptr<Isolates>> make(const std::vector<Module>& modules, PluginFetch fetch,
+                                                  PluginInstallation installation_of,
                                                   std::filesystem::path program);
 
     Module module();
@@ -36,6 +37,7 @@ private:
     std::shared_ptr<Isolate> find(std::uint64_t number);
 
     std::filesystem::path program_;
+    PluginInstallation installation_of_;
     std::shared_ptr<const ModuleTable> for_plugins_;
     platform::Locked<std::map<std::uint64_t, std::shared_ptr<Isolate>>> running_;
 };

@@ -41,6 +41,7 @@ struct Caller {
     // Empty for the player's own interface, else the name of the plugin's isolate: the plugin's id, "#"
     // and 64 hex digits.
     std::string plugin;
+    std::uint64_t installation = 0;  // of the plugin, when the isolate started
 
     bool is_plugin() const { return !plugin.empty(); }
 };

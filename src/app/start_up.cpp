@@ -41,6 +41,8 @@
 #include "src/home/services.h"
 #include "src/home/switches.h"
 #include "src/media/services/thumb_selftest.h"
+#include "src/plugins/disk/lookup.h"
+#include "src/plugins/gate/gate.h"
 #include "src/plugins/gate/plugin_fetch.h"
 #include "src/system/file_types/own_registration.h"
 #include "src/system/import_v1/staging.h"
@@ -260,7 +262,10 @@ Result<host::End> run_interface(const Subsystems& subsystems, host::Setup setup,
     };
     setup.plugin_fetch = [gate = subsystems.gate](const host::Caller& caller, const std::string& url,
                                                   Json options) {
-        return plugins::plugin_fetch(*gate, caller.plugin, url, std::move(options));
+        return plugins::plugin_fetch(*gate, caller, url, std::move(options));
+    };
+    setup.plugin_installation = [folders = subsystems.gate->folders](const std::string& isolate) {
+        return plugins::find_installation(folders, isolate);
     };
     QV_TRY(setup.modules, all_commands(std::move(launch), subsystems));
     auto end = host::run(std::move(setup));

@@ -317,12 +317,19 @@ TEST_F(RunningPlugins, APluginThatIsInstalledAnewMeetsNothingOfTheEarlierOneInAn
             await inside("one", `plugin.fetch("${server}/login")`);
             await inside("one", "api.secretSet('key', 'mine')");
             console.log(await me(), await inside("one", "api.secretGet('key')"));
+            const { main, hash } = await plugins.source("one");
+            const earlier = isolates.start(`one#${hash}`, main);
+            earlier.post("api.storeSet(false, 'key', 'mine')");
+            await once(earlier, "message");
             await mpv.openWindow([]);
             await eventually(async () => (await plugins.list()).some(({ id }) => id === "two"));
             console.log(await me(), await inside("one", "api.secretGet('key')"));
+            earlier.post("api.storeSet(false, 'key', 'mine')");
+            console.log(await once(earlier, "message"), await inside("one", "api.storeGet(false, 'key')"));
         }
     )js"),
-              "known mine\nunknown null\n");
+              "known mine\nunknown null\n"
+              "the plugin one was replaced while this copy of it ran: its calls are refused null\n");
 }
 
 TEST_F(RunningPlugins, AFilmPlaysThroughTheGateWithItsCookies) {

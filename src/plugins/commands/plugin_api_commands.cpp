@@ -10,7 +10,7 @@ using std::string;
 using Value = Result<std::optional<string>>;
 
 Result<PluginStore> open_store(const PluginFolders& folders, const Caller& caller, bool synced) {
-    QV_TRY(const PluginCopy copy, PluginCopy::parse(caller.plugin));
+    QV_TRY(const PluginCopy copy, PluginCopy::of(caller));
     return PluginStore::open(folders, copy, synced ? StoreKind::synced : StoreKind::local);
 }
 
@@ -39,17 +39,17 @@ void add_store_commands(commands::Commands& commands, const PluginFolders& folde
 
 void add_secret_commands(commands::Commands& commands, const PluginFolders& folders) {
     commands.implement("pluginapi", "secretGet", [folders](const Caller& caller, const string& key) -> Value {
-        QV_TRY(const PluginCopy copy, PluginCopy::parse(caller.plugin));
+        QV_TRY(const PluginCopy copy, PluginCopy::of(caller));
         return get_plugin_secret(folders, copy, key);
     });
     commands.implement("pluginapi", "secretSet",
                        [folders](const Caller& caller, const string& key, const string& value) -> Result<> {
-                           QV_TRY(const PluginCopy copy, PluginCopy::parse(caller.plugin));
+                           QV_TRY(const PluginCopy copy, PluginCopy::of(caller));
                            return set_plugin_secret(folders, copy, key, value);
                        });
     commands.implement("pluginapi", "secretRemove",
                        [folders](const Caller& caller, const string& key) -> Result<> {
-                           QV_TRY(const PluginCopy copy, PluginCopy::parse(caller.plugin));
+                           QV_TRY(const PluginCopy copy, PluginCopy::of(caller));
                            return remove_plugin_secret(folders, copy, key);
                        });
 }

@@ -16,22 +16,31 @@ Result<Record> find_plugin_on(const Records& plugins, const std::string& id,
     return *record;
 }
 
-Result<PluginCopy> PluginCopy::parse(std::string_view isolate) {
+Result<PluginCopy> PluginCopy::of(const host::Caller& caller) {
+    const std::string_view isolate = caller.plugin;
     const std::size_t mark = isolate.rfind('#');
     if (mark == std::string_view::npos || mark == 0 || mark + 1 == isolate.size()) {
         return fail(fmt::format("the isolate {} does not say which files it runs", isolate));
     }
-    return PluginCopy{std::string(isolate.substr(0, mark)), std::string(isolate.substr(mark + 1))};
+    return PluginCopy{std::string(isolate.substr(0, mark)), std::string(isolate.substr(mark + 1)),
+                      caller.installation};
 }
 
 Result<Record> refuse_replaced_plugin_call(const PluginCopy& copy, const Records& plugins,
                                            Permission permission) {
     QV_TRY(Record record, find_plugin_on(plugins, copy.id, permission));
-    if (record.approved != copy.files) {
+    if (record.approved != copy.files || record.vault != copy.installation) {
         return fail(fmt::format("the plugin {} was replaced while this copy of it ran: its calls are refused",
                                 copy.id));
     }
     return record;
+}
+
+std::uint64_t find_installation(const PluginFolders& folders, const std::string& isolate) {
+    const auto copy = PluginCopy::of({isolate});
+    const auto state = read_plugins_state(folders);
+    const Record* record = copy && state ? find_record(state->plugins, copy->id) : nullptr;
+    return record == nullptr ? 0 : record->vault;
 }
 
 Result<Record> find_plugin_record(const PluginFolders& folders, const std::string& id) {

@@ -122,9 +122,9 @@ net::Task<Result<Json>> answer_of(net::HttpResponse response) {
 
 }  // namespace
 
-Result<Json> plugin_fetch(Gate& gate, const std::string& isolate, const std::string& address, Json options) {
+Result<Json> plugin_fetch(Gate& gate, const host::Caller& caller, const std::string& address, Json options) {
     const auto deadline = net::time_after(fetch_timeout);
-    QV_TRY(const PluginCopy copy, PluginCopy::parse(isolate));
+    QV_TRY(const PluginCopy copy, PluginCopy::of(caller));
     QV_TRY(net::HttpRequest request, read_request(address, std::move(options)));
     for (int redirects = 0; redirects <= max_redirects; ++redirects) {
         QV_TRY(auto response, send_once(gate, copy, request, deadline));

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "base/json.h"
+#include "host/module.h"
 
 namespace qv::plugins {
 
@@ -11,6 +12,6 @@ class Gate;
 
 // Takes {method, headers, body} and returns {status, url, headers, text}. The plugin's record is read anew
 // for every redirect; media hosts do not count. Blocks, for about 30 s at most.
-Result<Json> plugin_fetch(Gate& gate, const std::string& isolate, const std::string& address, Json options);
+Result<Json> plugin_fetch(Gate& gate, const host::Caller& caller, const std::string& address, Json options);
 
 }  // namespace qv::plugins

@@ -51,8 +51,11 @@ struct InstalledPlugins : testing::Test {
         return install_package(folders, package, FileSource{"p"},
                                {review.plugin.hash, review.incumbent, std::move(choices), true});
     }
+    static PluginCopy copy_of(const PluginListEntry& plugin) {
+        return {plugin.manifest.id, plugin.hash, plugin.record.vault};
+    }
     PluginCopy run(const std::string& id, PermissionChoices choices = {}) {
-        return {id, install(plugin_files(id, "1.0.0", asks), std::move(choices)).value().hash};
+        return copy_of(install(plugin_files(id, "1.0.0", asks), std::move(choices)).value());
     }
     Result<> remove(const std::string& id) { return remove_plugin(folders, id, forget_nothing); }
     PluginStore store(const PluginCopy& copy, StoreKind kind = StoreKind::local) {
@@ -101,7 +104,7 @@ TEST_F(InstalledPlugins, AnUpdateKeepsGrantsAndDataAndCutsTheOldCopyOff) {
     EXPECT_THAT(updated.record.permissions, ElementsAre(net, storage, secrets, storage_synced));
     EXPECT_THAT(updated.fetch,
                 ElementsAre("https://*.example.org/*", "https://nas/*", R"(https://[fd00\:\:1]/*)"));
-    EXPECT_EQ(store({"demo", updated.hash}).get("a"), "1");
+    EXPECT_EQ(store(copy_of(updated)).get("a"), "1");
     EXPECT_THAT(failure_of(PluginStore::open(folders, old_copy, StoreKind::local)),
                 HasSubstr("was replaced"));
     ASSERT_OK(check_plugin_may_reach(folders, "demo", "https://NAS/film?key"));
@@ -426,7 +429,7 @@ TEST_F(InstalledPlugins, AKillLeavesThePluginAsItWasOrAsItShouldBe) {
         }
         ASSERT_THAT(names, ElementsAre(".state.lock", ".state.turn", "demo"));
         ASSERT_EQ(list[0].record.permissions, grants[stage]);
-        PluginStore kept = store({"demo", list[0].hash});
+        PluginStore kept = store(copy_of(list[0]));
         if (stage == 1 && !kept.get("a")) {
             ASSERT_OK(kept.set("a", "1"));
         }

@@ -69,7 +69,7 @@ struct GateTest : testing::Test {
                    fmt::format("Host: 127.0.0.1:{}\r\n", gate->open_gate_listener().value()));
     }
     Result<Json> fetch(const std::string& address, std::string_view options = "{}") const {
-        return plugin_fetch(*gate, "demo#files", address, parse_json(options).value());
+        return plugin_fetch(*gate, {"demo#files"}, address, parse_json(options).value());
     }
     Result<RemoteFilmReader> open_reader(const std::string& address) const {
         const Film film{"demo", "plugin://demo/1", address, {{"X-Key", "secret"}}};
