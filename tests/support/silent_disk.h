@@ -1,5 +1,6 @@
 // A folder whose disk can fall silent, as a network share does when its server has gone: whoever looks for a
-// file there, or opens one, waits until the disk answers again. Files that are open already go on working.
+// file there, or opens or closes one, waits until the disk answers again. Files that are open already can
+// still be read and written.
 //
 //     RUN_IN_OWN_NETWORK();             // or run_in_fresh_process: nothing undoes it
 //     SilentDisk share("/mnt/share");
@@ -11,6 +12,8 @@
 // Concerns this process, the programs that it starts from now on, and absolute paths.
 #pragma once
 
+#include <fcntl.h>
+#include <fmt/core.h>
 #include <linux/filter.h>
 #include <linux/seccomp.h>
 #include <sys/ioctl.h>
@@ -76,9 +79,10 @@ private:
     };
     struct Call {
         unsigned number;
-        std::size_t path;  // which argument it is
+        std::size_t file;  // which argument names it
     };
-    static constexpr std::array<Call, 11> calls{{{SYS_openat, 1},
+    static constexpr std::array<Call, 12> calls{{{SYS_close, 0},
+                                                 {SYS_openat, 1},
                                                  {SYS_newfstatat, 1},
                                                  {SYS_statx, 1},
                                                  {SYS_stat, 0},
@@ -128,19 +132,30 @@ private:
         const auto is_it = [&](const Call& call) {
             return question.data.nr == static_cast<int>(call.number);
         };
-        const std::uint64_t text = question.data.args[std::ranges::find_if(calls, is_it)->path];
+        const std::uint64_t file = question.data.args[std::ranges::find_if(calls, is_it)->file];
+        const auto pid = static_cast<pid_t>(question.pid);
         std::array<char, PATH_MAX> buffer{};
         const std::span path = std::span(buffer).first(folder.size() + 1);
-        // The text may end right before memory that cannot be read.
-        constexpr std::size_t page = 4096;
-        const std::size_t here = std::min(path.size(), page - text % page);
-        const iovec local{path.data(), path.size()};
-        const std::array<iovec, 2> remote{
-            {{std::bit_cast<void*>(text), here}, {std::bit_cast<void*>(text + here), path.size() - here}}};
-        const auto pid = static_cast<pid_t>(question.pid);
-        const auto read = ::process_vm_readv(pid, &local, 1, remote.data(), remote.size(), 0);
+        const auto read =
+            question.data.nr == SYS_close ? read_path_of(pid, file, path) : read_text(pid, file, path);
         return read > 0 && std::string_view(buffer.data()).starts_with(folder) &&
                (path.back() == '/' || path.back() == '\0');
+    }
+
+    static ssize_t read_path_of(pid_t pid, std::uint64_t descriptor, std::span<char> path) {
+        std::array<char, 64> link{};
+        fmt::format_to_n(link.data(), link.size() - 1, "/proc/{}/fd/{}", pid, descriptor);
+        return ::readlinkat(AT_FDCWD, link.data(), path.data(), path.size());
+    }
+
+    static ssize_t read_text(pid_t pid, std::uint64_t address, std::span<char> text) {
+        // It may end right before memory that cannot be read.
+        constexpr std::size_t page = 4096;
+        const std::size_t here = std::min(text.size(), page - address % page);
+        const iovec local{text.data(), text.size()};
+        const std::array<iovec, 2> remote{{{std::bit_cast<void*>(address), here},
+                                           {std::bit_cast<void*>(address + here), text.size() - here}}};
+        return ::process_vm_readv(pid, &local, 1, remote.data(), remote.size(), 0);
     }
 
     static void go_on(const State& state, unsigned long long id) {

@@ -1,6 +1,5 @@
 #include "engine/torrent/storage/filesystem_storage.h"
 
-#include <optional>
 #include <vector>
 
 #include "base/text.h"
@@ -8,13 +7,14 @@
 #include "engine/torrent/formats/log_targets.h"
 #include "engine/torrent/storage/disk_storage.h"
 #include "engine/torrent/storage/file_table.h"
+#include "net/shared_file.h"
 #include "platform/log.h"
 
 namespace qv::engine {
 namespace {
 
 namespace fs = std::filesystem;
-using Slot = std::optional<platform::File>;
+using Slot = net::SharedFile;
 
 class FilesystemStorage final : public DiskStorage {
 public:
@@ -24,9 +24,10 @@ public:
         std::vector<Slot> opened(files.size());
         for (std::size_t i = 0; i < files.size(); ++i) {
             if (files[i].attributes.padding) continue;
-            QV_TRY(opened[i],
+            QV_TRY(auto file,
                    create_torrent_file(output_folder_ / files[i].relative_path, allow_overwrite,
                                        "error creating a new file (because allow_overwrite = false)"));
+            opened[i] = net::share_file(std::move(file));
         }
         files_.fill(std::move(opened));
         return {};

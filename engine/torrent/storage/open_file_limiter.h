@@ -6,12 +6,11 @@
 #include <filesystem>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <shared_mutex>
 
 #include "base/result.h"
 #include "engine/torrent/storage/disk_storage.h"
-#include "platform/open_file.h"
+#include "net/shared_file.h"
 
 namespace qv::engine {
 
@@ -36,7 +35,7 @@ private:
 
     const std::filesystem::path path_;
     std::shared_mutex mutex_;  // shared for the duration of an operation
-    std::optional<platform::File> file_;
+    net::SharedFile file_;     // null while it is closed
 };
 
 // Closes the files that were opened longest ago, but never one that is in use: more than `max_open` stay open

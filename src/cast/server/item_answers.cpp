@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "net/media_answer.h"
 #include "net/on_pool.h"
+#include "net/shared_file.h"
 #include "net/timer.h"
 #include "platform/files.h"
 #include "platform/paths.h"
@@ -14,8 +15,8 @@ namespace qv::cast {
 namespace fs = std::filesystem;
 using media::ConversionJob;
 using net::HttpAnswer;
+using net::SharedFile;
 using net::Task;
-using SharedFile = std::shared_ptr<const platform::File>;
 
 namespace {
 
@@ -25,7 +26,7 @@ HttpAnswer unavailable() { return {.status = 503}; }
 Result<SharedFile> open_plain_file(const fs::path& path) {
     if (!platform::is_file(path, platform::Links::keep)) return fail("no such file", ErrorKind::not_found);
     QV_TRY(auto file, platform::File::open(path, platform::OpenFor::reading));
-    return std::make_shared<const platform::File>(std::move(file));
+    return net::share_file(std::move(file));
 }
 
 Result<HttpAnswer> range_answer(const SharedFile& file, const std::string& content_type,

@@ -52,7 +52,7 @@ Result<ServedItem> file_item(CastCache& cache, const fs::path& file, bool hidden
     if (!platform::is_file(file, platform::Links::keep)) return fail("no such file");
     QV_TRY(auto opened, platform::File::open(file, platform::OpenFor::reading));
     const std::string name = path_text(file.filename());
-    return ServedItem{.source = ServedFile{std::make_shared<platform::File>(std::move(opened))},
+    return ServedItem{.source = ServedFile{net::share_file(std::move(opened))},
                       .content_type = std::string(media_mime_for_extension(name)),
                       .file_name = name,
                       .hidden = hidden,

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <variant>
 
-#include "platform/open_file.h"
+#include "net/shared_file.h"
 #include "src/cast/cache/cast_cache.h"
 #include "src/cast/convert/conversions.h"
 
@@ -21,7 +21,7 @@ std::string_view media_mime_for_extension(std::string_view name);
 
 // Stays open, so that it is served to its end even when it is deleted or moved.
 struct ServedFile {
-    std::shared_ptr<const platform::File> file;
+    net::SharedFile file;
 };
 struct ServedTorrent {
     std::string info_hash;  // in lower case

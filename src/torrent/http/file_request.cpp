@@ -6,6 +6,7 @@
 #include "engine/torrent/torrent_state/torrent_handle.h"
 #include "net/media_answer.h"
 #include "net/on_pool.h"
+#include "net/shared_file.h"
 #include "platform/log.h"
 #include "src/torrent/state/file_progress.h"
 
@@ -39,9 +40,9 @@ net::Task<Result<net::HttpStream>> open_stream_body(TorrentPtr torrent, std::uin
     co_return body;
 }
 
-Result<std::shared_ptr<const platform::File>> open_on_disk(const std::filesystem::path& path) {
+Result<net::SharedFile> open_on_disk(const std::filesystem::path& path) {
     QV_TRY(auto file, platform::File::open(path, platform::OpenFor::reading));
-    return std::make_shared<const platform::File>(std::move(file));
+    return net::share_file(std::move(file));
 }
 
 }  // namespace
