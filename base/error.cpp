@@ -28,6 +28,7 @@ ErrorKind kind_of_system_code(int code) {
         case EROFS: return ErrorKind::access_denied;
         case EAGAIN:
         case EBUSY:
+        case EADDRINUSE:
         case ETXTBSY: return ErrorKind::busy;
         case ECANCELED: return ErrorKind::cancelled;
         case ETIMEDOUT: return ErrorKind::timed_out;

@@ -12,6 +12,7 @@ namespace {
 
 constexpr std::uint16_t first_listen_port = 42800;
 constexpr std::uint16_t last_listen_port = 42899;
+constexpr int max_attempts = 10;
 
 Result<std::optional<StoreClaim>> prepare_store(const std::filesystem::path& folder) {
     QV_TRY(with_context(platform::create_folders(folder), "cannot create the session store"));
@@ -54,11 +55,15 @@ engine::EngineSessionOptions engine_options(const SessionSetup& setup) {
 
 net::Task<Result<StartedSession>> start_engine_session(SessionSetup setup) {
     QV_CO_TRY(auto store, co_await net::on_pool(prepare_store, session_store_folder(setup.default_dir)));
-    engine::EngineSessionOptions options = engine_options(setup);
-    if (!store) options.persistence.reset();
-    auto created = co_await engine::session_create(setup.default_dir, std::move(options));
-    QV_CO_TRY(SessionPtr session, with_context(std::move(created), "torrent session failed"));
-    co_return StartedSession{std::move(session), std::move(store)};
+    for (int attempt = 1;; ++attempt) {
+        engine::EngineSessionOptions options = engine_options(setup);
+        if (!store) options.persistence.reset();
+        auto created = co_await engine::session_create(setup.default_dir, std::move(options));
+        // Another window that starts at the same moment may take the port first.
+        if (!created && created.error().kind() == ErrorKind::busy && attempt < max_attempts) continue;
+        QV_CO_TRY(SessionPtr session, with_context(std::move(created), "torrent session failed"));
+        co_return StartedSession{std::move(session), std::move(store)};
+    }
 }
 
 }  // namespace qv::torrent

@@ -341,6 +341,19 @@ TEST_F(Sessions, ASecondPlayerLeavesTheStoreToTheFirst) {
     EXPECT_THAT(stored(), HasSubstr(swarm.hash));
 }
 
+TEST_F(Sessions, WindowsThatStartTogetherFindAPortEach) {
+    RUN_IN_OWN_NETWORK();
+    for (int round = 0; round < 40; ++round) {
+        std::vector<std::future<Result<RunningSession>>> starts;
+        for (int window = 0; window < 4; ++window) {
+            starts.push_back(std::async(std::launch::async, [&, player = make_module()] {
+                return net::block_on(player->ensure_torrent_session(prefs));
+            }));
+        }
+        for (auto& start : starts) EXPECT_OK(start.get());
+    }
+}
+
 TEST_F(Sessions, AFolderThatHoldsARootIsNeverDeleted) {
     const fs::path chosen = own / "mine/films";
     ASSERT_OK(set_download_root(own, chosen));
