@@ -9,6 +9,9 @@ namespace {
 namespace fs = std::filesystem;
 using Paths = std::set<std::string>;
 
+// Each holds a thread, and has cost a caller the timeout.
+constexpr std::size_t max_overdue = 3;
+
 Result<std::string> resolve_file_or_folder(const RealPaths::Resolve& resolve, const fs::path& path) {
     const auto real = resolve(path);
     if (real) return real->native();
@@ -20,14 +23,14 @@ Result<std::string> resolve_file_or_folder(const RealPaths::Resolve& resolve, co
 
 }  // namespace
 
-RealPaths::RealPaths(std::chrono::milliseconds timeout, Resolve resolve, std::size_t max_overdue)
-    : timeout_(timeout), shared_(new Shared{std::move(resolve), max_overdue}) {}
+RealPaths::RealPaths(std::chrono::milliseconds timeout, Resolve resolve)
+    : timeout_(timeout), shared_(new Shared{std::move(resolve)}) {}
 
 template <class T>
 Result<T> RealPaths::ask_disk(const fs::path& path, std::function<Result<T>()> question) {
     const auto silence = [] { return fail("the disk does not answer", ErrorKind::timed_out); };
     const bool hopeless = shared_->overdue.with([&](const Paths& overdue) {
-        return overdue.size() >= shared_->max_overdue || overdue.contains(path.native());
+        return overdue.size() >= max_overdue || overdue.contains(path.native());
     });
     if (hopeless) return silence();
 

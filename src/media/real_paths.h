@@ -2,7 +2,6 @@
 #pragma once
 
 #include <chrono>
-#include <cstddef>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -22,14 +21,12 @@ public:
     using Resolve = std::function<Result<std::filesystem::path>(const std::filesystem::path&)>;
     using Predicate = std::function<bool(const std::filesystem::path&)>;
 
-    // `resolve` runs on threads of this object, and may outlive it. Each overdue answer holds a thread, and
-    // has cost a caller the timeout.
-    explicit RealPaths(std::chrono::milliseconds timeout, Resolve resolve = platform::canonical_path,
-                       std::size_t max_overdue = 3);
+    // `resolve` runs on threads of this object, and may outlive it.
+    explicit RealPaths(std::chrono::milliseconds timeout, Resolve resolve = platform::canonical_path);
 
     // The path with all symbolic links resolved; a file that has gone still has its folder. Fails with
     // `timed_out` when the disk does not answer in time. Until it does, asking for that path again fails at
-    // once, and so does asking for any path while `max_overdue` are overdue.
+    // once, and so does asking for any path while several are overdue.
     Result<std::string> find(const std::filesystem::path& path);
 
     // What `predicate` says of the file, with the same timeout. A share may resolve a path from its cache and
@@ -42,7 +39,6 @@ private:
 
     struct Shared {
         const Resolve resolve;
-        const std::size_t max_overdue;
         platform::Locked<std::set<std::string>> overdue;
     };
 

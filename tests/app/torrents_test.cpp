@@ -137,10 +137,12 @@ TEST_F(Torrents, AFilmPlaysWhileTheDiskOfAnotherIsSilent) {
     test::SilentDisk share(player.folder / "share");
     share.fall_silent();
     check("const link = '" + film.link + R"(';
+        const start = Date.now();
         const { info_hash: hash } = await ask("torrentAdd", link, torrentPrefs);
         torrents.torrentKeep([hash], hash, 0);
         await ask("torrentPrefetch", hash, 0);
         while (!(await ask("torrentLocalPath", hash, 0)).complete) await sleep(10);
+        expect(Date.now() - start < 8000, true);  // a disk has ten seconds to answer
     )");
 }
 

@@ -8,6 +8,7 @@
 #include "engine/torrent/session/session_log.h"
 #include "net/named_task.h"
 #include "net/on_pool.h"
+#include "platform/files.h"
 
 namespace qv::engine {
 namespace {
@@ -17,7 +18,7 @@ using Kind = TorrentAddResult::Kind;
 enum class Origin { caller, store };
 
 // How long a session's start waits for disks that may have gone silent.
-constexpr std::chrono::seconds restore_patience{3};
+constexpr std::chrono::seconds restore_patience{1};
 
 // Puts the final selection and folder into the options.
 Result<> settle_files(const SessionCore& core, const DecodedAddInput& decoded, TorrentAddOptions& options) {
@@ -78,6 +79,9 @@ Result<TorrentAddResult> add_decoded_torrent(const SessionCore& core, TorrentTab
         return TorrentAddResult{Kind::already_in_session, same_id};
     if (origin == Origin::store && !editor.is_stored(*options.requested_id, info_hash)) {
         return fail("no torrent found", ErrorKind::not_found);
+    }
+    if (origin == Origin::store && !platform::is_folder(*options.output_folder)) {
+        return fail("its folder has gone", ErrorKind::not_found);
     }
 
     const auto factory = options.storage ? options.storage : core.default_storage_factory;

@@ -12,7 +12,7 @@ namespace fs = std::filesystem;
 
 // The root, and whether it is the default folder.
 Result<std::pair<std::string, bool>> read_download_root(const fs::path& default_dir) {
-    QV_TRY(const TorrentRoots roots, load_torrent_roots(default_dir));
+    QV_TRY(const TorrentRoots roots, load_torrent_roots(default_dir, {}));  // no disk need answer
     return std::pair(path_text(roots.root), platform::same_path(roots.root, default_dir));
 }
 

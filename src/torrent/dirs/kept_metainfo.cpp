@@ -42,7 +42,7 @@ Result<> keep_metainfo(const fs::path& default_dir, const TorrentDocument& docum
 Result<DownloadedTorrent> parse_downloaded_torrent(const fs::path& default_dir, Bytes bytes) {
     const auto document = TorrentDocument::parse(std::move(bytes));
     if (!document) return fail("not_torrent", ErrorKind::invalid_input);
-    QV_TRY(load_torrent_roots(default_dir));
+    QV_TRY(load_torrent_roots(default_dir, {}));  // for the folder; no disk need answer
     QV_TRY(keep_metainfo(default_dir, *document));
     return DownloadedTorrent{document->info_hash().hex(), document->title()};
 }

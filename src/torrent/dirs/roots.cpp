@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <future>
+#include <map>
 
 #include "base/json_record.h"
 #include "base/text.h"
 #include "platform/files.h"
+#include "platform/locked.h"
 #include "platform/paths.h"
-#include "src/media/real_paths.h"
+#include "platform/thread_pool.h"
 #include "src/torrent/dirs/folder_names.h"
 
 namespace qv::torrent {
@@ -16,8 +18,31 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::string_view roots_file_name = ".roots.json";
-constexpr std::chrono::seconds disk_timeout{10};  // a sleeping disk needs several to spin up
-constexpr std::size_t max_silent_roots = 64;
+
+// The same answer serves all who ask before it comes.
+struct Question {
+    std::chrono::steady_clock::time_point asked;
+    std::shared_future<bool> answer;
+
+    bool is_answered_by(std::chrono::steady_clock::time_point time) const {
+        return answer.wait_until(time) == std::future_status::ready;
+    }
+};
+
+bool is_folder_that_answers(const fs::path& path) {
+    if (!platform::is_folder(path)) return false;
+    // The system may know that from its memory. Only reading shows whether the disk answers.
+    static_cast<void>(platform::list_folder(path, 1));
+    return true;
+}
+
+Result<Question> ask_disk(const fs::path& folder) {
+    static auto& pool = *new platform::ThreadPool("qv-roots");
+    std::packaged_task<bool()> question([folder] { return is_folder_that_answers(folder); });
+    Question asked{std::chrono::steady_clock::now(), question.get_future().share()};
+    QV_TRY(pool.run(std::move(question)));
+    return asked;
+}
 
 struct RootsRecord {
     std::optional<std::string> root;
@@ -56,7 +81,7 @@ bool holds_a_root(const TorrentRoots& roots, const fs::path& path) {
 
 fs::path default_torrents_dir(const fs::path& cache_folder) { return cache_folder / "torrents"; }
 
-Result<TorrentRoots> load_torrent_roots(const fs::path& default_dir) {
+Result<TorrentRoots> load_torrent_roots(const fs::path& default_dir, std::chrono::seconds timeout) {
     QV_TRY(const RootsRecord record, read_roots_record(default_dir));
     TorrentRoots found{.default_dir = default_dir, .root = record.root.value_or(default_dir.native())};
     std::vector<fs::path> known{found.root};
@@ -67,7 +92,7 @@ Result<TorrentRoots> load_torrent_roots(const fs::path& default_dir) {
     for (const fs::path& root : known) {
         const auto is_it = [&](const auto& earlier) { return platform::same_path(earlier.first, root); };
         if (std::ranges::any_of(asked, is_it)) continue;
-        asked.emplace_back(root, std::async(std::launch::async, is_folder_in_time, root));
+        asked.emplace_back(root, std::async(std::launch::async, is_folder_in_time, root, timeout));
     }
     for (auto& [root, answer] : asked) {
         const Result<bool> exists = answer.get();
@@ -90,14 +115,16 @@ Result<> check_disk_answers(const TorrentRoots& roots, const fs::path& path) {
     return {};
 }
 
-Result<bool> is_folder_in_time(const fs::path& folder) {
-    static auto& disks = *new media::RealPaths(disk_timeout, platform::canonical_path, max_silent_roots);
-    return disks.check(folder, [](const fs::path& path) {
-        if (!platform::is_folder(path)) return false;
-        // The system may know that from its memory. Only reading shows whether the disk answers.
-        static_cast<void>(platform::list_folder(path, 1));
-        return true;
-    });
+Result<bool> is_folder_in_time(const fs::path& folder, std::chrono::seconds timeout) {
+    static auto& latest = *new platform::Locked<std::map<fs::path, Question>>;
+    QV_TRY(const Question question, latest.with([&](auto& questions) -> Result<Question> {
+        const auto known = questions.find(folder);
+        if (known != questions.end() && !known->second.is_answered_by({})) return known->second;
+        QV_TRY(Question asked, ask_disk(folder));
+        return questions.insert_or_assign(folder, std::move(asked)).first->second;
+    }));
+    if (question.is_answered_by(question.asked + timeout)) return question.answer.get();
+    return fail("the disk does not answer", ErrorKind::timed_out);
 }
 
 Result<> set_download_root(const fs::path& default_dir, const std::optional<std::string>& path) {

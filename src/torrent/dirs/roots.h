@@ -6,10 +6,11 @@
 //     .session/     the engine's store
 //
 // Everything that returns a Result or takes roots blocks on the disk; any thread may call it. A root on a
-// disk that has gone silent, as a network share may, costs ten seconds once, and counts as missing until it
-// answers.
+// disk that has gone silent, as a network share may, costs ten seconds once, or less where the caller has
+// less patience, and counts as missing until it answers.
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -23,6 +24,10 @@ namespace qv::torrent {
 
 std::filesystem::path default_torrents_dir(const std::filesystem::path& cache_folder);
 
+inline constexpr std::chrono::seconds disk_timeout{10};  // a sleeping disk needs several to spin up
+// For what can do without the answer.
+inline constexpr std::chrono::seconds short_disk_timeout{1};
+
 struct TorrentRoots {
     std::filesystem::path default_dir;
     std::filesystem::path root;                 // where new torrents go; it may not exist
@@ -34,11 +39,14 @@ struct TorrentRoots {
 // Fails with "the disk of FOLDER does not answer" for a path in a silent root.
 Result<> check_disk_answers(const TorrentRoots& roots, const std::filesystem::path& path);
 
-// Fails after ten seconds without an answer of the disk, and at once while it still owes an earlier one.
-Result<bool> is_folder_in_time(const std::filesystem::path& folder);
+// Fails when the disk does not answer in time. That counts from the first question that it still owes an
+// answer to.
+Result<bool> is_folder_in_time(const std::filesystem::path& folder,
+                               std::chrono::seconds timeout = disk_timeout);
 
 // Creates the default folder, and fails only when it cannot. A damaged roots file counts as none.
-Result<TorrentRoots> load_torrent_roots(const std::filesystem::path& default_dir);
+Result<TorrentRoots> load_torrent_roots(const std::filesystem::path& default_dir,
+                                        std::chrono::seconds timeout = disk_timeout);
 
 // Creates the folder and makes it the root; nothing, or "", goes back to the default folder. The previous
 // root is still searched. A failure changes nothing. Callers take turns.

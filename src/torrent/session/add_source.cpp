@@ -24,6 +24,11 @@ using SourcePtr = std::shared_ptr<const ResolvedSource>;
 constexpr auto add_timeout = 15s;  // only the disk can hold it up
 constexpr std::size_t max_reported_trackers = 6;
 
+// Where the torrent goes when it is new.
+const fs::path& root_for(const TorrentRoots& roots, const ResolvedSource& source) {
+    return source.kind == SourceKind::address ? roots.default_dir : roots.root;
+}
+
 struct Renaming {
     fs::path from;
     fs::path to;
@@ -71,6 +76,20 @@ std::optional<fs::path> folder_in_session(const SessionPtr& session, const Id160
     return known ? known->shared().options.output_folder : session->stored_folder(info_hash);
 }
 
+// Waits long only for disks on which the torrent may lie already, or will.
+Result<TorrentRoots> load_roots_for(const fs::path& default_dir, const SessionPtr& session,
+                                    const SourcePtr& source) {
+    QV_TRY(TorrentRoots roots, load_torrent_roots(default_dir, short_disk_timeout));
+    if (roots.silent.empty()) return roots;
+    const Id160& info_hash = source->document.info_hash();
+    auto place = folder_in_session(session, info_hash);
+    if (!place) place = find_folder_in_roots(roots, info_hash);
+    const bool is_new = !platform::path_exists(torrent_sidecar_path(default_dir, info_hash));
+    if (!place && is_new) place = root_for(roots, *source);
+    if (place && check_disk_answers(roots, *place)) return roots;
+    return load_torrent_roots(default_dir);
+}
+
 // The session would go on vouching for a file that the viewer has moved or deleted.
 net::Task<Result<>> remove_if_files_are_lost(ModulePtr module, const TorrentRoots& roots, SessionPtr session,
                                              Id160 info_hash) {
@@ -102,7 +121,7 @@ Result<Placement> place_torrent(TorrentRoots roots, const SourcePtr& source) {
         platform::log_warn("torrent", "the metainfo is not kept: {}", kept.error().message());
     }
     const bool from_address = source->kind == SourceKind::address;
-    if (from_address) roots.root = roots.default_dir;
+    roots.root = root_for(roots, *source);
     const fs::path folder = torrent_folder_for_name(roots, document.info_hash(), document.title());
     QV_TRY(check_disk_answers(roots, folder));
     return Placement{folder, !from_address && is_certainly_new(roots, folder)};
@@ -158,7 +177,8 @@ AddedTorrent describe(const engine::TorrentHandle& torrent, const ResolvedSource
 net::Task<Result<AddedTorrent>> add_torrent_from_source(ModulePtr module, std::string source,
                                                         SessionPrefs prefs) {
     const fs::path& default_dir = module->settings().default_dir;
-    QV_CO_TRY(co_await net::on_pool(load_torrent_roots, default_dir));  // no session without its folder
+    // There is no session without its folder. The disks have time to answer while it starts.
+    QV_CO_TRY(co_await net::on_pool(load_torrent_roots, default_dir, 0s));
     const TorrentModuleState::AddInFlight in_flight(module);
     QV_CO_TRY(const RunningSession running, co_await module->ensure_torrent_session(prefs));
     auto found = co_await resolve_source(source, running, prefs.proxy, default_dir);
@@ -169,7 +189,8 @@ net::Task<Result<AddedTorrent>> add_torrent_from_source(ModulePtr module, std::s
     const auto turn = co_await module->lock_session();
     if (!is_running()) co_return fail("the torrent session was stopped");
     const SourcePtr resolved = std::make_shared<const ResolvedSource>(std::move(found).value());
-    QV_CO_TRY(const TorrentRoots roots, co_await net::on_pool(load_torrent_roots, default_dir));
+    QV_CO_TRY(const TorrentRoots roots,
+              co_await net::on_pool(load_roots_for, default_dir, running.session, resolved));
     QV_CO_TRY(
         co_await remove_if_files_are_lost(module, roots, running.session, resolved->document.info_hash()));
     QV_CO_TRY(co_await rename_untitled_folder(module, roots, resolved));

@@ -106,7 +106,7 @@ net::Task<Result<std::uint64_t>> forget_torrent_files(ModulePtr module, std::str
 net::Task<Result<>> relocate_torrent(ModulePtr module, std::string old_hash, std::string new_hash) {
     const fs::path& default_dir = module->settings().default_dir;
     const auto turn = co_await module->lock_session();
-    QV_CO_TRY(const TorrentRoots roots, co_await net::on_pool(load_torrent_roots, default_dir));
+    QV_CO_TRY(const TorrentRoots roots, co_await net::on_pool(load_torrent_roots, default_dir, disk_timeout));
     const auto from = Id160::from_hex(old_hash);
     const auto to = Id160::from_hex(new_hash);
     if (!from || !to) co_return fail("bad hash", ErrorKind::invalid_input);
@@ -120,7 +120,7 @@ net::Task<Result<>> relocate_torrent(ModulePtr module, std::string old_hash, std
 net::Task<Result<std::uint64_t>> clear_torrent_cache(ModulePtr module) {
     const auto turn = co_await module->lock_session();
     QV_CO_TRY(const TorrentRoots roots,
-              co_await net::on_pool(load_torrent_roots, module->settings().default_dir));
+              co_await net::on_pool(load_torrent_roots, module->settings().default_dir, disk_timeout));
     QV_CO_TRY(const auto folders, co_await net::on_pool(find_torrent_folders, roots));
     QV_CO_TRY(std::uint64_t freed, co_await net::on_pool(remove_loose_files, roots.default_dir));
     for (const fs::path& folder : folders) {

@@ -26,7 +26,8 @@ void remove_if_present(const fs::path& file) {
 bool stored_torrent_data_present(const Json& record) {
     const Json* folder = record.find("output_folder");
     if (!folder || !folder->is_text()) return true;
-    return !is_folder_in_time(fs::path(folder->text()).parent_path()) || platform::is_folder(folder->text());
+    const fs::path path = folder->text();
+    return !is_folder_in_time(path.parent_path(), short_disk_timeout) || platform::is_folder(path);
 }
 
 // Takes them out of the store's document.

@@ -17,7 +17,8 @@ using engine::TorrentStateKind;
 constexpr auto initialization_timeout = 60s;
 constexpr auto slow_initialization = 250ms;
 // How long a change of a torrent, whose disk may have gone silent, holds up those of others.
-constexpr auto disk_patience = 5s;
+constexpr auto resume_timeout = 5s;
+constexpr auto pause_timeout = 1s;  // the next film waits for it
 
 // On the torrent's disk, where it may have to wait for the checks of others.
 std::uint64_t checked_bytes(const engine::EngineSession& session, const engine::TorrentHandle& torrent) {
@@ -58,10 +59,10 @@ net::Task<Result<>> await_torrent_initialized(SessionPtr session, TorrentPtr tor
 }
 
 // A change that the disk holds up goes on by itself.
-net::Task<Result<>> change_in_time(net::Task<Result<>> change) {
+net::Task<Result<>> change_in_time(net::Task<Result<>> change, net::Clock::duration timeout) {
     const auto asked = net::now();
-    const Result<> changed = co_await net::with_timeout(disk_patience, std::move(change));
-    if (!changed && net::now() - asked >= disk_patience) {
+    const Result<> changed = co_await net::with_timeout(timeout, std::move(change));
+    if (!changed && net::now() - asked >= timeout) {
         co_return fail("the disk does not answer", ErrorKind::timed_out);
     }
     co_return changed;
@@ -157,7 +158,7 @@ net::Task<Result<>> OpenTorrents::resume(std::shared_ptr<OpenTorrents> self, Ses
                                          TorrentPtr torrent) {
     const auto turn = co_await self->keep_lock_.lock();
     if (!torrent->is_paused()) co_return Result<>();
-    const Result<> resumed = co_await change_in_time(session->unpause_torrent(torrent));
+    const Result<> resumed = co_await change_in_time(session->unpause_torrent(torrent), resume_timeout);
     QV_CO_TRY(with_context(resumed, "unpause"));
     const std::string key = torrent->info_hash().hex();
     self->paused_by_keep_.erase(key);
@@ -182,11 +183,11 @@ net::Task<> OpenTorrents::update_kept_torrents() {
         Result<> changed;
         if (!request.kept.contains(key)) {
             if (torrent->is_paused()) continue;
-            changed = co_await change_in_time(pause_after_check(slot.session, torrent));
+            changed = co_await change_in_time(pause_after_check(slot.session, torrent), pause_timeout);
             if (torrent->is_paused()) paused_by_keep_.insert(key);
         } else if (request.playing == key && !is_torrent_file_complete(*torrent, request.file)) {
             if (paused_by_keep_.erase(key) == 0 || !torrent->is_paused()) continue;
-            changed = co_await change_in_time(slot.session->unpause_torrent(torrent));
+            changed = co_await change_in_time(slot.session->unpause_torrent(torrent), resume_timeout);
         }
         if (!changed) platform::log_debug("torrent", "keeping {}: {}", key, changed.error().message());
     }
