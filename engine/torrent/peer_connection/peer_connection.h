@@ -35,7 +35,7 @@ struct PeerConnection {
     PeerConnectionOptions options;
     std::shared_ptr<PeerConnectionHandler> handler;
     std::shared_ptr<StreamConnector> connector;  // for an outgoing connection
-    net::Semaphore disk_permits{1};              // shared with all other disk work of the session
+    net::Semaphore disk_permits{1};              // shared with all other work on the torrent's disk
 };
 
 // The pieces that the torrent completes; nothing where there are none to announce.

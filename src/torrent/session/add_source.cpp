@@ -21,7 +21,7 @@ using namespace std::chrono_literals;
 using ModulePtr = std::shared_ptr<TorrentModuleState>;
 using SourcePtr = std::shared_ptr<const ResolvedSource>;
 
-constexpr auto add_timeout = 15s;  // only the disk can hold it up
+constexpr auto quick_add = 10s;  // only the disk can take longer, as for thousands of files
 constexpr std::size_t max_reported_trackers = 6;
 
 // Where the torrent goes when it is new.
@@ -186,7 +186,7 @@ net::Task<Result<AddedTorrent>> add_torrent_from_source(ModulePtr module, std::s
     if (!found && is_running()) co_return fail(found.error());
 
     // Resolving may have taken minutes, in which the session and the roots were free to change.
-    const auto turn = co_await module->lock_session();
+    std::optional turn = co_await module->lock_session();
     if (!is_running()) co_return fail("the torrent session was stopped");
     const SourcePtr resolved = std::make_shared<const ResolvedSource>(std::move(found).value());
     QV_CO_TRY(const TorrentRoots roots,
@@ -195,11 +195,21 @@ net::Task<Result<AddedTorrent>> add_torrent_from_source(ModulePtr module, std::s
         co_await remove_if_files_are_lost(module, roots, running.session, resolved->document.info_hash()));
     QV_CO_TRY(co_await rename_untitled_folder(module, roots, resolved));
     QV_CO_TRY(const Placement place, co_await net::on_pool(place_torrent, roots, resolved));
-    auto added = co_await net::with_timeout(add_timeout, add_paused(running.session, resolved, place.folder));
-    if (!added && added.error().kind() == ErrorKind::timed_out) {
-        co_return fail("the torrent's disk does not answer", ErrorKind::timed_out);
+    auto adding = net::spawn(add_paused(running.session, resolved, place.folder));
+    while (!co_await net::with_timeout(quick_add, adding.ended())) {
+        turn.reset();  // other torrents need not wait
+        // Any of the disks may hold it up: an earlier add of the torrent may still wait for another one.
+        QV_CO_TRY(const TorrentRoots now,
+                  co_await net::on_pool(load_torrent_roots, default_dir, disk_timeout));
+        if (!now.silent.empty()) {
+            adding.abort();
+            co_return fail("the torrent's disk does not answer", ErrorKind::timed_out);
+        }
     }
-    QV_CO_TRY(const TorrentPtr torrent, std::move(added));
+    if (!turn) turn = co_await module->lock_session();
+    if (!is_running()) co_return fail("the torrent session was stopped");
+    QV_CO_TRY(const Result<TorrentPtr> added, co_await adding);
+    QV_CO_TRY(const TorrentPtr torrent, added);
     module->torrents()->open(torrent);
     co_return describe(*torrent, *resolved, place, running.stream_port);
 }

@@ -121,7 +121,8 @@ SessionPtr OpenTorrents::replace_session(SessionPtr session) {
 
 void OpenTorrents::open(const TorrentPtr& torrent) {
     slot_.with([&](Slot& slot) {
-        slot.entries.try_emplace(torrent->info_hash().hex(), std::make_shared<Entry>(torrent));
+        auto& entry = slot.entries[torrent->info_hash().hex()];
+        if (!entry || entry->torrent != torrent) entry = std::make_shared<Entry>(torrent);
     });
 }
 

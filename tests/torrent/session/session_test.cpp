@@ -209,6 +209,28 @@ TEST_F(Sessions, AReaderWaitsWhileFilmsAreCheckedAndAMinuteLonger) {
     EXPECT_OK(net::block_on(timed->torrents()->select_file_and_resume(key, 0)));
 }
 
+TEST_F(Sessions, AnAddWaitsForABusyDiskAndOtherTorrentsDoNot) {
+    RUN_IN_OWN_NETWORK();
+    const net::TestRuntime runtime;
+    const auto timed = make_module();
+    const auto start_add = [&](std::uint32_t seed) {
+        return net::spawn(add_torrent_from_source(timed, file_of(test::TestTorrent({.seed = seed})), prefs));
+    };
+    const AddedTorrent first = net::block_on(start_add(1).result()).value().value();
+    const TorrentPtr checked = timed->torrents()->find(first.info_hash);
+    ASSERT_OK(net::block_on(checked->wait_until_initialized()));
+    std::vector<net::Semaphore::Permit> jobs;
+    while (jobs.size() < engine::default_blocking_job_limit) {
+        jobs.push_back(net::block_on(take_turn(checked->shared().disk_permits().jobs)));
+    }
+    const auto second = start_add(2);
+    net::block_on(net::sleep_for(60s));
+    EXPECT_FALSE(second.is_finished());
+    EXPECT_OK(net::block_on(net::with_timeout(1s, timed->ensure_torrent_session(prefs))));
+    jobs.clear();
+    EXPECT_OK(net::block_on(second.result()).value());
+}
+
 TEST_F(Sessions, AfterAFullDiskTheNextAddGoesOn) {
     RUN_IN_OWN_NETWORK();
     const test::Swarm swarm;
