@@ -78,7 +78,8 @@ async function open(sources) {
 }
 
 function load(address, place) {
-    if (place === "replace") [playlist, position] = [[], -1];
+    if (place === "replace") [playlist, position, resumed] = [[], -1, null];
+    if (resumed) return resumed.addresses.push(address);
     playlist.push(address);
     const words = [address, place];
     // However long a piece takes, the film has not ended; and no proxy can reach the player's own server.
@@ -159,7 +160,7 @@ let playlist = [];  // its addresses
 let position = -1;  // in there, of the film that mpv has begun last
 let film = { address: "", opens: false };  // that one, and whether it is still being opened
 let folderless = "";  // a film that is opened without a look into its folder
-let resumes = false;  // until a new core has taken up the last one's playlist
+let resumed = null;  // { addresses, next }: what a new core will play as soon as it is ready
 let departures = 0;
 
 function beginFilm() {
@@ -173,9 +174,6 @@ function beginFilm() {
     film = { address: playlist[position] ?? "", opens: true };
     keepTorrents(film.address);
     followOpening(film);
-    if (!resumes) return;
-    resumes = false;
-    mpv.setProperty("playlist-start", "auto");  // it would count for every list that is opened
 }
 
 // Why there can be no other core, if so: too many were left behind. The present one then stays.
@@ -195,17 +193,23 @@ function replaceCore(addresses, next) {
         return false;
     }
     console.error("mpv waits for a disk or server, and starts anew.");
-    const chosen = [speaksAtOnce, ...Object.entries({ ...lasting, fullscreen: full, "playlist-start": next })];
+    const chosen = [speaksAtOnce, ...Object.entries({ ...lasting, fullscreen: full })];
     film.opens = false;
     ++departures;  // the new one has its own time
     mpv.destroy();
     if (!start([...viewerOptions(), ...chosen])) return false;
     [playlist, position] = [[], next - 1];
-    resumes = true;
-    if (next >= addresses.length) return true;
-    for (const address of addresses) load(address, "append");
-    mpv.setProperty("playlist-pos", next);  // "playlist-start" counts only until mpv is idle
+    if (next < addresses.length) resumed = { addresses, next };
     return true;
+}
+
+// Once mpv is idle: it would begin with the first film of what it is given before.
+function resumePlaylist() {
+    if (!resumed) return;
+    const { addresses, next } = resumed;
+    resumed = null;
+    for (const address of addresses) load(address, "append");
+    mpv.setProperty("playlist-pos", next);
 }
 
 // To be called when mpv should go to another film: it cannot leave one whose disk or server has gone silent.
@@ -618,6 +622,7 @@ if (start([...viewerOptions(), ...(waitsForServer ? [speaksAtOnce] : [])])) {
     mpv.on("event", (payload) => {
         const { event, name, data } = payload;
         if (event === "end-file" && payload.reason === "error") reportFault(payload);
+        if (event === "idle") resumePlaylist();
         if (event === "start-file") beginFilm();
         if (event === "file-loaded" || event === "end-file") film.opens = false;
         if (event === "end-file") followPointer({ type: "leave" });

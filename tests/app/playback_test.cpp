@@ -349,7 +349,9 @@ TEST_F(Playback, DevelopmentInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
     const auto press = [](const std::string& key) {
         shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key " + key);
     };
-    test::MpvRemote mpv = start({silent, "film.mkv"});
+    test::make_film(player.folder / "first.mkv", "5");
+    player.write("evening.m3u", "first.mkv\nfilm.mkv\n");
+    test::MpvRemote mpv = start({silent, "evening.m3u"});
     mpv.wait_for("start-file");
     EXPECT_TRUE(eventually([&] { return mpv.property("vo-configured") == Json(true); }));  // for texts
     // As when mpv looks for subtitles in a silent folder.
@@ -366,11 +368,10 @@ TEST_F(Playback, DevelopmentInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
     };
     EXPECT_TRUE(becomes("/silent.mkv no"));
     press("greater");
-    EXPECT_TRUE(becomes("/film.mkv yes")) << player.text_of("errors");
+    EXPECT_TRUE(becomes("/first.mkv no")) << player.text_of("errors");
     EXPECT_THAT(player.text_of("errors"),
                 HasSubstr(silent + " was left: its disk or server does not answer"));
-    // Another list will begin with its first film.
-    EXPECT_EQ(test::MpvRemote(player.folder / "socket").property("playlist-start"), Json("auto"));
+    EXPECT_TRUE(becomes("/film.mkv yes"));
     press("q");
     EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
 }
