@@ -24,54 +24,19 @@ Result<std::unique_ptr<BoundedCalls>> BoundedCalls::create(const Mpv& core,
     std::unique_ptr<BoundedCalls> calls(new BoundedCalls(core));
     QV_TRY(const auto library, platform::Library::load(libmpv));
     QV_TRY(library.bind(calls->get_property_async_, "mpv_get_property_async"));
-    QV_TRY(auto client,
-           core.create_client("openings", {MPV_EVENT_START_FILE, MPV_EVENT_FILE_LOADED, MPV_EVENT_END_FILE}));
-    core.lib().mpv_set_wakeup_callback(
-        client->handle(), [](void* news) { *static_cast<std::atomic<bool>*>(news) = true; },
-        &calls->has_news_);
-    calls->openings_.with([&](Openings& openings) { openings.client = std::move(client); });
     return calls;
-}
-
-// mpv tells of a film's beginning before it opens anything of it.
-bool BoundedCalls::may_wait_for_disk() {
-    if (!answers_) return true;
-    return openings_.with([&](Openings& openings) {
-        while (has_news_.exchange(false)) {
-            for (;;) {
-                const mpv_event& event = *core_.lib().mpv_wait_event(openings.client->handle(), 0);
-                if (event.event_id == MPV_EVENT_NONE) break;
-                openings.opens = event.event_id == MPV_EVENT_START_FILE;
-            }
-        }
-        return openings.opens;
-    });
 }
 
 int BoundedCalls::get(const std::string& property, mpv_format format,
                       const std::function<void(const void*)>& read) {
-    if (!may_wait_for_disk()) {
-        union {
-            std::int64_t integer = 0;
-            double number;
-            int flag;
-            char* text;
-        } value;
-        const int code = core_.lib().mpv_get_property(core_.handle(), property.c_str(), format, &value);
-        if (code >= 0) read(&value);
-        if (code >= 0 && format == MPV_FORMAT_STRING) core_.lib().mpv_free(value.text);
-        return code;
-    }
     return call([&](mpv_handle* client,
                     std::uint64_t id) { return get_property_async_(client, id, property.c_str(), format); },
                 read);
 }
 
 int BoundedCalls::set(const std::string& property, const std::string& value) {
-    if (may_wait_for_disk()) {
-        const int code = command({"set", property.c_str(), value.c_str(), nullptr});
-        if (code >= 0 || code == no_answer) return code;
-    }
+    const int code = command({"set", property.c_str(), value.c_str(), nullptr});
+    if (code >= 0 || code == no_answer) return code;
     return core_.set_property(property, value);  // knows the reason for a failure
 }
 

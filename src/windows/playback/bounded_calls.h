@@ -8,9 +8,6 @@
 // gone silent: while it opens a subtitle file there, or lists the folder of a film that begins. That would
 // stop the whole interface. Here a call fails after 5 s, though mpv goes on with it; and until mpv answers
 // again, the next ones have only a moment.
-//
-// An answer by event takes ten times as long as libmpv's own call. So properties are asked for that way only
-// while mpv may wait for a disk.
 #pragma once
 
 #include <atomic>
@@ -46,14 +43,8 @@ public:
 private:
     using Clients = std::vector<std::unique_ptr<Mpv>>;
     using Ask = std::function<int(mpv_handle* client, std::uint64_t id)>;
-    // Hears when films begin. Looked at before a call, since asking mpv for news takes longer than the call.
-    struct Openings {
-        std::unique_ptr<Mpv> client;
-        bool opens = false;
-    };
 
     explicit BoundedCalls(const Mpv& core) : core_(core) {}
-    bool may_wait_for_disk();
     int call(const Ask& ask, const std::function<void(const void*)>& read);
     const mpv_event* wait_for(const Mpv& client, std::uint64_t id);
 
@@ -61,8 +52,6 @@ private:
     int (*get_property_async_)(mpv_handle*, std::uint64_t, const char*, mpv_format) = nullptr;
     std::atomic<std::uint64_t> last_id_ = 0;
     std::atomic<bool> answers_ = true;
-    std::atomic<bool> has_news_ = false;  // about openings
-    platform::Locked<Openings> openings_;
     platform::Locked<Clients> idle_;  // one for each call that has run at the same time
 };
 

@@ -113,15 +113,22 @@ TEST_F(Core, AnswersTheInterfaceWhileItWaitsForASilentDisk) {
     const std::string pipe = "lavf://" + (folder.path() / "films.m3u").native();
     ASSERT_EQ(::mkfifo((folder.path() / "films.m3u").c_str(), 0600), 0);
     ASSERT_TRUE(create_mpv_core(player, {{"idle", true}}, {}));
+    {
+        // As a script or a key of the viewer's may do it: the interface knows nothing of it.
+        const auto mpv = lock_mpv_core(player).value();
+        const char* load[] = {"loadlist", pipe.c_str(), nullptr};
+        mpv->lib().mpv_command_async(mpv->handle(), 0, load);
+    }
     // mpv answers nothing at all meanwhile.
-    const auto loaded = run_mpv_command(player, "loadlist", {pipe});
+    EXPECT_TRUE(test::eventually([&] { return !get_mpv_property(player, "pause", "flag"); }));
+    const auto told = run_mpv_command(player, "ignore", {});
     const auto asked = get_mpv_property(player, "pause", "flag");
     const auto filtered = set_mpv_property(player, "vf", "");
     // FFmpeg's open of a pipe without a writer cannot be interrupted.
     static_cast<void>(
         platform::Descriptor(::open((folder.path() / "films.m3u").c_str(), O_WRONLY | O_NONBLOCK)));
-    ASSERT_FALSE(loaded || asked || filtered);
-    EXPECT_EQ(loaded.error().message(), "mpv command 'loadlist' failed: mpv is waiting for a disk or server");
+    ASSERT_FALSE(told || asked || filtered);
+    EXPECT_EQ(told.error().message(), "mpv command 'ignore' failed: mpv is waiting for a disk or server");
     EXPECT_EQ(asked.error().message(), "Failed to get property 'pause': mpv is waiting for a disk or server");
     EXPECT_TRUE(test::eventually([&] { return get_mpv_property(player, "pause", "flag").has_value(); }));
 }
