@@ -148,6 +148,7 @@ TEST_F(Core, DoesNotStartWithoutItsRenderContext) {
 
     player.threads.render = nullptr;
     EXPECT_TRUE(create_mpv_core(player, {}, {}));
+    EXPECT_TRUE(test::eventually([&] { return player.cores == 1; }));  // the silent one was left behind
 }
 
 TEST_F(Core, UsesTheOptionNamesOfItsLibrary) {
