@@ -115,6 +115,9 @@ Module MainWindow::module() {
     module.at_once("bounds", {}, [this] { return bounds_record(window_->state()); });
     module.body("frame", {"on"}, [this](bool on) { return set_frame(on); });
     module.at_once("aspect", {"ratio"}, [this](std::optional<double> ratio) { return set_aspect(ratio); });
+    module.at_once("title", {"text"}, [this](const std::optional<std::string>& text) {
+        window_->set_title(text.value_or(title_));
+    });
     module.at_once("drag", {}, [this] { window_->start_drag(platform::Edge::none); });
     module.at_once("minimise", {}, [this] { window_->minimise(); });
     module.at_once("close", {}, [this] { window_->request_close(); });
@@ -125,7 +128,8 @@ Module MainWindow::module() {
 
 Result<> MainWindow::open(const Setup& setup) {
     QV_TRY(system_, platform::WindowSystem::open());
-    QV_TRY(window_, system_->create({.title = setup.title}));
+    title_ = setup.title;
+    QV_TRY(window_, system_->create({.title = title_}));
     if (auto composition =
             platform::Composition::create(*system_, *window_, {.exact_feedback = setup.exact_feedback})) {
         composition_ = *std::move(composition);

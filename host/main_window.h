@@ -71,6 +71,7 @@ private:
                         std::chrono::milliseconds timeout = std::chrono::seconds(2));
 
     // Set by `open` and never changed again.
+    std::string title_;
     std::unique_ptr<platform::WindowSystem> system_;
     std::unique_ptr<platform::Window> window_;
     std::unique_ptr<platform::Composition> composition_;  // none when the window cannot show pictures

@@ -31,8 +31,8 @@ function viewerOptions() {
 // Lets mpv show texts before its first film has a picture. That film comes some 30 ms later for it.
 const speaksAtOnce = ["force-window", "immediate"];
 
-// Starts mpv, without those of the viewer's options that it refuses. False when it cannot play: the window
-// then stays plain, and the console says why.
+// Starts mpv, without those of the viewer's options that it refuses. False when it cannot play, which is
+// reported.
 function start(viewers) {
     try {
         mpv.init([...options, ...viewers], observed);
@@ -43,7 +43,7 @@ function start(viewers) {
             console.error(`A line of mpv.conf is left out: ${error.message}`);
             return start(accepted);
         }
-        console.error(`Nothing can be played: ${error.message}`);
+        report(`Nothing can be played: ${error.message}`);
         return false;
     }
 }
@@ -122,7 +122,12 @@ function property(name, format = "string") {
 
 function report(text) {
     console.error(text);
-    mpv.command("show-text", [text, 5000]);
+    try {
+        mpv.command("show-text", [text, 5000]);
+    } catch {  // there is no mpv, or it hangs
+        ui.title(text);
+        setFullscreen(false);  // which has no title bar
+    }
 }
 
 // An error tells what was being done, and its cause last: "…: No space left on device (os error 28)".
@@ -189,6 +194,7 @@ function refusal() {
 function replaceCore(addresses, next) {
     const reason = refusal();
     if (reason) {
+        film.opens = false;  // or the text about it would take this one's place
         report(`No other film can be played: ${reason}`);
         return false;
     }
@@ -625,6 +631,7 @@ if (start([...viewerOptions(), ...(waitsForServer ? [speaksAtOnce] : [])])) {
         if (event === "idle") resumePlaylist();
         if (event === "start-file") beginFilm();
         if (event === "file-loaded" || event === "end-file") film.opens = false;
+        if (event === "file-loaded") ui.title(null);  // mpv can show texts again
         if (event === "end-file") followPointer({ type: "leave" });
         if (event === "render-failed") console.error(payload.error);
         if (event === "property-change" && name === "eof-reached" && data) reportEndWithoutFrames();

@@ -413,6 +413,12 @@ TEST_F(Playback, DevelopmentInterfaceClosesAtTheQuitKeyWhileADiskIsSilent) {
     EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 1);
 }
 
+TEST_F(Playback, DevelopmentInterfaceSaysInItsTitleWhatMpvCannotShow) {
+    set("MPV_DLL", player.folder / "missing.so");
+    running = platform::start_program(player.command({"film.mkv"})).value();
+    shell("xdotool search --sync --onlyvisible --name '^Nothing can be played: loading libmpv'");
+}
+
 // Torrents, casting, the catalogue, plugins and updates all work on the threads of the network runtime.
 TEST_F(Playback, APlayerThatOnlyPlaysAFileWakesNothingElse) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());

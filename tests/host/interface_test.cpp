@@ -118,7 +118,7 @@ TEST_F(InterfaceTest, ShowsAPlainWindowWithoutMpv) {
     testing::internal::CaptureStderr();
     EXPECT_TRUE(run());
     EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("Nothing can be played: no libmpv\n"));
-    EXPECT_THAT(notes, ElementsAre());
+    EXPECT_THAT(notes, ElementsAre(R"(show-text["Nothing can be played: no libmpv",5000])"));  // and no film
 }
 
 }  // namespace
