@@ -441,6 +441,8 @@ async function morphEnds() {
 async function toggleMiniPlayer() {
     while (mpv.fsTarget() !== null) await sleep(20);
     if (full) return;
+    const isMaximised = mpv.windowBorder() === null;
+    await ui.maximise(false);  // no morph begins there
     if (usualBounds) {
         const { x, y, width, height, maximised } = usualBounds;
         await setRole(false);
@@ -449,12 +451,10 @@ async function toggleMiniPlayer() {
         await morphEnds();
         if (maximised) await ui.maximise(true);  // else it is as the viewer has it by now
     } else {
-        const maximised = mpv.windowBorder() === null;
-        await ui.maximise(false);  // no morph begins there
         const bounds = ui.bounds();
         await setRole(true);
         if (!mpv.miniMorph(0, 0, 480, 270, true, 16, morphMs, false)) return await setRole(false);
-        usualBounds = { ...bounds, maximised };
+        usualBounds = { ...bounds, maximised: isMaximised };
         await morphEnds();
     }
 }

@@ -319,6 +319,12 @@ TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToAMiniPlaye
     EXPECT_TRUE(eventually([&] { return has("480x270"); }));
     EXPECT_TRUE(ctrl_m_leads_to("1280x720"));
 
+    // The desktop maximises the mini player, too.
+    EXPECT_TRUE(ctrl_m_leads_to("480x270"));
+    shell("xdotool key F10");
+    EXPECT_TRUE(eventually([&] { return has("1920x1080"); }));
+    EXPECT_TRUE(ctrl_m_leads_to("1280x720"));
+
     shell("xdotool key F10");
     EXPECT_TRUE(eventually([&] { return has("Geometry: 19"); }));
     EXPECT_TRUE(ctrl_m_leads_to("480x270"));
