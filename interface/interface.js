@@ -78,7 +78,7 @@ async function open(sources) {
 }
 
 function load(address, place) {
-    if (place === "replace") [playlist, position, resumed] = [[], -1, null];
+    if (place === "replace") [playlist, position, resumed, folderless] = [[], -1, null, ""];
     if (resumed) return resumed.addresses.push(address);
     playlist.push(address);
     const words = [address, place];
