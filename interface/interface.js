@@ -159,6 +159,7 @@ function reportEndWithoutFrames() {
 // --- Disks and servers that do not answer -----------------------------------------------------------
 
 const patience = 3000;
+const patienceWithCore = 10000;  // a disk that wakes up takes less, and so does a busy machine
 const isSilence = ({ message }) => message.endsWith("mpv is waiting for a disk or server");
 
 let playlist = [];  // its addresses
@@ -204,6 +205,7 @@ function replaceCore(addresses, next) {
     ++departures;  // the new one has its own time
     mpv.destroy();
     if (!start([...viewerOptions(), ...chosen])) return false;
+    ui.title(null);  // this one can show texts
     [playlist, position] = [[], next - 1];
     if (next < addresses.length) resumed = { addresses, next };
     return true;
@@ -236,6 +238,9 @@ async function followOpening(own) {
         if (playlistTorrents.has(own.address)) continue;  // followDownload tells
         const text = `Still opening ${own.address}: its disk or server is slow to answer`;
         if (property("force-window") === "yes" && property("vo-configured", "flag") === false) {
+            ui.title(text);
+            await sleep(patienceWithCore);
+            if (own !== film || !own.opens) return;
             if (property("playlist-pos", "int64") !== position) return;  // leaveSilentFilm goes on
             if (replaceCore(playlist, position)) report(text);  // by one that can show it
             return;
@@ -630,8 +635,10 @@ if (start([...viewerOptions(), ...(waitsForServer ? [speaksAtOnce] : [])])) {
         if (event === "end-file" && payload.reason === "error") reportFault(payload);
         if (event === "idle") resumePlaylist();
         if (event === "start-file") beginFilm();
-        if (event === "file-loaded" || event === "end-file") film.opens = false;
-        if (event === "file-loaded") ui.title(null);  // mpv can show texts again
+        if (event === "file-loaded" || event === "end-file") {
+            film.opens = false;
+            ui.title(null);  // mpv can show texts again
+        }
         if (event === "end-file") followPointer({ type: "leave" });
         if (event === "render-failed") console.error(payload.error);
         if (event === "property-change" && name === "eof-reached" && data) reportEndWithoutFrames();
