@@ -4,9 +4,11 @@
 
 #include <atomic>
 #include <chrono>
+#include <future>
 #include <memory>
 #include <string>
 #include <thread>
+#include <utility>
 
 #include "platform/composition.h"
 #include "platform/linux/gl.h"
@@ -69,8 +71,13 @@ protected:
         const auto shade = [&](int channel) { return std::to_integer<int>(pixel[channel]); };
         return shade(2) > 230 && shade(1) < 25 && shade(0) < 25;
     }
-    // The table of the running core's functions, to let some of them fail.
-    LibMpv& libmpv() const { return const_cast<LibMpv&>(lock_mpv_core(*player_).value()->lib()); }
+    // Replaces functions of libmpv that only the render thread calls, before it calls the first.
+    void change_libmpv(void (*change)(LibMpv&)) const {
+        player_->threads.render = [change](const CoreTask& task, std::promise<Result<>> started) {
+            change(const_cast<LibMpv&>(task.mpv.lib()));
+            run_render_thread(task, std::move(started));
+        };
+    }
     const test::VirtualDisplay display_;
     const test::TemporaryFolder folder_;
     const std::string film_ = folder_ / "red.mkv";
@@ -133,26 +140,38 @@ TEST_F(RenderThread, GoesOnAfterTheCardWasLost) {
 TEST_F(RenderThread, ReportsALostCardThatNothingReplaces) {
     const test::TemporaryVariable renderer("QVUI_RENDERER", "opengl");
     test::EventRecorder events;
+    static decltype(LibMpv::mpv_render_context_create) create = nullptr;
+    static std::atomic<bool> unsupported;
+    change_libmpv([](LibMpv& lib) {
+        create =
+            std::exchange(lib.mpv_render_context_create,
+                          [](mpv_render_context** context, mpv_handle* core, mpv_render_param* how) -> int {
+                              return unsupported ? MPV_ERROR_UNSUPPORTED : create(context, core, how);
+                          });
+    });
     play();
-    libmpv().mpv_render_context_create = [](mpv_render_context**, mpv_handle*, mpv_render_param*) -> int {
-        return MPV_ERROR_UNSUPPORTED;
-    };
+    unsupported = true;
     (*platform::gl::Group::get())->lose();
     std::string event;
     while (event != "no event" && !event.contains("render-failed")) event = events.next("mpv", "event");
     EXPECT_EQ(event, R"({"event":"render-failed","error":"the film goes on without its picture: )"
                      R"(mpv_render_context_create (sw): not supported"})");
+    unsupported = false;
 }
 
 TEST_F(RenderThread, WaitsForTheNextFrameAfterARenderError) {
-    play();
     static decltype(LibMpv::mpv_render_context_render) render = nullptr;
-    render = libmpv().mpv_render_context_render;
+    static std::atomic<bool> failing;
+    change_libmpv([](LibMpv& lib) {
+        render = std::exchange(lib.mpv_render_context_render,
+                               [](mpv_render_context* context, mpv_render_param* how) -> int {
+                                   const int code = render(context, how);
+                                   return failing ? MPV_ERROR_GENERIC : code;
+                               });
+    });
+    play();
     testing::internal::CaptureStderr();
-    libmpv().mpv_render_context_render = [](mpv_render_context* context, mpv_render_param* how) -> int {
-        render(context, how);
-        return MPV_ERROR_GENERIC;
-    };
+    failing = true;
     EXPECT_TRUE(eventually([&] { return counts_.render_errors > 8; }));
     EXPECT_TRUE(set_mpv_property(*player_, "pause", true));
     EXPECT_TRUE(eventually([&] {
@@ -164,9 +183,18 @@ TEST_F(RenderThread, WaitsForTheNextFrameAfterARenderError) {
     int lines = 0;
     for (std::size_t at = 0; (at = log.find("] render: ", at)) != std::string::npos; ++at) ++lines;
     EXPECT_EQ(lines, 5) << log;
+    failing = false;
 }
 
 TEST_F(RenderThread, ShowsAPausedFrameThatMpvGaveUpWaitingFor) {
+    static decltype(LibMpv::mpv_render_context_update) update = nullptr;
+    static std::atomic<bool> stalled;
+    change_libmpv([](LibMpv& lib) {
+        update = std::exchange(lib.mpv_render_context_update, [](mpv_render_context* context) {
+            stalled.wait(true);
+            return update(context);
+        });
+    });
     ASSERT_OK(create_mpv_core(*player_, {{"pause", true}, {"osd-level", 0}, {"hr-seek", true}}, {}));
     const std::string film = folder_ / "turns-red.mkv";
     test::run_ffmpeg({"-f", "lavfi", "-i", "color=red:s=64x48:r=5:d=4,fade=in:st=1:d=1:c=blue", film});
@@ -175,14 +203,7 @@ TEST_F(RenderThread, ShowsAPausedFrameThatMpvGaveUpWaitingFor) {
 
     std::this_thread::sleep_for(500ms);  // for the redraws of the start
     ASSERT_FALSE(red_at(160, 120));
-    static decltype(LibMpv::mpv_render_context_update) update = nullptr;
-    static std::atomic<bool> stalled;
-    update = libmpv().mpv_render_context_update;
     stalled = true;
-    libmpv().mpv_render_context_update = [](mpv_render_context* context) {
-        stalled.wait(true);
-        return update(context);
-    };
     EXPECT_TRUE(run_mpv_command(*player_, "seek", {"3", "absolute"}));
     EXPECT_TRUE(eventually([&] { return position() == 3; }));
     std::this_thread::sleep_for(1500ms);  // mpv waits 200 ms for each frame, and for each redraw of its own
@@ -211,13 +232,15 @@ protected:
 };
 
 TEST_F(RotatedFrames, MayArriveWhileTheRenderThreadStalls) {
-    play();
     static decltype(LibMpv::mpv_render_context_render) render = nullptr;
-    render = libmpv().mpv_render_context_render;
-    libmpv().mpv_render_context_render = [](mpv_render_context* context, mpv_render_param* how) {
-        std::this_thread::sleep_for(20ms);
-        return render(context, how);
-    };
+    change_libmpv([](LibMpv& lib) {
+        render = std::exchange(lib.mpv_render_context_render,
+                               [](mpv_render_context* context, mpv_render_param* how) {
+                                   std::this_thread::sleep_for(20ms);
+                                   return render(context, how);
+                               });
+    });
+    play();
     rotate_back_and_forth();
 }
 
