@@ -16,7 +16,8 @@ class File;
 
 // Prepares the process. The first thing in main, before any thread starts and any file opens:
 //   - takes down the environment, the program's path and the state of the standard streams,
-//   - names the user's folders in APPDATA and LOCALAPPDATA when neither is set (see folders.h),
+//   - names the user's folders in APPDATA and LOCALAPPDATA when neither is set (see folders.h), and the file
+//     with the display's password in XAUTHORITY,
 //   - puts the null device where a standard stream is missing, so that no file of ours lands there,
 //   - makes writing to a closed pipe or connection, or beyond the size that files may have here, an error
 //     instead of the end of the process,

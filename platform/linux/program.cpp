@@ -9,6 +9,7 @@
 #include <atomic>
 #include <cerrno>
 #include <csignal>
+#include <cstdlib>
 #include <cstring>
 #include <string>
 
@@ -46,6 +47,13 @@ const AtStart& at_start() {
     return start;
 }
 
+// Threads connect to the display at the same time. Without this variable libXau puts the file's name together
+// for each connection, in a buffer that they share, and one that reads half a name is refused.
+void name_display_password_file() {
+    const char* const home = std::getenv("HOME");
+    if (home != nullptr) ::setenv("XAUTHORITY", (std::string(home) + "/.Xauthority").c_str(), 0);
+}
+
 // All that the handler of a signal may touch.
 sem_t end_requests;
 std::atomic<int> last_end_request = 0;
@@ -61,6 +69,7 @@ void note_end_request(int signal) {
 }  // namespace
 
 void begin_program() {
+    name_display_password_file();
     at_start();
     // The system gives a new descriptor the lowest free number: these three first of all.
     int number = 0;
