@@ -204,9 +204,20 @@ Result<> copy_plain_file(const fs::path& from, const fs::path& to) {
     QV_TRY(auto info, file_info(from));
     if (info.kind == FileKind::folder) return fail_system(EISDIR);
     if (info.kind != FileKind::file) return fail("not a plain file", ErrorKind::invalid_input);
-    std::error_code error;
-    fs::copy_file(from, to, fs::copy_options::overwrite_existing, error);
-    return result_of(error);
+    QV_TRY(const auto original, identity_of(from));
+    if (const auto there = identity_of(to); there && *there == original) return fail_system(EEXIST);
+
+    // Not std::filesystem::copy_file: it can call a copy whole that has filled the disk.
+    QV_TRY(const auto source, File::open(from, OpenFor::reading));
+    QV_TRY(const auto copy, File::open(to, OpenFor::emptying));
+    struct stat status {};
+    if (::fstat(source.descriptor(), &status) == 0) ::fchmod(copy.descriptor(), status.st_mode & ACCESSPERMS);
+    std::vector<std::uint8_t> buffer(1 << 17);
+    for (std::uint64_t offset = 0;; offset += buffer.size()) {
+        QV_TRY(const auto count, source.read_at(offset, buffer));
+        QV_TRY(copy.write_at(offset, std::span(buffer).first(count)));
+        if (count < buffer.size()) return {};
+    }
 }
 
 // --- Folders --------------------------------------------------------------------------------------

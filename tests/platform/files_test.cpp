@@ -9,6 +9,7 @@
 #include <csignal>
 #include <thread>
 
+#include "tests/support/network_namespace.h"
 #include "tests/support/second_process.h"
 #include "tests/support/temporary_folder.h"
 
@@ -199,6 +200,15 @@ TEST_F(Files, CopiesOfTreesAreCompleteAndFinite) {
     ASSERT_TRUE(copy_tree(folder_ / "from", folder_ / "from" / "below" / "copy"));
     EXPECT_THAT(names(folder_ / "from" / "below" / "copy"), UnorderedElementsAre("file ", "below/"));
     EXPECT_EQ(copy_tree(folder_ / "missing", folder_ / "to").error().kind(), ErrorKind::not_found);
+}
+
+TEST_F(Files, ACopyThatFillsTheDiskFails) {
+    RUN_IN_OWN_NETWORK();
+    test::configure_network(
+        fmt::format("mkdir {0}; mount -t tmpfs -o size=64k tmpfs {0}", (folder_ / "disk").native()));
+    ASSERT_TRUE(create_file(folder_ / "film", std::string(1 << 20, 'x')));
+    EXPECT_EQ(copy_plain_file(folder_ / "film", folder_ / "disk" / "film").error().kind(),
+              ErrorKind::no_space);
 }
 
 TEST_F(Files, KnowsTheDiskOfAPath) {
