@@ -27,6 +27,7 @@
 #include "src/app/installer_hooks.h"
 #include "src/app/subsystems.h"
 #include "src/cast/state/cast_state.h"
+#include "src/catalog/ytdlp/ytdlp_program.h"
 #include "src/dlna/state/dlna_state.h"
 #include "src/guests/first_player.h"
 #include "src/guests/guest_folder.h"
@@ -134,8 +135,10 @@ std::vector<std::string> take_guest_files() {
 // Lets the windows that are opened from this one ask it, and clears away what earlier ones left behind.
 std::shared_ptr<guests::GuestServer> serve_guests() {
     // Without a thread the next start sweeps.
-    static_cast<void>(platform::start_detached_thread(
-        "guest-sweep", [] { guests::sweep_ended_guest_folders(guests::guest_root_dir()); }));
+    static_cast<void>(platform::start_detached_thread("start-sweep", [] {
+        guests::sweep_ended_guest_folders(guests::guest_root_dir());
+        catalog::remove_abandoned_copies(catalog::ytdlp_exe_path(home::resolve_data_dir()));
+    }));
     return guests::GuestServer::start(guests::guest_pipe_name(home::resolve_data_dir()),
                                       [] { host::emit_module_event("mpv", "window", JsonObject()); });
 }

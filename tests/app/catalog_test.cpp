@@ -175,6 +175,14 @@ TEST_F(CatalogInThePlayer, AnUpdateOfYtdlpThatIsCutOffCostsNoCopyAndHoldsUpNoOth
     EXPECT_EQ(platform::list_folder(player.folder / "data/bin").value().size(), 1u);
 }
 
+TEST_F(CatalogInThePlayer, WhatACutOffUpdateOfYtdlpLeavesGoesWithTheNextStart) {
+    const std::string copy = "data/bin/yt-dlp-staged-99999999-0.exe";  // no process has this number
+    player.write(copy, "");
+    const std::string wait =
+        "await eventually(async () => !(await mpv.pathsExist([`${here}/" + copy + "`]))[0]);";
+    EXPECT_EQ(run(script_tools + wait + "ui.close();").output, "");
+}
+
 TEST_F(CatalogInThePlayer, YtdlpObeysNoConfigurationThatLiesInTheCurrentFolder) {
     RUN_IN_OWN_NETWORK();
     StandInService site;

@@ -64,19 +64,6 @@ fs::path staged_path(const fs::path& folder, std::uint64_t number) {
     return folder / fmt::format("{}{}-{}.exe", staged_prefix, platform::process_id(), number);
 }
 
-// A player that ended before its new copy was in place has left it behind.
-void remove_abandoned_copies(const fs::path& folder) {
-    for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
-        const std::string name = entry.name();
-        std::string_view rest = name;
-        if (!take_prefix(rest, staged_prefix)) continue;
-        const auto process = parse_number<std::uint32_t>(take_until(rest, '-'));
-        if (process && platform::wait_for_process(*process, std::chrono::seconds(0))) {
-            static_cast<void>(platform::remove_file(entry.path));  // the next time, then
-        }
-    }
-}
-
 Result<> write_durably(const fs::path& path, const Bytes& program) {
     QV_TRY(const auto file,
            platform::File::open(path, platform::OpenFor::emptying, platform::Access::program));
@@ -134,6 +121,18 @@ Result<platform::FileLock> lock_managed_copy(const fs::path& managed_copy) {
     return lock;
 }
 
+void remove_abandoned_copies(const fs::path& managed_copy) {
+    for (const platform::FolderEntry& entry : platform::readable_entries(managed_copy.parent_path())) {
+        const std::string name = entry.name();
+        std::string_view rest = name;
+        if (!take_prefix(rest, staged_prefix)) continue;
+        const auto process = parse_number<std::uint32_t>(take_until(rest, '-'));
+        if (process && platform::wait_for_process(*process, std::chrono::seconds(0))) {
+            static_cast<void>(platform::remove_file(entry.path));  // the next time, then
+        }
+    }
+}
+
 std::optional<std::string> read_tool_version(const fs::path& program) {
     const auto run = run_with(program, "--version", version_timeout);
     if (!run || run->exit_code != 0 || trim(run->output).empty()) return std::nullopt;
@@ -141,9 +140,8 @@ std::optional<std::string> read_tool_version(const fs::path& program) {
 }
 
 Result<std::optional<std::string>> self_update_ytdlp(const fs::path& managed_copy, std::uint64_t number) {
-    const fs::path folder = managed_copy.parent_path();
-    const fs::path staged = staged_path(folder, number);
-    remove_abandoned_copies(folder);
+    const fs::path staged = staged_path(managed_copy.parent_path(), number);
+    remove_abandoned_copies(managed_copy);
     auto version = update_and_move(staged, managed_copy);
     // yt-dlp puts the latter two beside itself. What is left of the three is of no use.
     for (const char* suffix : {"", ".new", ".old"})
@@ -156,7 +154,7 @@ Result<std::string> stage_ytdlp_download(const fs::path& target, const Bytes& pr
     const fs::path staged = staged_path(folder, number);
     const fs::path part = fs::path(staged).replace_extension("part");
     QV_TRY(platform::create_folders(folder));
-    remove_abandoned_copies(folder);
+    remove_abandoned_copies(target);
     const auto written = write_durably(part, program);
     auto version = written ? try_out_and_move(part, staged, target) : fail(written.error());
     if (!version) {

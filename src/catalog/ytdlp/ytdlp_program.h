@@ -40,12 +40,14 @@ YtdlpStatus ytdlp_status(const std::filesystem::path& managed_copy);
 // window has it.
 Result<platform::FileLock> lock_managed_copy(const std::filesystem::path& managed_copy);
 
+// Deletes the unfinished copies of players that ended in the middle of an installation or update.
+void remove_abandoned_copies(const std::filesystem::path& managed_copy);
+
 // What the program prints for "--version"; nothing when it fails or prints nothing.
 std::optional<std::string> read_tool_version(const std::filesystem::path& program);
 
 // Both make the new copy beside the managed one, and move it there once it has printed its version, which is
-// returned. `number` is new for each call of a process. A failure leaves the managed copy as it was. What a
-// player that was ended in the middle has left goes with the next call.
+// returned. `number` is new for each call of a process. A failure leaves the managed copy as it was.
 
 // Lets a copy of the managed one update itself. Nothing when that does not run any more.
 Result<std::optional<std::string>> self_update_ytdlp(const std::filesystem::path& managed_copy,
