@@ -84,6 +84,7 @@ Result<std::optional<std::string>> update_and_move(const fs::path& staged, const
     QV_TRY(platform::copy_plain_file(managed_copy, staged));
     const auto run = run_with(staged, "-U", update_timeout);
     auto version = read_tool_version(staged);
+    if (!version && host::closing_token().stop_requested()) return fail("the player closes");
     if (!version) return std::nullopt;
     if (!run) return fail(run.error());
     if (run->exit_code != 0) {
