@@ -32,7 +32,9 @@ Result<std::vector<PluginListEntry>> describe_plugins(const PluginFolders& folde
     return list;
 }
 
+// Nobody updates a developer's folder, which may be broken for long.
 bool looks_changed(const PluginListEntry& plugin) {
+    if (plugin.record.developer_folder()) return false;
     return plugin.error || (!plugin.approved && !plugin.record.approved.empty());
 }
 
