@@ -91,6 +91,9 @@ Result<> create_folders(const std::filesystem::path& path, Access access = Acces
 // Makes exactly one folder: ErrorKind::already_exists when anything is there.
 Result<> create_folder(const std::filesystem::path& path, Access access = Access::usual);
 
+// Fails when this user can create, replace or move nothing in the folder.
+Result<> check_folder_may_change(const std::filesystem::path& path);
+
 struct FolderEntry {
     std::filesystem::path path;  // the folder's path with the name appended
     // What the entry itself is, links not followed. An error when this one could not be looked at.

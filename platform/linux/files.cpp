@@ -242,6 +242,12 @@ Result<> create_folders(const fs::path& path, Access access) {
     return made;
 }
 
+Result<> check_folder_may_change(const fs::path& path) {
+    QV_TRY(check_path(path));
+    if (::faccessat(AT_FDCWD, path.c_str(), W_OK | X_OK, AT_EACCESS) != 0) return fail_system(errno);
+    return {};
+}
+
 Result<std::vector<FolderEntry>> list_folder(const fs::path& path, std::uint64_t max_entries) {
     QV_TRY(check_path(path));
     const std::unique_ptr<DIR, CloseFolder> folder(::opendir(path.empty() ? "." : path.c_str()));

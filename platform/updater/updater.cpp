@@ -86,6 +86,8 @@ public:
     Result<> download(const Update& update, const Progress& progress) override {
         QV_TRY(check_entry(update.target));
         if (auto reason = copy_.refusal_of(update.target.version)) return fail(*std::move(reason));
+        // The helper could not put the new version in place, and would discard the download.
+        QV_TRY(with_context(check_folder_may_change(copy_.root()), path_text(copy_.root())));
         QV_TRY(with_context(create_folders(copy_.packages()), path_text(copy_.packages())));
         QV_TRY(const auto lock,
                with_context(FileLock::try_exclusive(copy_.download_lock()), "cannot begin the download"));

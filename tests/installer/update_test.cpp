@@ -265,6 +265,18 @@ TEST_F(Updating, WindowOfAReadOnlyCopyKeepsItsFilesToo) {
     test::configure_network("umount " + read_only.root().native());
 }
 
+// Only some of its folders belong to this user.
+TEST_F(Updating, NothingIsDownloadedForACopyWhoseFolderCannotChange) {
+    RUN_IN_OWN_NETWORK();
+    begin_with_version_1();
+    test::configure_network(
+        fmt::format("mount --bind {0} {0}; mount --bind {1} {1}; mount -o remount,bind,ro {0}",
+                    copy.root().native(), copy.state().native()));
+    EXPECT_THAT(failure_of(download()), HasSubstr("copy: Read-only file system"));
+    EXPECT_FALSE(path_exists(copy.packages()));
+    test::configure_network("umount -l " + copy.root().native());
+}
+
 TEST_F(Updating, FullDiskLeavesAWholeVersionAndTheUpdateFollowsLater) {
     RUN_IN_OWN_NETWORK();
     test::configure_network(
