@@ -664,5 +664,6 @@ if (start([...viewerOptions(), ...(waitsForServer ? [speaksAtOnce] : [])])) {
     ui.on("drop", openDropped);
     fillWindow(ui.size());
     if (mpv.takeFullscreenRequest()) mpv.setProperty("fullscreen", true);
+    if (property("fullscreen", "flag")) mpv.setProperty(...speaksAtOnce);  // there is no title bar
     open(sources);
 }

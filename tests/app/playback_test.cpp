@@ -419,6 +419,14 @@ TEST_F(Playback, DevelopmentInterfaceClosesAtTheQuitKeyWhileADiskIsSilent) {
     EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 1);
 }
 
+TEST_F(Playback, DevelopmentInterfaceCanShowTextsInFullscreenWhileItsFirstDiskIsSilent) {
+    const std::string silent = player.folder / "silent.mkv";
+    ASSERT_EQ(::mkfifo(silent.c_str(), 0600), 0);
+    test::MpvRemote mpv = start({"--fullscreen", silent});
+    EXPECT_TRUE(
+        eventually([&] { return mpv.property("vo-configured") == Json(true); }, std::chrono::seconds(10)));
+}
+
 TEST_F(Playback, DevelopmentInterfaceSaysInItsTitleWhatMpvCannotShow) {
     set("MPV_DLL", player.folder / "missing.so");
     running = platform::start_program(player.command({"film.mkv"})).value();

@@ -100,9 +100,11 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
         end(-17, 2);
         emit_module_event("mpv", "event", JsonObject{{"event", "shutdown"}});
     });
-    mpv.at_once("getProperty", {"name", "format"}, [](const std::string&, const std::string&) {
-        return R"([{"filename":"/films/a.mkv","id":1},{"filename":"/films/${b}.txt","id":2}])";
-    });
+    mpv.at_once("getProperty", {"name", "format"},
+                [](const std::string& name, const std::string&) -> Result<std::string> {
+                    if (name != "playlist") return fail("property unavailable");
+                    return R"([{"filename":"/films/a.mkv","id":1},{"filename":"/films/${b}.txt","id":2}])";
+                });
     testing::internal::CaptureStderr();
     EXPECT_TRUE(run());
     EXPECT_THAT(testing::internal::GetCapturedStderr(),
