@@ -120,7 +120,11 @@ function property(name, format = "string") {
     }
 }
 
-function report(text) {
+// A link may carry the name and password for its server.
+const withoutPasswords = (text) => text.replace(/:\/\/[^/?#\s]*@/g, "://");
+
+function report(message) {
+    const text = withoutPasswords(message);
     console.error(text);
     try {
         mpv.command("show-text", [text, 5000]);
@@ -319,7 +323,7 @@ function settleRequest({ id, ok, value, error }) {
     else reject(new Error(error));
 }
 
-const showWhileWaiting = (text) => mpv.command("show-text", [text, 2 * progressPeriod]);
+const showWhileWaiting = (text) => mpv.command("show-text", [withoutPasswords(text), 2 * progressPeriod]);
 
 // The stream address of its largest video file. Null after a failure, which is reported.
 async function openTorrent(source, isWanted) {

@@ -100,18 +100,20 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
         end(-17, 2);
         emit_module_event("mpv", "event", JsonObject{{"event", "shutdown"}});
     });
-    mpv.at_once("getProperty", {"name", "format"},
-                [](const std::string& name, const std::string&) -> Result<std::string> {
-                    if (name != "playlist") return fail("property unavailable");
-                    return R"([{"filename":"/films/a.mkv","id":1},{"filename":"/films/${b}.txt","id":2}])";
-                });
+    mpv.at_once(
+        "getProperty", {"name", "format"},
+        [](const std::string& name, const std::string&) -> Result<std::string> {
+            if (name != "playlist") return fail("property unavailable");
+            return R"([{"filename":"/films/a.mkv","id":1},{"filename":"ftp://zoe:word@films/${b}.txt","id":2}])";
+        });
     testing::internal::CaptureStderr();
     EXPECT_TRUE(run());
     EXPECT_THAT(testing::internal::GetCapturedStderr(),
-                HasSubstr("/films/${b}.txt is not played: it is in no known format\n"));
-    EXPECT_THAT(notes,
-                ElementsAre(R"(loadfile["/films/a.mkv","replace"])",
-                            R"(show-text["/films/${b}.txt is not played: it is in no known format",5000])"));
+                HasSubstr("ftp://films/${b}.txt is not played: it is in no known format\n"));
+    EXPECT_THAT(
+        notes,
+        ElementsAre(R"(loadfile["/films/a.mkv","replace"])",
+                    R"(show-text["ftp://films/${b}.txt is not played: it is in no known format",5000])"));
 }
 
 TEST_F(InterfaceTest, ShowsAPlainWindowWithoutMpv) {
