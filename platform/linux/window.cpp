@@ -6,6 +6,7 @@
 #include <string_view>
 #include <utility>
 
+#include "base/text.h"
 #include "platform/linux/x11_window.h"
 
 namespace qv::platform::x11 {
@@ -16,6 +17,7 @@ constexpr auto fullscreen_timeout = std::chrono::seconds(1);
 constexpr auto curtain_timeout = std::chrono::milliseconds(250);
 constexpr auto reframing_time = std::chrono::milliseconds(100);
 constexpr std::size_t max_asked_sizes = 64;  // the desktop never reports those that it refuses
+constexpr std::size_t max_title = 1000;      // bytes; 16 MB in one request would end the connection
 
 // Values from EWMH (_NET_WM_STATE, source indication), ICCCM (WM_STATE) and XDND.
 constexpr std::uint32_t state_remove = 0;
@@ -123,6 +125,7 @@ void X11Window::hide() {
 }
 
 void X11Window::set_title(std::string title) {
+    title.resize(first_bytes(title, max_title).size());
     on_loop([title = std::move(title)](X11Window& self) {
         const Atoms& atoms = self.system_.atoms();
         set_property(self.system_.connection(), self.id_, atoms.net_wm_name, atoms.utf8_string, title);

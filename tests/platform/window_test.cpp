@@ -238,6 +238,11 @@ TEST_F(WindowTest, ManyWindowsComeAndGo) {
     show();  // the loop still answers, also to events of windows that are gone
 }
 
+TEST_F(WindowTest, OutlivesATitleOfAnyLength) {
+    window_->set_title(std::string(20'000'000, 'x'));
+    show();
+}
+
 TEST_F(WindowTest, AsksToCloseWhenAnotherProgramTookItAway) {
     show();
     by_hand("windowclose " + std::to_string(window_->id()));
