@@ -21,7 +21,8 @@ const lasting = { volume: null, mute: null };  // what the viewer has set, for a
 // The viewer's mpv.conf, as [name, value] pairs.
 function viewerOptions() {
     try {
-        return mpv.userMpvConf().options;
+        // With "idle=no" the window would close before a link, or another core's film, is loaded.
+        return mpv.userMpvConf().options.filter(([name, value]) => name !== "idle" || value !== "no");
     } catch (error) {
         console.error(`mpv.conf is not read: ${error.message}`);
         return [];

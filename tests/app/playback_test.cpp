@@ -357,6 +357,7 @@ TEST_F(Playback, DevelopmentInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
     };
     test::make_film(player.folder / "first.mkv", "5");
     player.write("evening.m3u", "first.mkv\nfilm.mkv\n");
+    player.write("data/config/mpv.conf", "idle=no\n");  // would end mpv while it has no film
     test::MpvRemote mpv = start({silent, "evening.m3u"});
     mpv.wait_for("start-file");
     EXPECT_TRUE(eventually([&] { return mpv.property("vo-configured") == Json(true); }));  // for texts
