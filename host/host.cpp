@@ -1,5 +1,8 @@
 #include "host/host.h"
 
+#include <future>
+#include <utility>
+
 #include "base/text.h"
 #include "host/isolates.h"
 #include "host/launches.h"
@@ -50,6 +53,14 @@ bool end_script(ScriptThread& script, std::chrono::milliseconds timeout) {
     return ended;
 }
 
+// False when the script is still busy with something older at the end of the time.
+bool wait_for_turn(ScriptThread& script, std::chrono::milliseconds timeout) {
+    std::promise<void> turn;
+    const auto has_come = turn.get_future();  // also when the script has ended
+    script.run_behind([turn = std::move(turn)]() mutable { turn.set_value(); });
+    return has_come.wait_for(timeout) == std::future_status::ready;
+}
+
 }  // namespace
 
 Result<End> run(Setup setup) {
@@ -90,11 +101,13 @@ Result<End> run(Setup setup) {
     script->run(std::move(text), file);
     if (setup.visible) window.window().show();
     if (launches) {
-        auto served = launches->serve([&window, visible = setup.visible,
-                                       take = setup.on_later_launch](std::vector<std::string> arguments) {
+        const auto open = [&window, visible = setup.visible,
+                           take = setup.on_later_launch](std::vector<std::string> arguments) {
             if (visible) window.window().raise();
             return take ? take(std::move(arguments)) : 0;
-        });
+        };
+        auto served = launches->serve(
+            [script](std::chrono::milliseconds timeout) { return wait_for_turn(*script, timeout); }, open);
         if (!served) platform::log_error("host", "later launches wait: {}", served.error().message());
     }
 

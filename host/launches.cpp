@@ -53,7 +53,8 @@ struct Launches::Desk {
     explicit Desk(RequestServer name) : server(std::move(name)) {}
 
     RequestServer server;
-    Take take;  // set once, before the first thread looks at it
+    WaitForTurn wait_for_turn;  // these two are set once, before the first thread looks at them
+    Take take;
     std::atomic<bool> closed = false;
 };
 
@@ -78,7 +79,8 @@ Result<std::variant<Launches, HandedOver, Unanswered>> Launches::claim(
     }
 }
 
-Result<> Launches::serve(Take take) {
+Result<> Launches::serve(WaitForTurn wait_for_turn, Take take) {
+    desk_->wait_for_turn = std::move(wait_for_turn);
     desk_->take = std::move(take);
     return platform::start_detached_thread("qv-launches", [desk = desk_] { accept_all(desk); });
 }
@@ -106,6 +108,8 @@ Result<> Launches::answer_aside(Result<RequestChannel> accepted, std::shared_ptr
 Result<> Launches::answer(RequestChannel& channel, const Desk& desk) {
     QV_TRY(auto text, channel.receive(message_timeout));
     QV_TRY(auto launch, read_json<Launch>(text));
+    // The other one gives up sooner.
+    if (!desk.wait_for_turn(claim_timeout)) return fail("the interface is busy");
     if (channel.has_hung_up()) return fail("it did not wait");
     const int exit_code = desk.take(std::move(launch.arguments));
     if (desk.closed) return fail("this player is ending");

@@ -1,6 +1,7 @@
 // One running interface for each data folder: a later launch hands its command line to the one that runs.
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -22,10 +23,11 @@ public:
     static Result<std::variant<Launches, HandedOver, Unanswered>> claim(
         const std::filesystem::path& data_folder, const std::vector<std::string>& arguments);
 
-    // Handles later launches from now on; until then they wait. `take` runs on threads of its own and returns
-    // the exit code of the launch.
+    // Handles later launches from now on; until then they wait. Each has a thread of its own, on which
+    // `wait_for_turn` says whether the interface has time for it, and `take` returns its exit code.
+    using WaitForTurn = std::function<bool(std::chrono::milliseconds timeout)>;
     using Take = std::function<int(std::vector<std::string> arguments)>;
-    Result<> serve(Take take);
+    Result<> serve(WaitForTurn wait_for_turn, Take take);
 
     // Later launches wait again, for the right to run. So does one that `take` has not answered yet: this
     // instance may have had no time left for it.

@@ -299,6 +299,26 @@ TEST_F(HostTest, ALaunchGivesUpOnAnInstanceThatDoesNotAnswer) {
     EXPECT_THAT(said, testing::IsEmpty());
 }
 
+TEST_F(HostTest, ALaunchGivesUpOnAScriptThatHangs) {
+    host::Setup first = setup(R"(
+        native("test").on("go", native("test").say);
+        native("test").hang();
+        setTimeout(ui.close, 300);
+    )");
+    first.single_instance = true;
+    first.on_later_launch = [](const std::vector<std::string>&) {
+        emit_module_event("test", "go", "opened");
+        return 0;
+    };
+    const host::Setup second = first;
+    first.modules.back().at_once("hang", {}, [&] {
+        const auto end = std::async(std::launch::async, [&] { return run(second); }).get();
+        EXPECT_TRUE(end && std::holds_alternative<Unanswered>(*end));
+    });
+    EXPECT_TRUE(clean(run(std::move(first))));
+    EXPECT_THAT(said, testing::IsEmpty());
+}
+
 // What nobody has time for any more is not lost: the launch runs an interface of its own.
 TEST_F(HostTest, ALaunchThatComesAsThePlayerEndsRunsByItself) {
     host::Setup first = setup("ui.on('close', native('test').reached)");
