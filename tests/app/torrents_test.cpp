@@ -1,6 +1,10 @@
 // The module "torrents" in the real program.
 #include <gmock/gmock.h>
 
+#include <chrono>
+#include <thread>
+
+#include "platform/file_lock.h"
 #include "tests/app/script_tools.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/episode.h"
@@ -14,6 +18,7 @@
 namespace qv::app {
 namespace {
 
+using namespace std::chrono_literals;
 using test::eventually;
 
 struct Torrents : test::ScriptedPlayer {
@@ -114,14 +119,22 @@ TEST_F(Torrents, WhatHasArrivedWhenThePlayerEndsIsThereAtTheNextStart) {
     const std::string opening = "const link = '" + swarm.link + R"(';
         const { info_hash: hash } = await ask("torrentAdd", link, torrentPrefs);
         const status = () => ask("torrentStatus", hash, 0);)";
-    check(opening + R"(
+    const std::string download = opening + R"(
         torrents.torrentKeep([hash], hash, 0);
         await ask("torrentPrefetch", hash, 0);
-        while ((await status()).file_done < 100000) await sleep(10);
-    )");
+        while ((await status()).file_done < wanted) await sleep(10);
+    )";
+    check("const wanted = 100000;" + download);
+    {
+        // A player that was closed just now still has the session's store for a moment.
+        const auto store = player.folder / "data/cache/torrents/.session";
+        auto lock = platform::FileLock::try_exclusive(store / ".lock").value();
+        const std::jthread ending([lock = std::move(lock)] { std::this_thread::sleep_for(1s); });
+        check("const wanted = 300000;" + download);
+    }
     check(opening + R"(
         while ((await status()).state !== "paused") await sleep(10);
-        expect((await status()).file_done >= 100000, true);
+        expect((await status()).file_done >= 300000, true);
     )");
 }
 

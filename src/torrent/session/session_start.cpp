@@ -1,5 +1,7 @@
 #include "src/torrent/session/session_start.h"
 
+#include <chrono>
+
 #include "engine/torrent/session/session.h"
 #include "engine/torrent/storage/capped_file_storage.h"
 #include "net/on_pool.h"
@@ -13,10 +15,11 @@ namespace {
 constexpr std::uint16_t first_listen_port = 42800;
 constexpr std::uint16_t last_listen_port = 42899;
 constexpr int max_attempts = 10;
+constexpr std::chrono::seconds store_timeout{2};  // a player that was closed just now still has the store
 
 Result<std::optional<StoreClaim>> prepare_store(const std::filesystem::path& folder) {
     QV_TRY(with_context(platform::create_folders(folder), "cannot create the session store"));
-    auto lock = platform::FileLock::try_exclusive(folder / ".lock");
+    auto lock = platform::FileLock::exclusive_before(folder / ".lock", store_timeout);
     if (!lock && lock.error().kind() == ErrorKind::busy) return std::nullopt;
     prune_session_store(folder);
     return lock ? StoreClaim{*std::move(lock)} : StoreClaim();

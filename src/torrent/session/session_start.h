@@ -39,8 +39,8 @@ struct StartedSession {
     std::optional<StoreClaim> store;
 };
 
-// Prunes the store, listens on the first free port from 42800 on, and leaves every restored torrent paused:
-// nothing downloads until the interface asks for it.
+// Waits up to 2 seconds for the store and prunes it, listens on the first free port from 42800 on, and leaves
+// every restored torrent paused: nothing downloads until the interface asks for it.
 net::Task<Result<StartedSession>> start_engine_session(SessionSetup setup);
 
 }  // namespace qv::torrent

@@ -368,7 +368,9 @@ TEST_F(Sessions, WindowsThatStartTogetherFindAPortEach) {
     for (int round = 0; round < 40; ++round) {
         std::vector<std::future<Result<RunningSession>>> starts;
         for (int window = 0; window < 4; ++window) {
-            starts.push_back(std::async(std::launch::async, [&, player = make_module()] {
+            const auto player = std::make_shared<TorrentModuleState>(TorrentSettings{
+                .default_dir = folder / std::to_string(window), .dht_bootstrap_hosts = dht_hosts});
+            starts.push_back(std::async(std::launch::async, [this, player] {
                 return net::block_on(player->ensure_torrent_session(prefs));
             }));
         }
