@@ -96,6 +96,7 @@ function load(address, place) {
 
 // What a later launch brings is played at once. A film that has ended has left mpv paused.
 function openLater({ sources }) {
+    if (quits) return openWindow(sources).then((fault) => fault && console.error(fault));
     open(sources);
     if (sources.length > 0) mpv.setProperty("pause", false);
 }
@@ -288,12 +289,14 @@ function commandAt(key) {
 }
 
 const usualQuitKeys = ["q", "Q", "Ctrl+w", "Ctrl+c"];
+let quits = false;  // what is opened from then on goes to another window
 
 // mpv says that it quits only when it has left its film, and that may wait for a disk.
 async function closeIfQuit(key) {
     const command = commandAt(key);
     if (command === null && usualQuitKeys.includes(key)) return ui.close();
     if (!/^quit\b/.test(command)) return;
+    quits = true;
     await sleep(patience);
     ui.close();
 }

@@ -409,15 +409,24 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhyALinkStandsStill) {
     EXPECT_TRUE(eventually([&] { return !has_text(); }));
 }
 
-// mpv itself ends only after it has left its film.
+// mpv itself ends only after it has left its film. What the viewer opens meanwhile is not lost.
 TEST_F(Playback, DevelopmentInterfaceClosesAtTheQuitKeyWhileADiskIsSilent) {
+    player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
     const std::string silent = player.folder / "silent.mkv";
     ASSERT_EQ(::mkfifo(silent.c_str(), 0600), 0);
     test::MpvRemote mpv = start({"lavf://" + silent});
     mpv.wait_for("start-file");
     shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key q");
+    EXPECT_EQ(player.run({"film.mkv"}).exit_code, 0);
     EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("exit clean=false"); }));
     EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 1);
+    test::MpvRemote other(player.folder / "socket");  // in a window of its own
+    EXPECT_TRUE(eventually([&] {
+        return other.command({"expand-text", "${path}"}).text().ends_with("/film.mkv");
+    }));
+    other.send({"quit"});
+    EXPECT_TRUE(
+        eventually([&] { return platform::readable_entries(player.folder / "data/cache/guests").empty(); }));
 }
 
 TEST_F(Playback, DevelopmentInterfaceCanShowTextsInFullscreenWhileItsFirstDiskIsSilent) {
