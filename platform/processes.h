@@ -60,6 +60,9 @@ public:
     // The same, but nothing when the deadline passes first.
     std::optional<int> wait_before(Deadline deadline) const;
 
+    // Asks it, and what it has started, to end (SIGTERM), and does not wait for that.
+    void ask_to_end() const;
+
     // Ends it at once, together with what it has started. Does nothing once it has ended. wait() is still
     // worth while: afterwards its files are closed.
     void kill() const;
@@ -91,10 +94,17 @@ struct Finished {
     std::string output;
     std::string errors;
 };
-// Runs a program to its end and collects both outputs whole. It is killed, with what it has started, when
-// `stop` is requested, and when the deadline passes first: then this fails with ErrorKind::timed_out.
+// Waits for a program's end and collects what it writes to its pipes. It is killed, with what it has started,
+// when `stop` is requested, and when the deadline passes first: then this fails with ErrorKind::timed_out.
+Result<Finished> finish_program(Started started, Deadline deadline = Deadline::never(),
+                                std::stop_token stop = {});
+// Starts a program with pipes for both outputs, and finishes it.
 Result<Finished> run_program(Command command, Deadline deadline = Deadline::never(),
                              std::stop_token stop = {});
+
+// The program behind a full path, or behind a name on the PATH, where relative folders are passed over.
+// Nothing for a file that may not be started, as on a disk that the system keeps free of programs.
+std::optional<std::filesystem::path> find_program(const std::filesystem::path& name);
 
 // Waits for any process of this system by its id, child or not. True when it has ended or never existed;
 // false when the deadline came first, or when the system does not let us know.

@@ -8,6 +8,7 @@
 #include <csignal>
 #include <mutex>
 
+#include "platform/files.h"
 #include "platform/linux/launcher.h"
 #include "platform/linux/poll.h"
 #include "platform/paths.h"
@@ -35,9 +36,9 @@ struct Process::State {
 
     // Until the system has forgotten the process, its number cannot belong to another one: only then may the
     // whole group be ended by that number.
-    void kill() {
+    void signal(int number) {
         std::lock_guard lock(mutex);
-        if (!exit_code) ::kill(-id, SIGKILL);
+        if (!exit_code) ::kill(-id, number);
     }
 
     void wait_for_end() const {
@@ -71,7 +72,9 @@ std::optional<int> Process::wait_before(Deadline deadline) const {
     return state_->collect();
 }
 
-void Process::kill() const { state_->kill(); }
+void Process::ask_to_end() const { state_->signal(SIGTERM); }
+
+void Process::kill() const { state_->signal(SIGKILL); }
 
 int Process::descriptor() const { return state_->process.get(); }
 
@@ -165,6 +168,10 @@ Result<Started> start_program(const Command& command) {
 Result<Finished> run_program(Command command, Deadline deadline, std::stop_token stop) {
     command.output = command.errors = Stream::pipe;
     QV_TRY(auto started, start_program(command));
+    return finish_program(std::move(started), deadline, std::move(stop));
+}
+
+Result<Finished> finish_program(Started started, Deadline deadline, std::stop_token stop) {
     const std::stop_callback stopping(std::move(stop), [&] { started.process.kill(); });
     Finished finished;
     std::array<pollfd, 3> watched{{{started.output.descriptor().get(), POLLIN, 0},
@@ -184,6 +191,17 @@ Result<Finished> run_program(Command command, Deadline deadline, std::stop_token
     read_what_is_there(started.output, finished.output);
     read_what_is_there(started.errors, finished.errors);
     return finished;
+}
+
+std::optional<std::filesystem::path> find_program(const std::filesystem::path& name) {
+    const auto can_start = [](const auto& path) {
+        return is_file(path) && ::access(path.c_str(), X_OK) == 0;
+    };
+    if (name.is_absolute()) return can_start(name) ? std::optional(name) : std::nullopt;
+    for (const auto& folder : split_search_path(environment_bytes("PATH").value_or(""))) {
+        if (folder.is_absolute() && can_start(folder / name)) return folder / name;
+    }
+    return std::nullopt;
 }
 
 bool wait_for_process(std::uint32_t id, Deadline deadline) {

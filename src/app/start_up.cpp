@@ -51,6 +51,7 @@
 #include "src/update/state/updates.h"
 #include "src/windows/effects/window_effects.h"
 #include "src/windows/playback/core.h"
+#include "src/windows/playback/link_search.h"
 #include "src/windows/playback/player_state.h"
 #include "src/windows/preview/preview_selftest.h"
 
@@ -347,6 +348,7 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
 int run_player_process(std::vector<std::string> arguments) {
     if (arguments.size() == 1 && arguments.front() == host::isolate_argument)
         return host::run_isolate_process();
+    if (const auto exit_code = windows::run_link_search(arguments)) return *exit_code;
     platform::start_heap_on_huge_pages();
     const bool restarted = wait_for_predecessor();
     const int exit_code = run_player(arguments, restarted);

@@ -2,8 +2,13 @@
 // plays their hosts.
 #include <gmock/gmock.h>
 
+#include <csignal>
+
+#include "base/numbers.h"
+#include "base/text.h"
 #include "tests/app/script_tools.h"
 #include "tests/app/scripted_player.h"
+#include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/keyring_session.h"
 #include "tests/support/network_namespace.h"
@@ -26,6 +31,31 @@ struct CatalogInThePlayer : ScriptedPlayer {
         player.write("data/bin/yt-dlp.exe", "#!/bin/sh\n[ \"$1\" = -U ] || exec echo old\n" + update);
         std::filesystem::permissions(player.folder / "data/bin/yt-dlp.exe",
                                      std::filesystem::perms::owner_all);
+    }
+
+    // Two processes, like the released program: the first one deletes what it has unpacked when the second
+    // one, which searches for long, has ended. Returns the path.
+    std::string write_ytdlp_of_two_processes() const {
+        player.write("search/yt-dlp", R"(#!/bin/bash
+            cd "${0%/*}"
+            mkdir unpacked
+            sleep 60 &
+            trap "kill $!" TERM
+            echo $! >pid && mv pid worker
+            wait
+            wait
+            rmdir unpacked
+        )");
+        const auto path = player.folder / "search/yt-dlp";
+        std::filesystem::permissions(path, std::filesystem::perms::owner_all);
+        return path;
+    }
+
+    // Whether all that it started and unpacked is gone soon, and was there.
+    bool has_tidied_up() const {
+        const auto worker = parse_number<std::uint32_t>(trim(player.text_of("search/worker")));
+        return worker && platform::wait_for_process(*worker, std::chrono::seconds(10)) &&
+               eventually([&] { return !player.has("search/unpacked"); });
     }
 
     // Runs an interface of the source tree, and returns the first line of its output.
@@ -118,6 +148,44 @@ TEST_F(CatalogInThePlayer, MpvPlaysAWebVideoWithTheYtdlpThatWasInstalled) {
     )",
                             site.url("/watch")),
               "Web video");
+}
+
+TEST_F(CatalogInThePlayer, ALinkCanBeLeftWhileYtdlpSearches) {
+    RUN_IN_OWN_NETWORK();
+    StandInService site;
+    site.answer("/watch", http_answer(200, "<html></html>", "Content-Type: text/html\r\n"));
+    make_film(player.folder / "film.mkv", "1");
+    const std::string ytdlp = write_ytdlp_of_two_processes();
+    const auto search = [&](const std::string& options) {
+        std::filesystem::remove(player.folder / "search/worker");
+        return script_tools + "mpv.init([['ao', 'null']" + options + "], []); mpv.command('loadfile', ['" +
+               site.url("/watch") + R"(']);
+            await eventually(async () => (await mpv.pathsExist([`${here}/search/worker`]))[0]);
+        )";
+    };
+    const std::string chosen = ", ['script-opts', 'ytdl_hook-ytdl_path=" + ytdlp + "']";
+
+    const std::string next_film = R"(
+        const left = Date.now();
+        expect(await play(`${here}/film.mkv`), true);
+        if (Date.now() - left > 5000) console.log("late");
+        ui.close();
+    )";
+    EXPECT_EQ(run(search(chosen) + next_film).output, "");
+    EXPECT_TRUE(has_tidied_up());
+
+    player.environment.push_back({"PATH", (player.folder / "search").native() + ":/usr/bin:/bin"});
+    EXPECT_EQ(run(search("") + next_film).output, "");
+    EXPECT_TRUE(has_tidied_up());
+
+    const auto end_player = [&](const auto& signal) {
+        auto searching = start(command(search(chosen) + "console.log('searches');"));
+        EXPECT_EQ(searching.output.next_line(), "searches");
+        signal(static_cast<pid_t>(searching.process.id()));
+        EXPECT_TRUE(has_tidied_up());
+    };
+    end_player([](pid_t player_id) { ::kill(player_id, SIGKILL); });   // as by a crash
+    end_player([](pid_t player_id) { ::killpg(player_id, SIGINT); });  // as by Ctrl+C in its terminal
 }
 
 TEST_F(CatalogInThePlayer, AFurtherWindowInstallsYtdlpForAll) {

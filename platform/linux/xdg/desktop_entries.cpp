@@ -5,11 +5,10 @@
 #include <map>
 #include <set>
 
-#include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/linux/xdg/base_folders.h"
 #include "platform/linux/xdg/key_file.h"
-#include "platform/paths.h"
+#include "platform/processes.h"
 
 namespace qv::platform::xdg {
 
@@ -48,14 +47,6 @@ std::optional<DesktopEntry> read_entry(const std::string& id, const fs::path& pa
 }
 
 }  // namespace
-
-std::optional<fs::path> find_program(const fs::path& name) {
-    if (name.is_absolute()) return is_file(name) ? std::optional(name) : std::nullopt;
-    for (const fs::path& folder : split_search_path(environment_bytes("PATH").value_or(""))) {
-        if (folder.is_absolute() && is_file(folder / name)) return folder / name;
-    }
-    return std::nullopt;
-}
 
 std::vector<DesktopEntry> read_desktop_entries() {
     std::vector<DesktopEntry> entries;

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <filesystem>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -20,9 +19,6 @@ struct DesktopEntry {
 // The user's, then the machine's, those of each folder by id. Left out are entries that are hidden, broken or
 // shadowed by an earlier one, and those whose program is missing.
 std::vector<DesktopEntry> read_desktop_entries();
-
-// The file behind a full path, or behind a name on the PATH.
-std::optional<std::filesystem::path> find_program(const std::filesystem::path& name);
 
 // The value of the key Exec that hands files and links to this program.
 std::string exec_value(const std::filesystem::path& program);

@@ -10,7 +10,6 @@
 #include "platform/files.h"
 #include "platform/linux/gio.h"
 #include "platform/linux/xdg/base_folders.h"
-#include "platform/linux/xdg/desktop_entries.h"
 #include "platform/processes.h"
 
 namespace qv::platform::xdg {

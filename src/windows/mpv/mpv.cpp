@@ -113,6 +113,16 @@ std::optional<std::string> Mpv::text(const char* property) const {
     return text;
 }
 
+std::optional<std::string> Mpv::expand_path(const std::string& path) const {
+    const char* command[] = {"expand-path", path.c_str(), nullptr};
+    mpv_node answer{};
+    if (lib_->mpv_command_ret(handle_, command, &answer) < 0) return std::nullopt;
+    std::optional<std::string> expanded;
+    if (answer.format == MPV_FORMAT_STRING) expanded = answer.u.string;
+    lib_->mpv_free_node_contents(&answer);
+    return expanded;
+}
+
 bool Mpv::read(const char* property, mpv_format format, void* value) const {
     const std::string name = std::string("property ") + property;
     if (is_missing(name)) return false;

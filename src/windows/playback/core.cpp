@@ -152,17 +152,9 @@ Result<> set_options(Mpv& mpv, const CoreOptions& options, bool before_start) {
     return {};
 }
 
-// The file that mpv logs to, with its own abbreviations such as "~~/" written out.
 std::optional<std::string> log_file_of(const Mpv& mpv) {
     auto file = mpv.text("log-file");
-    if (!file || file->empty()) return file;
-    const char* command[] = {"expand-path", file->c_str(), nullptr};
-    mpv_node answer{};
-    if (mpv.lib().mpv_command_ret(mpv.handle(), command, &answer) < 0) return std::nullopt;
-    std::optional<std::string> path;
-    if (answer.format == MPV_FORMAT_STRING) path = answer.u.string;
-    mpv.lib().mpv_free_node_contents(&answer);
-    return path;
+    return !file || file->empty() ? file : mpv.expand_path(*file);
 }
 
 // yt-dlp obeys the "yt-dlp.conf" of its output folder, by default the current one, where the file may have
@@ -295,7 +287,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     QV_TRY(set_options(*core->mpv, options, false));
     QV_TRY(core->calls, BoundedCalls::create(*core->mpv, player.libmpv));
     keep_ytdlp_from_current_folder(*core->mpv);
-    add_load_hook(*core->mpv);
+    add_load_hooks(*core->mpv);
     home::note_mpv_log(log_file_of(*core->mpv));
     home::log_start_mark("mpv initialized");
     QV_TRY(observe(*core->mpv, observed));

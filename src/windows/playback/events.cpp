@@ -15,6 +15,7 @@
 #include "src/windows/mpv/software_filters.h"
 #include "src/windows/mpv/video_crop.h"
 #include "src/windows/playback/environment_proxy.h"
+#include "src/windows/playback/link_search.h"
 #include "src/windows/playback/picture_control.h"
 #include "src/windows/playback/player_state.h"
 
@@ -100,8 +101,9 @@ void mark_start(mpv_event_id id) {
     }
 }
 
-// The `reply_userdata` of the hook "on_load".
+// The `reply_userdata` of the hooks "on_load" and "on_before_start_file".
 constexpr std::uint64_t load_hook = picture_control_observer - 1;
+constexpr std::uint64_t start_hook = load_hook - 1;
 
 void prepare_load(const Mpv& mpv) {
     const std::string source = mpv.text("path").value_or("");
@@ -160,10 +162,11 @@ std::optional<JsonObject> event_payload(const mpv_event& event) {
     return payload;
 }
 
-void add_load_hook(const Mpv& mpv) {
-    const int code = mpv.lib().mpv_hook_add(mpv.handle(), load_hook, "on_load", 0);
-    if (code < 0)
-        platform::log_line("[quorvane mpv] no hook before a film loads: {}", mpv.lib().error_text(code));
+void add_load_hooks(const Mpv& mpv) {
+    for (const auto& [id, name] : {std::pair(load_hook, "on_load"), {start_hook, "on_before_start_file"}}) {
+        const int code = mpv.lib().mpv_hook_add(mpv.handle(), id, name, 0);
+        if (code < 0) platform::log_line("[quorvane mpv] no hook {}: {}", name, mpv.lib().error_text(code));
+    }
 }
 
 void run_mpv_event_loop(const CoreTask& task) {
@@ -179,8 +182,8 @@ void run_mpv_event_loop(const CoreTask& task) {
             task.player.control_signal.notify();
             continue;
         }
-        if (event.reply_userdata == load_hook) {
-            prepare_load(task.mpv);
+        if (event.reply_userdata == load_hook || event.reply_userdata == start_hook) {
+            (event.reply_userdata == load_hook ? prepare_load : prepare_link_search)(task.mpv);
             task.mpv.lib().mpv_hook_continue(task.mpv.handle(), static_cast<mpv_event_hook*>(event.data)->id);
             continue;
         }

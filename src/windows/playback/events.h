@@ -27,7 +27,7 @@ std::optional<JsonObject> event_payload(const mpv_event& event);
 
 // Has the core wait for the event loop before it opens a film. By the time that the loop hears of
 // "start-file", a film that does not load may be gone, and its name with it.
-void add_load_hook(const Mpv& mpv);
+void add_load_hooks(const Mpv& mpv);
 
 // The thread "mpv-events": hands events on until the core shuts down, or until `task.stop` is set and mpv has
 // been woken (mpv_wakeup). Events that wait by then are still delivered.

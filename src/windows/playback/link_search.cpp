@@ -1,0 +1,148 @@
+#include "src/windows/playback/link_search.h"
+
+#include <fmt/core.h>
+
+#include <chrono>
+#include <cstdio>
+#include <filesystem>
+#include <span>
+#include <string_view>
+#include <utility>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "base/text_parsing.h"
+#include "platform/files.h"
+#include "platform/log.h"
+#include "platform/processes.h"
+#include "platform/program.h"
+#include "platform/threads.h"
+#include "src/home/folders.h"
+
+namespace qv::windows {
+
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+using Words = std::vector<std::string>;
+
+// Then the process ids of the shell and of the player, and yt-dlp with its arguments.
+constexpr std::string_view search_argument = "--search-link";
+constexpr auto tidy_up_timeout = 2s;
+
+// --- In the player --------------------------------------------------------------------------------
+
+constexpr std::string_view path_option = "ytdl_hook-ytdl_path";
+
+std::string next_source(const Mpv& mpv) {
+    const std::string entry = fmt::format("playlist/{}/filename", mpv.integer("playlist-current-pos"));
+    return mpv.text(entry.c_str()).value_or("");
+}
+
+// One or more names or paths with ":" between them; empty when nobody has chosen any.
+std::string chosen_ytdlp(const Mpv& mpv) {
+    mpv_node options{};
+    if (mpv.lib().mpv_get_property(mpv.handle(), "script-opts", MPV_FORMAT_NODE, &options) < 0) return "";
+    std::string chosen;
+    if (options.format == MPV_FORMAT_NODE_MAP) {
+        const mpv_node_list& list = *options.u.list;
+        for (int i = 0; i < list.num; ++i) {
+            if (list.keys[i] == path_option) chosen = list.values[i].u.string;
+        }
+    }
+    mpv.lib().mpv_free_node_contents(&options);
+    return chosen;
+}
+
+// What mpv would run: it looks in its configuration folder first, if it has one.
+std::optional<fs::path> find_ytdlp(const Mpv& mpv, std::string_view chosen) {
+    for (const std::string_view name : split(chosen.empty() ? "yt-dlp" : chosen, ':')) {
+        if (auto own = platform::find_program(mpv.expand_path(fmt::format("~~/{}", name)).value_or("")))
+            return own;
+        if (auto program = platform::find_program(name)) return program;
+    }
+    return std::nullopt;
+}
+
+std::string shell_word(std::string_view text) {
+    std::string word = "'";
+    for (const char c : text) word += c == '\'' ? R"('\'')" : std::string(1, c);
+    return word + "'";
+}
+
+// mpv reads the output when the search succeeds, and else the errors. So one of them is enough.
+constexpr std::string_view script_text = R"(#!/bin/sh
+answer=$(exec {} {} $$ $PPID {} "$@" </dev/null 2>/dev/null)
+code=$?
+[ $code = 0 ] || exec >&2
+printf '%s\n' "$answer"
+exit $code
+)";
+
+Result<> write_script(const fs::path& script, const fs::path& ytdlp) {
+    QV_TRY(const fs::path player, platform::program_path());
+    QV_TRY(platform::create_folders(script.parent_path()));
+    const std::string text =
+        fmt::format(script_text, shell_word(player.native()), search_argument, shell_word(ytdlp.native()));
+    QV_TRY(platform::replace_file(script, ByteView(text),
+                                  {.access = platform::Access::program, .durable = false}));
+    if (!platform::find_program(script))
+        return fail("no program can start in " + path_text(script.parent_path()));
+    return {};
+}
+
+// --- In the process that the script starts --------------------------------------------------------
+
+Result<int> run_ytdlp(const std::string& ytdlp, Words arguments, std::span<const std::string> needed_by) {
+    QV_TRY(auto started, platform::start_program({.program = ytdlp,
+                                                  .arguments = std::move(arguments),
+                                                  .output = platform::Stream::pipe,
+                                                  .errors = platform::Stream::pipe}));
+    const auto end = [process = started.process] {
+        process.ask_to_end();
+        if (!process.wait_before(tidy_up_timeout)) process.kill();
+    };
+    // A terminal asks the player and this process at once.
+    QV_TRY(platform::on_end_request([end](std::string_view) { end(); }));
+    for (const std::string& id : needed_by) {
+        QV_TRY(platform::start_detached_thread("search-watch", [end, id = parse_number<std::uint32_t>(id)] {
+            if (id && platform::wait_for_process(*id, platform::Deadline::never())) end();
+        }));
+    }
+    QV_TRY(const auto done, platform::finish_program(std::move(started)));
+    const std::string& answer = done.exit_code == 0 ? done.output : done.errors;
+    std::fwrite(answer.data(), 1, answer.size(), stdout);
+    return done.exit_code;
+}
+
+}  // namespace
+
+void prepare_link_search(const Mpv& mpv) {
+    if (!next_source(mpv).contains("://") || !mpv.flag("ytdl")) return;
+    const fs::path script = home::resolve_data_dir() / "bin" / "yt-dlp-for-mpv";
+    const std::string chosen = chosen_ytdlp(mpv);
+    if (chosen == script || script.native().contains(':')) return;  // mpv would take it for two paths
+    const auto ytdlp = find_ytdlp(mpv, chosen);
+    if (!ytdlp) return;  // as mpv will say
+    if (const Result<> written = write_script(script, *ytdlp); !written) {
+        platform::log_line("[quorvane mpv] a link that is left may hold up the next film: {}",
+                           written.error().message());
+        return;
+    }
+    const std::string option = fmt::format("{}={}", path_option, script.native());
+    const char* command[] = {"change-list", "script-opts", "append", option.c_str(), nullptr};
+    const int code = mpv.lib().mpv_command(mpv.handle(), command);
+    if (code < 0) platform::log_line("[quorvane mpv] script-opts: {}", mpv.lib().error_text(code));
+}
+
+std::optional<int> run_link_search(const Words& arguments) {
+    if (arguments.size() < 4 || arguments[0] != search_argument) return std::nullopt;
+    const auto code =
+        run_ytdlp(arguments[3], {arguments.begin() + 4, arguments.end()}, std::span(arguments).subspan(1, 2));
+    if (code) return *code;
+    fmt::print("yt-dlp does not start: {}\n", code.error().message());
+    return 127;
+}
+
+}  // namespace qv::windows
