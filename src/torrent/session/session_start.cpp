@@ -28,7 +28,7 @@ Result<std::optional<StoreClaim>> prepare_store(const std::filesystem::path& fol
 // 0, for the system's choice, when all are taken.
 std::uint16_t free_listen_port() {
     for (std::uint16_t port = first_listen_port; port <= last_listen_port; ++port) {
-        if (net::TcpListener::bind({IpAddress::any_v4(), port})) return port;
+        if (net::TcpListener::bind({IpAddress::any_v6(), port}, {.dual_stack = true})) return port;
     }
     return 0;
 }

@@ -28,6 +28,7 @@ const test::TestTorrentSpec two_files{.name = "Show", .files = {{"a.mkv", 65536}
 TEST_F(Sessions, OnlyWhatIsReadDownloadsAndARestartLosesNothing) {
     RUN_IN_OWN_NETWORK();
     const auto taken = net::TcpListener::bind({IpAddress::any_v4(), 42800}).value();
+    const auto taken_for_ipv6 = net::TcpListener::bind({IpAddress::any_v6(), 42801}).value();
     const test::Swarm swarm(two_files);
     const fs::path home = own / ("Show [" + swarm.hash + "]");
     AddedTorrent added = open(" MAGNET:" + swarm.link.substr(7));
@@ -41,7 +42,7 @@ TEST_F(Sessions, OnlyWhatIsReadDownloadsAndARestartLosesNothing) {
     net::block_on(swarm.seeder.session->stop());
     added = open(swarm.torrent.magnet_link());
     EXPECT_EQ(added.created, std::nullopt);
-    EXPECT_EQ(module->torrents()->session()->listen_address()->port, 42801);
+    EXPECT_EQ(module->torrents()->session()->listen_address()->port, 42802);
     EXPECT_EQ(read(added.files[1]), swarm.torrent.file_content(1));
     EXPECT_EQ(handle(added)->state(), TorrentStateKind::paused);
 }
