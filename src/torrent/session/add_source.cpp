@@ -183,12 +183,15 @@ net::Task<Result<AddedTorrent>> add_torrent_from_source(ModulePtr module, std::s
     QV_CO_TRY(const RunningSession running, co_await module->ensure_torrent_session(prefs));
     auto found = co_await resolve_source(source, running, prefs.proxy, default_dir);
     const auto is_running = [&] { return module->torrents()->session() == running.session; };
-    if (!found && is_running()) co_return fail(found.error());
+    if (!is_running()) co_return fail("the torrent session was stopped");
+    if (!found) co_return fail(found.error());
+    const SourcePtr resolved = std::make_shared<const ResolvedSource>(std::move(found).value());
+    // Other torrents need not wait for this one's disk. Asking again costs no second wait.
+    QV_CO_TRY(co_await net::on_pool(load_roots_for, default_dir, running.session, resolved));
 
-    // Resolving may have taken minutes, in which the session and the roots were free to change.
+    // All this may have taken minutes, in which the session and the roots were free to change.
     std::optional turn = co_await module->lock_session();
     if (!is_running()) co_return fail("the torrent session was stopped");
-    const SourcePtr resolved = std::make_shared<const ResolvedSource>(std::move(found).value());
     QV_CO_TRY(const TorrentRoots roots,
               co_await net::on_pool(load_roots_for, default_dir, running.session, resolved));
     QV_CO_TRY(
