@@ -107,11 +107,13 @@ Result<TorrentRoots> load_torrent_roots(const fs::path& default_dir, std::chrono
 }
 
 Result<> check_disk_answers(const TorrentRoots& roots, const fs::path& path) {
+    const auto silence = [](const fs::path& folder) {
+        return fail("the disk of " + path_text(folder) + " does not answer", ErrorKind::timed_out);
+    };
     for (const fs::path& root : roots.silent) {
-        if (platform::lies_within(path, root)) {
-            return fail("the disk of " + path_text(root) + " does not answer", ErrorKind::timed_out);
-        }
+        if (platform::lies_within(path, root)) return silence(root);
     }
+    if (!is_folder_in_time(path)) return silence(path);
     return {};
 }
 
@@ -164,7 +166,7 @@ std::optional<fs::path> find_folder_in_roots(const TorrentRoots& roots, const Id
         for (const platform::FolderEntry& entry : platform::readable_entries(root)) {
             const std::string name = entry.name();
             if (info_hash_folder_name(name) == info_hash && is_valid_utf8(name) &&
-                platform::is_folder(entry.path)) {
+                is_folder_in_time(entry.path).value_or(true)) {
                 return entry.path;
             }
         }

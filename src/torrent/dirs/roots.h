@@ -36,7 +36,7 @@ struct TorrentRoots {
     bool missing = false;  // one of them is silent or does not exist, as on a disk that is unplugged
 };
 
-// Fails with "the disk of FOLDER does not answer" for a path in a silent root.
+// Fails with "the disk of FOLDER does not answer" for a path in a silent root, and for a link to such a disk.
 Result<> check_disk_answers(const TorrentRoots& roots, const std::filesystem::path& path);
 
 // Fails when the disk does not answer in time. That counts from the first question that it still owes an

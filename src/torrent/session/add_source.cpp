@@ -80,7 +80,6 @@ std::optional<fs::path> folder_in_session(const SessionPtr& session, const Id160
 Result<TorrentRoots> load_roots_for(const fs::path& default_dir, const SessionPtr& session,
                                     const SourcePtr& source) {
     QV_TRY(TorrentRoots roots, load_torrent_roots(default_dir, short_disk_timeout));
-    if (roots.silent.empty()) return roots;
     const Id160& info_hash = source->document.info_hash();
     auto place = folder_in_session(session, info_hash);
     if (!place) place = find_folder_in_roots(roots, info_hash);

@@ -27,7 +27,8 @@ bool stored_torrent_data_present(const Json& record) {
     const Json* folder = record.find("output_folder");
     if (!folder || !folder->is_text()) return true;
     const fs::path path = folder->text();
-    return !is_folder_in_time(path.parent_path(), short_disk_timeout) || platform::is_folder(path);
+    return !is_folder_in_time(path.parent_path(), short_disk_timeout) ||
+           is_folder_in_time(path, short_disk_timeout).value_or(true);  // it may be a link to another disk
 }
 
 // Takes them out of the store's document.

@@ -274,6 +274,23 @@ TEST_F(Sessions, ASilentDiskHoldsUpOnlyItsOwnFilms) {
     EXPECT_TRUE(read(open(away.link).files[0]) == away.torrent.content);
 }
 
+// As when a link leads from the download folder to a network share.
+TEST_F(Sessions, AFilmThatWaitsForADiskOfItsOwnHoldsUpNoOther) {
+    RUN_IN_OWN_NETWORK();
+    const std::string away = file_of(test::TestTorrent({.seed = 2}));
+    const std::string home = *add(away).created;
+    stop_session();
+    test::SilentDisk disk(home);
+    disk.fall_silent();
+    EXPECT_OK(try_add(file_of(test::TestTorrent({.seed = 3}))));
+    const auto waiting = net::spawn(add_torrent_from_source(module, away, prefs));
+    std::this_thread::sleep_for(500ms);
+    EXPECT_OK(try_add(file_of(test::TestTorrent({.seed = 4}))));
+    EXPECT_FALSE(waiting.is_finished());
+    EXPECT_EQ(failure_of(net::block_on(waiting.result()).value()),
+              "the disk of " + home + " does not answer");
+}
+
 TEST_F(Sessions, ATorrentFromAWebAddressGetsAFolderOfItsOwn) {
     RUN_IN_OWN_NETWORK();
     const test::Swarm swarm({.name = ".roots.json"});
