@@ -189,6 +189,7 @@ net::Task<> OpenTorrents::update_kept_torrents() {
         } else if (request.playing == key && !is_torrent_file_complete(*torrent, request.file)) {
             if (paused_by_keep_.erase(key) == 0 || !torrent->is_paused()) continue;
             changed = co_await change_in_time(slot.session->unpause_torrent(torrent), resume_timeout);
+            if (torrent->is_paused()) paused_by_keep_.insert(key);  // the disk was silent; for the next time
         }
         if (!changed) platform::log_debug("torrent", "keeping {}: {}", key, changed.error().message());
     }
