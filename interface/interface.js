@@ -244,7 +244,7 @@ async function followOpening(own) {
         if (playlistTorrents.has(own.address)) continue;  // followDownload tells
         const text = `Still opening ${own.address}: its disk or server is slow to answer`;
         if (property("force-window") === "yes" && property("vo-configured", "flag") === false) {
-            ui.title(text);
+            ui.title(withoutPasswords(text));
             await sleep(patienceWithCore);
             if (own !== film || !own.opens) return;
             if (property("playlist-pos", "int64") !== position) return;  // leaveSilentFilm goes on
