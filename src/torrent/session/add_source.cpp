@@ -93,7 +93,7 @@ Result<TorrentRoots> load_roots_for(const fs::path& default_dir, const SessionPt
 net::Task<Result<>> remove_if_files_are_lost(ModulePtr module, const TorrentRoots& roots, SessionPtr session,
                                              Id160 info_hash) {
     QV_CO_TRY(const auto folder, co_await net::on_pool(folder_in_session, session, info_hash));
-    if (folder) QV_CO_TRY(check_disk_answers(roots, *folder));
+    if (folder) QV_CO_TRY(co_await net::on_pool(check_disk_answers, roots, *folder));
     const TorrentPtr known = session->get_torrent(info_hash);
     if (!known) co_return Result<>();
     QV_CO_TRY(const bool lost, co_await net::on_pool(has_lost_files, known));
