@@ -96,6 +96,14 @@ Result<TorrentAddResult> add_decoded_torrent(const SessionCore& core, TorrentTab
     return TorrentAddResult{Kind::added, torrent};
 }
 
+net::Task<Result<net::Semaphore>> find_disk_permits(std::shared_ptr<const SessionCore> core,
+                                                    std::filesystem::path folder) {
+    Disks& disks = core->services->disks;
+    auto follow_link = [core, folder] { core->services->disks.follow_link(folder); };
+    QV_CO_TRY(co_await net::run_blocking(disks.permits_for(folder).jobs, std::move(follow_link)));
+    co_return disks.permits_for(folder).jobs;
+}
+
 net::Task<Result<TorrentAddResult>> add(std::shared_ptr<const SessionCore> core, TorrentAddInput input,
                                         TorrentAddOptions options, Origin origin) {
     auto decoding =
@@ -113,8 +121,8 @@ net::Task<Result<TorrentAddResult>> add(std::shared_ptr<const SessionCore> core,
     auto change = [core, torrent = std::move(decoded), options, origin](auto& editor) mutable {
         return add_decoded_torrent(*core, editor, std::move(torrent), options, origin);
     };
-    const DiskPermits disk = core->services->disks.permits_for(*options.output_folder);
-    co_return co_await core->table->edit(info_hash, std::move(change), disk.jobs);
+    co_return co_await core->table->edit(info_hash, std::move(change),
+                                         find_disk_permits(core, *options.output_folder));
 }
 
 net::Task<> restore(std::shared_ptr<const SessionCore> core, StoredTorrent stored) {

@@ -32,6 +32,7 @@ struct StoredTorrent {
 class TorrentTable : public std::enable_shared_from_this<TorrentTable> {
 public:
     using MakeTorrent = std::function<std::shared_ptr<TorrentHandle>(TorrentId)>;
+    using FindPermits = net::Task<Result<net::Semaphore>>;
 
     // What only a torrent's running change may do with it. Every call may block.
     class Editor {
@@ -63,10 +64,11 @@ public:
     std::shared_ptr<TorrentHandle> find(const TorrentIdOrInfoHash& reference);
     std::vector<std::shared_ptr<TorrentHandle>> all();
 
-    // Returns a task that runs `change(Editor&)` when the torrent's turn has come, under one of
-    // `disk_permits`, and returns its Result. It fails once the table is closed or the session has ended.
+    // Returns a task that runs `change(Editor&)` when the torrent's turn has come, under one of the permits
+    // that `disk_permits` then finds, and returns its Result. It fails once the table is closed or the
+    // session has ended.
     template <class Change>
-    auto edit(const Id160& info_hash, Change change, net::Semaphore disk_permits = net::Semaphore(1)) {
+    auto edit(const Id160& info_hash, Change change, FindPermits disk_permits = own_permit()) {
         using Changed = std::invoke_result_t<Change&, Editor&>;
         auto job = [self = shared_from_this(), run = std::move(change)]() mutable -> Changed {
             if (self->is_closed()) return fail(EngineError::session_destroyed);
@@ -93,12 +95,14 @@ private:
 
     // The turn is kept while the disk is busy: an add of the same torrent must not overtake this one.
     template <class Job>
-    static auto run_in_turn(net::Semaphore turn, net::Semaphore disk_permits, Job job)
+    static auto run_in_turn(net::Semaphore turn, FindPermits disk_permits, Job job)
         -> net::Task<std::invoke_result_t<Job&>> {
         auto held = co_await turn.acquire();
+        QV_CO_TRY(const net::Semaphore permits, co_await std::move(disk_permits));
         auto in_turn = [held = std::move(held), run = std::move(job)]() mutable { return run(); };
-        co_return co_await net::run_blocking(std::move(disk_permits), std::move(in_turn));
+        co_return co_await net::run_blocking(permits, std::move(in_turn));
     }
+    static FindPermits own_permit() { co_return net::Semaphore(1); }
 
     net::Semaphore turn_of(const Id160& info_hash);
     bool is_closed();

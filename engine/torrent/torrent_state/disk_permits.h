@@ -2,12 +2,13 @@
 // its permits for good, and so holds up no torrents but its own.
 //
 // Torrents whose folders lie in the same folder count as on one disk: the system could tell only by asking
-// the disk. Any thread.
+// the disk. A folder that is a link counts as lying where the link leads. Any thread.
 #pragma once
 
 #include <cstddef>
 #include <filesystem>
 #include <map>
+#include <system_error>
 
 #include "net/sync.h"
 #include "platform/locked.h"
@@ -33,8 +34,19 @@ public:
         });
     }
 
+    // Blocks, but only on the disk that the link itself lies on. Before it, a link counts as a plain folder.
+    void follow_link(const std::filesystem::path& torrent_folder) {
+        std::error_code no_link;
+        const std::filesystem::path target = std::filesystem::read_symlink(torrent_folder, no_link);
+        if (no_link) return;
+        const DiskPermits disk = permits_for(torrent_folder.parent_path() / target);
+        disks_.with([&](Table& table) { table.permits.insert_or_assign(torrent_folder, disk); });
+    }
+
     DiskPermits permits_for(const std::filesystem::path& torrent_folder) {
         return disks_.with([&](Table& table) {
+            const auto link = table.permits.find(torrent_folder);
+            if (link != table.permits.end()) return link->second;
             const DiskPermits unused{net::Semaphore(table.job_limit), net::Semaphore(table.check_limit)};
             return table.permits.try_emplace(torrent_folder.parent_path(), unused).first->second;
         });
@@ -44,7 +56,7 @@ private:
     struct Table {
         std::size_t job_limit = default_blocking_job_limit;
         std::size_t check_limit = default_concurrent_init_limit;
-        std::map<std::filesystem::path, DiskPermits> permits;
+        std::map<std::filesystem::path, DiskPermits> permits;  // by the folder above, or by the link
     };
     platform::Locked<Table> disks_;
 };

@@ -232,6 +232,27 @@ TEST_F(Sessions, AnAddWaitsForABusyDiskAndOtherTorrentsDoNot) {
     EXPECT_OK(net::block_on(second.result()).value());
 }
 
+TEST_F(Sessions, FilmsWhoseFoldersAreLinksToABusyDiskHoldUpNoOthers) {
+    RUN_IN_OWN_NETWORK();
+    const std::string away = file_of(test::TestTorrent({.seed = 2}));
+    const AddedTorrent moved = add(away);
+    stop_session();
+    fs::create_directory(folder / "share");
+    fs::rename(*moved.created, folder / "share" / "film");
+    fs::create_directory_symlink(folder / "share" / "film", *moved.created);
+    add(away);
+    ASSERT_OK(net::block_on(handle(moved)->wait_until_initialized()));
+    std::vector<net::Semaphore::Permit> jobs;
+    while (jobs.size() < engine::default_blocking_job_limit) {
+        jobs.push_back(net::block_on(take_turn(handle(moved)->shared().disk_permits().jobs)));
+    }
+    const auto here =
+        net::spawn(add_torrent_from_source(module, file_of(test::TestTorrent({.seed = 3})), prefs));
+    EXPECT_TRUE(eventually([&] { return here.is_finished(); }));
+    jobs.clear();
+    EXPECT_OK(net::block_on(here.result()).value());
+}
+
 TEST_F(Sessions, AfterAFullDiskTheNextAddGoesOn) {
     RUN_IN_OWN_NETWORK();
     const test::Swarm swarm;
