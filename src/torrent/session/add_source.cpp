@@ -96,8 +96,11 @@ net::Task<Result<>> remove_if_files_are_lost(ModulePtr module, const TorrentRoot
     if (folder) QV_CO_TRY(co_await net::on_pool(check_disk_answers, roots, *folder));
     const TorrentPtr known = session->get_torrent(info_hash);
     if (!known) co_return Result<>();
-    QV_CO_TRY(const bool lost, co_await net::on_pool(has_lost_files, known));
-    if (lost) co_await module->remove_torrent_from_session(info_hash);
+    const auto lost = co_await net::with_timeout(disk_timeout, net::on_pool(has_lost_files, known));
+    // There may be thousands of files, and one of them may be a link to a silent disk.
+    if (!lost)
+        co_return co_await net::on_pool(check_disk_answers, roots, known->shared().options.output_folder);
+    if (*lost) co_await module->remove_torrent_from_session(info_hash);
     co_return Result<>();
 }
 
