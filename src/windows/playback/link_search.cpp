@@ -76,7 +76,7 @@ constexpr std::string_view script_text = R"(#!/bin/sh
 answer=$(exec {} {} $$ $PPID {} "$@" </dev/null 2>/dev/null)
 code=$?
 [ $code = 0 ] || exec >&2
-printf '%s\n' "$answer"
+printf %s "$answer"
 exit $code
 )";
 
