@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
+#include <mutex>
 #include <span>
 #include <string_view>
 #include <utility>
@@ -99,9 +100,13 @@ Result<int> run_ytdlp(const std::string& ytdlp, Words arguments, std::span<const
                                                   .arguments = std::move(arguments),
                                                   .output = platform::Stream::pipe,
                                                   .errors = platform::Stream::pipe}));
+    // Only once: a second SIGTERM would end yt-dlp before it has deleted what it has unpacked.
     const auto end = [process = started.process] {
-        process.ask_to_end();
-        if (!process.wait_before(tidy_up_timeout)) process.kill();
+        static std::once_flag asked;
+        std::call_once(asked, [&] {
+            process.ask_to_end();
+            if (!process.wait_before(tidy_up_timeout)) process.kill();
+        });
     };
     // A terminal asks the player and this process at once.
     QV_TRY(platform::on_end_request([end](std::string_view) { end(); }));
