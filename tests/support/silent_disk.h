@@ -94,9 +94,17 @@ private:
                                                  {SYS_rmdir, 0},
                                                  {SYS_rename, 0}}};
 
+    // The check stops all threads of the process, also the one that answers, and closes files itself.
+#ifdef __SANITIZE_ADDRESS__
+    static constexpr bool leaks_are_checked = true;
+#else
+    static constexpr bool leaks_are_checked = false;
+#endif
+
     static int install_filter() {
         std::vector<sock_filter> steps{BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr))};
         for (const Call& call : calls) {
+            if (call.number == SYS_close && leaks_are_checked) continue;
             steps.push_back(BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, call.number, 0, 1));
             steps.push_back(BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_USER_NOTIF));
         }
