@@ -2,7 +2,7 @@
 // its permits for good, and so holds up no torrents but its own.
 //
 // Torrents whose folders lie in the same folder count as on one disk: the system could tell only by asking
-// the disk. A folder that is a link counts as lying where the link leads. Any thread.
+// the disk. A folder that is a link, or has one in it, counts as lying where the link leads. Any thread.
 #pragma once
 
 #include <cstddef>
@@ -34,12 +34,13 @@ public:
         });
     }
 
-    // Blocks, but only on the disk that the link itself lies on. Before it, a link counts as a plain folder.
+    // Blocks, but only on the disk that the links themselves lie on. Before it, they count as plain files.
     void follow_link(const std::filesystem::path& torrent_folder) {
+        const std::filesystem::path link = find_link(torrent_folder);
         std::error_code no_link;
-        const std::filesystem::path target = std::filesystem::read_symlink(torrent_folder, no_link);
+        const std::filesystem::path target = std::filesystem::read_symlink(link, no_link);
         if (no_link) return;
-        const DiskPermits disk = permits_for(torrent_folder.parent_path() / target);
+        const DiskPermits disk = permits_for(link.parent_path() / target);
         disks_.with([&](Table& table) { table.permits.insert_or_assign(torrent_folder, disk); });
     }
 
@@ -53,6 +54,17 @@ public:
     }
 
 private:
+    // The folder itself, or the first link in it.
+    static std::filesystem::path find_link(const std::filesystem::path& folder) {
+        std::error_code error;
+        if (std::filesystem::is_symlink(folder, error)) return folder;
+        using Entries = std::filesystem::recursive_directory_iterator;
+        for (Entries entry(folder, error); !error && entry != Entries(); entry.increment(error)) {
+            if (entry->is_symlink(error)) return entry->path();
+        }
+        return folder;
+    }
+
     struct Table {
         std::size_t job_limit = default_blocking_job_limit;
         std::size_t check_limit = default_concurrent_init_limit;

@@ -40,7 +40,7 @@ std::optional<Renaming> find_untitled_folder(const TorrentRoots& roots, const So
     for (const fs::path& root : roots.roots) {
         Renaming renaming{root / info_hash.hex(),
                           root / derive_torrent_folder_name(info_hash, source->document.title())};
-        if (!platform::is_folder(renaming.from)) continue;
+        if (is_folder_in_time(renaming.from) != true) continue;
         if (platform::path_exists(renaming.to, platform::Links::keep)) break;
         return renaming;
     }

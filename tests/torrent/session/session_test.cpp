@@ -232,25 +232,30 @@ TEST_F(Sessions, AnAddWaitsForABusyDiskAndOtherTorrentsDoNot) {
     EXPECT_OK(net::block_on(second.result()).value());
 }
 
-TEST_F(Sessions, FilmsWhoseFoldersAreLinksToABusyDiskHoldUpNoOthers) {
+TEST_F(Sessions, FilmsThatAreLinksToABusyDiskHoldUpNoOthers) {
     RUN_IN_OWN_NETWORK();
-    const std::string away = file_of(test::TestTorrent({.seed = 2}));
-    const AddedTorrent moved = add(away);
-    stop_session();
     fs::create_directory(folder / "share");
-    fs::rename(*moved.created, folder / "share" / "film");
-    fs::create_directory_symlink(folder / "share" / "film", *moved.created);
-    add(away);
-    ASSERT_OK(net::block_on(handle(moved)->wait_until_initialized()));
-    std::vector<net::Semaphore::Permit> jobs;
-    while (jobs.size() < engine::default_blocking_job_limit) {
-        jobs.push_back(net::block_on(take_turn(handle(moved)->shared().disk_permits().jobs)));
+    std::uint64_t seed = 1;
+    for (const std::string linked : {"", "content.bin"}) {  // the torrent's folder, or the file in it
+        const std::string away = file_of(test::TestTorrent({.seed = ++seed}));
+        const AddedTorrent moved = add(away);
+        stop_session();
+        const fs::path link = linked.empty() ? fs::path(*moved.created) : *moved.created / fs::path(linked);
+        const fs::path target = folder / "share" / std::to_string(seed);
+        fs::rename(link, target);
+        fs::create_symlink(target, link);
+        add(away);
+        ASSERT_OK(net::block_on(handle(moved)->wait_until_initialized()));
+        std::vector<net::Semaphore::Permit> jobs;
+        while (jobs.size() < engine::default_blocking_job_limit) {
+            jobs.push_back(net::block_on(take_turn(handle(moved)->shared().disk_permits().jobs)));
+        }
+        const auto here =
+            net::spawn(add_torrent_from_source(module, file_of(test::TestTorrent({.seed = ++seed})), prefs));
+        EXPECT_TRUE(eventually([&] { return here.is_finished(); })) << linked;
+        jobs.clear();
+        EXPECT_OK(net::block_on(here.result()).value());
     }
-    const auto here =
-        net::spawn(add_torrent_from_source(module, file_of(test::TestTorrent({.seed = 3})), prefs));
-    EXPECT_TRUE(eventually([&] { return here.is_finished(); }));
-    jobs.clear();
-    EXPECT_OK(net::block_on(here.result()).value());
 }
 
 TEST_F(Sessions, AfterAFullDiskTheNextAddGoesOn) {
