@@ -100,7 +100,7 @@ net::Task<Result<net::Semaphore>> find_disk_permits(std::shared_ptr<const Sessio
                                                     std::filesystem::path folder) {
     Disks& disks = core->services->disks;
     auto follow_link = [core, folder] { core->services->disks.follow_link(folder); };
-    QV_CO_TRY(co_await net::run_blocking(disks.permits_for(folder).jobs, std::move(follow_link)));
+    QV_CO_TRY(co_await net::run_blocking(disks.permits_for_links(folder).jobs, std::move(follow_link)));
     co_return disks.permits_for(folder).jobs;
 }
 

@@ -39,18 +39,24 @@ public:
         const std::filesystem::path link = find_link(torrent_folder);
         std::error_code no_link;
         const std::filesystem::path target = std::filesystem::read_symlink(link, no_link);
-        if (no_link) return;
+        if (no_link) {
+            disks_.with([&](Table& table) { table.links.erase(torrent_folder); });
+            return;
+        }
         const DiskPermits disk = permits_for(link.parent_path() / target);
-        disks_.with([&](Table& table) { table.permits.insert_or_assign(torrent_folder, disk); });
+        disks_.with([&](Table& table) { table.links.insert_or_assign(torrent_folder, disk); });
     }
 
     DiskPermits permits_for(const std::filesystem::path& torrent_folder) {
         return disks_.with([&](Table& table) {
-            const auto link = table.permits.find(torrent_folder);
-            if (link != table.permits.end()) return link->second;
-            const DiskPermits unused{net::Semaphore(table.job_limit), net::Semaphore(table.check_limit)};
-            return table.permits.try_emplace(torrent_folder.parent_path(), unused).first->second;
+            const auto link = table.links.find(torrent_folder);
+            return link != table.links.end() ? link->second : table.of_folder(torrent_folder.parent_path());
         });
+    }
+
+    // Of the disk that the links themselves lie on: take one for follow_link.
+    DiskPermits permits_for_links(const std::filesystem::path& torrent_folder) {
+        return disks_.with([&](Table& table) { return table.of_folder(torrent_folder.parent_path()); });
     }
 
 private:
@@ -68,7 +74,13 @@ private:
     struct Table {
         std::size_t job_limit = default_blocking_job_limit;
         std::size_t check_limit = default_concurrent_init_limit;
-        std::map<std::filesystem::path, DiskPermits> permits;  // by the folder above, or by the link
+        std::map<std::filesystem::path, DiskPermits> folders;  // by the folder above the torrents'
+        std::map<std::filesystem::path, DiskPermits> links;    // by the torrent's folder
+
+        DiskPermits of_folder(const std::filesystem::path& folder) {
+            const DiskPermits unused{net::Semaphore(job_limit), net::Semaphore(check_limit)};
+            return folders.try_emplace(folder, unused).first->second;
+        }
     };
     platform::Locked<Table> disks_;
 };
