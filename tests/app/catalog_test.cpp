@@ -124,10 +124,13 @@ TEST_F(CatalogInThePlayer, MpvPlaysAWebVideoWithTheYtdlpThatWasInstalled) {
     make_film(player.folder / "film.mkv", "1");
     StandInService site;
     site.answer("/film.mkv", http_answer(200, player.text_of("film.mkv")));
-    const std::string program = fmt::format(
-        "#!/bin/sh\n[ \"$1\" = --version ] && echo 2030.1 || echo '{{\"title\": \"Web video\", \"url\": "
-        "\"{}\"}}'\n",
-        site.url("/film.mkv"));
+    // Each search deletes what else lies in its folder, as somebody who tidies up may do.
+    const std::string program = fmt::format(R"(#!/bin/sh
+        [ "$1" = --version ] && exec echo 2030.1
+        rm "${{0%/*}}/yt-dlp-for-mpv"
+        echo '{{"title": "Web video", "url": "{}"}}'
+    )",
+                                            site.url("/film.mkv"));
     StandInService github(Scheme::https, "DNS:github.com");
     const std::string release = "/yt-dlp/yt-dlp/releases/latest/download/";
     github.answer(release + "SHA2-256SUMS", http_answer(200, hex(sha256(program)) + "  yt-dlp_linux\n"));
@@ -141,13 +144,18 @@ TEST_F(CatalogInThePlayer, MpvPlaysAWebVideoWithTheYtdlpThatWasInstalled) {
                   .output,
               "2030.1\n");
     EXPECT_EQ(first_line_of("interface.js", R"(
-        mpv.on("event", ({ event }) => {
-            if (event === "file-loaded") console.log(mpv.getProperty("media-title", "string"));
-            if (event === "file-loaded" || event === "end-file") ui.close();
+        const titles = [];
+        mpv.on("event", ({ event, reason }) => {
+            if (event === "file-loaded") titles.push(mpv.getProperty("media-title", "string"));
+            if (event === "file-loaded" && titles.length === 1) mpv.command("playlist-play-index", ["current"]);
+            if (titles.length === 2 || reason === "error") {
+                console.log(titles.join());
+                ui.close();
+            }
         });
     )",
                             site.url("/watch")),
-              "Web video");
+              "Web video,Web video");
 }
 
 TEST_F(CatalogInThePlayer, ALinkCanBeLeftWhileYtdlpSearches) {

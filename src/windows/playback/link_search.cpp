@@ -126,16 +126,20 @@ Result<int> run_ytdlp(const std::string& ytdlp, Words arguments, std::span<const
 void prepare_link_search(const Mpv& mpv) {
     if (!next_source(mpv).contains("://") || !mpv.flag("ytdl")) return;
     const fs::path script = home::resolve_data_dir() / "bin" / "yt-dlp-for-mpv";
-    const std::string chosen = chosen_ytdlp(mpv);
-    if (chosen == script || script.native().contains(':')) return;  // mpv would take it for two paths
+    if (script.native().contains(':')) return;  // mpv would take it for two paths
+    // The script comes first, and what was chosen stays behind it, for the next link.
+    const std::string first = script.native() + ':';
+    std::string chosen = chosen_ytdlp(mpv);
+    if (chosen.starts_with(first)) chosen.erase(0, first.size());
     const auto ytdlp = find_ytdlp(mpv, chosen);
     if (!ytdlp) return;  // as mpv will say
+    // Anew for each link: somebody may have deleted it.
     if (const Result<> written = write_script(script, *ytdlp); !written) {
         platform::log_line("[quorvane mpv] a link that is left may hold up the next film: {}",
                            written.error().message());
         return;
     }
-    const std::string option = fmt::format("{}={}", path_option, script.native());
+    const std::string option = fmt::format("{}={}{}", path_option, first, chosen);
     const char* command[] = {"change-list", "script-opts", "append", option.c_str(), nullptr};
     const int code = mpv.lib().mpv_command(mpv.handle(), command);
     if (code < 0) platform::log_line("[quorvane mpv] script-opts: {}", mpv.lib().error_text(code));
