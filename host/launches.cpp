@@ -22,6 +22,10 @@ constexpr auto claim_timeout = 2s;  // the viewer waits for a window
 constexpr auto retry_pause = 50ms;
 constexpr auto message_timeout = 5s;
 
+// The running player says this when it has time for a launch, and hears the arguments only then. So a launch
+// that gave up was never handed over, and its film cannot open twice.
+constexpr std::string_view invitation = "ready";
+
 struct Launch {
     std::vector<std::string> arguments;
     static constexpr JsonField json[] = {json_field<&Launch::arguments>("arguments")};
@@ -39,8 +43,10 @@ std::string channel_name(const std::filesystem::path& data_folder) {
 Result<HandedOver> hand_over(const std::string& channel_name, const std::vector<std::string>& arguments,
                              platform::Deadline deadline) {
     QV_TRY(auto channel, RequestChannel::open(channel_name, deadline));
-    QV_TRY(channel.send(write_json(to_json(Launch{arguments})), deadline));
-    QV_TRY(auto text, channel.receive(deadline));
+    QV_TRY(const auto invited, channel.receive(deadline));
+    if (invited != invitation) return fail("it has hung up", ErrorKind::closed);
+    QV_TRY(channel.send(write_json(to_json(Launch{arguments})), message_timeout));
+    QV_TRY(auto text, channel.receive(message_timeout));
     if (text.empty()) return fail("no answer", ErrorKind::closed);
     QV_TRY(auto answer, read_json<Answer>(text));
     return HandedOver{answer.exit_code};
@@ -106,11 +112,12 @@ Result<> Launches::answer_aside(Result<RequestChannel> accepted, std::shared_ptr
 }
 
 Result<> Launches::answer(RequestChannel& channel, const Desk& desk) {
-    QV_TRY(auto text, channel.receive(message_timeout));
-    QV_TRY(auto launch, read_json<Launch>(text));
     // The other one gives up sooner.
     if (!desk.wait_for_turn(claim_timeout)) return fail("the interface is busy");
-    if (channel.has_hung_up()) return fail("it did not wait");
+    QV_TRY(channel.send(invitation, message_timeout));
+    QV_TRY(auto text, channel.receive(message_timeout));
+    if (text.empty() || channel.has_hung_up()) return fail("it did not wait");
+    QV_TRY(auto launch, read_json<Launch>(text));
     const int exit_code = desk.take(std::move(launch.arguments));
     if (desk.closed) return fail("this player is ending");
     QV_TRY(channel.send(write_json(to_json(Answer{exit_code})), message_timeout));

@@ -265,6 +265,7 @@ TEST_F(HostTest, ALaterLaunchGoesToTheRunningInstance) {
         setup("native('test').on('go', (files) => { native('test').say(files); ui.close(); });");
     first.single_instance = true;
     first.on_later_launch = [](std::vector<std::string> arguments) {
+        std::this_thread::sleep_for(2100ms);  // the later one gives up after 2 s, but not on this
         emit_module_event("test", "go", to_json(arguments));
         return 7;
     };
