@@ -54,11 +54,12 @@ net::Task<Result<Json>> catalog_card(Module module, string id) {
 
 void add_listing(commands::Commands& commands, const Module& module, const ForgetPlugin& forget) {
     commands.implement("plugins", "list", [module, forget] {
+        const platform::Deadline deadline = std::chrono::seconds(1);  // the viewer waits for the list
         std::call_once(module->swept, [&] {
             home::settle_private_mpv_log();
-            startup_plugin_sweep(module->folders, forget);
+            startup_plugin_sweep(module->folders, forget, deadline);
         });
-        return list_plugins(module->folders);
+        return list_plugins(module->folders, deadline);
     });
     commands.implement("plugins", "inspect", [module](const string& path) -> Result<Json> {
         QV_TRY(const PackageReview review, review_package(module->folders, path));

@@ -1,5 +1,7 @@
 #include "src/plugins/disk/folders.h"
 
+#include <algorithm>
+
 #include "host/event_sink.h"
 #include "platform/files.h"
 #include "platform/interruptible.h"
@@ -24,6 +26,20 @@ Result<platform::FileLock> lock_out_players(const PluginFolders& folders, std::c
     auto locked = platform::run_until_stopped("qv-plugin-lock", host::closing_token(), closing_patience(),
                                               [lock, timeout] { return lock(timeout); });
     return locked ? *std::move(locked) : fail("the player closes", ErrorKind::busy);
+}
+
+Result<StateLock> lock_after_threads(const PluginFolders& folders,
+                                     std::unique_lock<platform::FairMutex> threads,
+                                     std::chrono::seconds timeout) {
+    auto players = lock_out_players(folders, timeout);
+    if (!players) {
+        const bool is_held = players.error().kind() == ErrorKind::busy;
+        return report_failure(is_held ? FailureKind::locked : FailureKind::unwritable,
+                              "the plugins' state cannot be locked: " + players.error().message());
+    }
+    std::unique_lock changing(folders.mutexes->changing);
+    QV_TRY(State state, load_plugins_state(folders.state_file(), BrokenFile::put_aside));
+    return StateLock{std::move(threads), *std::move(players), std::move(changing), std::move(state)};
 }
 
 bool has_digest(const fs::path& folder, const std::string& digest) {
@@ -75,17 +91,20 @@ std::chrono::milliseconds closing_patience() {
     return std::chrono::ceil<std::chrono::milliseconds>(shared.remaining());
 }
 
-Result<StateLock> lock_plugins_state(const PluginFolders& folders, std::chrono::seconds timeout) {
+Result<StateLock> lock_plugins_state(const PluginFolders& folders) {
+    const platform::Deadline deadline = std::chrono::seconds(5);
     std::unique_lock threads(folders.mutexes->state);
-    auto players = lock_out_players(folders, timeout);
-    if (!players) {
-        const bool is_held = players.error().kind() == ErrorKind::busy;
-        return report_failure(is_held ? FailureKind::locked : FailureKind::unwritable,
-                              "the plugins' state cannot be locked: " + players.error().message());
-    }
-    std::unique_lock changing(folders.mutexes->changing);
-    QV_TRY(State state, load_plugins_state(folders.state_file(), BrokenFile::put_aside));
-    return StateLock{std::move(threads), *std::move(players), std::move(changing), std::move(state)};
+    // Whoever has queued behind a thread that waited for a frozen player has waited along. A second is left
+    // in any case: enough for one that only works.
+    const auto left = std::chrono::round<std::chrono::seconds>(deadline.remaining());
+    return lock_after_threads(folders, std::move(threads), std::max(left, std::chrono::seconds(1)));
+}
+
+Result<StateLock> lock_plugins_state_before(const PluginFolders& folders, platform::Deadline deadline) {
+    std::unique_lock threads(folders.mutexes->state, deadline.at());
+    if (!threads) return fail("another thread holds the plugins' state", ErrorKind::busy);
+    const auto left = std::chrono::round<std::chrono::seconds>(deadline.remaining());
+    return lock_after_threads(folders, std::move(threads), left);
 }
 
 Result<> change_plugins_state(const PluginFolders& folders, const std::function<Result<>(State&)>& change) {

@@ -70,9 +70,11 @@ struct StateLock {
     std::unique_lock<platform::FairMutex> changing;
     State state;
 };
-// Fails when another player, which may be frozen, holds the lock for that long; once this one closes, soon.
-Result<StateLock> lock_plugins_state(const PluginFolders& folders,
-                                     std::chrono::seconds timeout = std::chrono::seconds(5));
+// Waits for this player's own threads, and about 5 s for another player, which may be frozen; once this one
+// closes, not for long.
+Result<StateLock> lock_plugins_state(const PluginFolders& folders);
+// The same with one limit for both, kept to the second.
+Result<StateLock> lock_plugins_state_before(const PluginFolders& folders, platform::Deadline deadline);
 
 // For how long a thread that waits for another player or the keyring may go on once this one closes.
 std::chrono::milliseconds closing_patience();

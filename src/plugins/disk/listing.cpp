@@ -3,7 +3,6 @@
 #include <fmt/core.h>
 
 #include <algorithm>
-#include <chrono>
 #include <set>
 
 #include "platform/files.h"
@@ -84,7 +83,7 @@ PluginListEntry describe_installed_plugin(const PluginFolders& folders, const st
     return entry;
 }
 
-Result<std::vector<PluginListEntry>> list_plugins(const PluginFolders& folders) {
+Result<std::vector<PluginListEntry>> list_plugins(const PluginFolders& folders, platform::Deadline deadline) {
     std::vector<PluginListEntry> list;
     {
         const std::scoped_lock turn(folders.mutexes->changing);
@@ -93,7 +92,7 @@ Result<std::vector<PluginListEntry>> list_plugins(const PluginFolders& folders) 
     }
     if (std::ranges::none_of(list, looks_changed)) return list;
     // Another window may be updating a plugin just now, or was ended in the middle of that.
-    const auto lock = lock_plugins_state(folders, std::chrono::seconds(1));
+    const auto lock = lock_plugins_state_before(folders, deadline);
     if (!lock) return list;
     recover_interrupted_changes(folders, lock->state);
     return describe_plugins(folders, lock->state);

@@ -51,8 +51,10 @@ Result<PluginPackage> read_installed_package(const PluginFolders& folders, const
 PluginListEntry describe_installed_plugin(const PluginFolders& folders, const std::string& id,
                                           const Record* record);
 
-// Every plugin that has a record or a folder, by id.
-Result<std::vector<PluginListEntry>> list_plugins(const PluginFolders& folders);
+// Every plugin that has a record or a folder, by id. Where one looks changed, waits until the deadline for
+// another window that may be updating it.
+Result<std::vector<PluginListEntry>> list_plugins(const PluginFolders& folders,
+                                                  platform::Deadline deadline = std::chrono::seconds(1));
 
 }  // namespace qv::plugins
 

@@ -2,7 +2,6 @@
 
 #include <fmt/core.h>
 
-#include <chrono>
 #include <mutex>
 
 #include "host/event_sink.h"
@@ -89,10 +88,9 @@ void finish_leaving_or_log(const PluginFolders& folders, const std::string& id) 
     }
 }
 
-// Returns the state. The viewer waits for the list of plugins: while another player has the lock, the folders
-// are left to the next start.
-Result<State> sweep_folders(const PluginFolders& folders) {
-    QV_TRY(StateLock lock, lock_plugins_state(folders, std::chrono::seconds(1)));
+// Returns the state.
+Result<State> sweep_folders(const PluginFolders& folders, platform::Deadline deadline) {
+    QV_TRY(StateLock lock, lock_plugins_state_before(folders, deadline));
     recover_interrupted_changes(folders, lock.state);
     sweep_removed_entries(folders.data);
     platform::remove_unfinished_files(folders.plugins);
@@ -173,8 +171,8 @@ Result<> clear_earlier_plugin_traces(const PluginFolders& folders, const std::st
                         fmt::format("the cookies of an earlier plugin {} are not deleted yet", id));
 }
 
-void startup_plugin_sweep(const PluginFolders& folders, const Forget& forget) {
-    auto state = sweep_folders(folders);
+void startup_plugin_sweep(const PluginFolders& folders, const Forget& forget, platform::Deadline deadline) {
+    auto state = sweep_folders(folders, deadline);
     if (!state) return;
     if (!state->leaving.empty()) {
         for (const auto& [id, entry] : state->leaving) {

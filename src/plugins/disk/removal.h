@@ -29,7 +29,9 @@ Result<> clear_earlier_plugin_traces(const PluginFolders& folders, const std::st
                                      const Records& plugins);
 
 // Puts right what earlier runs left half done; once for each process, before the first list. Unfinished
-// removals go on in the background, since they may wait for the keyring. Failures are logged.
-void startup_plugin_sweep(const PluginFolders& folders, const Forget& forget);
+// removals go on in the background, since they may wait for the keyring. Failures are logged. While another
+// player has the lock until the deadline, all is left to the next start.
+void startup_plugin_sweep(const PluginFolders& folders, const Forget& forget,
+                          platform::Deadline deadline = std::chrono::seconds(1));
 
 }  // namespace qv::plugins

@@ -206,15 +206,27 @@ TEST_F(InstalledPlugins, ARemovalThatCannotFinishBlocksTheIdUntilItCan) {
 
 TEST_F(InstalledPlugins, AHeldLockFailsTheWritersOfAnotherPlayerAndDelaysNoLookUp) {
     const PluginCopy copy = run("demo");
+    const PluginFolders other = plugin_folders(home.path());
+    const auto disable = [&] { return disable_plugin(other, "demo"); };
     std::future<Result<Record>> found;
     {
         const PluginStore held = store(copy);
+        const auto begin = platform::Clock::now();
         found = std::async(std::launch::async, [&] { return find_plugin_record(folders, "demo"); });
-        EXPECT_EQ(failure_of(disable_plugin(plugin_folders(home.path()), "demo")),
-                  R"(plugin-failure:{"kind":"locked"})");
+        auto disabled = std::async(std::launch::async, disable);
+        auto again = std::async(std::launch::async, disable);
+        EXPECT_TRUE(test::eventually([&] { return other.mutexes->state.queue_length() == 2; }));
+        write("plugins/demo/main.js", "changed");  // so the list would rather see what the holder makes of it
+        EXPECT_FALSE(list_plugins(other).value().at(0).approved);
+        EXPECT_EQ(disabled.wait_for(std::chrono::seconds(0)), std::future_status::timeout);
+        for (auto* change : {&disabled, &again}) {
+            EXPECT_EQ(failure_of(change->get()), R"(plugin-failure:{"kind":"locked"})");
+        }
+        EXPECT_LT(platform::Clock::now() - begin, std::chrono::seconds(8));  // not 5 s each
         EXPECT_EQ(found.wait_for(std::chrono::seconds(10)), std::future_status::ready);
     }
     ASSERT_OK(found.get());
+    ASSERT_OK(disable());
 
     write("other/plugins", "no folder");
     EXPECT_EQ(failure_of(disable_plugin(plugin_folders(home / "other"), "demo")),
