@@ -44,28 +44,32 @@ Result<platform::FileLock> claim_storage(const std::filesystem::path& folder) {
     }
 }
 
-Result<> write_to_storage_file(const std::string& changes) {
-    QV_TRY(const Json batch, with_context(parse_json(changes), "changes"));
-    const auto folder = home::resolve_first_player_dir();
+Result<> leave(const std::filesystem::path& folder, const std::string& changes) {
+    if (const auto batch = parse_json(changes); !batch) return fail(batch.error().with_context("changes"));
+    return with_context(leave_guest_changes(folder, changes), "storage");
+}
+
+Result<> write_to_storage_file(const std::filesystem::path& folder) {
     QV_TRY(const auto claim, claim_storage(folder));
-    return with_context(save_waiting_changes(folder, &batch), "storage");
+    return with_context(save_waiting_changes(folder), "storage");
 }
 
 Result<> save(const std::string& changes, Hurry hurry) {
-    const std::string request = write_json(JsonObject{{"save", changes}});
-    const auto asked = ask_first_player(guest_pipe_name(home::resolve_first_player_dir()), request,
-                                        hurry == Hurry::closing ? 500ms : 3000ms);
-    if (asked == AskOutcome::done) return {};
-    const char* target = asked ? "its storage file" : "the first player";
-    // One that has just ended may have heard the changes: they do no harm twice.
-    const bool may_be_gone = asked || asked.error().kind() == ErrorKind::closed;
-    Result<> saved = may_be_gone ? write_to_storage_file(changes) : fail(asked.error());
-    if (!saved && !asked) saved = fail(asked.error());
-    if (!saved) {
-        platform::log_line("[guest] {} bytes of changes not taken by {}: {}", changes.size(), target,
-                           saved.error().message());
+    const auto folder = home::resolve_first_player_dir();
+    if (auto left = leave(folder, changes); !left) {
+        platform::log_line("[guest] {} bytes of changes not taken by its storage file: {}", changes.size(),
+                           left.error().message());
+        return left;
     }
-    return saved;
+    // They are safe now. The rest is about who puts them into the storage, and when.
+    const auto asked =
+        ask_first_player(guest_pipe_name(folder), R"("changes")", hurry == Hurry::closing ? 500ms : 3000ms);
+    if (asked == AskOutcome::done) return {};
+    if (auto written = write_to_storage_file(folder); !written) {
+        platform::log_line("[guest] {} bytes of changes wait for the first player: {}", changes.size(),
+                           written.error().message());
+    }
+    return {};
 }
 
 }  // namespace

@@ -1,8 +1,8 @@
 // How a window that another player opened keeps what the viewer changed in it.
 //
-// Its interface gathers the changes of its storage in batches, JSON objects with a rising number "n". Each
-// goes to the first player, whose interface has the last word; when no first player runs, into the storage
-// file of its data folder.
+// Its interface gathers the changes of its storage in batches, JSON objects with a rising number "n". Each is
+// left for the first player (src/guests/waiting_changes.h), whose interface is told and has the last word;
+// when no first player runs, it goes into the storage file of its data folder.
 #pragma once
 
 #include <string>
@@ -16,9 +16,10 @@ enum class Hurry {
     closing,  // this window is about to end: 0.5 s
 };
 
-// Success means that the changes outlive a crash of any player. Blocks; any thread, one batch at a time. A
-// batch whose number is not above that of the last one saved counts as saved. Fails with "not a window
-// opened by another" in a first player.
+// Success means that the changes outlive a crash of any player; one that does not answer, because it is
+// frozen or just starting, finds them later. Blocks; any thread, one batch at a time. A batch whose number is
+// not above that of the last one saved counts as saved. Fails with "not a window opened by another" in a
+// first player.
 Result<> send_guest_changes(const std::string& changes, Hurry hurry);
 
 }  // namespace qv::guests

@@ -1,6 +1,5 @@
 #include "src/guests/guest_server.h"
 
-#include <algorithm>
 #include <chrono>
 #include <thread>
 #include <utility>
@@ -46,8 +45,9 @@ void GuestServer::serve_guest_pipe(Result<RequestServer> claimed) {
         if (stopped_) return;
         server_ = server;
     }
-    if (adopt_waiting_changes()) notify_();
-    for (std::uint64_t arrival = 1;; ++arrival) {
+    // After a failure they are found with the next request, or at the end.
+    if (adopt_waiting_changes().value_or(false)) notify_();
+    for (;;) {
         auto guest = server->accept();
         if (!guest && guest.error().kind() == ErrorKind::closed) return;
         if (!guest) {  // most likely too many files are open
@@ -58,8 +58,7 @@ void GuestServer::serve_guest_pipe(Result<RequestServer> claimed) {
         }
         // Without a thread the guest sees us hang up.
         static_cast<void>(platform::start_detached_thread(
-            "guest-ask-one",
-            [self = shared_from_this(), guest = Guest{*std::move(guest), arrival}]() mutable {
+            "guest-ask-one", [self = shared_from_this(), guest = *std::move(guest)]() mutable {
                 self->run_guest_ask_loop(std::move(guest));
             }));
     }
@@ -72,39 +71,34 @@ void GuestServer::stop() {
     server_.reset();
 }
 
-void GuestServer::run_guest_ask_loop(Guest guest) {
-    const auto request = guest.channel.receive(5s);
-    const auto done = request ? carry_out(guest, *request) : fail("not a request");
-    // A guest that hears nothing keeps its changes itself.
+void GuestServer::run_guest_ask_loop(platform::RequestChannel guest) {
+    const auto request = guest.receive(5s);
+    const auto done = request ? carry_out(*request) : fail("not a request");
+    // A guest that hears nothing puts its changes into the storage itself.
     if (!done && done.error().kind() == ErrorKind::closed) return;
     const platform::Deadline end(5s);
     const JsonObject answer =
         done ? JsonObject{{"ok", true}} : JsonObject{{"ok", false}, {"error", done.error().message()}};
-    if (guest.channel.send(write_json(answer), end)) guest.channel.wait_for_hang_up(end);
+    if (guest.send(write_json(answer), end)) guest.wait_for_hang_up(end);
 }
 
-Result<> GuestServer::carry_out(const Guest& guest, const std::string& request) {
+Result<> GuestServer::carry_out(const std::string& request) {
     const auto json = parse_json(request);
     if (!json) return fail("not a request");
-    if (const Json* changes = json->find("save"); changes && changes->is_text())
-        return keep(guest, changes->text());
+    if (*json == "changes") return take_over_changes();
     auto paths = from_json<std::vector<std::string>>(*json);
     if (!paths) return fail("not a request");
     return window_requests().open(*std::move(paths), notify_);
 }
 
-Result<> GuestServer::keep(const Guest& guest, const std::string& changes) {
+Result<> GuestServer::take_over_changes() {
+    bool any = false;
     {
         const std::scoped_lock lock(mutex_);
         if (stopped_) return fail("the first player is ending", ErrorKind::closed);
-        // After a stall, a batch that its window gave up on may be read behind that window's next one.
-        std::uint64_t& newest = last_kept_[guest.channel.other_process()];
-        if (guest.arrival < newest && guest.channel.has_hung_up())
-            return fail("overtaken", ErrorKind::closed);
-        QV_TRY(queue_guest_changes(changes));
-        newest = std::max(newest, guest.arrival);
+        QV_TRY(any, queue_guest_changes());
     }
-    notify_();
+    if (any) notify_();
     return {};
 }
 

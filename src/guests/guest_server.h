@@ -1,19 +1,16 @@
 // The first player, listening to the windows that were opened from it.
 //
-// They ask it to open another window (src/guests/window_requests.h) or to keep what changed in their storage
-// (src/guests/waiting_changes.h); src/guests/first_player.h is their side. On the channel both are one line
-// of JSON, and so is the answer:
+// They ask it to open another window (src/guests/window_requests.h), or to look for the changes that they
+// have left for its storage (src/guests/waiting_changes.h); src/guests/first_player.h is their side. On the
+// channel both are one line of JSON, and so is the answer:
 //
-//     ["/films/a.mkv","https://example.org/b"]       {"ok":true}
-//     {"save":"{\"n\":1, …}"}                        {"ok":false,"error":"the disk is full"}
+//     ["/films/a.mkv","https://example.org/b"]       {"ok":false,"error":"the disk is full"}
+//     "changes"                                      {"ok":true}
 #pragma once
 
-#include <cstdint>
 #include <functional>
-#include <map>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <string>
 
 #include "base/result.h"
@@ -27,30 +24,24 @@ public:
     // is called on any thread whenever something waits for the interface. A failure has been logged.
     static std::shared_ptr<GuestServer> start(std::string channel, std::function<void()> notify);
 
-    // Nobody is heard any more and nothing more will be kept, from the return on. Any thread.
+    // Nobody is heard any more and nothing more will be queued, from the return on. Any thread.
     void stop();
 
 private:
-    struct Guest {
-        platform::RequestChannel channel;
-        std::uint64_t arrival = 0;  // counts the connections, in the order in which they were made
-    };
-
     GuestServer(std::string channel, std::function<void()> notify)
         : channel_(std::move(channel)), notify_(std::move(notify)) {}
 
     void serve_guest_pipe(Result<platform::RequestServer> claimed);
-    void run_guest_ask_loop(Guest guest);
-    Result<> carry_out(const Guest& guest, const std::string& request);
-    Result<> keep(const Guest& guest, const std::string& changes);
+    void run_guest_ask_loop(platform::RequestChannel guest);
+    Result<> carry_out(const std::string& request);
+    Result<> take_over_changes();
 
     const std::string channel_;
     const std::function<void()> notify_;
 
-    std::mutex mutex_;  // held while changes are being kept; guards what follows
+    std::mutex mutex_;  // held while changes are being queued; guards what follows
     bool stopped_ = false;
     std::shared_ptr<platform::RequestServer> server_;
-    std::map<std::uint32_t, std::uint64_t> last_kept_;  // for each process, the arrival of its newest batch
 };
 
 }  // namespace qv::guests

@@ -6,6 +6,7 @@
 #include <chrono>
 #include <cstdint>
 #include <iterator>
+#include <optional>
 #include <utility>
 
 #include "host/event_sink.h"
@@ -14,6 +15,8 @@
 #include "platform/files.h"
 #include "platform/locked.h"
 #include "platform/log.h"
+#include "platform/program.h"
+#include "platform/retry.h"
 #include "src/guests/ui_storage.h"
 #include "src/home/folders.h"
 
@@ -21,32 +24,29 @@ namespace qv::guests {
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 
 // The member of the storage file that names the batches which its entries hold already.
 constexpr const char* held_member = "guestBatches";
 
 struct Batch {
     fs::path file;
-    std::string changes;
+    std::optional<std::string> changes;  // until the interface takes them
 };
 
-struct Queue {
-    std::vector<Batch> batches;
-    std::vector<fs::path>
-        held;  // the files of batches that were taken over; they may have been deleted since
-    std::int64_t last_number = 0;
+// The batches whose files lay in the folder at the last look, in the order in which they were found.
+platform::Locked<std::vector<Batch>>& known_batches() {
+    static auto& batches = *new platform::Locked<std::vector<Batch>>;
+    return batches;
+}
 
-    // Rises from batch to batch, and from one run of the player to the next.
-    std::int64_t next_number() {
-        const auto now = std::chrono::system_clock::now().time_since_epoch();
-        last_number = std::max(last_number + 1, std::chrono::floor<std::chrono::microseconds>(now).count());
-        return last_number;
-    }
-};
-
-platform::Locked<Queue>& the_queue() {
-    static auto& queue = *new platform::Locked<Queue>;
-    return queue;
+// Rises from batch to batch, and from one window to the next.
+std::int64_t next_number() {
+    static platform::Locked<std::int64_t> last;
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    return last.with([&](std::int64_t& number) {
+        return number = std::max(number + 1, std::chrono::floor<std::chrono::microseconds>(now).count());
+    });
 }
 
 fs::path folder_in(const fs::path& data_folder) { return data_folder / "guest-changes"; }
@@ -64,22 +64,21 @@ Result<std::vector<fs::path>> waiting_files(const fs::path& data_folder) {
     return files;
 }
 
-JsonArray names_of(const std::vector<fs::path>& files) {
-    JsonArray names;
-    for (const fs::path& file : files) names.emplace_back(file.filename().native());
-    return names;
-}
+Json name_of(const fs::path& file) { return file.filename().native(); }
 
-bool holds(const host::HostStorageFile& storage, const fs::path& file) {
+// The names of the batches that the entries hold.
+JsonArray held_by(const host::HostStorageFile& storage) {
     const Json* names = storage.others.find(held_member);
-    return names && names->is_array() &&
-           std::ranges::find(names->array(), Json(file.filename().native())) != names->array().end();
+    return names && names->is_array() ? names->array() : JsonArray();
 }
 
-Result<> apply_to_storage(const fs::path& data_folder, const std::vector<fs::path>& files, const Json* last) {
+Result<> apply_to_storage(const fs::path& data_folder, const std::vector<fs::path>& files) {
     QV_TRY(auto storage, host::HostStorageFile::read(data_folder));
+    const JsonArray held = held_by(storage);
+    JsonArray names;
     for (const fs::path& file : files) {
-        if (holds(storage, file)) continue;
+        names.push_back(name_of(file));
+        if (std::ranges::find(held, names.back()) != held.end()) continue;
         QV_TRY(const auto changes, platform::read_file(file));
         if (const auto batch = parse_json(changes)) {
             persist_ui_storage(storage.entries, *batch);
@@ -88,70 +87,74 @@ Result<> apply_to_storage(const fs::path& data_folder, const std::vector<fs::pat
                                batch.error().message());
         }
     }
-    if (last) persist_ui_storage(storage.entries, *last);
-    storage.others.remove(held_member);
-    if (!files.empty()) storage.others.set(held_member, names_of(files));
+    storage.others.set(held_member, std::move(names));
     return storage.write(data_folder);
-}
-
-// Adds to the batches that were taken over, and returns all of those whose files are still there.
-std::vector<fs::path> note_as_held(const std::vector<fs::path>& files) {
-    auto held = the_queue().with([](Queue& queue) { return std::exchange(queue.held, {}); });
-    std::erase_if(held, [](const fs::path& file) { return !platform::path_exists(file); });
-    held.insert(held.end(), files.begin(), files.end());
-    return the_queue().with([&](Queue& queue) {
-        std::ranges::move(held, std::back_inserter(queue.held));
-        return queue.held;
-    });
 }
 
 }  // namespace
 
-Result<> queue_guest_changes(std::string changes) {
-    const fs::path folder = folder_in(home::resolve_data_dir());
-    const auto number = the_queue().with([](Queue& queue) { return queue.next_number(); });
-    const fs::path file = folder / fmt::format("{:020}.json", number);
-    QV_TRY(platform::create_folders(folder, platform::Access::owner_only));
-    // It has to outlive this process only: the storage is flushed to the disk a moment later.
-    QV_TRY(platform::replace_file(file, changes, {.access = platform::Access::owner_only, .durable = false}));
-    the_queue().with([&](Queue& queue) { queue.batches.push_back({file, std::move(changes)}); });
-    return {};
+Result<> leave_guest_changes(const fs::path& data_folder, const std::string& changes) {
+    const fs::path folder = folder_in(data_folder);
+    const fs::path file = folder / fmt::format("{:020}-{}.json", next_number(), platform::process_id());
+    const auto write = [&]() -> Result<> {
+        const auto made = platform::create_folder(folder, platform::Access::owner_only);
+        if (!made && made.error().kind() != ErrorKind::already_exists) return made;
+        // It has to outlive processes only: the storage is flushed to the disk a moment later.
+        return platform::replace_file(file, changes,
+                                      {.access = platform::Access::owner_only, .durable = false});
+    };
+    // save_waiting_changes, in another process, may just have deleted the empty folder or the unfinished
+    // file.
+    return platform::retry({.max_attempts = 50, .pause = 2ms}, write,
+                           [](const Error& error) { return error.kind() == ErrorKind::not_found; });
 }
 
-bool adopt_waiting_changes() {
-    const fs::path data_folder = home::resolve_data_dir();
-    const auto files = waiting_files(data_folder).value_or(std::vector<fs::path>());
-    if (files.empty()) return false;
-    const auto storage = host::HostStorageFile::read(data_folder);
-    std::vector<Batch> batches;
-    std::vector<fs::path> held;
-    for (const fs::path& file : files) {
-        if (storage && holds(*storage, file)) {
-            held.push_back(file);
-        } else if (auto changes = platform::read_file(file)) {
-            batches.push_back({file, *std::move(changes)});
-        }
-    }
-    const bool any = !batches.empty();
-    the_queue().with([&](Queue& queue) {
-        std::ranges::move(queue.batches, std::back_inserter(batches));
-        queue.batches = std::move(batches);
-        std::ranges::move(held, std::back_inserter(queue.held));
+Result<bool> queue_guest_changes() {
+    QV_TRY(const auto files, waiting_files(home::resolve_data_dir()));
+    std::vector<fs::path> fresh = files;
+    known_batches().with([&](std::vector<Batch>& batches) {
+        std::erase_if(batches,
+                      [&](const Batch& batch) { return !std::ranges::binary_search(files, batch.file); });
+        std::erase_if(fresh, [&](const fs::path& file) {
+            return std::ranges::find(batches, file, &Batch::file) != batches.end();
+        });
     });
+    std::vector<Batch> found;
+    for (const fs::path& file : fresh) {  // one that cannot be read now is fresh again at the next call
+        if (auto changes = platform::read_file(file)) found.push_back({file, *std::move(changes)});
+    }
+    const bool any = !found.empty();
+    known_batches().with(
+        [&](std::vector<Batch>& batches) { std::ranges::move(found, std::back_inserter(batches)); });
     return any;
 }
 
+Result<bool> adopt_waiting_changes() {
+    const fs::path data_folder = home::resolve_data_dir();
+    std::vector<Batch> held;
+    if (const auto storage = host::HostStorageFile::read(data_folder)) {
+        for (const Json& name : held_by(*storage)) {
+            if (name.is_text()) held.push_back({folder_in(data_folder) / name.text(), std::nullopt});
+        }
+    }
+    known_batches().set(std::move(held));
+    return queue_guest_changes();
+}
+
 std::vector<std::string> take_guest_changes() {
-    std::vector<Batch> batches =
-        the_queue().with([](Queue& queue) { return std::exchange(queue.batches, {}); });
     std::vector<std::string> changes;
     std::vector<fs::path> files;
-    for (Batch& batch : batches) {
-        changes.push_back(std::move(batch.changes));
-        files.push_back(std::move(batch.file));
-    }
+    JsonArray held;
+    known_batches().with([&](std::vector<Batch>& batches) {
+        for (Batch& batch : batches) {
+            held.push_back(name_of(batch.file));
+            if (!batch.changes) continue;
+            changes.push_back(*std::exchange(batch.changes, std::nullopt));
+            files.push_back(batch.file);
+        }
+    });
     if (!files.empty()) {
-        host::record_with_turn(held_member, names_of(note_as_held(files)));
+        host::record_with_turn(held_member, std::move(held));
         host::when_storage_is_saved([files = std::move(files)] {
             // A file that stays is named in the storage, and goes at the next start or end.
             for (const fs::path& file : files) static_cast<void>(platform::remove_file(file));
@@ -160,11 +163,14 @@ std::vector<std::string> take_guest_changes() {
     return changes;
 }
 
-Result<> save_waiting_changes(const fs::path& data_folder, const Json* last) {
+Result<> save_waiting_changes(const fs::path& data_folder) {
     QV_TRY(const auto files, waiting_files(data_folder));
-    if (!files.empty() || last) QV_TRY(apply_to_storage(data_folder, files, last));
-    // Batches that stay in spite of this are named in the storage, and are not applied again.
-    static_cast<void>(platform::remove_tree(folder_in(data_folder)));
+    if (!files.empty()) QV_TRY(apply_to_storage(data_folder, files));
+    // Batches that stay in spite of this are named in the storage, and are not applied again. What has come
+    // meanwhile keeps the folder.
+    for (const fs::path& file : files) static_cast<void>(platform::remove_file(file));
+    platform::remove_unfinished_files(folder_in(data_folder));
+    static_cast<void>(platform::remove_empty_folder(folder_in(data_folder)));
     return {};
 }
 

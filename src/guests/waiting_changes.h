@@ -1,36 +1,41 @@
-// The changes that other windows sent to this first player, on their way into its storage.
+// The changes that further windows send to the first player, on their way into its storage.
 //
-// Whoever sends a batch hears "saved" once it waits here. It must not be lost from then on, however this
-// player ends, so every batch is a file in the folder "guest-changes" of the data folder until the interface
-// has taken it over and its storage is on the disk again.
+// A window leaves each batch as a file in the folder "guest-changes" of that player's data folder. It is safe
+// from then on, however anybody ends: the file stays until the storage on the disk has the changes. The first
+// player's interface takes them over. Where no player runs, the window puts them into the storage file
+// itself, and what still waits when a player starts or ends gets there then.
 //
 // Nor may a batch be applied twice, which would bring back older values. So the write that puts a batch into
-// the storage file also names it there ("guestBatches"), for as long as its own file exists.
+// the storage file also names its file there ("guestBatches"), for as long as that exists. No two batches
+// ever have the same name, and the names are in the order in which the batches were left.
 #pragma once
 
 #include <filesystem>
 #include <string>
 #include <vector>
 
-#include "base/json.h"
 #include "base/result.h"
 
 namespace qv::guests {
 
-// Keeps a batch. Only after a success may its window be told that it is saved. Any thread.
-Result<> queue_guest_changes(std::string changes);
+// Leaves a batch for the player of a data folder, whether it runs or not. Any process, any thread.
+Result<> leave_guest_changes(const std::filesystem::path& data_folder, const std::string& changes);
 
-// Lets the interface take over what an earlier player had kept here and could not hand over. Only while no
-// other player is asked by the windows of this data folder. False when there was nothing.
-bool adopt_waiting_changes();
+// Queues what was left in the data folder of this player since the last call, for its interface to take over.
+// False when there was nothing. Any thread, but one at a time.
+Result<bool> queue_guest_changes();
 
-// The batches that came since the last call, in their order, for the interface to apply at once. Call it on
-// the script's thread.
+// The first of these calls, once the windows of the data folder ask this player and no other. Queues whatever
+// the storage file does not hold yet.
+Result<bool> adopt_waiting_changes();
+
+// The batches that were queued since the last call, in their order, for the interface to apply at once. Call
+// it on the script's thread.
 std::vector<std::string> take_guest_changes();
 
-// Writes what nobody has taken over, and then `last`, into the storage file of a data folder. To be called
-// while nobody has that storage open: before the interface starts, and when it has ended and no more batches
-// can come. A failure leaves everything as it was.
-Result<> save_waiting_changes(const std::filesystem::path& data_folder, const Json* last = nullptr);
+// Writes what nobody has taken over into the storage file of a data folder. To be called while nobody has
+// that storage open: before the interface starts, and when it has ended. A failure leaves everything as it
+// was.
+Result<> save_waiting_changes(const std::filesystem::path& data_folder);
 
 }  // namespace qv::guests

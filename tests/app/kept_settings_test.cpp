@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
-#include <algorithm>
 #include <chrono>
 
 #include <fmt/core.h>
@@ -10,8 +9,8 @@
 #include "base/json.h"
 #include "host/storage_file.h"
 #include "platform/files.h"
-#include "platform/request_channel.h"
 #include "src/guests/first_player.h"
+#include "src/guests/waiting_changes.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/eventually.h"
 #include "tests/support/results.h"
@@ -34,10 +33,9 @@ struct KeptSettings : ScriptedPlayer {
     static std::string batch(const std::string& volume) {
         return fmt::format(R"({{"changes":[{{"k":"volume","v":"{}"}}]}})", volume);
     }
-    static std::string request(const std::string& batch) { return write_json(JsonObject{{"save", batch}}); }
-
-    bool save(const std::string& volume) const {
-        return guests::ask_first_player(channel, request(batch(volume))) == guests::AskOutcome::done;
+    bool save(const std::string& volume, platform::Deadline end = 20s) const {
+        return guests::leave_guest_changes(data, batch(volume)) &&
+               guests::ask_first_player(channel, R"("changes")", end) == guests::AskOutcome::done;
     }
     std::string stored_volume() const {
         const auto storage = host::HostStorageFile::read(data).value();
@@ -89,28 +87,44 @@ TEST_F(KeptSettings, ABatchWhoseFileStaysIsNotAppliedAgain) {
     }
 }
 
-TEST_F(KeptSettings, ABatchThatTimedOutDoesNotOverwriteTheNext) {
-    auto first = start(command(take + R"(mpv.on("window", take); console.log("ready");)"));
+TEST_F(KeptSettings, BatchesThatTimedOutAreTakenOnceAndInOrder) {
+    auto first = start(command(take + R"(
+        mpv.on("window", () => { take(); console.log(localStorage.getItem("volume")); });
+        console.log("ready");
+    )"));
     ASSERT_EQ(first.output.next_line(), "ready");
-    {
-        // The older batch connects first, and is read only when the newer one is kept and its sender has hung
-        // up.
-        auto slow = platform::RequestChannel::open(channel, 20s).value();
-        EXPECT_TRUE(save("newer"));
-        ASSERT_EQ(::kill(static_cast<pid_t>(first.process.id()), SIGSTOP), 0);
-        ASSERT_OK(slow.send(request(batch("older")), 20s));
-    }
+    EXPECT_TRUE(save("before"));
+    EXPECT_EQ(first.output.next_line(), "before");
+    ASSERT_EQ(::kill(static_cast<pid_t>(first.process.id()), SIGSTOP), 0);
+    EXPECT_FALSE(save("older", 50ms));
+    EXPECT_FALSE(save("newer", 50ms));
     ASSERT_EQ(::kill(static_cast<pid_t>(first.process.id()), SIGCONT), 0);
-    const auto is_serving = [&] {
-        const auto threads = platform::list_folder(fmt::format("/proc/{}/task", first.process.id())).value();
-        return std::ranges::any_of(threads, [](const platform::FolderEntry& thread) {
-            return platform::read_file(thread.path / "comm") == "guest-ask-one\n";
-        });
-    };
-    EXPECT_TRUE(eventually([&] { return !is_serving(); }));
+    EXPECT_EQ(first.output.next_line(), "newer");
     ::kill(static_cast<pid_t>(first.process.id()), SIGTERM);
+    EXPECT_EQ(first.output.next_line(), std::nullopt);
     EXPECT_EQ(first.process.wait(), 0);
     EXPECT_EQ(stored_volume(), "newer");
+}
+
+TEST_F(KeptSettings, AWindowLosesNothingWhenItClosesBesideAFrozenPlayerThatIsThenKilled) {
+    auto first = start(command(take + R"(
+        if (mpv.isGuest()) {
+            ui.on("close", () => mpv.saveGuestChangesNow(JSON.stringify({ changes: [{ k: "volume", v: "80" }] })));
+            console.log("ready");
+            while (!(await mpv.pathsExist([`${here}/frozen`]))[0]) await sleep(5);
+            ui.close();
+        } else {
+            mpv.on("window", take);
+            await mpv.openWindow([]);
+        }
+    )"));
+    ASSERT_EQ(first.output.next_line(), "ready");
+    ASSERT_EQ(::kill(static_cast<pid_t>(first.process.id()), SIGSTOP), 0);
+    player.write("frozen", "");
+    EXPECT_TRUE(eventually([&] { return fs::is_empty(data / "cache/guests"); }));
+    first.process.kill();
+    first.process.wait();
+    EXPECT_EQ(run(R"(console.log(localStorage.getItem("volume")); ui.close();)").output, "80\n");
 }
 
 TEST_F(KeptSettings, AGuestWindowThatRestartsComesBackWithItsFolder) {
@@ -134,7 +148,7 @@ TEST_F(KeptSettings, AGuestWindowThatRestartsComesBackWithItsFolder) {
 TEST_F(KeptSettings, FoldersThatDifferInCaseHaveTheirOwnPlayers) {
     auto first = start(command(R"(console.log("ready");)"));
     ASSERT_EQ(first.output.next_line(), "ready");
-    EXPECT_EQ(guests::ask_first_player(guests::guest_pipe_name(player.folder / "DATA"), request(batch("1"))),
+    EXPECT_EQ(guests::ask_first_player(guests::guest_pipe_name(player.folder / "DATA"), R"("changes")"),
               guests::AskOutcome::not_asked);
     first.process.kill();
 }

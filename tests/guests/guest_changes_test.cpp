@@ -31,16 +31,16 @@ using testing::HasSubstr;
 // A window that was opened from the player of the folder `data`, which does not run.
 class GuestChanges : public testing::Test {
 protected:
+    // What the window hears, or why its changes still wait.
     static std::string save(const std::string& changes) {
         testing::internal::CaptureStderr();
         const auto saved = send_guest_changes(changes, Hurry::closing);
         const std::string logged = testing::internal::GetCapturedStderr();
         if (!saved) {
             EXPECT_THAT(logged, HasSubstr(saved.error().message() + "\n"));
-        } else {
-            EXPECT_EQ(logged, "");
+            return saved.error().message();
         }
-        return saved ? "saved" : saved.error().message();
+        return logged.empty() ? "saved" : logged.substr(logged.find("wait for"));
     }
     // Numbers only rise in a process, so every batch takes the next one.
     static std::string batch(const std::string& key, const std::string& value) {
@@ -48,9 +48,8 @@ protected:
         return fmt::format(R"({{"n":{},"changes":[{{"k":"{}","v":"{}"}}]}})", ++number, key, value);
     }
     std::string stored() const { return platform::read_file(data / "localStorage.json").value_or("none"); }
-    static std::string file_with(const std::string& entries) {
-        return R"({"format":"quorvane-2/storage","version":1,"entries":)" + entries + "}";
-    }
+    // The rest may name batches.
+    static auto holds(const std::string& entries) { return HasSubstr(R"("version":1,"entries":)" + entries); }
 
     test::TemporaryFolder folder;
     const std::filesystem::path data = folder.path();
@@ -61,41 +60,45 @@ protected:
 TEST_F(GuestChanges, GoIntoTheFileWhenNoPlayerRuns) {
     const std::string first = batch("a", "1");
     EXPECT_EQ(save(first), "saved");
-    EXPECT_EQ(stored(), file_with(R"([["a","1"]])"));
+    EXPECT_THAT(stored(), holds(R"([["a","1"]])"));
     ASSERT_TRUE(platform::remove_file(data / "localStorage.json"));
     EXPECT_EQ(save(first), "saved");  // it has been
     EXPECT_EQ(stored(), "none");
     EXPECT_EQ(save(R"({"changes":[{"k":"a","v":"2"}]})"), "saved");
-    EXPECT_EQ(stored(), file_with(R"([["a","2"]])"));
+    EXPECT_THAT(stored(), holds(R"([["a","2"]])"));
     EXPECT_TRUE(claim_storage_owner(data, StorageClaim::exclusive));
 }
 
-// A batch that could not be saved may be sent again, and harms nothing meanwhile.
-TEST_F(GuestChanges, StayWithTheWindowWhenTheyCannotBeSaved) {
-    const std::string changes = batch("a", "1");
+TEST_F(GuestChanges, WaitWhileTheStorageCannotBeWritten) {
     {
         const auto player = claim_storage_owner(data, StorageClaim::shared);
-        EXPECT_EQ(save(changes), "a player runs there and does not listen");
+        EXPECT_EQ(save(batch("a", "1")),
+                  "wait for the first player: a player runs there and does not listen\n");
     }
     for (const auto& [text, reason] : std::initializer_list<std::pair<std::string, std::string>>{
              {R"({"format":"quorvane-2/storage","version":1.0,"entries":[]})",
-              "storage: not a file this version writes"},
-             {R"({"format":"other/storage","version":1,"entries":[]})",
-              "storage: not a file this version writes"},
-             {R"({"format":"quorvane-2/storage","version":1,"entries":{}})", "storage: no entries"}}) {
+              "not a file this version writes"},
+             {R"({"format":"other/storage","version":1,"entries":[]})", "not a file this version writes"},
+             {R"({"format":"quorvane-2/storage","version":1,"entries":{}})", "no entries"}}) {
         ASSERT_TRUE(platform::replace_file(data / "localStorage.json", text));
-        EXPECT_EQ(save(changes), reason);
+        EXPECT_EQ(save(batch("a", "2")), "wait for the first player: storage: " + reason + "\n");
         EXPECT_EQ(stored(), text);
     }
-    const std::string before = file_with(R"([["b","2"]])");
-    ASSERT_TRUE(platform::replace_file(data / "localStorage.json", before));
+    ASSERT_TRUE(platform::remove_file(data / "localStorage.json"));
+    EXPECT_EQ(save(batch("c", "3")), "saved");
+    EXPECT_THAT(stored(), holds(R"([["a","2"],["c","3"]])"));
+}
+
+// A batch that could not be left may be sent again under its number.
+TEST_F(GuestChanges, StayWithTheWindowWhenTheyCannotBeLeft) {
+    const std::string changes = batch("a", std::string(10000, 'x'));
     {
         const test::FullDisk full;
-        EXPECT_EQ(save(batch("a", std::string(10000, 'x'))), "storage: File too large (os error 27)");
+        EXPECT_EQ(save(changes), "storage: File too large (os error 27)");
     }
-    EXPECT_EQ(stored(), before);
+    EXPECT_EQ(stored(), "none");
     EXPECT_EQ(save(changes), "saved");
-    EXPECT_EQ(stored(), file_with(R"([["b","2"],["a","1"]])"));
+    EXPECT_THAT(stored(), holds(R"([["a","xxx)"));
     EXPECT_THAT(save("no JSON"), testing::StartsWith("changes: "));
     const test::TemporaryVariable read_only("QV_GUEST_ORIGIN", "/sys");
     EXPECT_THAT(save(batch("a", "1")), testing::StartsWith("storage: "));
@@ -117,21 +120,15 @@ TEST_F(GuestChanges, GoIntoTheFileWhenThePlayerEndsWhileItIsAsked) {
     const auto asked =
         std::async(std::launch::async, [&] { EXPECT_TRUE(player.accept().value().receive(10s)); });
     EXPECT_EQ(save(batch("a", "1")), "saved");
-    EXPECT_EQ(stored(), file_with(R"([["a","1"]])"));
+    EXPECT_THAT(stored(), holds(R"([["a","1"]])"));
 }
 
-// What the first player said is saved gets into the storage before anything newer.
 TEST_F(GuestChanges, FindTheirWayAfterAPlayerThatEndedTooSoon) {
-    {
-        const test::TemporaryVariable player("QV_GUEST_DIR", "");
-        const test::TemporaryVariable its_folder("QVUI_DATA_DIR", data.native());
-        ASSERT_TRUE(queue_guest_changes(R"({"changes":[{"k":"a","v":"1"},{"k":"b","v":"1"}]})"));
-        ASSERT_TRUE(queue_guest_changes("no JSON"));
-        ASSERT_TRUE(queue_guest_changes(R"({"changes":[{"k":"b","v":"2"}]})"));
-    }
-    EXPECT_EQ(stored(), "none");
+    ASSERT_TRUE(leave_guest_changes(data, R"({"changes":[{"k":"a","v":"1"},{"k":"b","v":"1"}]})"));
+    ASSERT_TRUE(leave_guest_changes(data, "no JSON"));
+    ASSERT_TRUE(leave_guest_changes(data, R"({"changes":[{"k":"b","v":"2"}]})"));
     EXPECT_THAT(send_guest_changes(batch("a", "3"), Hurry::closing), testing::IsTrue());
-    EXPECT_TRUE(stored().contains(R"("entries":[["a","3"],["b","2"]])")) << stored();
+    EXPECT_THAT(stored(), holds(R"([["a","3"],["b","2"]])"));
     EXPECT_FALSE(platform::path_exists(data / "guest-changes"));
 }
 
@@ -139,14 +136,15 @@ TEST_F(GuestChanges, FindTheirWayAfterAPlayerThatEndedTooSoon) {
 TEST_F(GuestChanges, GoToTheNextPlayerWhenTheLastOneEndedTooSoon) {
     const test::TemporaryVariable player("QV_GUEST_DIR", "");
     const test::TemporaryVariable its_folder("QVUI_DATA_DIR", data.native());
-    static_cast<void>(take_guest_changes());  // those of other tests
-    ASSERT_TRUE(queue_guest_changes("first"));
-    ASSERT_TRUE(queue_guest_changes("second"));
+    ASSERT_TRUE(leave_guest_changes(data, "first"));
+    ASSERT_TRUE(leave_guest_changes(data, "second"));
+    EXPECT_EQ(queue_guest_changes(), true);
     EXPECT_THAT(take_guest_changes(), ElementsAre("first", "second"));  // and then it crashed
     std::promise<void> told;
     const auto server = GuestServer::start(guest_pipe_name(data), [&] { told.set_value(); });
     told.get_future().get();
-    ASSERT_TRUE(queue_guest_changes("third"));
+    ASSERT_TRUE(leave_guest_changes(data, "third"));
+    EXPECT_EQ(queue_guest_changes(), true);
     EXPECT_THAT(take_guest_changes(), ElementsAre("first", "second", "third"));
     server->stop();
 }

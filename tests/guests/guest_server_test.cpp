@@ -27,11 +27,10 @@ struct GuestServerTest : testing::Test {
 
     test::TemporaryFolder folder;
     test::TemporaryVariable session{"XDG_RUNTIME_DIR", folder.path().native()};
-    test::TemporaryVariable data{"QVUI_DATA_DIR", (folder / "data").native()};
+    test::TemporaryVariable data{"QVUI_DATA_DIR", folder.path().native()};
 };
 
 TEST_F(GuestServerTest, DistinguishesRequestsAndNotifiesTheInterfaceOfEach) {
-    static_cast<void>(take_guest_changes());  // those of other tests
     std::atomic<int> notes = 0;
     const auto server = GuestServer::start("window", [&] {
         ++notes;
@@ -41,9 +40,11 @@ TEST_F(GuestServerTest, DistinguishesRequestsAndNotifiesTheInterfaceOfEach) {
     });
     EXPECT_EQ(ask("[]"), "done");
     EXPECT_EQ(ask(R"(["not this one","/b"])"), "not this one");
-    EXPECT_EQ(ask(R"({"save":"{}","x":1})"), "done");
+    ASSERT_TRUE(leave_guest_changes(folder.path(), "{}"));
+    EXPECT_EQ(ask(R"("changes")"), "done");
     EXPECT_EQ(notes, 3);
-    for (const char* wrong : {"", "save", "5", "null", R"({"save":1})", R"(["/a",1])", "\"\xff\""}) {
+    EXPECT_EQ(ask(R"("changes")"), "done");  // those are known already
+    for (const char* wrong : {"", "save", "5", "null", R"({"changes":1})", R"(["/a",1])", "\"\xff\""}) {
         EXPECT_EQ(ask(wrong), "not a request") << wrong;
     }
     EXPECT_EQ(notes, 3);
