@@ -11,7 +11,6 @@
 // here.
 #pragma once
 
-#include <cstdint>
 #include <filesystem>
 #include <string>
 #include <string_view>
@@ -45,15 +44,11 @@ public:
     // Whether the other side has hung up by now. Never waits.
     bool has_hung_up() const;
 
-    std::uint32_t other_process() const { return other_process_; }
-
 private:
     friend class RequestServer;
-    RequestChannel(Descriptor socket, std::uint32_t other_process)
-        : socket_(std::move(socket)), other_process_(other_process) {}
+    explicit RequestChannel(Descriptor socket) : socket_(std::move(socket)) {}
 
     Descriptor socket_;
-    std::uint32_t other_process_;
 };
 
 // The serving side. It holds its name until it is destroyed or the process ends, by a crash too.

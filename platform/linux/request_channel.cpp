@@ -48,13 +48,13 @@ Result<Descriptor> make_socket() {
     return socket;
 }
 
-// The process at the other end; an error when another user runs it.
-Result<std::uint32_t> check_other_side(const Descriptor& socket) {
+// Fails when another user is at the other end.
+Result<> check_other_side(const Descriptor& socket) {
     ucred other{};
     socklen_t size = sizeof other;
     if (::getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &other, &size) != 0) return fail_system(errno);
     if (other.uid != ::geteuid()) return fail("another user is at the other end", ErrorKind::access_denied);
-    return static_cast<std::uint32_t>(other.pid);
+    return {};
 }
 
 }  // namespace
@@ -76,8 +76,8 @@ Result<RequestChannel> RequestChannel::open(std::string_view name, Deadline dead
         if (errno == ECONNREFUSED) return fail_system(ENOENT);
         return fail_system(errno);
     }
-    QV_TRY(auto other, check_other_side(socket));
-    return RequestChannel(std::move(socket), other);
+    QV_TRY(check_other_side(socket));
+    return RequestChannel(std::move(socket));
 }
 
 Result<> RequestChannel::send(std::string_view message, Deadline deadline) {
@@ -157,7 +157,7 @@ Result<RequestChannel> RequestServer::accept() {
         if (!socket && (errno == EINTR || errno == ECONNABORTED)) continue;
         if (!socket) return fail_system(errno);
         // Nobody else can enter the folder, except for the machine's administrator.
-        if (auto other = check_other_side(socket)) return RequestChannel(std::move(socket), *other);
+        if (check_other_side(socket)) return RequestChannel(std::move(socket));
     }
 }
 

@@ -47,7 +47,6 @@ TEST_F(Requests, AreAnsweredAcrossProcesses) {
     test::SecondProcess guest("guest");
     auto channel = server->accept();
     ASSERT_TRUE(channel);
-    EXPECT_EQ(channel->other_process(), guest.process().id());
     EXPECT_EQ(channel->receive(10s)->size(), 3'000'000U);
     EXPECT_TRUE(channel->send(R"({"ok":true})", 10s));
     channel->wait_for_hang_up(10s);
