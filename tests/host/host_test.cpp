@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <future>
 #include <stdexcept>
@@ -29,6 +30,9 @@ using testing::HasSubstr;
 // Runs whole hosts on a display of their own. Their scripts report through the module "test".
 class HostTest : public testing::Test {
 protected:
+    // As the program has it: a thread of the graphics library may outlast the window, and then the display.
+    HostTest() { std::signal(SIGPIPE, SIG_IGN); }
+
     host::Setup setup(const std::string& script, const char* name = "interface.js") {
         const auto package = folder / name;
         EXPECT_TRUE(platform::replace_file(package, script, {.durable = false}));
