@@ -229,12 +229,13 @@ function resumePlaylist() {
 // To be called when mpv should go to another film: it cannot leave one whose disk or server has gone silent.
 async function leaveSilentFilm() {
     const own = ++departures;
+    const silent = film;
     await sleep(patience);
+    if (own !== departures || film !== silent) return;
     const next = property("playlist-pos", "int64") ?? -1;
-    if (own !== departures || next < 0 || property("playlist-playing-pos", "int64") === next) return;
-    const left = film.address;
+    if (next < 0 || property("playlist-playing-pos", "int64") === next) return;
     const addresses = JSON.parse(property("playlist")).map(({ filename }) => filename);
-    if (replaceCore(addresses, next)) report(`${left} was left: its disk or server does not answer`);
+    if (replaceCore(addresses, next)) report(`${silent.address} was left: its disk or server does not answer`);
 }
 
 // Tells the viewer why there is no picture yet.
@@ -652,7 +653,7 @@ if (start([...viewerOptions(), ...(waitsForServer ? [speaksAtOnce] : [])])) {
         if (event === "property-change" && name === "eof-reached" && data) reportEndWithoutFrames();
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);
         if (event === "property-change" && name in lasting) lasting[name] = data;
-        if (event === "property-change" && name === "playlist-pos") leaveSilentFilm();
+        if (event === "property-change" && name === "playlist-pos" && data !== position) leaveSilentFilm();
         if (event === "property-change" && name === "paused-for-cache") followStall(data);
         if (event === "shutdown") ui.close();  // the viewer quit with a key
     });

@@ -383,6 +383,15 @@ TEST_F(Playback, DevelopmentInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
     EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
 }
 
+TEST_F(Playback, DevelopmentInterfaceRestartsNoMpvThatTakesItsTimeToLeaveAFilm) {
+    player.write("slow.lua", "mp.add_hook('on_unload', 50, function() os.execute('sleep 4') end)");
+    player.write("data/config/mpv.conf", "scripts=slow.lua\n");
+    auto mpv = start({"film.mkv"});
+    mpv.wait_for("playback-restart");
+    mpv.command({"loadfile", "film.mkv"});
+    mpv.wait_for("playback-restart");
+}
+
 TEST_F(Playback, DevelopmentInterfaceSaysWhyALinkStandsStill) {
     player.write("data/config/mpv.conf", "cache=yes\n");  // mpv then waits for a pipe as for a server
     test::run_ffmpeg(
