@@ -62,8 +62,11 @@ int BoundedCalls::call(const Ask& ask, const std::function<void(const void*)>& r
         if (!made) return MPV_ERROR_NOMEM;
         client = *std::move(made);
     }
+    // Late answers to earlier calls: mpv is back. Until they are read, they take up room for others.
+    while (core_.lib().mpv_wait_event(client->handle(), 0)->event_id != MPV_EVENT_NONE) answers_ = true;
     const std::uint64_t id = ++last_id_;
     int code = ask(client->handle(), id);
+    if (code == MPV_ERROR_EVENT_QUEUE_FULL) code = no_answer;  // to a thousand calls
     if (code >= 0) {
         const mpv_event* answer = wait_for(*client, id);
         code = answer ? answer->error : no_answer;
