@@ -74,6 +74,8 @@ async function open(sources) {
         if (place === "replace" || isTorrent(source)) keepTorrents(place === "replace" ? address : property("path"));
         load(address, place);
         place = "append";
+        if (hang) await hang;  // else each further film would cost a moment, and be lost with this mpv
+        if (!isWanted()) return;
     }
     if (place === "append") leaveSilentFilm();
 }
@@ -90,7 +92,8 @@ function load(address, place) {
         mpv.command("loadfile", words);
     } catch (error) {
         console.error(error.message);
-        if (isSilence(error) && place === "replace") replaceCore([address], 0);
+        followHang(error);
+        if (hang && place === "replace") wanted = 0;
     }
 }
 
@@ -117,8 +120,19 @@ function pathOf(address) {
 function property(name, format = "string") {
     try {
         return mpv.getProperty(name, format);
-    } catch {
+    } catch (error) {
+        followHang(error);
         return null;
+    }
+}
+
+// For input and passing texts, which may fail.
+function tell(command, ...words) {
+    try {
+        mpv.command(command, words);
+    } catch (error) {
+        console.error(error.message);
+        followHang(error);
     }
 }
 
@@ -252,11 +266,8 @@ async function followOpening(own) {
             if (replaceCore(playlist, position)) report(text);  // by one that can show it
             return;
         }
-        try {
-            showWhileWaiting(text);
-        } catch (error) {
-            return isSilence(error) ? openWithoutFolder(own.address) : console.error(error.message);
-        }
+        showWhileWaiting(text);
+        if (hang) await hang;
     }
 }
 
@@ -271,6 +282,35 @@ async function followStall(standsStill) {
     }
 }
 
+let hang = null;  // while mpv answers nothing at all: a promise for when it does, or another one
+let wanted = null;  // the place in the playlist to which the viewer wants to go meanwhile
+
+function followHang(error) {
+    if (isSilence(error)) hang ??= outlastHang().finally(() => ([hang, wanted] = [null, null]));
+}
+
+// A key, a script or a remote command may have mpv read a silent disk. If that answers, mpv does all that it
+// was told meanwhile. A busy machine takes less than this.
+async function outlastHang() {
+    const begin = performance.now();
+    let isTold = false;
+    for (await sleep(progressPeriod); property("pause", "flag") === null; await sleep(progressPeriod)) {
+        if (performance.now() - begin < patience) continue;
+        if (wanted !== null) {
+            return replaceCore(playlist, wanted) && report("The last film was left: a disk or server does not answer");
+        }
+        if (film.opens) return openWithoutFolder(film.address);
+        if (isTold) continue;
+        isTold = true;
+        ui.title("The film stands still: a disk or server does not answer");
+        setFullscreen(false);  // which has no title bar
+    }
+    tell("keyup", "");  // a button's release may have been kept from it
+    if (!isTold) return;
+    ui.title(null);
+    setFullscreen(property("fullscreen", "flag"));
+}
+
 // mpv itself hangs while it looks for subtitles in a folder that does not answer.
 function openWithoutFolder(address) {
     const inVain = address === folderless;
@@ -280,25 +320,29 @@ function openWithoutFolder(address) {
                   : `${address} is opened without the subtitles beside it: its folder does not answer`);
 }
 
-// What mpv does at a key. Null when it hangs and cannot tell.
+// What each key does, as mpv has told last. At first its usual ones, since it may hang before it can tell.
+let bindings = Object.entries({
+    q: "quit", Q: "quit", "Ctrl+w": "quit", "Ctrl+c": "quit",
+    ">": "playlist-next", ENTER: "playlist-next", NEXT: "playlist-next", "<": "playlist-prev", PREV: "playlist-prev",
+}).map(([key, cmd]) => ({ key, cmd, priority: 0 }));
+
 function commandAt(key) {
-    const bindings = JSON.parse(property("input-bindings"));
-    if (!bindings) return null;
+    bindings = JSON.parse(property("input-bindings")) ?? bindings;
     const typed = [...key].length === 1 ? "ANY_UNICODE" : key;  // a text that mpv asks for
     return bindings.filter((binding) => binding.key === key || binding.key === typed)
         .reduce((best, binding) => (binding.priority > best.priority ? binding : best), { cmd: "", priority: -1 }).cmd;
 }
 
-const usualQuitKeys = ["q", "Q", "Ctrl+w", "Ctrl+c"];
 let quits = false;  // what is opened from then on goes to another window
 
-// mpv says that it quits only when it has left its film, and that may wait for a disk.
-async function closeIfQuit(key) {
+// mpv leaves its film and says that it quits only when no disk keeps it waiting.
+async function leaveIfAsked(key) {
     const command = commandAt(key);
-    if (command === null && usualQuitKeys.includes(key)) return ui.close();
+    const step = /playlist-next/.test(command) - /playlist-prev/.test(command);
+    if (hang && step !== 0 && position + step in playlist) wanted = position + step;
     if (!/^quit\b/.test(command)) return;
     quits = true;
-    await sleep(patience);
+    if (!hang) await sleep(patience);
     ui.close();
 }
 
@@ -328,7 +372,7 @@ function settleRequest({ id, ok, value, error }) {
     else reject(new Error(error));
 }
 
-const showWhileWaiting = (text) => mpv.command("show-text", [withoutPasswords(text), 2 * progressPeriod]);
+const showWhileWaiting = (text) => hang ?? tell("show-text", withoutPasswords(text), 2 * progressPeriod);
 
 // The stream address of its largest video file. Null after a failure, which is reported.
 async function openTorrent(source, isWanted) {
@@ -490,7 +534,7 @@ function dragWindow({ type, button, x, y }) {
     if (!grip || Math.hypot(x - grip.x, y - grip.y) < dragDistance) return;
     grip = null;
     ui.drag();
-    mpv.command("keyup", [""]);  // the desktop keeps the button's release to itself
+    tell("keyup", "");  // the desktop keeps the button's release to itself
 }
 
 // --- Previews ---------------------------------------------------------------------------------------
@@ -570,7 +614,7 @@ async function askAtRest(place) {
 }
 
 function followPointer(event) {
-    hover = event.type === "leave" ? null : hoverAt(event);
+    hover = event.type === "leave" || hang ? null : hoverAt(event);
     if (!hover) return hidePreview();
     if (previewShown) placePreview();
     askForPreview();
@@ -614,24 +658,26 @@ function handOnKey(event) {
         miniPlayerChanged = miniPlayerChanged.then(toggleMiniPlayer).catch((error) => console.error(error.message));
     } else if (event.pressed) {
         const key = withModifiers(name, event);
-        closeIfQuit(key);
-        mpv.command("keydown", [key]);
+        leaveIfAsked(key);
+        tell("keydown", key);
     } else {
-        mpv.command("keyup", [""]);  // all keys: a modifier may have gone first
+        tell("keyup", "");  // all keys: a modifier may have gone first
     }
 }
 
 function handOnPointer(event) {
-    if (event.type === "leave") return mpv.command("keypress", ["MOUSE_LEAVE"]);
-    mpv.command("mouse", [event.x, event.y]);
+    if (hang) return;  // or the keys would wait for many of these
+    if (event.type === "leave") return tell("keypress", "MOUSE_LEAVE");
+    tell("mouse", event.x, event.y);
     if (event.type === "move") return;
     const name = `MBTN_${buttonNames[event.button]}`;
-    mpv.command(event.type === "press" ? "keydown" : "keyup", [withModifiers(name, event)]);
+    tell(event.type === "press" ? "keydown" : "keyup", withModifiers(name, event));
 }
 
 function handOnWheel(event) {
+    if (hang) return;
     const name = event.down > 0 ? "DOWN" : event.down < 0 ? "UP" : event.right > 0 ? "RIGHT" : "LEFT";
-    mpv.command("keypress", [withModifiers(`WHEEL_${name}`, event)]);
+    tell("keypress", withModifiers(`WHEEL_${name}`, event));
 }
 
 // --- Start ------------------------------------------------------------------------------------------

@@ -383,6 +383,31 @@ TEST_F(Playback, DevelopmentInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
     EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
 }
 
+// As when a key saves a screenshot to a share whose server has gone.
+TEST_F(Playback, DevelopmentInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
+    const std::string list = player.folder / "films.m3u";
+    ASSERT_EQ(::mkfifo(list.c_str(), 0600), 0);
+    test::make_film(player.folder / "first.mkv", "600");
+    auto mpv = start({"first.mkv", "film.mkv"});
+    mpv.wait_for("playback-restart");
+    const std::string find_window = "xdotool search --sync --onlyvisible --name ";
+    mpv.send({"loadlist", "lavf://" + list});
+    shell(find_window + "Quorvane windowfocus --sync mousemove 100 100 mousemove 200 100");
+    shell(find_window + "'^The film stands still: a disk or server does not answer'");
+    static_cast<void>(platform::Descriptor(::open(list.c_str(), O_WRONLY | O_NONBLOCK)));
+    shell(find_window + "'^Quorvane'");
+
+    mpv.send({"loadlist", "lavf://" + list});
+    shell(find_window + "Quorvane key greater");
+    ASSERT_TRUE(eventually([&] {
+        return player.text_of("errors").contains("The last film was left: a disk or server does not answer");
+    }));
+    EXPECT_TRUE(eventually([&] {
+        test::MpvRemote next(player.folder / "socket");  // for a moment it may still be the last one's
+        return next.command({"expand-text", "${path} ${playlist-count}"}).text().ends_with("/film.mkv 2");
+    }));
+}
+
 TEST_F(Playback, DevelopmentInterfaceRestartsNoMpvThatTakesItsTimeToLeaveAFilm) {
     player.write("slow.lua", "mp.add_hook('on_unload', 50, function() os.execute('sleep 4') end)");
     player.write("data/config/mpv.conf", "scripts=slow.lua\n");
