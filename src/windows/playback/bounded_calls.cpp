@@ -1,10 +1,10 @@
 #include "src/windows/playback/bounded_calls.h"
 
 #include <algorithm>
-#include <chrono>
+#include <string_view>
 #include <utility>
 
-#include "platform/clock.h"
+#include "base/text.h"
 #include "platform/library.h"
 
 namespace qv::windows {
@@ -15,7 +15,13 @@ using namespace std::chrono_literals;
 
 // As long as a viewer believes that something is still going on.
 constexpr auto patience = 5s;
+// For what takes mpv no work: on a busy machine it answered within 0.4 s, even under ASan.
+constexpr auto short_patience = 2s;
 constexpr auto patience_with_silence = 200ms;
+
+bool is_only_noted(std::string_view command) {
+    return is_one_of(command, "keydown", "keyup", "keypress", "mouse", "show-text", "loadfile");
+}
 
 }  // namespace
 
@@ -31,7 +37,7 @@ int BoundedCalls::get(const std::string& property, mpv_format format,
                       const std::function<void(const void*)>& read) {
     return call([&](mpv_handle* client,
                     std::uint64_t id) { return get_property_async_(client, id, property.c_str(), format); },
-                read);
+                short_patience, read);
 }
 
 int BoundedCalls::set(const std::string& property, const std::string& value) {
@@ -43,14 +49,15 @@ int BoundedCalls::set(const std::string& property, const std::string& value) {
 int BoundedCalls::command(std::vector<const char*> words) {
     return call([&](mpv_handle* client,
                     std::uint64_t id) { return core_.lib().mpv_command_async(client, id, words.data()); },
-                {});
+                is_only_noted(words[0]) ? short_patience : patience, {});
 }
 
 std::string BoundedCalls::error_text(int code) const {
     return code == no_answer ? "mpv is waiting for a disk or server" : core_.lib().error_text(code);
 }
 
-int BoundedCalls::call(const Ask& ask, const std::function<void(const void*)>& read) {
+int BoundedCalls::call(const Ask& ask, std::chrono::milliseconds limit,
+                       const std::function<void(const void*)>& read) {
     auto client = idle_.with([](Clients& idle) -> std::unique_ptr<Mpv> {
         if (idle.empty()) return nullptr;
         auto last = std::move(idle.back());
@@ -68,7 +75,7 @@ int BoundedCalls::call(const Ask& ask, const std::function<void(const void*)>& r
     int code = ask(client->handle(), id);
     if (code == MPV_ERROR_EVENT_QUEUE_FULL) code = no_answer;  // to a thousand calls
     if (code >= 0) {
-        const mpv_event* answer = wait_for(*client, id);
+        const mpv_event* answer = wait_for(*client, id, answers_ ? limit : patience_with_silence);
         code = answer ? answer->error : no_answer;
         if (answer && code >= 0 && read) read(static_cast<mpv_event_property*>(answer->data)->data);
     }
@@ -77,9 +84,7 @@ int BoundedCalls::call(const Ask& ask, const std::function<void(const void*)>& r
 }
 
 // Passes over late answers to earlier calls.
-const mpv_event* BoundedCalls::wait_for(const Mpv& client, std::uint64_t id) {
-    const platform::Deadline deadline =
-        answers_ ? std::chrono::milliseconds(patience) : patience_with_silence;
+const mpv_event* BoundedCalls::wait_for(const Mpv& client, std::uint64_t id, platform::Deadline deadline) {
     do {
         const double seconds = std::chrono::duration<double>(deadline.remaining()).count();
         const mpv_event& event = *core_.lib().mpv_wait_event(client.handle(), std::max(seconds, 0.0));

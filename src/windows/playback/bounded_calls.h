@@ -6,11 +6,12 @@
 //
 // libmpv's own calls wait for as long as mpv does, and mpv waits without end for a disk or server that has
 // gone silent: while it opens a subtitle file there, or lists the folder of a film that begins. That would
-// stop the whole interface. Here a call fails after 5 s, though mpv goes on with it; and until mpv answers
-// again, the next ones have only a moment.
+// stop the whole interface. Here a command fails after 5 s, though mpv goes on with it, and what takes mpv no
+// work, such as a question or a key, after 2 s. Until mpv answers again, the next ones have only a moment.
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -18,6 +19,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/clock.h"
 #include "platform/locked.h"
 #include "src/windows/mpv/mpv.h"
 #include "src/windows/playback/player_state.h"
@@ -45,8 +47,8 @@ private:
     using Ask = std::function<int(mpv_handle* client, std::uint64_t id)>;
 
     explicit BoundedCalls(const Mpv& core) : core_(core) {}
-    int call(const Ask& ask, const std::function<void(const void*)>& read);
-    const mpv_event* wait_for(const Mpv& client, std::uint64_t id);
+    int call(const Ask& ask, std::chrono::milliseconds limit, const std::function<void(const void*)>& read);
+    const mpv_event* wait_for(const Mpv& client, std::uint64_t id, platform::Deadline deadline);
 
     const Mpv& core_;
     int (*get_property_async_)(mpv_handle*, std::uint64_t, const char*, mpv_format) = nullptr;
