@@ -204,11 +204,12 @@ net::Task<Result<AddedTorrent>> add_torrent_from_source(ModulePtr module, std::s
     while (!co_await net::with_timeout(quick_add, adding.ended())) {
         turn.reset();  // other torrents need not wait
         // The disk makes the folder first, and then the files.
-        if (co_await net::on_pool(is_folder_in_time, place.folder, disk_timeout) == true) continue;
+        const auto has_folder = co_await net::on_pool(is_folder_in_time, place.folder, disk_timeout);
+        if (has_folder == true) continue;
         // Any of the disks may hold it up: an earlier add of the torrent may still wait for another one.
         QV_CO_TRY(const TorrentRoots now,
                   co_await net::on_pool(load_torrent_roots, default_dir, disk_timeout));
-        if (!now.silent.empty()) {
+        if (!has_folder || !now.silent.empty()) {
             adding.abort();
             co_return fail("the torrent's disk does not answer", ErrorKind::timed_out);
         }

@@ -317,6 +317,28 @@ TEST_F(Sessions, AFilmThatWaitsForADiskOfItsOwnHoldsUpNoOther) {
               "the disk of " + home + " does not answer");
 }
 
+TEST_F(Sessions, AnAddEndsWhenTheTorrentsDiskFallsSilentMeanwhile) {
+    RUN_IN_OWN_NETWORK();
+    const net::TestRuntime runtime;
+    module = make_module();
+    const std::string away = file_of(test::TestTorrent({.seed = 2}));
+    const AddedTorrent added = add(away);
+    const TorrentPtr other = handle(add(file_of(test::TestTorrent({.seed = 3}))));
+    ASSERT_OK(net::block_on(other->wait_until_initialized()));
+    net::block_on(module->remove_torrent_from_session(*Id160::from_hex(added.info_hash)));
+    test::SilentDisk disk(*added.created);
+    std::vector<net::Semaphore::Permit> jobs;
+    while (jobs.size() < engine::default_blocking_job_limit) {
+        jobs.push_back(net::block_on(take_turn(other->shared().disk_permits().jobs)));
+    }
+    const auto waiting = net::spawn(add_torrent_from_source(module, away, prefs));
+    net::block_on(net::sleep_for(60s));
+    EXPECT_FALSE(waiting.is_finished());
+    disk.fall_silent();
+    ASSERT_OK(net::block_on(net::with_timeout(1h, waiting.ended())));
+    EXPECT_EQ(failure_of(net::block_on(waiting.result()).value()), "the torrent's disk does not answer");
+}
+
 TEST_F(Sessions, ATorrentFromAWebAddressGetsAFolderOfItsOwn) {
     RUN_IN_OWN_NETWORK();
     const test::Swarm swarm({.name = ".roots.json"});
