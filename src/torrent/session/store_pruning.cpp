@@ -14,6 +14,7 @@ namespace qv::torrent {
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 
 void remove_if_present(const fs::path& file) {
     const auto removed = platform::remove_file(file);
@@ -23,22 +24,24 @@ void remove_if_present(const fs::path& file) {
 }
 
 // What lies on a silent disk counts as present. Asking for the folder above costs one wait for each disk.
-bool stored_torrent_data_present(const Json& record) {
+bool stored_torrent_data_present(const Json& record, std::chrono::seconds patience) {
     const Json* folder = record.find("output_folder");
     if (!folder || !folder->is_text()) return true;
     const fs::path path = folder->text();
     return !is_folder_in_time(path.parent_path(), short_disk_timeout) ||
-           is_folder_in_time(path, short_disk_timeout).value_or(true);  // it may be a link to another disk
+           is_folder_in_time(path, patience).value_or(true);  // it may be a link to another disk
 }
 
 // Takes them out of the store's document.
 std::vector<Json> take_records_without_data(Json& document) {
     Json* torrents = document.is_object() ? document.object().find("torrents") : nullptr;
     if (!torrents || !torrents->is_object()) return {};
+    // All are asked before the first answer is waited for: many may be links to one silent disk.
+    for (const auto& [key, record] : torrents->object()) stored_torrent_data_present(record, 0s);
     JsonObject kept;
     std::vector<Json> dropped;
     for (auto& [key, record] : torrents->object()) {
-        if (stored_torrent_data_present(record)) {
+        if (stored_torrent_data_present(record, short_disk_timeout)) {
             kept.append(key, std::move(record));
         } else {
             dropped.push_back(std::move(record));
