@@ -96,11 +96,16 @@ Result<TorrentAddResult> add_decoded_torrent(const SessionCore& core, TorrentTab
     return TorrentAddResult{Kind::added, torrent};
 }
 
-net::Task<Result<net::Semaphore>> find_disk_permits(std::shared_ptr<const SessionCore> core,
+net::Task<Result<net::Semaphore>> find_disk_permits(std::shared_ptr<const SessionCore> core, Id160 info_hash,
                                                     std::filesystem::path folder) {
     Disks& disks = core->services->disks;
     auto follow_link = [core, folder] { core->services->disks.follow_link(folder); };
-    QV_CO_TRY(co_await net::run_blocking(disks.permits_for_links(folder).jobs, std::move(follow_link)));
+    auto following =
+        net::spawn(net::run_blocking(disks.permits_for_links(folder).jobs, std::move(follow_link)));
+    // An add of what the session has needs no disk. Its links may have changed: they are followed meanwhile.
+    if (core->table->find(info_hash)) co_return net::Semaphore(1);
+    QV_CO_TRY(const Result<> followed, co_await following);
+    QV_CO_TRY(followed);
     co_return disks.permits_for(folder).jobs;
 }
 
@@ -122,7 +127,7 @@ net::Task<Result<TorrentAddResult>> add(std::shared_ptr<const SessionCore> core,
         return add_decoded_torrent(*core, editor, std::move(torrent), options, origin);
     };
     co_return co_await core->table->edit(info_hash, std::move(change),
-                                         find_disk_permits(core, *options.output_folder));
+                                         find_disk_permits(core, info_hash, *options.output_folder));
 }
 
 net::Task<> restore(std::shared_ptr<const SessionCore> core, StoredTorrent stored) {
