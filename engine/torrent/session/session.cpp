@@ -108,8 +108,9 @@ net::Task<> EngineSession::persist_torrent_change(std::shared_ptr<TorrentHandle>
     }));
 }
 
-std::optional<std::filesystem::path> EngineSession::stored_folder(const Id160& info_hash) const {
-    return core_->table->stored_folder(info_hash);
+std::optional<std::filesystem::path> EngineSession::stored_place(const Id160& info_hash) const {
+    return core_->table->stored_folder(info_hash).transform(
+        [&](const std::filesystem::path& folder) { return core_->services->disks.link_or_folder(folder); });
 }
 
 std::shared_ptr<TorrentHandle> EngineSession::get_torrent(const TorrentIdOrInfoHash& reference) const {

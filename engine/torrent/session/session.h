@@ -75,9 +75,9 @@ public:
     // Records what was changed on the handle itself, such as the selection of files.
     net::Task<> persist_torrent_change(std::shared_ptr<TorrentHandle> torrent) const;
 
-    // Where a stored torrent's files lie, also while it still waits for their disk to join the session.
-    // Blocks on the store's disk.
-    std::optional<std::filesystem::path> stored_folder(const Id160& info_hash) const;
+    // Where a stored torrent's files lie, also while it still waits for their disk to join the session: their
+    // folder, or the link in it that leads to that disk. Blocks on the store's disk.
+    std::optional<std::filesystem::path> stored_place(const Id160& info_hash) const;
 
     // --- Queries: none of them waits ----------------------------------------------------------------
 

@@ -44,13 +44,22 @@ public:
             return;
         }
         const DiskPermits disk = permits_for(link.parent_path() / target);
-        disks_.with([&](Table& table) { table.links.insert_or_assign(torrent_folder, disk); });
+        disks_.with([&](Table& table) { table.links.insert_or_assign(torrent_folder, Link{link, disk}); });
+    }
+
+    // The link by which the torrent counts as on another disk, else its folder.
+    std::filesystem::path link_or_folder(const std::filesystem::path& torrent_folder) {
+        return disks_.with([&](Table& table) {
+            const auto link = table.links.find(torrent_folder);
+            return link != table.links.end() ? link->second.path : torrent_folder;
+        });
     }
 
     DiskPermits permits_for(const std::filesystem::path& torrent_folder) {
         return disks_.with([&](Table& table) {
             const auto link = table.links.find(torrent_folder);
-            return link != table.links.end() ? link->second : table.of_folder(torrent_folder.parent_path());
+            return link != table.links.end() ? link->second.disk
+                                             : table.of_folder(torrent_folder.parent_path());
         });
     }
 
@@ -71,11 +80,15 @@ private:
         return folder;
     }
 
+    struct Link {
+        std::filesystem::path path;
+        DiskPermits disk;  // where it leads
+    };
     struct Table {
         std::size_t job_limit = default_blocking_job_limit;
         std::size_t check_limit = default_concurrent_init_limit;
         std::map<std::filesystem::path, DiskPermits> folders;  // by the folder above the torrents'
-        std::map<std::filesystem::path, DiskPermits> links;    // by the torrent's folder
+        std::map<std::filesystem::path, Link> links;           // by the torrent's folder
 
         DiskPermits of_folder(const std::filesystem::path& folder) {
             const DiskPermits unused{net::Semaphore(job_limit), net::Semaphore(check_limit)};

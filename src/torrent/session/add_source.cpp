@@ -71,9 +71,9 @@ bool has_lost_files(const TorrentPtr& torrent) {
     return false;
 }
 
-std::optional<fs::path> folder_in_session(const SessionPtr& session, const Id160& info_hash) {
+std::optional<fs::path> place_in_session(const SessionPtr& session, const Id160& info_hash) {
     const TorrentPtr known = session->get_torrent(info_hash);
-    return known ? known->shared().options.output_folder : session->stored_folder(info_hash);
+    return known ? known->shared().options.output_folder : session->stored_place(info_hash);
 }
 
 // Waits long only for disks on which the torrent may lie already, or will.
@@ -81,7 +81,7 @@ Result<TorrentRoots> load_roots_for(const fs::path& default_dir, const SessionPt
                                     const SourcePtr& source) {
     QV_TRY(TorrentRoots roots, load_torrent_roots(default_dir, short_disk_timeout));
     const Id160& info_hash = source->document.info_hash();
-    auto place = folder_in_session(session, info_hash);
+    auto place = place_in_session(session, info_hash);
     if (!place) place = find_folder_in_roots(roots, info_hash);
     const bool is_new = !platform::path_exists(torrent_sidecar_path(default_dir, info_hash));
     if (!place && is_new) place = root_for(roots, *source);
@@ -92,8 +92,8 @@ Result<TorrentRoots> load_roots_for(const fs::path& default_dir, const SessionPt
 // The session would go on vouching for a file that the viewer has moved or deleted.
 net::Task<Result<>> remove_if_files_are_lost(ModulePtr module, const TorrentRoots& roots, SessionPtr session,
                                              Id160 info_hash) {
-    QV_CO_TRY(const auto folder, co_await net::on_pool(folder_in_session, session, info_hash));
-    if (folder) QV_CO_TRY(co_await net::on_pool(check_disk_answers, roots, *folder));
+    QV_CO_TRY(const auto place, co_await net::on_pool(place_in_session, session, info_hash));
+    if (place) QV_CO_TRY(co_await net::on_pool(check_disk_answers, roots, *place));
     const TorrentPtr known = session->get_torrent(info_hash);
     if (!known) co_return Result<>();
     const auto lost = co_await net::with_timeout(disk_timeout, net::on_pool(has_lost_files, known));

@@ -340,6 +340,19 @@ TEST_F(SessionTest, AStoredTorrentWhoseDiskIsSilentIsNotAddedElsewhere) {
     }
 }
 
+TEST_F(SessionTest, NamesTheLinkThatLeadsToAStoredTorrentsDisk) {
+    auto session = start_session(folder.path(), stored_options());
+    add_torrent(*session, show.torrent_bytes, {.output_folder = folder / "show"});
+    EXPECT_EQ(session->stored_place(show.info->info_hash), folder / "show");
+    net::block_on(session->stop());
+
+    const std::filesystem::path file = folder / "show/extras/b.srt";
+    std::filesystem::rename(file, folder / "b.srt");
+    std::filesystem::create_symlink(folder / "b.srt", file);
+    session = start_session(folder.path(), stored_options());
+    EXPECT_TRUE(eventually([&] { return session->stored_place(show.info->info_hash) == file; }));
+}
+
 TEST_F(SessionTest, AStrangersTrackerListDoesNotSwellTheStore) {
     std::vector<std::string> trackers{"udp://127.0.0.1:9/" + std::string(1 << 20, 'a')};
     for (int i = 0; i < 5'000; ++i) trackers.push_back(fmt::format("udp://127.0.0.1:9/{}", i));
