@@ -72,8 +72,9 @@ bool has_lost_files(const TorrentPtr& torrent) {
 }
 
 std::optional<fs::path> place_in_session(const SessionPtr& session, const Id160& info_hash) {
+    if (auto stored = session->stored_place(info_hash)) return stored;
     const TorrentPtr known = session->get_torrent(info_hash);
-    return known ? known->shared().options.output_folder : session->stored_place(info_hash);
+    return known ? std::optional(known->shared().options.output_folder) : std::nullopt;
 }
 
 // Waits long only for disks on which the torrent may lie already, or will.
@@ -93,12 +94,14 @@ Result<TorrentRoots> load_roots_for(const fs::path& default_dir, const SessionPt
 net::Task<Result<>> remove_if_files_are_lost(ModulePtr module, const TorrentRoots& roots, SessionPtr session,
                                              Id160 info_hash) {
     QV_CO_TRY(const auto place, co_await net::on_pool(place_in_session, session, info_hash));
-    if (place) QV_CO_TRY(co_await net::on_pool(check_disk_answers, roots, *place));
+    Result<> answers;
+    if (place) answers = co_await net::on_pool(check_disk_answers, roots, *place);
     const TorrentPtr known = session->get_torrent(info_hash);
-    if (!known) co_return Result<>();
-    const auto lost = co_await net::with_timeout(disk_timeout, net::on_pool(has_lost_files, known));
-    // There may be thousands of files, and one of them may be a link to a silent disk.
-    if (!lost)
+    if (!known) co_return answers;
+    Result<bool> lost = false;
+    if (answers) lost = co_await net::with_timeout(disk_timeout, net::on_pool(has_lost_files, known));
+    // There may be thousands of files. And where one is a link to a silent disk, the others can play.
+    if (!answers || !lost)
         co_return co_await net::on_pool(check_disk_answers, roots, known->shared().options.output_folder);
     if (*lost) co_await module->remove_torrent_from_session(info_hash);
     co_return Result<>();

@@ -317,6 +317,23 @@ TEST_F(Sessions, AFilmThatWaitsForADiskOfItsOwnHoldsUpNoOther) {
               "the disk of " + home + " does not answer");
 }
 
+TEST_F(Sessions, AFilmBesideAFileOnASilentDiskOpensAndHoldsUpNoOther) {
+    RUN_IN_OWN_NETWORK();
+    const std::string pack = file_of(test::TestTorrent({.seed = 2}));
+    const fs::path file = *add(pack).created / fs::path("content.bin");
+    stop_session();
+    fs::rename(file, folder / "moved.bin");
+    fs::create_symlink(folder / "moved.bin", file);
+    test::SilentDisk disk(file);
+    add(pack);
+    disk.fall_silent();
+    const auto waiting = net::spawn(add_torrent_from_source(module, pack, prefs));
+    std::this_thread::sleep_for(500ms);
+    EXPECT_OK(try_add(file_of(test::TestTorrent({.seed = 3}))));
+    EXPECT_FALSE(waiting.is_finished());
+    EXPECT_OK(net::block_on(waiting.result()).value());
+}
+
 TEST_F(Sessions, AnAddEndsWhenTheTorrentsDiskFallsSilentMeanwhile) {
     RUN_IN_OWN_NETWORK();
     const net::TestRuntime runtime;
