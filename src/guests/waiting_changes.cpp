@@ -29,6 +29,8 @@ using namespace std::chrono_literals;
 // The member of the storage file that names the batches which its entries hold already.
 constexpr const char* held_member = "guestBatches";
 
+constexpr std::uint64_t longest_batch = 16 * 1024 * 1024;
+
 struct Batch {
     fs::path file;
     std::optional<std::string> changes;  // until the interface takes them
@@ -51,14 +53,17 @@ std::int64_t next_number() {
 
 fs::path folder_in(const fs::path& data_folder) { return data_folder / "guest-changes"; }
 
-// The files of all batches, oldest first. A file whose name begins with a point was never finished.
+// The files of all batches, oldest first. A file whose name begins with a point was never finished. What
+// cannot be a batch stays where it is, and holds up none.
 Result<std::vector<fs::path>> waiting_files(const fs::path& data_folder) {
     std::vector<fs::path> files;
     auto entries = platform::list_folder(folder_in(data_folder));
     if (!entries && entries.error().kind() == ErrorKind::not_found) return files;
     QV_TRY(entries);
     for (const platform::FolderEntry& entry : *entries) {
-        if (!entry.name().starts_with('.')) files.push_back(entry.path);
+        const bool is_batch = !entry.name().starts_with('.') && entry.is(platform::FileKind::file) &&
+                              entry.info->size <= longest_batch;
+        if (is_batch) files.push_back(entry.path);
     }
     std::ranges::sort(files);
     return files;
@@ -94,6 +99,7 @@ Result<> apply_to_storage(const fs::path& data_folder, const std::vector<fs::pat
 }  // namespace
 
 Result<> leave_guest_changes(const fs::path& data_folder, const std::string& changes) {
+    if (changes.size() > longest_batch) return fail("more than 16 MiB", ErrorKind::too_large);
     const fs::path folder = folder_in(data_folder);
     const fs::path file = folder / fmt::format("{:020}-{}.json", next_number(), platform::process_id());
     const auto write = [&]() -> Result<> {

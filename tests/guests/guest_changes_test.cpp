@@ -132,6 +132,16 @@ TEST_F(GuestChanges, FindTheirWayAfterAPlayerThatEndedTooSoon) {
     EXPECT_FALSE(platform::path_exists(data / "guest-changes"));
 }
 
+TEST_F(GuestChanges, AreNotHeldUpByWhatIsNoBatch) {
+    std::filesystem::create_directories(data / "guest-changes/0 folder");
+    std::filesystem::create_symlink("nowhere", data / "guest-changes/0 link");
+    ASSERT_TRUE(platform::create_file(data / "guest-changes/0 huge", {}));
+    std::filesystem::resize_file(data / "guest-changes/0 huge", 1ULL << 43U);  // takes no room
+    EXPECT_EQ(save(batch("a", "1")), "saved");
+    EXPECT_THAT(stored(), holds(R"([["a","1"]])"));
+    EXPECT_EQ(save(batch("a", std::string(16 * 1024 * 1024, 'x'))), "storage: more than 16 MiB");
+}
+
 // The next player may have started before the last one could bring its storage up to date.
 TEST_F(GuestChanges, GoToTheNextPlayerWhenTheLastOneEndedTooSoon) {
     const test::TemporaryVariable player("QV_GUEST_DIR", "");
