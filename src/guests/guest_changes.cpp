@@ -2,11 +2,15 @@
 
 #include <chrono>
 #include <cstdint>
+#include <future>
 #include <mutex>
 #include <optional>
 #include <thread>
+#include <utility>
+#include <vector>
 
 #include "base/json.h"
+#include "platform/locked.h"
 #include "platform/log.h"
 #include "src/guests/first_player.h"
 #include "src/guests/storage_owner.h"
@@ -17,17 +21,6 @@ namespace qv::guests {
 namespace {
 
 using namespace std::chrono_literals;
-
-struct Saves {
-    std::mutex mutex;  // held for a whole save
-    std::uint64_t last_number = 0;
-};
-
-std::optional<std::uint64_t> number_of(const std::string& changes) {
-    const auto batch = parse_json(changes);
-    const Json* number = batch ? batch->find("n") : nullptr;
-    return number ? number->as_u64() : std::nullopt;
-}
 
 // Keeps players out of the data folder while this window writes there. When a player ends, all of its windows
 // may want to save at once: they take turns.
@@ -44,46 +37,68 @@ Result<platform::FileLock> claim_storage(const std::filesystem::path& folder) {
     }
 }
 
-Result<> leave(const std::filesystem::path& folder, const std::string& changes) {
-    if (const auto batch = parse_json(changes); !batch) return fail(batch.error().with_context("changes"));
-    return with_context(leave_guest_changes(folder, changes), "storage");
+// False for a batch that was left before. One thread at a time.
+Result<bool> leave(const std::string& changes) {
+    static std::uint64_t last_number = 0;
+    QV_TRY(const Json batch, with_context(parse_json(changes), "changes"));
+    const Json* n = batch.find("n");
+    const auto number = n ? n->as_u64() : std::nullopt;
+    if (number && *number <= last_number) return false;
+    QV_TRY(with_context(leave_guest_changes(home::resolve_first_player_dir(), changes), "storage"));
+    // Only now: a batch that failed may be sent again under its number.
+    if (number) last_number = *number;
+    return true;
 }
+
+// The batches that no thread has left for the first player yet, in the order in which the interface sent
+// them. Whoever comes first leaves them all.
+struct Outbox {
+    using Leave = std::packaged_task<Result<bool>()>;
+    platform::Locked<std::vector<Leave>> batches;
+    std::mutex leaving;
+
+    void leave_all() {
+        const std::scoped_lock one_at_a_time(leaving);
+        for (Leave& leave : batches.with([](auto& all) { return std::exchange(all, {}); })) leave();
+    }
+};
 
 Result<> write_to_storage_file(const std::filesystem::path& folder) {
     QV_TRY(const auto claim, claim_storage(folder));
     return with_context(save_waiting_changes(folder), "storage");
 }
 
-Result<> save(const std::string& changes, Hurry hurry) {
+// The batches are safe already. This is about who puts them into the storage, and when.
+void tell_first_player(Hurry hurry) {
     const auto folder = home::resolve_first_player_dir();
-    if (auto left = leave(folder, changes); !left) {
-        platform::log_line("[guest] {} bytes of changes not taken by its storage file: {}", changes.size(),
-                           left.error().message());
-        return left;
-    }
-    // They are safe now. The rest is about who puts them into the storage, and when.
     const auto asked =
         ask_first_player(guest_pipe_name(folder), R"("changes")", hurry == Hurry::closing ? 500ms : 3000ms);
-    if (asked == AskOutcome::done) return {};
+    if (asked == AskOutcome::done) return;
     if (auto written = write_to_storage_file(folder); !written) {
-        platform::log_line("[guest] {} bytes of changes wait for the first player: {}", changes.size(),
-                           written.error().message());
+        platform::log_line("[guest] changes wait for the first player: {}", written.error().message());
     }
-    return {};
 }
 
 }  // namespace
 
-Result<> send_guest_changes(const std::string& changes, Hurry hurry) {
-    if (!home::guest_dir_env_is_set()) return fail("not a window opened by another");
-    static auto& saves = *new Saves;
-    const std::scoped_lock one_at_a_time(saves.mutex);
-    const auto number = number_of(changes);
-    if (number && *number <= saves.last_number) return {};
-    QV_TRY(save(changes, hurry));
-    // Only now: a batch that failed may be sent again under its number.
-    if (number) saves.last_number = *number;
-    return {};
+std::move_only_function<Result<>()> send_guest_changes(std::string changes, Hurry hurry) {
+    if (!home::guest_dir_env_is_set()) return [] { return fail("not a window opened by another"); };
+    static auto& outbox = *new Outbox;
+    const std::size_t size = changes.size();
+    Outbox::Leave batch([changes = std::move(changes)] { return leave(changes); });
+    auto left = batch.get_future();
+    outbox.batches.with([&](auto& all) { all.push_back(std::move(batch)); });
+    return [size, hurry, left = std::move(left)]() mutable -> Result<> {
+        outbox.leave_all();
+        const Result<bool> fresh = left.get();
+        if (!fresh) {
+            platform::log_line("[guest] {} bytes of changes not taken by its storage file: {}", size,
+                               fresh.error().message());
+            return fail(fresh.error());
+        }
+        if (*fresh) tell_first_player(hurry);
+        return {};
+    };
 }
 
 }  // namespace qv::guests

@@ -5,6 +5,7 @@
 // when no first player runs, it goes into the storage file of its data folder.
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "base/result.h"
@@ -16,10 +17,11 @@ enum class Hurry {
     closing,  // this window is about to end: 0.5 s
 };
 
-// Success means that the changes outlive a crash of any player; one that does not answer, because it is
-// frozen or just starting, finds them later. Blocks; any thread, one batch at a time. A batch whose number is
-// not above that of the last one saved counts as saved. Fails with "not a window opened by another" in a
-// first player.
-Result<> send_guest_changes(const std::string& changes, Hurry hurry);
+// Batches count in the order of these calls; each returns the work that saves its own, which blocks and may
+// run on any thread, beside that of others. Success means that the changes outlive a crash of any player; one
+// that does not answer, because it is frozen or just starting, finds them later. A batch whose number is not
+// above that of the last one saved counts as saved. Fails with "not a window opened by another" in a first
+// player.
+std::move_only_function<Result<>()> send_guest_changes(std::string changes, Hurry hurry);
 
 }  // namespace qv::guests

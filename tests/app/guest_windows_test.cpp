@@ -96,7 +96,7 @@ struct GuestWindows : testing::Test {
     }
     static std::string save(const std::string& key, const std::string& value) {
         const auto saved = guests::send_guest_changes(
-            fmt::format(R"({{"changes":[{{"k":"{}","v":"{}"}}]}})", key, value), guests::Hurry::usual);
+            fmt::format(R"({{"changes":[{{"k":"{}","v":"{}"}}]}})", key, value), guests::Hurry::usual)();
         return saved ? "saved" : saved.error().message();
     }
 

@@ -109,9 +109,11 @@ TEST_F(KeptSettings, BatchesThatTimedOutAreTakenOnceAndInOrder) {
 TEST_F(KeptSettings, AWindowLosesNothingWhenItClosesBesideAFrozenPlayerThatIsThenKilled) {
     auto first = start(command(take + R"(
         if (mpv.isGuest()) {
-            ui.on("close", () => mpv.saveGuestChangesNow(JSON.stringify({ changes: [{ k: "volume", v: "80" }] })));
+            const batch = (n) => JSON.stringify({ n, changes: [{ k: `change ${n}`, v: "kept" }] });
+            ui.on("close", () => mpv.saveGuestChangesNow(batch(4)));
             console.log("ready");
             while (!(await mpv.pathsExist([`${here}/frozen`]))[0]) await sleep(5);
+            for (const n of [1, 2, 3]) mpv.saveGuestChanges(batch(n));
             ui.close();
         } else {
             mpv.on("window", take);
@@ -124,7 +126,11 @@ TEST_F(KeptSettings, AWindowLosesNothingWhenItClosesBesideAFrozenPlayerThatIsThe
     EXPECT_TRUE(eventually([&] { return fs::is_empty(data / "cache/guests"); }));
     first.process.kill();
     first.process.wait();
-    EXPECT_EQ(run(R"(console.log(localStorage.getItem("volume")); ui.close();)").output, "80\n");
+    const auto next = run(R"(
+        console.log([1, 2, 3, 4].map((n) => localStorage.getItem(`change ${n}`)).join());
+        ui.close();
+    )");
+    EXPECT_EQ(next.output, "kept,kept,kept,kept\n");
 }
 
 TEST_F(KeptSettings, AGuestWindowThatRestartsComesBackWithItsFolder) {

@@ -34,7 +34,7 @@ protected:
     // What the window hears, or why its changes still wait.
     static std::string save(const std::string& changes) {
         testing::internal::CaptureStderr();
-        const auto saved = send_guest_changes(changes, Hurry::closing);
+        const auto saved = send_guest_changes(changes, Hurry::closing)();
         const std::string logged = testing::internal::GetCapturedStderr();
         if (!saved) {
             EXPECT_THAT(logged, HasSubstr(saved.error().message() + "\n"));
@@ -103,7 +103,16 @@ TEST_F(GuestChanges, StayWithTheWindowWhenTheyCannotBeLeft) {
     const test::TemporaryVariable read_only("QV_GUEST_ORIGIN", "/sys");
     EXPECT_THAT(save(batch("a", "1")), testing::StartsWith("storage: "));
     const test::TemporaryVariable first_player("QV_GUEST_DIR", "");
-    EXPECT_EQ(send_guest_changes(changes, Hurry::usual).error().message(), "not a window opened by another");
+    EXPECT_EQ(send_guest_changes(changes, Hurry::usual)().error().message(),
+              "not a window opened by another");
+}
+
+TEST_F(GuestChanges, CountInTheOrderInWhichTheyWereSent) {
+    auto first = send_guest_changes(batch("a", "1"), Hurry::usual);
+    auto second = send_guest_changes(batch("a", "2"), Hurry::usual);
+    EXPECT_TRUE(second());
+    EXPECT_TRUE(first());
+    EXPECT_THAT(stored(), holds(R"([["a","2"]])"));
 }
 
 TEST_F(GuestChanges, WaitForTheirTurnWhileOtherWindowsSave) {
@@ -127,7 +136,7 @@ TEST_F(GuestChanges, FindTheirWayAfterAPlayerThatEndedTooSoon) {
     ASSERT_TRUE(leave_guest_changes(data, R"({"changes":[{"k":"a","v":"1"},{"k":"b","v":"1"}]})"));
     ASSERT_TRUE(leave_guest_changes(data, "no JSON"));
     ASSERT_TRUE(leave_guest_changes(data, R"({"changes":[{"k":"b","v":"2"}]})"));
-    EXPECT_THAT(send_guest_changes(batch("a", "3"), Hurry::closing), testing::IsTrue());
+    EXPECT_TRUE(send_guest_changes(batch("a", "3"), Hurry::closing)());
     EXPECT_THAT(stored(), holds(R"([["a","3"],["b","2"]])"));
     EXPECT_FALSE(platform::path_exists(data / "guest-changes"));
 }

@@ -19,11 +19,11 @@ void add_guest_commands(Commands& commands) {
     commands.implement("mpv", "answerWindowRequest", [](std::uint32_t id, std::string error) {
         guests::window_requests().answer(id, std::move(error));
     });
-    commands.implement("mpv", "saveGuestChanges", [](std::string changes) {
-        return guests::send_guest_changes(changes, guests::Hurry::usual);
+    commands.implement_in_two_steps("mpv", "saveGuestChanges", [](std::string changes) {
+        return guests::send_guest_changes(std::move(changes), guests::Hurry::usual);
     });
     commands.implement("mpv", "saveGuestChangesNow", [](std::string changes) {
-        return guests::send_guest_changes(changes, guests::Hurry::closing);
+        return guests::send_guest_changes(std::move(changes), guests::Hurry::closing)();
     });
     commands.implement("mpv", "takeGuestChanges", [] { return guests::take_guest_changes(); });
 }
