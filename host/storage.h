@@ -1,5 +1,5 @@
 // What the interface keeps from one run to the next: texts under keys, in `localStorage.json` in the data
-// folder. Several players never write it at the same time: whoever runs first holds the folder.
+// folder. An installed player is the only one that writes there; of two development runs, the last one wins.
 #pragma once
 
 #include <condition_variable>
