@@ -49,11 +49,12 @@ function start(viewers) {
     }
 }
 
-// mpv plays web videos with yt-dlp, and by itself looks for it on PATH alone. The viewer's own choice stays.
+// mpv plays web videos with yt-dlp, and by itself looks for it on PATH alone: enough if somebody deletes the
+// copy that is found here. The viewer's own choice stays.
 async function locateYtdlp() {
     const { path } = await native("ytdlp").ytdlpStatus();
     if (path === null || property("script-opts").includes("ytdl_hook-ytdl_path=")) return;
-    mpv.command("change-list", ["script-opts", "append", `ytdl_hook-ytdl_path=${path}`]);
+    mpv.command("change-list", ["script-opts", "append", `ytdl_hook-ytdl_path=${path}:yt-dlp`]);
 }
 
 let openings = 0;

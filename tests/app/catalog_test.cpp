@@ -124,13 +124,19 @@ TEST_F(CatalogInThePlayer, MpvPlaysAWebVideoWithTheYtdlpThatWasInstalled) {
     make_film(player.folder / "film.mkv", "1");
     StandInService site;
     site.answer("/film.mkv", http_answer(200, player.text_of("film.mkv")));
-    // Each search deletes what else lies in its folder, as somebody who tidies up may do.
-    const std::string program = fmt::format(R"(#!/bin/sh
-        [ "$1" = --version ] && exec echo 2030.1
-        rm "${{0%/*}}/yt-dlp-for-mpv"
-        echo '{{"title": "Web video", "url": "{}"}}'
-    )",
-                                            site.url("/film.mkv"));
+    // Each search deletes its folder, as somebody who tidies up may do.
+    const auto ytdlp = [&](std::string_view title) {
+        return fmt::format(R"(#!/bin/sh
+            [ "$1" = --version ] && exec echo 2030.1
+            rm -r "${{0%/*}}"
+            echo '{{"title": "{}", "url": "{}"}}'
+        )",
+                           title, site.url("/film.mkv"));
+    };
+    const std::string program = ytdlp("Web video");
+    player.write("other/yt-dlp", ytdlp("by the one on PATH"));
+    std::filesystem::permissions(player.folder / "other/yt-dlp", std::filesystem::perms::owner_all);
+    player.environment.push_back({"PATH", (player.folder / "other").native() + ":/usr/bin:/bin"});
     StandInService github(Scheme::https, "DNS:github.com");
     const std::string release = "/yt-dlp/yt-dlp/releases/latest/download/";
     github.answer(release + "SHA2-256SUMS", http_answer(200, hex(sha256(program)) + "  yt-dlp_linux\n"));
@@ -155,7 +161,7 @@ TEST_F(CatalogInThePlayer, MpvPlaysAWebVideoWithTheYtdlpThatWasInstalled) {
         });
     )",
                             site.url("/watch")),
-              "Web video,Web video");
+              "Web video,by the one on PATH");
 }
 
 TEST_F(CatalogInThePlayer, ALinkCanBeLeftWhileYtdlpSearches) {
