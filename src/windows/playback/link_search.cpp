@@ -58,7 +58,7 @@ std::string chosen_ytdlp(const Mpv& mpv) {
 
 // What mpv would run: it looks in its configuration folder first, if it has one.
 std::optional<fs::path> find_ytdlp(const Mpv& mpv, std::string_view chosen) {
-    for (const std::string_view name : split(chosen.empty() ? "yt-dlp" : chosen, ':')) {
+    for (const std::string_view name : split(chosen, ':')) {
         if (auto own = platform::find_program(mpv.expand_path(fmt::format("~~/{}", name)).value_or("")))
             return own;
         if (auto program = platform::find_program(name)) return program;
@@ -81,11 +81,13 @@ printf %s "$answer"
 exit $code
 )";
 
-Result<> write_script(const fs::path& script, const fs::path& ytdlp) {
+// For each link: somebody may have deleted it.
+Result<> provide_script(const fs::path& script, const fs::path& ytdlp) {
     QV_TRY(const fs::path player, platform::program_path());
-    QV_TRY(platform::create_folders(script.parent_path()));
     const std::string text =
         fmt::format(script_text, shell_word(player.native()), search_argument, shell_word(ytdlp.native()));
+    if (platform::read_file(script) == text && platform::find_program(script)) return {};
+    QV_TRY(platform::create_folders(script.parent_path()));
     QV_TRY(platform::replace_file(script, ByteView(text),
                                   {.access = platform::Access::program, .durable = false}));
     if (!platform::find_program(script))
@@ -131,15 +133,15 @@ void prepare_link_search(const Mpv& mpv) {
     const std::string first = script.native() + ':';
     std::string chosen = chosen_ytdlp(mpv);
     if (chosen.starts_with(first)) chosen.erase(0, first.size());
+    if (chosen.empty()) chosen = "yt-dlp";
     const auto ytdlp = find_ytdlp(mpv, chosen);
     if (!ytdlp) return;  // as mpv will say
-    // Anew for each link: somebody may have deleted it.
-    if (const Result<> written = write_script(script, *ytdlp); !written) {
+    const Result<> provided = provide_script(script, *ytdlp);
+    if (!provided) {  // then mpv starts yt-dlp itself
         platform::log_line("[quorvane mpv] a link that is left may hold up the next film: {}",
-                           written.error().message());
-        return;
+                           provided.error().message());
     }
-    const std::string option = fmt::format("{}={}{}", path_option, first, chosen);
+    const std::string option = fmt::format("{}={}{}", path_option, provided ? first : "", chosen);
     const char* command[] = {"change-list", "script-opts", "append", option.c_str(), nullptr};
     const int code = mpv.lib().mpv_command(mpv.handle(), command);
     if (code < 0) platform::log_line("[quorvane mpv] script-opts: {}", mpv.lib().error_text(code));
