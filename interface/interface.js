@@ -49,6 +49,8 @@ function start(viewers) {
     }
 }
 
+const haveLinks = (sources) => sources.some((source) => source.includes("://"));
+
 // mpv plays web videos with yt-dlp, and by itself looks for it on PATH alone: enough if somebody deletes the
 // copy that is found here. The viewer's own choice stays.
 async function locateYtdlp() {
@@ -64,7 +66,7 @@ async function open(sources) {
     if (sources.length === 0) return;
     const own = ++openings;
     const isWanted = () => own === openings;
-    if (sources.some((source) => source.includes("://"))) await locateYtdlp();
+    if (haveLinks(sources)) await locateYtdlp();
     let place = "replace";
     for (const source of sources) {
         const address = isTorrent(source) ? await openTorrent(source, isWanted) : source;
@@ -233,8 +235,10 @@ function replaceCore(addresses, next) {
 }
 
 // Once mpv is idle: it would begin with the first film of what it is given before.
-function resumePlaylist() {
-    if (!resumed) return;
+async function resumePlaylist() {
+    const own = resumed;
+    if (own && haveLinks(own.addresses)) await locateYtdlp();
+    if (!own || own !== resumed) return;
     const { addresses, next } = resumed;
     resumed = null;
     for (const address of addresses) load(address, "append");
@@ -684,8 +688,7 @@ function handOnWheel(event) {
 // --- Start ------------------------------------------------------------------------------------------
 
 const sources = mpv.takePendingFiles();
-const waitsForServer = sources.some((source) => source.includes("://"));
-if (start([...viewerOptions(), ...(waitsForServer ? [speaksAtOnce] : [])])) {
+if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) {
     mpv.on("event", (payload) => {
         const { event, name, data } = payload;
         if (event === "end-file" && payload.reason === "error") reportFault(payload);
