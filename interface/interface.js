@@ -32,11 +32,25 @@ function viewerOptions() {
 // Lets mpv show texts before its first film has a picture. That film comes some 30 ms later for it.
 const speaksAtOnce = ["force-window", "immediate"];
 
+// "glsl-shaders-append=…" and the like: mpv has a command for them, once it runs.
+const listChange = /^(.+)-(append|add|pre|set|clr|remove|toggle)$/;
+
+function changeList([name, value]) {
+    const [, list, operation] = listChange.exec(name);
+    try {
+        mpv.command("change-list", [list, operation, value]);
+    } catch (error) {
+        console.error(`A line of mpv.conf is left out: '${name}': ${error.message}`);
+    }
+}
+
 // Starts mpv, without those of the viewer's options that it refuses. False when it cannot play, which is
 // reported.
 function start(viewers) {
+    const changesList = ([name]) => listChange.test(name);
     try {
-        mpv.init([...options, ...viewers], observed);
+        mpv.init([...options, ...viewers.filter((option) => !changesList(option))], observed);
+        viewers.filter(changesList).forEach(changeList);
         return true;
     } catch (error) {
         const accepted = viewers.filter(([name, value]) => !error.message.includes(`'${name}' to '${value}'`));
