@@ -69,8 +69,9 @@ const haveLinks = (sources) => sources.some((source) => source.includes("://"));
 // copy that is found here. The viewer's own choice stays.
 async function locateYtdlp() {
     const { path } = await native("ytdlp").ytdlpStatus();
-    if (path === null || property("script-opts").includes("ytdl_hook-ytdl_path=")) return;
-    mpv.command("change-list", ["script-opts", "append", `ytdl_hook-ytdl_path=${path}:yt-dlp`]);
+    // One that hangs cannot tell. The next one is told before it plays them.
+    if (path === null || property("script-opts")?.includes("ytdl_hook-ytdl_path=") !== false) return;
+    tell("change-list", "script-opts", "append", `ytdl_hook-ytdl_path=${path}:yt-dlp`);
 }
 
 let openings = 0;

@@ -1,6 +1,7 @@
 // The catalogue, web videos and subtitles in the real program, with its built-in addresses. A stand-in proxy
 // plays their hosts.
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <csignal>
 
@@ -162,6 +163,35 @@ TEST_F(CatalogInThePlayer, MpvPlaysAWebVideoWithTheYtdlpThatWasInstalled) {
     )",
                             site.url("/watch")),
               "Web video,by the one on PATH");
+}
+
+// Another mpv plays it, and has to be told of that yt-dlp, too.
+TEST_F(CatalogInThePlayer, AWebVideoOpensWhileMpvHangsOnASilentDisk) {
+    RUN_IN_OWN_NETWORK();
+    make_film(player.folder / "film.mkv", "1");
+    StandInService site;
+    site.answer("/film.mkv", http_answer(200, player.text_of("film.mkv")));
+    const std::string ytdlp = "data/bin/yt-dlp.exe";
+    const std::string answer = R"({"title": "Web video", "url": ")" + site.url("/film.mkv") + "\"}";
+    player.write(ytdlp, "#!/bin/sh\necho '" + answer + "'\n");
+    std::filesystem::permissions(player.folder / ytdlp, std::filesystem::perms::owner_all);
+    ASSERT_EQ(::mkfifo((player.folder / "films.m3u").c_str(), 0600), 0);
+    const std::string interface = platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value();
+    const std::string link = "const link = '" + site.url("/watch") + "';";
+    const auto done = run(link + "await (async () => {" + interface + R"(
+        mpv.on("event", ({ event, reason }) => {
+            if (event !== "file-loaded" && reason !== "error") return;
+            console.log(property("media-title"));
+            ui.close();
+        });
+        setTimeout(ui.close, 40000);
+        try {
+            mpv.command("loadlist", [`lavf://${here}/films.m3u`]);
+        } catch {
+            open([link]);
+        }
+    })();)");
+    EXPECT_EQ(done.output, "Web video\n") << done.errors;
 }
 
 TEST_F(CatalogInThePlayer, ALinkCanBeLeftWhileYtdlpSearches) {
