@@ -16,7 +16,7 @@ const observed = [
     ["fullscreen", "flag"], ["eof-reached", "flag"], ["volume", "double"], ["mute", "flag"],
     ["playlist-pos", "int64"], ["paused-for-cache", "flag"],
 ];
-const lasting = { volume: null, mute: null };  // what the viewer has set, for another core
+const lasting = { volume: null, mute: null, fullscreen: null };  // what the viewer has set, for another core
 
 // The viewer's mpv.conf, as [name, value] pairs.
 function viewerOptions() {
@@ -238,11 +238,10 @@ function replaceCore(addresses, next) {
         return false;
     }
     console.error("mpv waits for a disk or server, and starts anew.");
-    const chosen = [speaksAtOnce, ...Object.entries({ ...lasting, fullscreen: full })];
     film.opens = false;
     ++departures;  // the new one has its own time
     mpv.destroy();
-    if (!start([...viewerOptions(), ...chosen])) return false;
+    if (!start([...viewerOptions(), speaksAtOnce, ...Object.entries(lasting)])) return false;
     ui.title(null);  // this one can show texts
     [playlist, position] = [[], next - 1];
     if (next < addresses.length) resumed = { addresses, next };
@@ -499,7 +498,7 @@ async function setFullscreen(on) {
 function followFullscreen({ on }) {
     if (mpv.fsTarget() !== null || on === full) return;
     mpv.fsDirect(on);  // or the way out would glide to where the window stood before an earlier fullscreen
-    full = on;
+    full = lasting.fullscreen = on;
     mpv.setProperty("fullscreen", on);
 }
 

@@ -398,14 +398,23 @@ TEST_F(Playback, DevelopmentInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
     static_cast<void>(platform::Descriptor(::open(list.c_str(), O_WRONLY | O_NONBLOCK)));
     shell(find_window + "'^Quorvane'");
 
+    const auto fills_the_screen = [&] {
+        return shell(find_window + ". getwindowgeometry").contains("1920x1080");
+    };
+    mpv.set("fullscreen", true);
+    EXPECT_TRUE(eventually(fills_the_screen));
     mpv.send({"loadlist", "lavf://" + list});
-    shell(find_window + "Quorvane key greater");
+    shell(find_window + "Quorvane mousemove 100 100 mousemove 200 100");
+    EXPECT_TRUE(eventually([&] { return !fills_the_screen(); }));  // for its title to be seen
+    shell(find_window + "'^The film stands still' key greater");
     ASSERT_TRUE(eventually([&] {
         return player.text_of("errors").contains("The last film was left: a disk or server does not answer");
     }));
     EXPECT_TRUE(eventually([&] {
         test::MpvRemote next(player.folder / "socket");  // for a moment it may still be the last one's
-        return next.command({"expand-text", "${path} ${playlist-count}"}).text().ends_with("/film.mkv 2");
+        return next.command({"expand-text", "${path} ${playlist-count} ${fullscreen}"})
+            .text()
+            .ends_with("/film.mkv 2 yes");
     }));
 }
 
