@@ -201,19 +201,21 @@ const patienceWithCore = 10000;  // a disk that wakes up takes less, and so does
 const isSilence = ({ message }) => message.endsWith("mpv is waiting for a disk or server");
 
 let playlist = [];  // its addresses
+let ids = [];  // mpv's numbers for them, as far as it has told
 let position = -1;  // in there, of the film that mpv has begun last
 let film = { address: "", opens: false };  // that one, and whether it is still being opened
 let folderless = "";  // a film that is opened without a look into its folder
 let resumed = null;  // { addresses, next }: what a new core will play as soon as it is ready
 let departures = 0;
 
-function beginFilm() {
+function beginFilm({ playlist_entry_id: id }) {
     const entries = JSON.parse(property("playlist"));
     if (entries) {
         playlist = entries.map(({ filename }) => filename);
+        ids = entries.map((entry) => entry.id);
         position = entries.findIndex(({ playing }) => playing);
     } else {  // mpv hangs already
-        position = Math.min(position + 1, playlist.length - 1);
+        position = ids.includes(id) ? ids.indexOf(id) : Math.min(position + 1, playlist.length - 1);
     }
     film = { address: playlist[position] ?? "", opens: true };
     keepTorrents(film.address);
@@ -243,7 +245,7 @@ function replaceCore(addresses, next) {
     mpv.destroy();
     if (!start([...viewerOptions(), speaksAtOnce, ...Object.entries(lasting)])) return false;
     ui.title(null);  // this one can show texts
-    [playlist, position] = [[], next - 1];
+    [playlist, ids, position] = [[], [], next - 1];
     if (next < addresses.length) resumed = { addresses, next };
     return true;
 }
@@ -707,7 +709,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         const { event, name, data } = payload;
         if (event === "end-file" && payload.reason === "error") reportFault(payload);
         if (event === "idle") resumePlaylist();
-        if (event === "start-file") beginFilm();
+        if (event === "start-file") beginFilm(payload);
         if (event === "file-loaded" || event === "end-file") {
             film.opens = false;
             ui.title(null);  // mpv can show texts again
