@@ -33,7 +33,7 @@ function viewerOptions() {
 const speaksAtOnce = ["force-window", "immediate"];
 
 // "glsl-shaders-append=…" and the like: mpv has a command for them, once it runs.
-const listChange = /^(.+)-(append|add|pre|set|clr|remove|toggle)$/;
+const listChange = /^(?!ao-pcm-)(.+)-(append|add|pre|set|clr|remove|toggle)$/;
 
 function changeList([name, value]) {
     const [, list, operation] = listChange.exec(name);
@@ -44,16 +44,38 @@ function changeList([name, value]) {
     }
 }
 
+// One of script-opts, whose value may have commas: mpv wants to know how many bytes it has.
+function withLength(option) {
+    const [name, ...rest] = option.split("=");
+    const value = rest.join("=");
+    return rest.length === 0 ? name : `${name}=%${encodeURIComponent(value).replace(/%../g, ".").length}%${value}`;
+}
+
+// mpv starts its scripts before it takes commands. So "scripts=a" and "scripts-append=b" become "scripts=a:b",
+// and script-opts likewise.
+function joinScriptLists(viewers) {
+    const lists = new Map(options);
+    return viewers.map(([name, value]) => {
+        const [, list, operation] = /^(scripts|script-opts)-(append|add)$/.exec(name) ?? [null, name];
+        const added = list === "script-opts" && operation === "append" ? withLength(value) : value;
+        const before = operation && lists.get(list);
+        lists.set(list, before ? before + (list === "scripts" ? ":" : ",") + added : added);
+        return [list, lists.get(list)];
+    });
+}
+
 // Starts mpv, without those of the viewer's options that it refuses. False when it cannot play, which is
 // reported.
 function start(viewers) {
+    const joined = joinScriptLists(viewers);
     const changesList = ([name]) => listChange.test(name);
     try {
-        mpv.init([...options, ...viewers.filter((option) => !changesList(option))], observed);
-        viewers.filter(changesList).forEach(changeList);
+        mpv.init([...options, ...joined.filter((option) => !changesList(option))], observed);
+        joined.filter(changesList).forEach(changeList);
         return true;
     } catch (error) {
-        const accepted = viewers.filter(([name, value]) => !error.message.includes(`'${name}' to '${value}'`));
+        const isRefused = ([name, value]) => error.message.includes(`'${name}' to '${value}'`);
+        const accepted = viewers.filter((_, i) => !isRefused(joined[i]));
         if (accepted.length < viewers.length) {
             console.error(`A line of mpv.conf is left out: ${error.message}`);
             return start(accepted);

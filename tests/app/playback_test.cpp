@@ -333,12 +333,21 @@ TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToAMiniPlaye
 
 TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
-    player.write("data/config/mpv.conf", "volume=loud\nspeed=4\nslang-append=fi\n");
+    player.write("data/config/mpv.conf", R"(
+        volume=loud
+        speed=4
+        slang-append=fi
+        scripts-append=viewer.lua
+        script-opts-append=wrong
+        script-opts-append=viewer-words="ä",b
+    )");
+    player.write("viewer.lua", "mp.set_property('title', mp.get_opt('viewer-words'))");
     test::make_film(player.folder / "later.mkv", "120");
     auto mpv = start({"film.mkv"});
     ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));  // at the film's end
     EXPECT_EQ(mpv.number("speed"), 4);
     EXPECT_EQ(mpv.property("slang"), Json(JsonArray{"fi"}));
+    EXPECT_EQ(mpv.property("title"), Json("\"ä\",b"));
     EXPECT_THAT(player.text_of("errors"), HasSubstr("mpv.conf is left out: Error setting option 'volume'"));
 
     EXPECT_EQ(player.run({"later.mkv"}).exit_code, 0);
