@@ -18,11 +18,16 @@ const observed = [
 ];
 const lasting = { volume: null, mute: null, fullscreen: null };  // what the viewer has set, for another core
 
+// mpv.conf may say "sub-file=…" for "sub-files-append=…", and "slang-set=…" for "slang=…".
+const fullName = (name) =>
+    name.replace(/^(script|glsl-shader|(audio|cover-art|external|sub)-file)$/, "$1s-append").replace(/-set$/, "");
+
 // The viewer's mpv.conf, as [name, value] pairs.
 function viewerOptions() {
     try {
         // With "idle=no" the window would close before a link, or another core's film, is loaded.
-        return mpv.userMpvConf().options.filter(([name, value]) => name !== "idle" || value !== "no");
+        return mpv.userMpvConf().options.filter(([name, value]) => name !== "idle" || value !== "no")
+            .map(([name, value]) => [fullName(name), value]);
     } catch (error) {
         console.error(`mpv.conf is not read: ${error.message}`);
         return [];
@@ -33,7 +38,7 @@ function viewerOptions() {
 const speaksAtOnce = ["force-window", "immediate"];
 
 // "glsl-shaders-append=…" and the like: mpv has a command for them, once it runs.
-const listChange = /^(?!ao-pcm-)(.+)-(append|add|pre|set|clr|remove|toggle)$/;
+const listChange = /^(?!ao-pcm-)(.+)-(append|add|pre|clr|remove|toggle)$/;
 
 function changeList([name, value]) {
     const [, list, operation] = listChange.exec(name);

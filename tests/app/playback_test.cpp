@@ -337,7 +337,7 @@ TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
         volume=loud
         speed=4
         slang-append=fi
-        scripts-append=viewer.lua
+        script=viewer.lua
         script-opts-append=wrong
         script-opts-append=viewer-words="ä",b
     )");
