@@ -53,9 +53,9 @@ std::int64_t next_number() {
 
 fs::path folder_in(const fs::path& data_folder) { return data_folder / "guest-changes"; }
 
-// The files of all batches, oldest first. A file whose name begins with a point was never finished. What
-// cannot be a batch stays where it is, and holds up none.
-Result<std::vector<fs::path>> waiting_files(const fs::path& data_folder) {
+// The files of batches that one look finds, oldest first. A file whose name begins with a point was never
+// finished. What cannot be a batch stays where it is, and holds up none.
+Result<std::vector<fs::path>> find_files(const fs::path& data_folder) {
     std::vector<fs::path> files;
     auto entries = platform::list_folder(folder_in(data_folder));
     if (!entries && entries.error().kind() == ErrorKind::not_found) return files;
@@ -66,6 +66,16 @@ Result<std::vector<fs::path>> waiting_files(const fs::path& data_folder) {
         if (is_batch) files.push_back(entry.path);
     }
     std::ranges::sort(files);
+    return files;
+}
+
+// The files of all batches, oldest first, up to the newest at the time of the call or soon after. A look may
+// miss a batch that is left meanwhile and find the one behind it; a second look has all that came before.
+Result<std::vector<fs::path>> waiting_files(const fs::path& data_folder) {
+    QV_TRY(const auto found, find_files(data_folder));
+    if (found.empty()) return found;
+    QV_TRY(auto files, find_files(data_folder));
+    files.erase(std::ranges::upper_bound(files, found.back()), files.end());
     return files;
 }
 

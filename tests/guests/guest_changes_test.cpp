@@ -168,5 +168,18 @@ TEST_F(GuestChanges, GoToTheNextPlayerWhenTheLastOneEndedTooSoon) {
     server->stop();
 }
 
+TEST_F(GuestChanges, KeepTheirOrderWhileMoreAreLeft) {
+    const test::TemporaryVariable player("QV_GUEST_DIR", "");
+    const test::TemporaryVariable its_folder("QVUI_DATA_DIR", data.native());
+    constexpr int count = 2000;
+    const auto window = std::async(std::launch::async, [&] {
+        for (int i = 0; i < count; ++i) EXPECT_TRUE(leave_guest_changes(data, std::to_string(i)));
+    });
+    for (int next = 0; next < count;) {
+        ASSERT_TRUE(queue_guest_changes());
+        for (const std::string& changes : take_guest_changes()) ASSERT_EQ(changes, std::to_string(next++));
+    }
+}
+
 }  // namespace
 }  // namespace qv::guests
