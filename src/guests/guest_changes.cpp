@@ -45,7 +45,7 @@ Result<bool> leave(const std::string& changes) {
     const auto number = n ? n->as_u64() : std::nullopt;
     if (number && *number <= last_number) return false;
     QV_TRY(with_context(leave_guest_changes(home::resolve_first_player_dir(), changes), "storage"));
-    // Only now: a batch that failed may be sent again under its number.
+    // Only now: a batch that failed may be sent again under its number, until a later one is left.
     if (number) last_number = *number;
     return true;
 }
