@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <iterator>
 #include <optional>
+#include <string_view>
+#include <unordered_set>
 #include <utility>
 
 #include "host/event_sink.h"
@@ -53,6 +55,9 @@ std::int64_t next_number() {
 
 fs::path folder_in(const fs::path& data_folder) { return data_folder / "guest-changes"; }
 
+// Paths in one folder compare much faster as texts.
+constexpr auto as_text = [](const fs::path& file) -> const std::string& { return file.native(); };
+
 // The files of batches that one look finds, oldest first. A file whose name begins with a point was never
 // finished. What cannot be a batch stays where it is, and holds up none.
 Result<std::vector<fs::path>> find_files(const fs::path& data_folder) {
@@ -65,7 +70,7 @@ Result<std::vector<fs::path>> find_files(const fs::path& data_folder) {
                               entry.info->size <= longest_batch;
         if (is_batch) files.push_back(entry.path);
     }
-    std::ranges::sort(files);
+    std::ranges::sort(files, {}, as_text);
     return files;
 }
 
@@ -75,7 +80,7 @@ Result<std::vector<fs::path>> waiting_files(const fs::path& data_folder) {
     QV_TRY(const auto found, find_files(data_folder));
     if (found.empty()) return found;
     QV_TRY(auto files, find_files(data_folder));
-    files.erase(std::ranges::upper_bound(files, found.back()), files.end());
+    files.erase(std::ranges::upper_bound(files, as_text(found.back()), {}, as_text), files.end());
     return files;
 }
 
@@ -129,11 +134,12 @@ Result<bool> queue_guest_changes() {
     QV_TRY(const auto files, waiting_files(home::resolve_data_dir()));
     std::vector<fs::path> fresh = files;
     known_batches().with([&](std::vector<Batch>& batches) {
-        std::erase_if(batches,
-                      [&](const Batch& batch) { return !std::ranges::binary_search(files, batch.file); });
-        std::erase_if(fresh, [&](const fs::path& file) {
-            return std::ranges::find(batches, file, &Batch::file) != batches.end();
+        std::erase_if(batches, [&](const Batch& batch) {
+            return !std::ranges::binary_search(files, as_text(batch.file), {}, as_text);
         });
+        std::unordered_set<std::string_view> known;
+        for (const Batch& batch : batches) known.insert(as_text(batch.file));
+        std::erase_if(fresh, [&](const fs::path& file) { return known.contains(as_text(file)); });
     });
     std::vector<Batch> found;
     for (const fs::path& file : fresh) {  // one that cannot be read now is fresh again at the next call
