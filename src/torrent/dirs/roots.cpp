@@ -117,7 +117,7 @@ Result<> check_disk_answers(const TorrentRoots& roots, const fs::path& path) {
     return {};
 }
 
-Result<bool> is_folder_in_time(const fs::path& folder, std::chrono::seconds timeout) {
+Result<bool> is_folder_in_time(const fs::path& folder, std::chrono::milliseconds timeout) {
     static auto& latest = *new platform::Locked<std::map<fs::path, Question>>;
     QV_TRY(const Question question, latest.with([&](auto& questions) -> Result<Question> {
         const auto known = questions.find(folder);

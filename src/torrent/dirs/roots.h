@@ -42,7 +42,7 @@ Result<> check_disk_answers(const TorrentRoots& roots, const std::filesystem::pa
 // Fails when the disk does not answer in time. That counts from the first question that it still owes an
 // answer to.
 Result<bool> is_folder_in_time(const std::filesystem::path& folder,
-                               std::chrono::seconds timeout = disk_timeout);
+                               std::chrono::milliseconds timeout = disk_timeout);
 
 // Creates the default folder, and fails only when it cannot. A damaged roots file counts as none.
 Result<TorrentRoots> load_torrent_roots(const std::filesystem::path& default_dir,

@@ -24,24 +24,25 @@ void remove_if_present(const fs::path& file) {
 }
 
 // What lies on a silent disk counts as present. Asking for the folder above costs one wait for each disk.
-bool stored_torrent_data_present(const Json& record, std::chrono::seconds patience) {
+bool stored_torrent_data_present(const Json& record, std::chrono::milliseconds& link_patience) {
     const Json* folder = record.find("output_folder");
     if (!folder || !folder->is_text()) return true;
     const fs::path path = folder->text();
-    return !is_folder_in_time(path.parent_path(), short_disk_timeout) ||
-           is_folder_in_time(path, patience).value_or(true);  // it may be a link to another disk
+    if (!is_folder_in_time(path.parent_path(), short_disk_timeout)) return true;
+    const auto present = is_folder_in_time(path, link_patience);  // it may be a link to another disk
+    if (!present) link_patience = 20ms;                           // many may be links to the same one
+    return present.value_or(true);
 }
 
 // Takes them out of the store's document.
 std::vector<Json> take_records_without_data(Json& document) {
     Json* torrents = document.is_object() ? document.object().find("torrents") : nullptr;
     if (!torrents || !torrents->is_object()) return {};
-    // All are asked before the first answer is waited for: many may be links to one silent disk.
-    for (const auto& [key, record] : torrents->object()) stored_torrent_data_present(record, 0s);
+    std::chrono::milliseconds link_patience = short_disk_timeout;
     JsonObject kept;
     std::vector<Json> dropped;
     for (auto& [key, record] : torrents->object()) {
-        if (stored_torrent_data_present(record, short_disk_timeout)) {
+        if (stored_torrent_data_present(record, link_patience)) {
             kept.append(key, std::move(record));
         } else {
             dropped.push_back(std::move(record));
