@@ -78,6 +78,8 @@ public:
     // Where a stored torrent's files lie, also while it still waits for their disk to join the session: their
     // folder, or the link in it that leads to that disk. Blocks on the store's disk.
     std::optional<std::filesystem::path> stored_place(const Id160& info_hash) const;
+    // The same for the folder of a torrent that is being added. Never blocks.
+    std::filesystem::path link_or_folder(const std::filesystem::path& torrent_folder) const;
 
     // --- Queries: none of them waits ----------------------------------------------------------------
 

@@ -207,7 +207,8 @@ net::Task<Result<AddedTorrent>> add_torrent_from_source(ModulePtr module, std::s
     while (!co_await net::with_timeout(quick_add, adding.ended())) {
         turn.reset();  // other torrents need not wait
         // The disk makes the folder first, and then the files.
-        const auto has_folder = co_await net::on_pool(is_folder_in_time, place.folder, disk_timeout);
+        const fs::path disk = running.session->link_or_folder(place.folder);
+        const auto has_folder = co_await net::on_pool(is_folder_in_time, disk, disk_timeout);
         if (has_folder == true) continue;
         // Any of the disks may hold it up: an earlier add of the torrent may still wait for another one.
         QV_CO_TRY(const TorrentRoots now,

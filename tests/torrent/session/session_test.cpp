@@ -334,6 +334,23 @@ TEST_F(Sessions, AFilmBesideAFileOnASilentDiskOpensAndHoldsUpNoOther) {
     EXPECT_OK(net::block_on(waiting.result()).value());
 }
 
+// As in a second player, which has no store.
+TEST_F(Sessions, ATorrentThatTheSessionDoesNotKnowWaitsForNoFileOnASilentDisk) {
+    RUN_IN_OWN_NETWORK();
+    const std::string pack = file_of(test::TestTorrent({.seed = 2}));
+    const AddedTorrent added = add(pack);
+    const fs::path file = *added.created / fs::path("content.bin");
+    stop_session();
+    fs::rename(file, folder / "moved.bin");
+    fs::create_symlink(folder / "moved.bin", file);
+    add(pack);
+    net::block_on(module->remove_torrent_from_session(*Id160::from_hex(added.info_hash)));
+    test::SilentDisk disk(file);
+    disk.fall_silent();
+    EXPECT_FALSE(is_folder_in_time(file, 0s));  // its ten seconds begin
+    EXPECT_EQ(failure_of(try_add(pack)), "the torrent's disk does not answer");
+}
+
 TEST_F(Sessions, AnAddEndsWhenTheTorrentsDiskFallsSilentMeanwhile) {
     RUN_IN_OWN_NETWORK();
     const net::TestRuntime runtime;
