@@ -9,6 +9,7 @@
 #include "engine/torrent/formats/magnet.h"
 #include "engine/torrent/session/magnet_resolver.h"
 #include "engine/torrent/session/session_log.h"
+#include "net/race.h"
 
 namespace qv::engine {
 namespace {
@@ -85,8 +86,19 @@ net::Task<Result<DecodedAddInput>> resolve_magnet_link(const SessionCore& core, 
         .client_name = core.services->client_name,
         .options = options.peer_connection_options.applied_to(core.torrent_defaults.peer_connection),
         .connector = core.services->connector};
-    QV_CO_TRY(ResolvedMagnet resolved,
-              co_await resolve_magnet_metadata(fetch, *std::move(peers), core.services->peer_filter));
+    // Peers refuse a second connection, so of two adds of the same link only one may get an answer.
+    auto found =
+        co_await net::race(resolve_magnet_metadata(fetch, *std::move(peers), core.services->peer_filter),
+                           core.table->wait_for(query.info_hash));
+    if (const auto* known = std::get_if<1>(&found)) {
+        const TorrentShared& torrent = (*known)->shared();
+        co_return DecodedAddInput{.info = torrent.info,
+                                  .torrent_bytes = torrent.torrent_bytes,
+                                  .trackers = query.trackers,
+                                  .display_name = std::move(magnet.name),
+                                  .select_only = std::move(magnet.select_only)};
+    }
+    QV_CO_TRY(ResolvedMagnet resolved, std::get<0>(std::move(found)));
 
     DecodedAddInput decoded{.info = resolved.info,
                             .torrent_bytes = encode_metainfo(resolved.info->bytes, query.trackers),

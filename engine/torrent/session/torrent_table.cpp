@@ -47,6 +47,14 @@ std::vector<std::shared_ptr<TorrentHandle>> TorrentTable::all() {
     return handles;
 }
 
+net::Task<std::shared_ptr<TorrentHandle>> TorrentTable::wait_for(Id160 info_hash) {
+    for (;;) {
+        auto joined = joined_.wait();
+        if (auto torrent = find(info_hash)) co_return torrent;
+        co_await joined;
+    }
+}
+
 bool TorrentTable::is_closed() {
     const std::scoped_lock lock(records_mutex_);
     return records_.closed || session_.is_cancelled();
@@ -125,6 +133,7 @@ Result<std::shared_ptr<TorrentHandle>> TorrentTable::Editor::insert(std::optiona
         QV_TRY(store->store_torrent(torrent->id(), record_of(*torrent), torrent->shared().torrent_bytes));
     }
     table_.torrents_.with([&](auto& torrents) { torrents.emplace(torrent->id(), torrent); });
+    table_.joined_.notify_all();
     return torrent;
 }
 

@@ -63,6 +63,8 @@ public:
     // Null when there is none.
     std::shared_ptr<TorrentHandle> find(const TorrentIdOrInfoHash& reference);
     std::vector<std::shared_ptr<TorrentHandle>> all();
+    // Ends when the torrent is there. The table must outlive the task.
+    net::Task<std::shared_ptr<TorrentHandle>> wait_for(Id160 info_hash);
 
     // Returns a task that runs `change(Editor&)` when the torrent's turn has come, under one of the permits
     // that `disk_permits` then finds, and returns its Result. It fails once the table is closed or the
@@ -109,6 +111,7 @@ private:
 
     const net::CancelToken session_;
     platform::Locked<std::map<TorrentId, std::shared_ptr<TorrentHandle>>> torrents_;
+    net::Notify joined_;
     // Kept for good: a torrent that returns waits for the end of its removal.
     platform::Locked<std::map<Id160, net::Semaphore>> turns_;
 

@@ -121,6 +121,21 @@ TEST_F(SessionTest, ListsAMagnetLinkAndThenDownloadsIt) {
     EXPECT_EQ(tracker.announces().at(0).peer.port, 4240);
 }
 
+TEST_F(SessionTest, ASearchForAMagnetLinkEndsWhenItsTorrentJoins) {
+    const test::Tracker tracker;
+    auto options = loopback_options();
+    options.trackers = {Url::parse(tracker.udp_url()).value()};
+    const auto session = start_session(folder.path(), options);
+    const auto searching = net::spawn(session->add_torrent(film.magnet_link(), {.list_only = true}));
+    ASSERT_TRUE(eventually([&] { return !tracker.announces().empty(); }));
+    EXPECT_FALSE(searching.is_finished());
+    add_torrent(*session, film.torrent_bytes);
+    ASSERT_TRUE(eventually([&] { return searching.is_finished(); }));
+    const auto found = net::block_on(searching.result()).value();
+    ASSERT_OK(found);
+    EXPECT_EQ(found->listing.value().torrent_bytes, film.torrent_bytes);
+}
+
 TEST_F(SessionTest, ATorrentWithNothingSelectedIsNoSeederToItsTracker) {
     const test::Tracker tracker;
     const auto session = start_session(folder.path());
