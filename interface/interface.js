@@ -372,6 +372,7 @@ function openWithoutFolder(address) {
 let bindings = Object.entries({
     q: "quit", Q: "quit", "Ctrl+w": "quit", "Ctrl+c": "quit",
     ">": "playlist-next", ENTER: "playlist-next", NEXT: "playlist-next", "<": "playlist-prev", PREV: "playlist-prev",
+    f: "cycle fullscreen", ESC: "set fullscreen no",
 }).map(([key, cmd]) => ({ key, cmd, priority: 0 }));
 
 function commandAt(key) {
@@ -388,6 +389,7 @@ async function leaveIfAsked(key) {
     const command = commandAt(key);
     const step = /playlist-next/.test(command) - /playlist-prev/.test(command);
     if (hang && step !== 0 && position + step in playlist) wanted = position + step;
+    if (hang && full && /\bfullscreen\b/.test(command)) lasting.fullscreen = false;
     if (!/^quit\b/.test(command)) return;
     quits = true;
     if (!hang) await sleep(patience);
