@@ -206,10 +206,10 @@ net::Task<Result<AddedTorrent>> add_torrent_from_source(ModulePtr module, std::s
     auto adding = net::spawn(add_paused(running.session, resolved, place.folder));
     while (!co_await net::with_timeout(quick_add, adding.ended())) {
         turn.reset();  // other torrents need not wait
-        // The disk makes the folder first, and then the files.
+        // The disk makes the folder first, and then the files. A link in the folder may lead to a file.
         const fs::path disk = running.session->link_or_folder(place.folder);
         const auto has_folder = co_await net::on_pool(is_folder_in_time, disk, disk_timeout);
-        if (has_folder == true) continue;
+        if (has_folder == true || (has_folder && disk != place.folder)) continue;
         // Any of the disks may hold it up: an earlier add of the torrent may still wait for another one.
         QV_CO_TRY(const TorrentRoots now,
                   co_await net::on_pool(load_torrent_roots, default_dir, disk_timeout));

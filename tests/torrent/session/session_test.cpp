@@ -373,6 +373,31 @@ TEST_F(Sessions, AnAddEndsWhenTheTorrentsDiskFallsSilentMeanwhile) {
     EXPECT_EQ(failure_of(net::block_on(waiting.result()).value()), "the torrent's disk does not answer");
 }
 
+TEST_F(Sessions, AnAddWaitsForABusyDiskOfOneFileWhileAnotherDiskIsSilent) {
+    RUN_IN_OWN_NETWORK();
+    const net::TestRuntime runtime;
+    module = make_module();
+    ASSERT_OK(set_download_root(own, folder / "share"));
+    ASSERT_OK(set_download_root(own, std::nullopt));
+    const std::string pack = file_of(test::TestTorrent({.seed = 2}));
+    const AddedTorrent added = add(pack);
+    const fs::path file = *added.created / fs::path("content.bin");
+    const fs::path target = folder / "moved.bin";
+    const net::Semaphore turns = handle(added)->shared().session->disks.permits_for(target).jobs;
+    net::block_on(module->remove_torrent_from_session(*Id160::from_hex(added.info_hash)));
+    fs::rename(file, target);
+    fs::create_symlink(target, file);
+    std::vector<net::Semaphore::Permit> jobs;
+    while (jobs.size() < engine::default_blocking_job_limit) jobs.push_back(net::block_on(take_turn(turns)));
+    test::SilentDisk disk(folder / "share");
+    disk.fall_silent();
+    const auto waiting = net::spawn(add_torrent_from_source(module, pack, prefs));
+    net::block_on(net::sleep_for(60s));
+    EXPECT_FALSE(waiting.is_finished());
+    jobs.clear();
+    EXPECT_OK(net::block_on(waiting.result()).value());
+}
+
 TEST_F(Sessions, ATorrentFromAWebAddressGetsAFolderOfItsOwn) {
     RUN_IN_OWN_NETWORK();
     const test::Swarm swarm({.name = ".roots.json"});
