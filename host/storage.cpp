@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <chrono>
 #include <iterator>
+#include <utility>
 
 #include <fmt/core.h>
 
 #include "base/text.h"
+#include "platform/file_lock.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/threads.h"
@@ -14,8 +16,10 @@
 namespace qv::host {
 namespace {
 
+using namespace std::chrono_literals;
+
 // Long enough for all changes of one action, short enough that a crash costs next to nothing.
-constexpr std::chrono::milliseconds gather_time{250};
+constexpr auto gather_time = 250ms;
 
 }  // namespace
 
@@ -58,6 +62,7 @@ void Storage::remove(const std::string& key) { change(key, std::nullopt); }
 void Storage::change(const std::string& key, std::optional<std::string> text) {
     const std::scoped_lock lock(mutex_);
     if (!set_storage_entry(content_.entries, key, std::move(text))) return;
+    changed_.keys.insert(key);
     unsaved_ = true;
     write_later();
 }
@@ -71,6 +76,7 @@ void Storage::commit_transaction(const std::string& name, Json record) {
     const std::scoped_lock lock(mutex_);
     open_transactions_ = std::max(open_transactions_ - 1, 0);
     content_.others.set(name, std::move(record));
+    changed_.records.insert(name);
     unsaved_ = true;
     write_later();
 }
@@ -100,17 +106,21 @@ void Storage::flush() {
     {
         const std::scoped_lock one_at_a_time(writing_);
         std::optional<HostStorageFile> fresh;
+        Changed changed;
         {
             const std::scoped_lock lock(mutex_);
             if (keep_file_ || open_transactions_ > 0) return;  // committing writes later
             callbacks.swap(waiting_);
             if (unsaved_) fresh = content_;
             unsaved_ = false;
+            changed = std::exchange(changed_, {});
             saved_.notify_all();
         }
-        if (fresh && !write(*fresh)) {
+        if (fresh && !write(*std::move(fresh), changed)) {
             const std::scoped_lock lock(mutex_);
             unsaved_ = true;
+            changed_.keys.merge(changed.keys);
+            changed_.records.merge(changed.records);
             std::ranges::move(callbacks, std::back_inserter(waiting_));
             return;
         }
@@ -118,7 +128,18 @@ void Storage::flush() {
     for (Saved& saved : callbacks) saved();
 }
 
-bool Storage::write(const HostStorageFile& content) {
+bool Storage::write(HostStorageFile content, const Changed& changed) {
+    // Another run that holds this for longer is frozen.
+    const auto turn = platform::FileLock::exclusive_before(folder_ / "storage.lock", 1s);
+    auto on_disk = HostStorageFile::read(folder_);
+    if (on_disk && !on_disk->entries.empty()) {  // else somebody has deleted or damaged the file
+        for (const std::string& key : changed.keys) {
+            const std::string* text = find_storage_entry(content.entries, key);
+            set_storage_entry(on_disk->entries, key, text ? std::optional(*text) : std::nullopt);
+        }
+        for (const std::string& name : changed.records) on_disk->others.set(name, *content.others.find(name));
+        content = *std::move(on_disk);
+    }
     const auto written = content.write(folder_);
     if (!written && !failure_reported_) {
         platform::log_error("host", "{} cannot be saved: {}", path_text(folder_ / storage_file_name),

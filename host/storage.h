@@ -1,5 +1,6 @@
 // What the interface keeps from one run to the next: texts under keys, in `localStorage.json` in the data
-// folder. An installed player is the only one that writes there; of two development runs, the last one wins.
+// folder. An installed player is the only one that writes there. Development runs may share the folder: each
+// writes only what it has changed itself, and sees the others' changes at its next start.
 #pragma once
 
 #include <condition_variable>
@@ -8,6 +9,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -50,11 +52,16 @@ public:
     Module module();
 
 private:
+    struct Changed {
+        std::set<std::string> keys;
+        std::set<std::string> records;  // members of the file beside its entries
+    };
+
     explicit Storage(std::filesystem::path folder) : folder_(std::move(folder)) {}
     void move_aside(const Error& reason);
     void change(const std::string& key, std::optional<std::string> text);
     void write_later();
-    bool write(const HostStorageFile& content);
+    bool write(HostStorageFile content, const Changed& changed);
 
     const std::filesystem::path folder_;
 
@@ -67,6 +74,7 @@ private:
     std::vector<Saved> waiting_;
     int open_transactions_ = 0;
     bool unsaved_ = false;
+    Changed changed_;  // since the last write
     bool writer_waits_ = false;
     // Nobody may overwrite the file: the storage is closed, or the file could be neither read nor moved.
     bool keep_file_ = false;

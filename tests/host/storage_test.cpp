@@ -47,6 +47,28 @@ TEST_F(StorageTest, SavesByItself) {
     EXPECT_THAT(*platform::read_file(file), HasSubstr(R"([["position","999"]])"));
 }
 
+TEST_F(StorageTest, TwoRunsKeepEachOthersChanges) {
+    ASSERT_TRUE(platform::replace_file(file, R"({"format":"quorvane-2/storage","version":1,"entries":)"
+                                             R"([["volume","1"],["theme","1"],["gone","1"]]})"));
+    const auto one = Storage::open(folder);
+    const auto other = Storage::open(folder);
+    one->set("volume", "2");
+    one->remove("gone");
+    one->flush();
+    other->set("theme", "2");
+    other->flush();
+    one->begin_transaction();
+    one->set("volume", "3");
+    one->commit_transaction("record", 7);
+    one->flush();
+    EXPECT_EQ(*platform::read_file(file), R"({"format":"quorvane-2/storage","version":1,"entries":)"
+                                          R"([["volume","3"],["theme","2"]],"record":7})");
+    ASSERT_TRUE(platform::remove_file(file));
+    other->set("theme", "3");  // all that it knows is better than this alone
+    other->flush();
+    EXPECT_THAT(*platform::read_file(file), HasSubstr(R"([["volume","1"],["theme","3"])"));
+}
+
 TEST_F(StorageTest, MovesAsideWhatItCannotRead) {
     const char* const broken[] = {"{\"format\":\"quorv",
                                   R"({"format":"quorvane-2/storage","version":2,"entries":[]})",
