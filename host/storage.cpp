@@ -26,7 +26,7 @@ constexpr auto gather_time = 250ms;
 std::shared_ptr<Storage> Storage::open(const std::filesystem::path& folder) {
     std::shared_ptr<Storage> storage(new Storage(folder));
     if (auto content = HostStorageFile::read(folder)) {
-        storage->content_ = *std::move(content);
+        storage->content_ = storage->own_ = *std::move(content);
     } else {
         storage->move_aside(content.error());
     }
@@ -132,20 +132,22 @@ bool Storage::write(HostStorageFile content, const Changed& changed) {
     // Another run that holds this for longer is frozen.
     const auto turn = platform::FileLock::exclusive_before(folder_ / "storage.lock", 1s);
     auto on_disk = HostStorageFile::read(folder_);
-    if (on_disk && !on_disk->entries.empty()) {  // else somebody has deleted or damaged the file
+    // An empty or unreadable file has been deleted or damaged: all that this run knows is better then.
+    const bool others_wrote = on_disk && !on_disk->entries.empty() && *on_disk != own_;
+    if (others_wrote) {
         for (const std::string& key : changed.keys) {
             const std::string* text = find_storage_entry(content.entries, key);
             set_storage_entry(on_disk->entries, key, text ? std::optional(*text) : std::nullopt);
         }
         for (const std::string& name : changed.records) on_disk->others.set(name, *content.others.find(name));
-        content = *std::move(on_disk);
     }
-    const auto written = content.write(folder_);
+    const auto written = (others_wrote ? *on_disk : content).write(folder_);
     if (!written && !failure_reported_) {
         platform::log_error("host", "{} cannot be saved: {}", path_text(folder_ / storage_file_name),
                             written.error().message());
     }
     failure_reported_ = !written;
+    if (written) own_ = std::move(content);
     return written.has_value();
 }
 

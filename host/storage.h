@@ -67,6 +67,7 @@ private:
 
     std::mutex writing_;  // held for a whole write; taken before `mutex_`
     bool failure_reported_ = false;
+    HostStorageFile own_;  // `content_` as last read or written: while the file equals it, nobody else wrote
 
     mutable std::mutex mutex_;  // guards what follows
     std::condition_variable saved_;

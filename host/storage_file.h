@@ -2,7 +2,7 @@
 //
 //     {"format":"quorvane-2/storage","version":1,"entries":[["volume","80"], …]}
 //
-// Nothing here locks: whoever writes the file has the data folder to himself. Readers, and whoever looks
+// Nothing here locks: those who write the file see to it that they take turns. Readers, and whoever looks
 // after a crash, always see a whole file.
 #pragma once
 
@@ -29,6 +29,8 @@ struct HostStorageFile {
 
     // Replaces the file. A failure leaves it as it was.
     Result<> write(const std::filesystem::path& data_folder) const;
+
+    bool operator==(const HostStorageFile& other) const = default;
 };
 
 // The text under a key, or nullptr. Of several entries with one key the first alone counts, here and below.

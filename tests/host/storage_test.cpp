@@ -38,6 +38,11 @@ TEST_F(StorageTest, KeepsTextsInTheirOrderWithWhatOthersPutThere) {
                               R"([["a","3"],{"odd":true},["a","2"],["new","é \"quoted\""]]})";
     EXPECT_EQ(*platform::read_file(file), saved);
     EXPECT_EQ(Storage::open(folder)->get("new"), "é \"quoted\"");
+    for (int entry = 0; entry < 2; ++entry) {
+        storage->remove("a");
+        storage->flush();
+    }
+    EXPECT_EQ(Storage::open(folder)->get("a"), std::nullopt);
 }
 
 TEST_F(StorageTest, SavesByItself) {
