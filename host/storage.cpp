@@ -137,7 +137,11 @@ bool Storage::write(HostStorageFile content, const Changed& changed) {
     if (others_wrote) {
         for (const std::string& key : changed.keys) {
             const std::string* text = find_storage_entry(content.entries, key);
-            set_storage_entry(on_disk->entries, key, text ? std::optional(*text) : std::nullopt);
+            if (text) {
+                set_storage_entry(on_disk->entries, key, *text);
+            } else {  // of a key that stands there twice, the second text would come back
+                while (set_storage_entry(on_disk->entries, key, std::nullopt)) continue;
+            }
         }
         for (const std::string& name : changed.records) on_disk->others.set(name, *content.others.find(name));
     }

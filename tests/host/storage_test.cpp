@@ -53,8 +53,9 @@ TEST_F(StorageTest, SavesByItself) {
 }
 
 TEST_F(StorageTest, TwoRunsKeepEachOthersChanges) {
-    ASSERT_TRUE(platform::replace_file(file, R"({"format":"quorvane-2/storage","version":1,"entries":)"
-                                             R"([["volume","1"],["theme","1"],["gone","1"]]})"));
+    ASSERT_TRUE(platform::replace_file(
+        file, R"({"format":"quorvane-2/storage","version":1,"entries":)"
+              R"([["volume","1"],["theme","1"],["gone","1"],["twice","1"],["twice","2"]]})"));
     const auto one = Storage::open(folder);
     const auto other = Storage::open(folder);
     one->set("volume", "2");
@@ -64,6 +65,7 @@ TEST_F(StorageTest, TwoRunsKeepEachOthersChanges) {
     other->flush();
     one->begin_transaction();
     one->set("volume", "3");
+    while (one->get("twice")) one->remove("twice");
     one->commit_transaction("record", 7);
     one->flush();
     EXPECT_EQ(*platform::read_file(file), R"({"format":"quorvane-2/storage","version":1,"entries":)"
