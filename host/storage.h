@@ -1,6 +1,7 @@
 // What the interface keeps from one run to the next: texts under keys, in `localStorage.json` in the data
-// folder. An installed player is the only one that writes there. Development runs may share the folder: each
-// writes only what it has changed itself, and sees the others' changes at its next start.
+// folder. Others may change that file meanwhile: a development run in the same folder, or the viewer. A run
+// then writes only what it changes itself, and sees the rest at its next start. A file that was deleted or
+// damaged is written anew with all that the run knows.
 #pragma once
 
 #include <condition_variable>
