@@ -14,7 +14,7 @@ const options = [
 ];
 const observed = [
     ["fullscreen", "flag"], ["eof-reached", "flag"], ["volume", "double"], ["mute", "flag"],
-    ["playlist-pos", "int64"], ["paused-for-cache", "flag"],
+    ["playlist-count", "int64"], ["playlist-pos", "int64"], ["paused-for-cache", "flag"],
 ];
 const lasting = { volume: null, mute: null, fullscreen: null };  // what the viewer has set, for another core
 
@@ -235,15 +235,28 @@ let folderless = "";  // a film that is opened without a look into its folder
 let resumed = null;  // { addresses, next }: what a new core will play as soon as it is ready
 let departures = 0;
 
-function beginFilm({ playlist_entry_id: id }) {
+function readPlaylist() {
     const entries = JSON.parse(property("playlist"));
-    if (entries) {
-        playlist = entries.map(({ filename }) => filename);
-        ids = entries.map((entry) => entry.id);
-        position = entries.findIndex(({ playing }) => playing);
-    } else {  // mpv hangs already
-        position = ids.includes(id) ? ids.indexOf(id) : Math.min(position + 1, playlist.length - 1);
-    }
+    if (!entries) return;  // mpv hangs already
+    const id = ids[position];
+    playlist = entries.map(({ filename }) => filename);
+    ids = entries.map((entry) => entry.id);
+    if (ids.includes(id)) position = ids.indexOf(id);
+}
+
+let playlistChanges = 0;
+
+// Scripts, keys and remote commands change it at any time, and once mpv hangs it is too late to ask. While it
+// opens a film it may only be waiting for a slow disk, so it is asked after that.
+async function followPlaylist() {
+    const own = ++playlistChanges;
+    await sleep(50);  // many films may come at once
+    if (own === playlistChanges && !film.opens) readPlaylist();
+}
+
+function beginFilm({ playlist_entry_id: id }) {
+    readPlaylist();
+    position = ids.includes(id) ? ids.indexOf(id) : Math.min(position + 1, playlist.length - 1);
     film = { address: playlist[position] ?? "", opens: true };
     keepTorrents(film.address);
     followOpening(film);
@@ -310,6 +323,7 @@ async function followOpening(own) {
             ui.title(withoutPasswords(text));
             await sleep(patienceWithCore);
             if (own !== film || !own.opens) return;
+            readPlaylist();
             if (property("playlist-pos", "int64") !== position) return;  // leaveSilentFilm goes on
             if (replaceCore(playlist, position)) report(text);  // by one that can show it
             return;
@@ -354,6 +368,7 @@ async function outlastHang() {
         setFullscreen(false);  // which has no title bar
     }
     tell("keyup", "");  // a button's release may have been kept from it
+    followPlaylist();
     if (!isTold) return;
     ui.title(null);
     setFullscreen(property("fullscreen", "flag"));
@@ -743,6 +758,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
             film.opens = false;
             ui.title(null);  // mpv can show texts again
         }
+        if (event === "file-loaded" || name === "playlist-count" || name === "playlist-pos") followPlaylist();
         if (event === "end-file") followPointer({ type: "leave" });
         if (event === "render-failed") console.error(payload.error);
         if (event === "property-change" && name === "eof-reached" && data) reportEndWithoutFrames();

@@ -398,10 +398,11 @@ TEST_F(Playback, DevelopmentInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
     const std::string list = player.folder / "films.m3u";
     ASSERT_EQ(::mkfifo(list.c_str(), 0600), 0);
     test::make_film(player.folder / "first.mkv", "600");
-    auto mpv = start({"first.mkv", "film.mkv"});
+    auto mpv = start({"first.mkv"});
     mpv.wait_for("playback-restart");
+    mpv.command({"loadfile", (player.folder / "film.mkv").native(), "append"});  // as a script does
     const std::string find_window = "xdotool search --sync --onlyvisible --name ";
-    mpv.send({"loadlist", "lavf://" + list});
+    mpv.send({"loadlist", "lavf://" + list, "append"});
     shell(find_window + "Quorvane windowfocus --sync mousemove 100 100 mousemove 200 100");
     shell(find_window + "'^The film stands still: a disk or server does not answer'");
     static_cast<void>(platform::Descriptor(::open(list.c_str(), O_WRONLY | O_NONBLOCK)));
@@ -412,7 +413,7 @@ TEST_F(Playback, DevelopmentInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
     };
     mpv.set("fullscreen", true);
     EXPECT_TRUE(eventually(fills_the_screen));
-    mpv.send({"loadlist", "lavf://" + list});
+    mpv.send({"loadlist", "lavf://" + list, "append"});
     shell(find_window + "Quorvane mousemove 100 100 mousemove 200 100");
     EXPECT_TRUE(eventually([&] { return !fills_the_screen(); }));  // for its title to be seen
     shell(find_window + "'^The film stands still' key greater");
