@@ -19,8 +19,11 @@ constexpr auto patience = 5s;
 constexpr auto short_patience = 2s;
 constexpr auto patience_with_silence = 200ms;
 
-bool is_only_noted(std::string_view command) {
-    return is_one_of(command, "keydown", "keyup", "keypress", "mouse", "show-text", "loadfile");
+bool is_only_noted(const std::vector<const char*>& words) {
+    if (std::string_view(words[0]) == "set" && words.size() > 2) {
+        return is_one_of(words[1], "fullscreen", "pause");
+    }
+    return is_one_of(words[0], "keydown", "keyup", "keypress", "mouse", "show-text", "loadfile");
 }
 
 }  // namespace
@@ -49,7 +52,7 @@ int BoundedCalls::set(const std::string& property, const std::string& value) {
 int BoundedCalls::command(std::vector<const char*> words) {
     return call([&](mpv_handle* client,
                     std::uint64_t id) { return core_.lib().mpv_command_async(client, id, words.data()); },
-                is_only_noted(words[0]) ? short_patience : patience, {});
+                is_only_noted(words) ? short_patience : patience, {});
 }
 
 std::string BoundedCalls::error_text(int code) const {

@@ -120,7 +120,9 @@ TEST_F(Core, AnswersTheInterfaceWhileItWaitsForASilentDisk) {
         mpv->lib().mpv_command_async(mpv->handle(), 0, load);
     }
     // mpv answers nothing at all meanwhile.
-    EXPECT_TRUE(test::eventually([&] { return !get_mpv_property(player, "pause", "flag"); }));
+    const platform::Deadline soon(4s);
+    EXPECT_TRUE(test::eventually([&] { return !set_mpv_property(player, "pause", true); }));
+    EXPECT_FALSE(soon.passed());
     const auto told = run_mpv_command(player, "ignore", {});
     const auto asked = get_mpv_property(player, "pause", "flag");
     const auto filtered = set_mpv_property(player, "vf", "");
