@@ -36,6 +36,8 @@ public:
     // Whether anybody holds the file exclusively, other programs included that lock single bytes of it. Never
     // makes the file; a file that is missing or cannot be opened counts as free.
     static bool is_held(const std::filesystem::path& file);
+    // The same for anybody who holds it shared.
+    static bool is_shared(const std::filesystem::path& file);
 
     // Whether anybody else holds the file too.
     bool is_shared_with_others() const;

@@ -52,6 +52,14 @@ Result<> lock_when_free(const Descriptor& file, short type) {
     return fail_system(errno);
 }
 
+// The kind of lock that would keep out one of the given type.
+short obstacle_to(short type, const std::filesystem::path& path) {
+    if (!check_path(path)) return F_UNLCK;
+    Descriptor file(uninterrupted([&] { return ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK); }));
+    auto lock = whole_file(type);
+    return file && ::fcntl(file.get(), F_OFD_GETLK, &lock) == 0 ? lock.l_type : short{F_UNLCK};
+}
+
 }  // namespace
 
 Result<FileLock> FileLock::try_exclusive(const std::filesystem::path& path) {
@@ -96,13 +104,9 @@ Result<FileLock> FileLock::shared(const std::filesystem::path& path) {
     return FileLock(std::move(file));
 }
 
-bool FileLock::is_held(const std::filesystem::path& path) {
-    if (!check_path(path)) return false;
-    Descriptor file(uninterrupted([&] { return ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK); }));
-    if (!file) return false;
-    auto lock = whole_file(F_RDLCK);
-    return ::fcntl(file.get(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
-}
+bool FileLock::is_held(const std::filesystem::path& path) { return obstacle_to(F_RDLCK, path) == F_WRLCK; }
+
+bool FileLock::is_shared(const std::filesystem::path& path) { return obstacle_to(F_WRLCK, path) == F_RDLCK; }
 
 bool FileLock::is_shared_with_others() const {
     auto lock = whole_file(F_WRLCK);

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <future>
 #include <memory>
+#include <stop_token>
 #include <utility>
 
 #include "base/json_record.h"
@@ -34,6 +35,7 @@
 #include "src/guests/guest_server.h"
 #include "src/guests/new_window.h"
 #include "src/guests/storage_hold.h"
+#include "src/guests/waiting_changes.h"
 #include "src/home/folders.h"
 #include "src/home/installed_version.h"
 #include "src/home/logs/log_redirection.h"
@@ -133,15 +135,20 @@ std::vector<std::string> take_guest_files() {
     return read_json<std::vector<std::string>>(*text).value_or(std::vector<std::string>());
 }
 
-// Lets the windows that are opened from this one ask it, and clears away what earlier ones left behind.
-std::shared_ptr<guests::GuestServer> serve_guests() {
+// Lets the windows that are opened from this one ask it, and change its storage until the end. Clears away
+// what earlier ones left behind.
+std::shared_ptr<guests::GuestServer> serve_guests(const std::stop_token& end) {
     // Without a thread the next start sweeps.
     static_cast<void>(platform::start_detached_thread("start-sweep", [] {
         guests::sweep_ended_guest_folders(guests::guest_root_dir());
         catalog::remove_abandoned_copies(catalog::ytdlp_exe_path(home::resolve_data_dir()));
     }));
-    return guests::GuestServer::start(guests::guest_pipe_name(home::resolve_data_dir()),
-                                      [] { host::emit_module_event("mpv", "window", JsonObject()); });
+    const auto notify = [] { host::emit_module_event("mpv", "window", JsonObject()); };
+    const auto queue_changes = [notify, end] { guests::queue_guest_changes(notify, end); };
+    if (auto started = platform::start_detached_thread("guest-changes", queue_changes); !started) {
+        log_line("[guest] changes of other windows wait for the end: {}", started.error().message());
+    }
+    return guests::GuestServer::start(guests::guest_pipe_name(home::resolve_data_dir()), notify);
 }
 
 int exit_code_of(const host::Closed& closed) {
@@ -190,6 +197,7 @@ struct Running {
     const Subsystems& subsystems;
     std::unique_ptr<guests::StorageHold> storage;  // null in a guest window
     std::shared_ptr<guests::GuestServer> guest_server;
+    std::stop_source end;
 };
 
 // Runs once on the window's thread, when the main window exists.
@@ -209,7 +217,7 @@ void window_setup_hook(Running& running, host::Window& window) {
     running.subsystems.media->screen_frame.sweep_poster_frame_files();  // a crash leaves the last one
     running.subsystems.casting->open_cache_in_background();
     system::start_file_type_registration_thread();
-    if (running.storage) running.guest_server = serve_guests();
+    if (running.storage) running.guest_server = serve_guests(running.end.get_token());
     if (home::installed_layout_present()) running.subsystems.updates->start_delayed_update();
 }
 
@@ -227,6 +235,7 @@ std::future<void> pause_torrents(std::shared_ptr<torrent::TorrentModuleState> to
 void run_exit_cleanup(Running& running, Result<host::End>& end) {
     const platform::Deadline deadline = cleanup_timeout;
     if (running.guest_server) running.guest_server->stop();
+    running.end.request_stop();
     running.storage.reset();
     running.subsystems.renderers->stop_dlna_at_exit();
     running.subsystems.casting->shut_down();

@@ -12,7 +12,6 @@
 #include "base/json.h"
 #include "platform/locked.h"
 #include "platform/log.h"
-#include "src/guests/first_player.h"
 #include "src/guests/storage_owner.h"
 #include "src/guests/waiting_changes.h"
 #include "src/home/folders.h"
@@ -21,21 +20,7 @@ namespace qv::guests {
 namespace {
 
 using namespace std::chrono_literals;
-
-// Keeps players out of the data folder while this window writes there. When a player ends, all of its windows
-// may want to save at once: they take turns.
-Result<platform::FileLock> claim_storage(const std::filesystem::path& folder) {
-    const platform::Deadline last_turn(3s);
-    for (int refusals = 0;;) {
-        auto claim = claim_storage_owner(folder, StorageClaim::exclusive);
-        if (claim) return claim;
-        if (claim.error().kind() != ErrorKind::busy) return with_context(std::move(claim), "storage");
-        if (last_turn.passed() || (!storage_is_written(folder) && ++refusals == 20)) {
-            return fail("a player runs there and does not listen", ErrorKind::busy);
-        }
-        std::this_thread::sleep_for(10ms);
-    }
-}
+using platform::log_line;
 
 // False for a batch that was left before. One thread at a time.
 Result<bool> leave(const std::string& changes) {
@@ -63,40 +48,43 @@ struct Outbox {
     }
 };
 
-Result<> write_to_storage_file(const std::filesystem::path& folder) {
-    QV_TRY(const auto claim, claim_storage(folder));
-    return with_context(save_waiting_changes(folder), "storage");
-}
-
-// The batches are safe already. This is about who puts them into the storage, and when.
-void tell_first_player(Hurry hurry) {
+// Puts what has been left into the storage file, unless a player runs that does it.
+Result<> write_to_storage_file() {
     const auto folder = home::resolve_first_player_dir();
-    const auto asked =
-        ask_first_player(guest_pipe_name(folder), R"("changes")", hurry == Hurry::closing ? 500ms : 3000ms);
-    if (asked == AskOutcome::done) return;
-    if (auto written = write_to_storage_file(folder); !written) {
-        platform::log_line("[guest] changes wait for the first player: {}", written.error().message());
+    for (const platform::Deadline last_turn(2s);;) {
+        // Keeps players out while this window writes there. When a player ends, all of its windows may want
+        // to save at once: they take turns.
+        const auto alone = claim_storage_owner(folder, StorageClaim::exclusive);
+        if (alone) return save_waiting_changes(folder);
+        if (alone.error().kind() != ErrorKind::busy) return fail(alone.error());
+        if (player_runs_in(folder)) return {};
+        if (last_turn.passed()) return fail("other windows write there", ErrorKind::busy);
+        std::this_thread::sleep_for(10ms);
     }
 }
 
 }  // namespace
 
-std::move_only_function<Result<>()> send_guest_changes(std::string changes, Hurry hurry) {
+std::move_only_function<Result<>()> send_guest_changes(std::string changes) {
     if (!home::guest_dir_env_is_set()) return [] { return fail("not a window opened by another"); };
     static auto& outbox = *new Outbox;
     const std::size_t size = changes.size();
     Outbox::Leave batch([changes = std::move(changes)] { return leave(changes); });
     auto left = batch.get_future();
     outbox.batches.with([&](auto& all) { all.push_back(std::move(batch)); });
-    return [size, hurry, left = std::move(left)]() mutable -> Result<> {
+    return [size, left = std::move(left)]() mutable -> Result<> {
         outbox.leave_all();
         const Result<bool> fresh = left.get();
         if (!fresh) {
-            platform::log_line("[guest] {} bytes of changes not taken by its storage file: {}", size,
-                               fresh.error().message());
+            log_line("[guest] {} bytes of changes not taken by its storage file: {}", size,
+                     fresh.error().message());
             return fail(fresh.error());
         }
-        if (*fresh) tell_first_player(hurry);
+        if (!*fresh) return {};
+        // The batch is safe already.
+        if (auto written = write_to_storage_file(); !written) {
+            log_line("[guest] changes wait for the next player: {}", written.error().message());
+        }
         return {};
     };
 }

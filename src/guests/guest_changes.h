@@ -12,16 +12,11 @@
 
 namespace qv::guests {
 
-enum class Hurry {
-    usual,    // the first player has 3 s to answer
-    closing,  // this window is about to end: 0.5 s
-};
-
 // Batches count in the order of these calls; each returns the work that saves its own, which blocks and may
 // run on any thread, beside that of others. Success means that the changes outlive a crash of any player; one
-// that does not answer, because it is frozen or just starting, finds them later. A batch whose number is not
+// that does not look, because it is frozen or just starting, finds them later. A batch whose number is not
 // above that of the last one saved counts as saved. Fails with "not a window opened by another" in a first
 // player.
-std::move_only_function<Result<>()> send_guest_changes(std::string changes, Hurry hurry);
+std::move_only_function<Result<>()> send_guest_changes(std::string changes);
 
 }  // namespace qv::guests

@@ -8,7 +8,6 @@
 #include "base/json_record.h"
 #include "platform/log.h"
 #include "platform/threads.h"
-#include "src/guests/waiting_changes.h"
 #include "src/guests/window_requests.h"
 
 namespace qv::guests {
@@ -45,8 +44,6 @@ void GuestServer::serve_guest_pipe(Result<RequestServer> claimed) {
         if (stopped_) return;
         server_ = server;
     }
-    // After a failure they are found with the next request, or at the end.
-    if (adopt_waiting_changes().value_or(false)) notify_();
     for (;;) {
         auto guest = server->accept();
         if (!guest && guest.error().kind() == ErrorKind::closed) return;
@@ -74,8 +71,6 @@ void GuestServer::stop() {
 void GuestServer::run_guest_ask_loop(platform::RequestChannel guest) {
     const auto request = guest.receive(5s);
     const auto done = request ? carry_out(*request) : fail("not a request");
-    // A guest that hears nothing puts its changes into the storage itself.
-    if (!done && done.error().kind() == ErrorKind::closed) return;
     const platform::Deadline end(5s);
     const JsonObject answer =
         done ? JsonObject{{"ok", true}} : JsonObject{{"ok", false}, {"error", done.error().message()}};
@@ -83,23 +78,9 @@ void GuestServer::run_guest_ask_loop(platform::RequestChannel guest) {
 }
 
 Result<> GuestServer::carry_out(const std::string& request) {
-    const auto json = parse_json(request);
-    if (!json) return fail("not a request");
-    if (*json == "changes") return take_over_changes();
-    auto paths = from_json<std::vector<std::string>>(*json);
+    auto paths = read_json<std::vector<std::string>>(request);
     if (!paths) return fail("not a request");
     return window_requests().open(*std::move(paths), notify_);
-}
-
-Result<> GuestServer::take_over_changes() {
-    bool any = false;
-    {
-        const std::scoped_lock lock(mutex_);
-        if (stopped_) return fail("the first player is ending", ErrorKind::closed);
-        QV_TRY(any, queue_guest_changes());
-    }
-    if (any) notify_();
-    return {};
 }
 
 }  // namespace qv::guests

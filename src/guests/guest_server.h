@@ -1,11 +1,9 @@
 // The first player, listening to the windows that were opened from it.
 //
-// They ask it to open another window (src/guests/window_requests.h), or to look for the changes that they
-// have left for its storage (src/guests/waiting_changes.h); src/guests/first_player.h is their side. On the
-// channel both are one line of JSON, and so is the answer:
+// They ask it to open another window (src/guests/window_requests.h); src/guests/first_player.h is their side.
+// On the channel the question is one line of JSON, and so is the answer:
 //
 //     ["/films/a.mkv","https://example.org/b"]       {"ok":false,"error":"the disk is full"}
-//     "changes"                                      {"ok":true}
 #pragma once
 
 #include <functional>
@@ -21,10 +19,10 @@ namespace qv::guests {
 class GuestServer : public std::enable_shared_from_this<GuestServer> {
 public:
     // Serves the channel (guest_pipe_name) on threads of its own, as soon as no other player does. `notify`
-    // is called on any thread whenever something waits for the interface. A failure has been logged.
+    // is called on any thread whenever a request waits for the interface. A failure has been logged.
     static std::shared_ptr<GuestServer> start(std::string channel, std::function<void()> notify);
 
-    // Nobody is heard any more and nothing more will be queued, from the return on. Any thread.
+    // Nobody is heard any more, from the return on. Any thread.
     void stop();
 
 private:
@@ -34,12 +32,11 @@ private:
     void serve_guest_pipe(Result<platform::RequestServer> claimed);
     void run_guest_ask_loop(platform::RequestChannel guest);
     Result<> carry_out(const std::string& request);
-    Result<> take_over_changes();
 
     const std::string channel_;
     const std::function<void()> notify_;
 
-    std::mutex mutex_;  // held while changes are being queued; guards what follows
+    std::mutex mutex_;  // guards what follows
     bool stopped_ = false;
     std::shared_ptr<platform::RequestServer> server_;
 };

@@ -18,8 +18,8 @@ Result<platform::FileLock> claim_storage_owner(const std::filesystem::path& data
                                             : platform::FileLock::shared_before(file, shared_claim_timeout);
 }
 
-bool storage_is_written(const std::filesystem::path& data_folder) {
-    return platform::FileLock::is_held(file_in(data_folder));
+bool player_runs_in(const std::filesystem::path& data_folder) {
+    return platform::FileLock::is_shared(file_in(data_folder));
 }
 
 }  // namespace qv::guests

@@ -20,7 +20,8 @@ enum class StorageClaim {
 // ErrorKind::busy when somebody else is in the way.
 Result<platform::FileLock> claim_storage_owner(const std::filesystem::path& data_folder, StorageClaim claim);
 
-// Whether a window writes the storage there just now.
-bool storage_is_written(const std::filesystem::path& data_folder);
+// Whether a player runs there. It will put into the storage what windows have left for it until now, at its
+// end at the latest.
+bool player_runs_in(const std::filesystem::path& data_folder);
 
 }  // namespace qv::guests

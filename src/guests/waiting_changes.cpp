@@ -8,13 +8,16 @@
 #include <iterator>
 #include <optional>
 #include <string_view>
+#include <thread>
 #include <unordered_set>
 #include <utility>
 
 #include "host/event_sink.h"
 #include "host/module.h"
 #include "host/storage_file.h"
+#include "platform/file_lock.h"
 #include "platform/files.h"
+#include "platform/folder_watch.h"
 #include "platform/locked.h"
 #include "platform/log.h"
 #include "platform/program.h"
@@ -111,6 +114,46 @@ Result<> apply_to_storage(const fs::path& data_folder, const std::vector<fs::pat
     return storage.write(data_folder);
 }
 
+// Makes the folder: it may have been deleted.
+Result<platform::FolderWatch> watch_folder(const fs::path& folder) {
+    const auto made = platform::create_folder(folder, platform::Access::owner_only);
+    if (!made && made.error().kind() != ErrorKind::already_exists) return fail(made.error());
+    return platform::FolderWatch::start(folder);
+}
+
+// Those that the storage file holds are known already.
+void remember_held_batches(const fs::path& data_folder) {
+    std::vector<Batch> held;
+    if (const auto storage = host::HostStorageFile::read(data_folder)) {
+        for (const Json& name : held_by(*storage)) {
+            if (name.is_text()) held.push_back({folder_in(data_folder) / name.text(), std::nullopt});
+        }
+    }
+    known_batches().set(std::move(held));
+}
+
+// False when nothing was left since the last look.
+Result<bool> queue_new_batches(const fs::path& data_folder) {
+    QV_TRY(const auto files, waiting_files(data_folder));
+    std::vector<fs::path> fresh = files;
+    known_batches().with([&](std::vector<Batch>& batches) {
+        std::erase_if(batches, [&](const Batch& batch) {
+            return !std::ranges::binary_search(files, as_text(batch.file), {}, as_text);
+        });
+        std::unordered_set<std::string_view> known;
+        for (const Batch& batch : batches) known.insert(as_text(batch.file));
+        std::erase_if(fresh, [&](const fs::path& file) { return known.contains(as_text(file)); });
+    });
+    std::vector<Batch> found;
+    for (const fs::path& file : fresh) {  // one that cannot be read now is fresh again at the next look
+        if (auto changes = platform::read_file(file)) found.push_back({file, *std::move(changes)});
+    }
+    const bool any = !found.empty();
+    known_batches().with(
+        [&](std::vector<Batch>& batches) { std::ranges::move(found, std::back_inserter(batches)); });
+    return any;
+}
+
 }  // namespace
 
 Result<> leave_guest_changes(const fs::path& data_folder, const std::string& changes) {
@@ -130,37 +173,29 @@ Result<> leave_guest_changes(const fs::path& data_folder, const std::string& cha
                            [](const Error& error) { return error.kind() == ErrorKind::not_found; });
 }
 
-Result<bool> queue_guest_changes() {
-    QV_TRY(const auto files, waiting_files(home::resolve_data_dir()));
-    std::vector<fs::path> fresh = files;
-    known_batches().with([&](std::vector<Batch>& batches) {
-        std::erase_if(batches, [&](const Batch& batch) {
-            return !std::ranges::binary_search(files, as_text(batch.file), {}, as_text);
-        });
-        std::unordered_set<std::string_view> known;
-        for (const Batch& batch : batches) known.insert(as_text(batch.file));
-        std::erase_if(fresh, [&](const fs::path& file) { return known.contains(as_text(file)); });
-    });
-    std::vector<Batch> found;
-    for (const fs::path& file : fresh) {  // one that cannot be read now is fresh again at the next call
-        if (auto changes = platform::read_file(file)) found.push_back({file, *std::move(changes)});
-    }
-    const bool any = !found.empty();
-    known_batches().with(
-        [&](std::vector<Batch>& batches) { std::ranges::move(found, std::back_inserter(batches)); });
-    return any;
-}
-
-Result<bool> adopt_waiting_changes() {
+void queue_guest_changes(const std::function<void()>& notify, const std::stop_token& stop) {
     const fs::path data_folder = home::resolve_data_dir();
-    std::vector<Batch> held;
-    if (const auto storage = host::HostStorageFile::read(data_folder)) {
-        for (const Json& name : held_by(*storage)) {
-            if (name.is_text()) held.push_back({folder_in(data_folder) / name.text(), std::nullopt});
+    // On a disk that knows no locks the player goes on without.
+    const auto turn = platform::FileLock::exclusive(data_folder / "guest-changes.lock");
+    if (stop.stop_requested()) return;
+    remember_held_batches(data_folder);
+    const auto look = [&] {
+        const auto any = queue_new_batches(data_folder);
+        if (any.value_or(false)) notify();
+        return any.has_value();
+    };
+    for (bool reported = false;;) {
+        const auto watch = watch_folder(folder_in(data_folder));
+        if (!watch && !std::exchange(reported, true)) {
+            platform::log_line("[guest] changes of other windows are looked for every second: {}",
+                               watch.error().message());
         }
+        while (look() && watch && watch->wait(stop)) {
+        }
+        if (stop.stop_requested()) return;
+        // The folder has been deleted, or cannot be watched or read.
+        std::this_thread::sleep_for(1s);
     }
-    known_batches().set(std::move(held));
-    return queue_guest_changes();
 }
 
 std::vector<std::string> take_guest_changes() {

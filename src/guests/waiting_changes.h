@@ -2,8 +2,8 @@
 //
 // A window leaves each batch as a file in the folder "guest-changes" of that player's data folder. It is safe
 // from then on, however anybody ends: the file stays until the storage on the disk has the changes. The first
-// player's interface takes them over. Where no player runs, the window puts them into the storage file
-// itself, and what still waits when a player starts or ends gets there then.
+// player watches the folder, and its interface takes them over at once. Where no player runs, the window puts
+// them into the storage file itself, and what still waits when a player starts or ends gets there then.
 //
 // Nor may a batch be applied twice, which would bring back older values. So the write that puts a batch into
 // the storage file also names its file there ("guestBatches"), for as long as that exists. No two batches
@@ -11,6 +11,8 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
+#include <stop_token>
 #include <string>
 #include <vector>
 
@@ -21,13 +23,10 @@ namespace qv::guests {
 // Leaves a batch for the player of a data folder, whether it runs or not. Any process, any thread.
 Result<> leave_guest_changes(const std::filesystem::path& data_folder, const std::string& changes);
 
-// Queues what was left in the data folder of this player since the last call, for its interface to take over.
-// False when there was nothing. Any thread, but one at a time.
-Result<bool> queue_guest_changes();
-
-// The first of these calls, once the windows of the data folder ask this player and no other. Queues whatever
-// the storage file does not hold yet.
-Result<bool> adopt_waiting_changes();
+// Queues what waits in the data folder of this player, and what arrives there until the stop, for its
+// interface to take over; `notify` is called each time. Give it a thread of its own. Of several players that
+// share the folder, as development runs may, one at a time does this.
+void queue_guest_changes(const std::function<void()>& notify, const std::stop_token& stop);
 
 // The batches that were queued since the last call, in their order, for the interface to apply at once. Call
 // it on the script's thread.

@@ -95,8 +95,8 @@ struct GuestWindows : testing::Test {
         return *asked == guests::AskOutcome::done ? "opened" : "not asked";
     }
     static std::string save(const std::string& key, const std::string& value) {
-        const auto saved = guests::send_guest_changes(
-            fmt::format(R"({{"changes":[{{"k":"{}","v":"{}"}}]}})", key, value), guests::Hurry::usual)();
+        const auto saved =
+            guests::send_guest_changes(fmt::format(R"({{"changes":[{{"k":"{}","v":"{}"}}]}})", key, value))();
         return saved ? "saved" : saved.error().message();
     }
 

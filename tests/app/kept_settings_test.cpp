@@ -30,12 +30,10 @@ const std::string take = R"(
 )";
 
 struct KeptSettings : ScriptedPlayer {
-    static std::string batch(const std::string& volume) {
-        return fmt::format(R"({{"changes":[{{"k":"volume","v":"{}"}}]}})", volume);
-    }
-    bool save(const std::string& volume, platform::Deadline end = 20s) const {
-        return guests::leave_guest_changes(data, batch(volume)) &&
-               guests::ask_first_player(channel, R"("changes")", end) == guests::AskOutcome::done;
+    // All that a window does which is killed right afterwards.
+    void leave(const std::string& volume) const {
+        EXPECT_OK(guests::leave_guest_changes(
+            data, fmt::format(R"({{"changes":[{{"k":"volume","v":"{}"}}]}})", volume)));
     }
     std::string stored_volume() const {
         const auto storage = host::HostStorageFile::read(data).value();
@@ -44,8 +42,21 @@ struct KeptSettings : ScriptedPlayer {
     }
 
     const fs::path data = player.folder / "data";
-    const std::string channel = guests::guest_pipe_name(data);
 };
+
+TEST_F(KeptSettings, AKilledWindowsChangeDoesNotComeBackOverANewerOne) {
+    auto first = start(command(take + R"(
+        mpv.on("window", take);
+        console.log("ready");
+        for (let i = 0; i < 500 && localStorage.getItem("volume") !== "older"; ++i) await sleep(10);
+        localStorage.setItem("volume", "newer");
+        ui.close();
+    )"));
+    ASSERT_EQ(first.output.next_line(), "ready");
+    leave("older");
+    EXPECT_EQ(first.process.wait(), 0);
+    EXPECT_EQ(stored_volume(), "newer");
+}
 
 TEST_F(KeptSettings, ABatchThatIsTakenAtTheCloseIsNotAppliedAgain) {
     auto first = start(command(take + R"(
@@ -54,7 +65,7 @@ TEST_F(KeptSettings, ABatchThatIsTakenAtTheCloseIsNotAppliedAgain) {
         console.log("ready");
     )"));
     ASSERT_EQ(first.output.next_line(), "ready");
-    EXPECT_TRUE(save("older"));
+    leave("older");
     EXPECT_EQ(first.process.wait(), 0);
     EXPECT_EQ(stored_volume(), "newer");
 }
@@ -62,13 +73,15 @@ TEST_F(KeptSettings, ABatchThatIsTakenAtTheCloseIsNotAppliedAgain) {
 // As after a kill between the storage's write and the deletion, or in a folder that cannot be written.
 TEST_F(KeptSettings, ABatchWhoseFileStaysIsNotAppliedAgain) {
     auto first = start(command(take + R"(
+        const told = new Promise((done) => mpv.on("window", done));
         console.log("ready");
+        await told;
         while (!(await mpv.pathsExist([`${here}/copied`]))[0]) await sleep(5);
         take();
         localStorage.setItem("volume", "newer");
     )"));
     ASSERT_EQ(first.output.next_line(), "ready");
-    EXPECT_TRUE(save("older"));
+    leave("older");
     ASSERT_OK(platform::copy_tree(data / "guest-changes", player.folder / "batches"));
     player.write("copied", "");
     EXPECT_TRUE(eventually([&] { return stored_volume() == "newer"; }));
@@ -87,17 +100,17 @@ TEST_F(KeptSettings, ABatchWhoseFileStaysIsNotAppliedAgain) {
     }
 }
 
-TEST_F(KeptSettings, BatchesThatTimedOutAreTakenOnceAndInOrder) {
+TEST_F(KeptSettings, BatchesLeftForAFrozenPlayerAreTakenOnceAndInOrder) {
     auto first = start(command(take + R"(
         mpv.on("window", () => { take(); console.log(localStorage.getItem("volume")); });
         console.log("ready");
     )"));
     ASSERT_EQ(first.output.next_line(), "ready");
-    EXPECT_TRUE(save("before"));
+    leave("before");
     EXPECT_EQ(first.output.next_line(), "before");
     ASSERT_EQ(::kill(static_cast<pid_t>(first.process.id()), SIGSTOP), 0);
-    EXPECT_FALSE(save("older", 50ms));
-    EXPECT_FALSE(save("newer", 50ms));
+    leave("older");
+    leave("newer");
     ASSERT_EQ(::kill(static_cast<pid_t>(first.process.id()), SIGCONT), 0);
     EXPECT_EQ(first.output.next_line(), "newer");
     ::kill(static_cast<pid_t>(first.process.id()), SIGTERM);
@@ -154,7 +167,7 @@ TEST_F(KeptSettings, AGuestWindowThatRestartsComesBackWithItsFolder) {
 TEST_F(KeptSettings, FoldersThatDifferInCaseHaveTheirOwnPlayers) {
     auto first = start(command(R"(console.log("ready");)"));
     ASSERT_EQ(first.output.next_line(), "ready");
-    EXPECT_EQ(guests::ask_first_player(guests::guest_pipe_name(player.folder / "DATA"), R"("changes")"),
+    EXPECT_EQ(guests::ask_first_player(guests::guest_pipe_name(player.folder / "DATA"), "[]"),
               guests::AskOutcome::not_asked);
     first.process.kill();
 }

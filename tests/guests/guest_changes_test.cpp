@@ -6,15 +6,15 @@
 #include <chrono>
 #include <filesystem>
 #include <future>
+#include <semaphore>
+#include <string>
 #include <thread>
+#include <vector>
 
 #include <fmt/format.h>
 
 #include "host/storage_file.h"
 #include "platform/files.h"
-#include "platform/request_channel.h"
-#include "src/guests/first_player.h"
-#include "src/guests/guest_server.h"
 #include "src/guests/storage_owner.h"
 #include "src/guests/waiting_changes.h"
 #include "tests/support/full_disk.h"
@@ -25,7 +25,6 @@ namespace qv::guests {
 namespace {
 
 using namespace std::chrono_literals;
-using testing::ElementsAre;
 using testing::HasSubstr;
 
 // A window that was opened from the player of the folder `data`, which does not run.
@@ -34,7 +33,7 @@ protected:
     // What the window hears, or why its changes still wait.
     static std::string save(const std::string& changes) {
         testing::internal::CaptureStderr();
-        const auto saved = send_guest_changes(changes, Hurry::closing)();
+        const auto saved = send_guest_changes(changes)();
         const std::string logged = testing::internal::GetCapturedStderr();
         if (!saved) {
             EXPECT_THAT(logged, HasSubstr(saved.error().message() + "\n"));
@@ -72,8 +71,8 @@ TEST_F(GuestChanges, GoIntoTheFileWhenNoPlayerRuns) {
 TEST_F(GuestChanges, WaitWhileTheStorageCannotBeWritten) {
     {
         const auto player = claim_storage_owner(data, StorageClaim::shared);
-        EXPECT_EQ(save(batch("a", "1")),
-                  "wait for the first player: a player runs there and does not listen\n");
+        EXPECT_EQ(save(batch("a", "1")), "saved");  // that player takes them over
+        EXPECT_EQ(stored(), "none");
     }
     for (const auto& [text, reason] : std::initializer_list<std::pair<std::string, std::string>>{
              {R"({"format":"quorvane-2/storage","version":1.0,"entries":[]})",
@@ -81,7 +80,7 @@ TEST_F(GuestChanges, WaitWhileTheStorageCannotBeWritten) {
              {R"({"format":"other/storage","version":1,"entries":[]})", "not a file this version writes"},
              {R"({"format":"quorvane-2/storage","version":1,"entries":{}})", "no entries"}}) {
         ASSERT_TRUE(platform::replace_file(data / "localStorage.json", text));
-        EXPECT_EQ(save(batch("a", "2")), "wait for the first player: storage: " + reason + "\n");
+        EXPECT_EQ(save(batch("a", "2")), "wait for the next player: " + reason + "\n");
         EXPECT_EQ(stored(), text);
     }
     ASSERT_TRUE(platform::remove_file(data / "localStorage.json"));
@@ -103,13 +102,12 @@ TEST_F(GuestChanges, StayWithTheWindowWhenTheyCannotBeLeft) {
     const test::TemporaryVariable read_only("QV_GUEST_ORIGIN", "/sys");
     EXPECT_THAT(save(batch("a", "1")), testing::StartsWith("storage: "));
     const test::TemporaryVariable first_player("QV_GUEST_DIR", "");
-    EXPECT_EQ(send_guest_changes(changes, Hurry::usual)().error().message(),
-              "not a window opened by another");
+    EXPECT_EQ(send_guest_changes(changes)().error().message(), "not a window opened by another");
 }
 
 TEST_F(GuestChanges, CountInTheOrderInWhichTheyWereSent) {
-    auto first = send_guest_changes(batch("a", "1"), Hurry::usual);
-    auto second = send_guest_changes(batch("a", "2"), Hurry::usual);
+    auto first = send_guest_changes(batch("a", "1"));
+    auto second = send_guest_changes(batch("a", "2"));
     EXPECT_TRUE(second());
     EXPECT_TRUE(first());
     EXPECT_THAT(stored(), holds(R"([["a","2"]])"));
@@ -124,19 +122,11 @@ TEST_F(GuestChanges, WaitForTheirTurnWhileOtherWindowsSave) {
     EXPECT_EQ(save(batch("a", "1")), "saved");
 }
 
-TEST_F(GuestChanges, GoIntoTheFileWhenThePlayerEndsWhileItIsAsked) {
-    auto player = platform::RequestServer::serve(guest_pipe_name(data)).value();
-    const auto asked =
-        std::async(std::launch::async, [&] { EXPECT_TRUE(player.accept().value().receive(10s)); });
-    EXPECT_EQ(save(batch("a", "1")), "saved");
-    EXPECT_THAT(stored(), holds(R"([["a","1"]])"));
-}
-
 TEST_F(GuestChanges, FindTheirWayAfterAPlayerThatEndedTooSoon) {
     ASSERT_TRUE(leave_guest_changes(data, R"({"changes":[{"k":"a","v":"1"},{"k":"b","v":"1"}]})"));
     ASSERT_TRUE(leave_guest_changes(data, "no JSON"));
     ASSERT_TRUE(leave_guest_changes(data, R"({"changes":[{"k":"b","v":"2"}]})"));
-    EXPECT_TRUE(send_guest_changes(batch("a", "3"), Hurry::closing)());
+    EXPECT_TRUE(send_guest_changes(batch("a", "3"))());
     EXPECT_THAT(stored(), holds(R"([["a","3"],["b","2"]])"));
     EXPECT_FALSE(platform::path_exists(data / "guest-changes"));
 }
@@ -151,34 +141,56 @@ TEST_F(GuestChanges, AreNotHeldUpByWhatIsNoBatch) {
     EXPECT_EQ(save(batch("a", std::string(16 * 1024 * 1024, 'x'))), "storage: more than 16 MiB");
 }
 
+// A player of the folder `data` that looks for changes until the end.
+struct WatchingPlayer {
+    explicit WatchingPlayer(const std::filesystem::path& data) : folder("QVUI_DATA_DIR", data.native()) {}
+    std::string next() {
+        while (taken.empty()) {
+            told.acquire();
+            taken = take_guest_changes();
+        }
+        std::string first = taken.front();
+        taken.erase(taken.begin());
+        return first;
+    }
+
+    test::TemporaryVariable no_guest{"QV_GUEST_DIR", ""};
+    test::TemporaryVariable folder;
+    std::vector<std::string> taken;
+    std::counting_semaphore<> told{0};
+    std::jthread looking{
+        [this](const std::stop_token& stop) { queue_guest_changes([this] { told.release(); }, stop); }};
+};
+
 // The next player may have started before the last one could bring its storage up to date.
 TEST_F(GuestChanges, GoToTheNextPlayerWhenTheLastOneEndedTooSoon) {
-    const test::TemporaryVariable player("QV_GUEST_DIR", "");
-    const test::TemporaryVariable its_folder("QVUI_DATA_DIR", data.native());
     ASSERT_TRUE(leave_guest_changes(data, "first"));
+    {
+        WatchingPlayer crashing(data);
+        EXPECT_EQ(crashing.next(), "first");
+    }
+    WatchingPlayer player(data);
+    EXPECT_EQ(player.next(), "first");
     ASSERT_TRUE(leave_guest_changes(data, "second"));
-    EXPECT_EQ(queue_guest_changes(), true);
-    EXPECT_THAT(take_guest_changes(), ElementsAre("first", "second"));  // and then it crashed
-    std::promise<void> told;
-    const auto server = GuestServer::start(guest_pipe_name(data), [&] { told.set_value(); });
-    told.get_future().get();
-    ASSERT_TRUE(leave_guest_changes(data, "third"));
-    EXPECT_EQ(queue_guest_changes(), true);
-    EXPECT_THAT(take_guest_changes(), ElementsAre("first", "second", "third"));
-    server->stop();
+    EXPECT_EQ(player.next(), "second");
+}
+
+TEST_F(GuestChanges, AreFoundWhenTheirFolderHasBeenDeleted) {
+    WatchingPlayer player(data);
+    for (const char* changes : {"first", "second"}) {
+        ASSERT_TRUE(leave_guest_changes(data, changes));
+        EXPECT_EQ(player.next(), changes);
+        ASSERT_TRUE(platform::remove_tree(data / "guest-changes"));
+    }
 }
 
 TEST_F(GuestChanges, KeepTheirOrderWhileMoreAreLeft) {
-    const test::TemporaryVariable player("QV_GUEST_DIR", "");
-    const test::TemporaryVariable its_folder("QVUI_DATA_DIR", data.native());
+    WatchingPlayer player(data);
     constexpr int count = 2000;
     const auto window = std::async(std::launch::async, [&] {
         for (int i = 0; i < count; ++i) EXPECT_TRUE(leave_guest_changes(data, std::to_string(i)));
     });
-    for (int next = 0; next < count;) {
-        ASSERT_TRUE(queue_guest_changes());
-        for (const std::string& changes : take_guest_changes()) ASSERT_EQ(changes, std::to_string(next++));
-    }
+    for (int i = 0; i < count; ++i) ASSERT_EQ(player.next(), std::to_string(i));
 }
 
 }  // namespace

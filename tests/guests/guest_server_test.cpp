@@ -1,12 +1,11 @@
 #include "src/guests/guest_server.h"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 #include <atomic>
 #include <thread>
 
 #include "src/guests/first_player.h"
-#include "src/guests/waiting_changes.h"
 #include "src/guests/window_requests.h"
 #include "tests/support/eventually.h"
 #include "tests/support/temporary_folder.h"
@@ -16,7 +15,6 @@ namespace qv::guests {
 namespace {
 
 using namespace std::chrono_literals;
-using testing::ElementsAre;
 
 struct GuestServerTest : testing::Test {
     static std::string ask(const std::string& request) {
@@ -27,10 +25,9 @@ struct GuestServerTest : testing::Test {
 
     test::TemporaryFolder folder;
     test::TemporaryVariable session{"XDG_RUNTIME_DIR", folder.path().native()};
-    test::TemporaryVariable data{"QVUI_DATA_DIR", folder.path().native()};
 };
 
-TEST_F(GuestServerTest, DistinguishesRequestsAndNotifiesTheInterfaceOfEach) {
+TEST_F(GuestServerTest, NotifiesTheInterfaceOfEachRequest) {
     std::atomic<int> notes = 0;
     const auto server = GuestServer::start("window", [&] {
         ++notes;
@@ -40,15 +37,11 @@ TEST_F(GuestServerTest, DistinguishesRequestsAndNotifiesTheInterfaceOfEach) {
     });
     EXPECT_EQ(ask("[]"), "done");
     EXPECT_EQ(ask(R"(["not this one","/b"])"), "not this one");
-    ASSERT_TRUE(leave_guest_changes(folder.path(), "{}"));
-    EXPECT_EQ(ask(R"("changes")"), "done");
-    EXPECT_EQ(notes, 3);
-    EXPECT_EQ(ask(R"("changes")"), "done");  // those are known already
-    for (const char* wrong : {"", "save", "5", "null", R"({"changes":1})", R"(["/a",1])", "\"\xff\""}) {
+    EXPECT_EQ(notes, 2);
+    for (const char* wrong : {"", "save", "5", "null", R"({"paths":[]})", R"(["/a",1])", "\"\xff\""}) {
         EXPECT_EQ(ask(wrong), "not a request") << wrong;
     }
-    EXPECT_EQ(notes, 3);
-    EXPECT_THAT(take_guest_changes(), ElementsAre("{}"));
+    EXPECT_EQ(notes, 2);
 
     server->stop();
     EXPECT_EQ(ask("[]"), "nobody there");

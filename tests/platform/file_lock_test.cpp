@@ -31,12 +31,14 @@ TEST_F(FileLocks, KeepOutOtherLocksOfTheSameProcess) {
         EXPECT_EQ(exclusive(), ErrorKind::busy);
         EXPECT_EQ(shared(), ErrorKind::busy);
         EXPECT_TRUE(FileLock::is_held(path_));
+        EXPECT_FALSE(FileLock::is_shared(path_));
     }
     const auto one = FileLock::shared(path_);
     const auto two = FileLock::shared(path_);
     EXPECT_EQ(shared(), granted);
     EXPECT_EQ(exclusive(), ErrorKind::busy);
     EXPECT_FALSE(FileLock::is_held(path_));
+    EXPECT_TRUE(FileLock::is_shared(path_));
     EXPECT_FALSE(FileLock::is_held(folder_ / "missing"));
     EXPECT_FALSE(path_exists(folder_ / "missing"));
     EXPECT_EQ(FileLock::try_exclusive(folder_ / "missing" / "lock").error().kind(), ErrorKind::not_found);

@@ -20,11 +20,10 @@ void add_guest_commands(Commands& commands) {
         guests::window_requests().answer(id, std::move(error));
     });
     commands.implement_in_two_steps("mpv", "saveGuestChanges", [](std::string changes) {
-        return guests::send_guest_changes(std::move(changes), guests::Hurry::usual);
+        return guests::send_guest_changes(std::move(changes));
     });
-    commands.implement("mpv", "saveGuestChangesNow", [](std::string changes) {
-        return guests::send_guest_changes(std::move(changes), guests::Hurry::closing)();
-    });
+    commands.implement("mpv", "saveGuestChangesNow",
+                       [](std::string changes) { return guests::send_guest_changes(std::move(changes))(); });
     commands.implement("mpv", "takeGuestChanges", [] { return guests::take_guest_changes(); });
 }
 
