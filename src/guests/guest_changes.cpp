@@ -3,13 +3,19 @@
 #include <chrono>
 #include <cstdint>
 #include <future>
+#include <memory>
 #include <mutex>
 #include <optional>
+#include <stop_token>
 #include <thread>
 #include <utility>
 #include <vector>
 
+#include <fmt/core.h>
+
 #include "base/json.h"
+#include "base/text.h"
+#include "platform/interruptible.h"
 #include "platform/locked.h"
 #include "platform/log.h"
 #include "src/guests/storage_owner.h"
@@ -21,6 +27,9 @@ namespace {
 
 using namespace std::chrono_literals;
 using platform::log_line;
+
+// A closing interface has 5 s (close_timeout in host/host.h), and may have more to do.
+constexpr auto closing_timeout = 3s;
 
 // False for a batch that was left before. One thread at a time.
 Result<bool> leave(const std::string& changes) {
@@ -63,6 +72,11 @@ Result<> write_to_storage_file() {
     }
 }
 
+Result<> not_taken(std::size_t size, const Error& reason) {
+    log_line("[guest] {} bytes of changes not taken by its storage file: {}", size, reason.message());
+    return fail(reason);
+}
+
 }  // namespace
 
 std::move_only_function<Result<>()> send_guest_changes(std::string changes) {
@@ -75,11 +89,7 @@ std::move_only_function<Result<>()> send_guest_changes(std::string changes) {
     return [size, left = std::move(left)]() mutable -> Result<> {
         outbox.leave_all();
         const Result<bool> fresh = left.get();
-        if (!fresh) {
-            log_line("[guest] {} bytes of changes not taken by its storage file: {}", size,
-                     fresh.error().message());
-            return fail(fresh.error());
-        }
+        if (!fresh) return not_taken(size, fresh.error());
         if (!*fresh) return {};
         // The batch is safe already.
         if (auto written = write_to_storage_file(); !written) {
@@ -87,6 +97,20 @@ std::move_only_function<Result<>()> send_guest_changes(std::string changes) {
         }
         return {};
     };
+}
+
+Result<> save_guest_changes_now(std::string changes) {
+    const std::size_t size = changes.size();
+    const auto save =
+        std::make_shared<std::move_only_function<Result<>()>>(send_guest_changes(std::move(changes)));
+    std::stop_source closing;
+    closing.request_stop();
+    auto saved = platform::run_until_stopped("guest-save", closing.get_token(), closing_timeout,
+                                             [save] { return (*save)(); });
+    if (saved) return *std::move(saved);
+    const std::string folder = path_text(home::resolve_first_player_dir());
+    return not_taken(size,
+                     Error(fmt::format("the disk of {} does not answer", folder), ErrorKind::timed_out));
 }
 
 }  // namespace qv::guests

@@ -19,4 +19,8 @@ namespace qv::guests {
 // player.
 std::move_only_function<Result<>()> send_guest_changes(std::string changes);
 
+// The same at once, for a window that closes. On a disk that does not answer it fails after 3 s, and the
+// changes are still saved if the disk answers before this process ends.
+Result<> save_guest_changes_now(std::string changes);
+
 }  // namespace qv::guests

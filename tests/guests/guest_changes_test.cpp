@@ -17,7 +17,10 @@
 #include "platform/files.h"
 #include "src/guests/storage_owner.h"
 #include "src/guests/waiting_changes.h"
+#include "tests/support/eventually.h"
+#include "tests/support/fresh_process.h"
 #include "tests/support/full_disk.h"
+#include "tests/support/silent_disk.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/temporary_variable.h"
 
@@ -33,7 +36,7 @@ protected:
     // What the window hears, or why its changes still wait.
     static std::string save(const std::string& changes) {
         testing::internal::CaptureStderr();
-        const auto saved = send_guest_changes(changes)();
+        const auto saved = save_guest_changes_now(changes);
         const std::string logged = testing::internal::GetCapturedStderr();
         if (!saved) {
             EXPECT_THAT(logged, HasSubstr(saved.error().message() + "\n"));
@@ -105,6 +108,17 @@ TEST_F(GuestChanges, StayWithTheWindowWhenTheyCannotBeLeft) {
     EXPECT_EQ(send_guest_changes(changes)().error().message(), "not a window opened by another");
 }
 
+TEST_F(GuestChanges, HoldUpNoClosingWindowWhileTheDiskIsSilent) {
+    test::run_in_fresh_process([&] {
+        test::SilentDisk disk(data);
+        const std::string changes = batch("a", "1");
+        disk.fall_silent();
+        EXPECT_EQ(save(changes), "the disk of " + data.native() + " does not answer");
+        disk.answer();
+        EXPECT_TRUE(test::eventually([&] { return stored().find(R"([["a","1"]])") != std::string::npos; }));
+    });
+}
+
 TEST_F(GuestChanges, CountInTheOrderInWhichTheyWereSent) {
     auto first = send_guest_changes(batch("a", "1"));
     auto second = send_guest_changes(batch("a", "2"));
@@ -126,7 +140,7 @@ TEST_F(GuestChanges, FindTheirWayAfterAPlayerThatEndedTooSoon) {
     ASSERT_TRUE(leave_guest_changes(data, R"({"changes":[{"k":"a","v":"1"},{"k":"b","v":"1"}]})"));
     ASSERT_TRUE(leave_guest_changes(data, "no JSON"));
     ASSERT_TRUE(leave_guest_changes(data, R"({"changes":[{"k":"b","v":"2"}]})"));
-    EXPECT_TRUE(send_guest_changes(batch("a", "3"))());
+    EXPECT_TRUE(save_guest_changes_now(batch("a", "3")));
     EXPECT_THAT(stored(), holds(R"([["a","3"],["b","2"]])"));
     EXPECT_FALSE(platform::path_exists(data / "guest-changes"));
 }

@@ -22,8 +22,9 @@ void add_guest_commands(Commands& commands) {
     commands.implement_in_two_steps("mpv", "saveGuestChanges", [](std::string changes) {
         return guests::send_guest_changes(std::move(changes));
     });
-    commands.implement("mpv", "saveGuestChangesNow",
-                       [](std::string changes) { return guests::send_guest_changes(std::move(changes))(); });
+    commands.implement("mpv", "saveGuestChangesNow", [](std::string changes) {
+        return guests::save_guest_changes_now(std::move(changes));
+    });
     commands.implement("mpv", "takeGuestChanges", [] { return guests::take_guest_changes(); });
 }
 
