@@ -25,11 +25,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-Result<> result_of(const std::error_code& error) {
-    if (error) return fail_system(error.value());
-    return {};
-}
-
 mode_t folder_mode(Access access) { return access == Access::owner_only ? 0700 : 0777; }
 
 // "link/" means what the link leads to, "link" the link itself.
@@ -70,6 +65,37 @@ Result<> write_new_file(const fs::path& path, ByteView content, Access access, b
 struct CloseFolder {
     void operator()(DIR* folder) const { ::closedir(folder); }
 };
+
+Result<> remove_entry(int folder, const char* name);
+
+Result<> empty_folder(int parent, const char* name) {
+    Descriptor opened(::openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (!opened) return fail_system(errno);
+    const std::unique_ptr<DIR, CloseFolder> folder(::fdopendir(opened.get()));
+    if (!folder) return fail_system(errno);
+    const int number = opened.release();
+    std::vector<std::string> names;
+    while (const dirent* entry = ::readdir(folder.get())) names.emplace_back(entry->d_name);
+    for (const std::string& inside : names) {
+        if (inside == "." || inside == "..") continue;
+        const auto removed = remove_entry(number, inside.c_str());
+        if (!removed && removed.error().kind() != ErrorKind::not_found) return removed;
+    }
+    return {};
+}
+
+// Deletes an entry of an open folder, with everything in it.
+Result<> remove_entry(int folder, const char* name) {
+    if (::unlinkat(folder, name, 0) == 0) return {};
+    if (errno != EISDIR) return fail_system(errno);
+    // Others may add files meanwhile. But a few passes must do: some disks (FUSE) only give a file that is in
+    // use another name when it is deleted, again and again.
+    for (int pass = 1;; ++pass) {
+        QV_TRY(empty_folder(folder, name));
+        if (::unlinkat(folder, name, AT_REMOVEDIR) == 0) return {};
+        if (errno != ENOTEMPTY || pass == 5) return fail_system(errno);
+    }
+}
 
 // What a file is, whatever paths lead to it.
 struct Identity {
@@ -322,10 +348,7 @@ Result<> remove_empty_folder(const fs::path& path) {
 
 Result<> remove_tree(const fs::path& path) {
     QV_TRY(check_path(path));
-    std::error_code error;
-    const auto count = fs::remove_all(without_last_slashes(path), error);
-    if (!error && count == 0) return fail_system(ENOENT);
-    return result_of(error);
+    return remove_entry(AT_FDCWD, without_last_slashes(path).c_str());
 }
 
 // --- The rest -------------------------------------------------------------------------------------
