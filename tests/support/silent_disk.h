@@ -43,7 +43,9 @@ namespace qv::test {
 
 class SilentDisk {
 public:
-    explicit SilentDisk(std::filesystem::path folder) : state_(std::make_shared<State>(std::move(folder))) {
+    // `link` leads to that disk: who goes by it waits as well.
+    explicit SilentDisk(std::filesystem::path folder, std::filesystem::path link = {})
+        : state_(std::make_shared<State>(std::move(folder), std::move(link))) {
         // It must be there before the first question.
         std::thread([state = state_] {
             state->questions.wait(-1);
@@ -69,9 +71,13 @@ public:
 
 private:
     struct State {
-        explicit State(std::filesystem::path path) : folder(std::move(path)) { waiting.reserve(1024); }
+        State(std::filesystem::path path, std::filesystem::path leading_there)
+            : folder(std::move(path)), link(std::move(leading_there)) {
+            waiting.reserve(1024);
+        }
 
         const std::filesystem::path folder;
+        const std::filesystem::path link;
         std::atomic<int> questions = -1;
         std::mutex mutex;
         bool silent = false;
@@ -127,7 +133,8 @@ private:
         while (receive() == 0 || errno == ENOENT || errno == EINTR) {
             const std::scoped_lock lock(state.mutex);
             if (question.id == 0) continue;  // interrupted, or the asking thread has gone
-            if (state.silent && concerns(state.folder.native(), question)) {
+            if (state.silent && (concerns(state.folder.native(), question) ||
+                                 (!state.link.empty() && concerns(state.link.native(), question)))) {
                 state.waiting.push_back(question.id);
             } else {
                 go_on(state, question.id);

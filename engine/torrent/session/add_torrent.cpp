@@ -99,9 +99,9 @@ Result<TorrentAddResult> add_decoded_torrent(const SessionCore& core, TorrentTab
 net::Task<Result<net::Semaphore>> find_disk_permits(std::shared_ptr<const SessionCore> core, Id160 info_hash,
                                                     std::filesystem::path folder) {
     Disks& disks = core->services->disks;
-    auto follow_link = [core, folder] { core->services->disks.follow_link(folder); };
+    auto follow_links = [core, folder] { core->services->disks.follow_links(folder); };
     auto following =
-        net::spawn(net::run_blocking(disks.permits_for_links(folder).jobs, std::move(follow_link)));
+        net::spawn(net::run_blocking(disks.permits_for_links(folder).jobs, std::move(follow_links)));
     // An add of what the session has needs no disk. Its links may have changed: they are followed meanwhile.
     if (core->table->find(info_hash)) co_return net::Semaphore(1);
     QV_CO_TRY(const Result<> followed, co_await following);

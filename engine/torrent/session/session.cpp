@@ -108,13 +108,13 @@ net::Task<> EngineSession::persist_torrent_change(std::shared_ptr<TorrentHandle>
     }));
 }
 
-std::optional<std::filesystem::path> EngineSession::stored_place(const Id160& info_hash) const {
-    return core_->table->stored_folder(info_hash).transform(
-        [&](const std::filesystem::path& folder) { return link_or_folder(folder); });
+std::optional<std::filesystem::path> EngineSession::stored_folder(const Id160& info_hash) const {
+    return core_->table->stored_folder(info_hash);
 }
 
-std::filesystem::path EngineSession::link_or_folder(const std::filesystem::path& torrent_folder) const {
-    return core_->services->disks.link_or_folder(torrent_folder);
+std::vector<std::filesystem::path> EngineSession::link_targets(
+    const std::filesystem::path& torrent_folder) const {
+    return core_->services->disks.link_targets(torrent_folder);
 }
 
 std::shared_ptr<TorrentHandle> EngineSession::get_torrent(const TorrentIdOrInfoHash& reference) const {

@@ -75,11 +75,12 @@ public:
     // Records what was changed on the handle itself, such as the selection of files.
     net::Task<> persist_torrent_change(std::shared_ptr<TorrentHandle> torrent) const;
 
-    // Where a stored torrent's files lie, also while it still waits for their disk to join the session: their
-    // folder, or the link in it that leads to that disk. Blocks on the store's disk.
-    std::optional<std::filesystem::path> stored_place(const Id160& info_hash) const;
-    // The same for the folder of a torrent that is being added. Never blocks.
-    std::filesystem::path link_or_folder(const std::filesystem::path& torrent_folder) const;
+    // The folder of a stored torrent, also while it still waits for its disk to join the session. Blocks on
+    // the store's disk.
+    std::optional<std::filesystem::path> stored_folder(const Id160& info_hash) const;
+    // Where it leads when it is a link, or else the links in it, as the session found them last. Never
+    // blocks.
+    std::vector<std::filesystem::path> link_targets(const std::filesystem::path& torrent_folder) const;
 
     // --- Queries: none of them waits ----------------------------------------------------------------
 

@@ -8,7 +8,10 @@
 #include <cstddef>
 #include <filesystem>
 #include <map>
+#include <ranges>
 #include <system_error>
+#include <utility>
+#include <vector>
 
 #include "net/sync.h"
 #include "platform/locked.h"
@@ -35,60 +38,70 @@ public:
     }
 
     // Blocks, but only on the disk that the links themselves lie on. Before it, they count as plain files.
-    void follow_link(const std::filesystem::path& torrent_folder) {
-        const std::filesystem::path link = find_link(torrent_folder);
-        std::error_code no_link;
-        const std::filesystem::path target = std::filesystem::read_symlink(link, no_link);
-        if (no_link) {
+    void follow_links(const std::filesystem::path& torrent_folder) {
+        std::vector<std::filesystem::path> targets = find_link_targets(torrent_folder);
+        if (targets.empty()) {
             disks_.with([&](Table& table) { table.links.erase(torrent_folder); });
             return;
         }
-        const DiskPermits disk = permits_for(link.parent_path() / target);
-        disks_.with([&](Table& table) { table.links.insert_or_assign(torrent_folder, Link{link, disk}); });
+        const DiskPermits disk = permits_for(targets.front());
+        disks_.with([&](Table& table) {
+            table.links.insert_or_assign(torrent_folder, Links{std::move(targets), disk});
+        });
     }
 
-    // The link by which the torrent counts as on another disk, else its folder.
-    std::filesystem::path link_or_folder(const std::filesystem::path& torrent_folder) {
+    // Where the folder leads when it is a link, or else the links in it, as they were followed last.
+    std::vector<std::filesystem::path> link_targets(const std::filesystem::path& torrent_folder) {
         return disks_.with([&](Table& table) {
-            const auto link = table.links.find(torrent_folder);
-            return link != table.links.end() ? link->second.path : torrent_folder;
+            const auto links = table.links.find(torrent_folder);
+            return links != table.links.end() ? links->second.targets : std::vector<std::filesystem::path>();
         });
     }
 
     DiskPermits permits_for(const std::filesystem::path& torrent_folder) {
         return disks_.with([&](Table& table) {
-            const auto link = table.links.find(torrent_folder);
-            return link != table.links.end() ? link->second.disk
-                                             : table.of_folder(torrent_folder.parent_path());
+            const auto links = table.links.find(torrent_folder);
+            return links != table.links.end() ? links->second.disk
+                                              : table.of_folder(torrent_folder.parent_path());
         });
     }
 
-    // Of the disk that the links themselves lie on: take one for follow_link.
+    // Of the disk that the links themselves lie on: take one for follow_links.
     DiskPermits permits_for_links(const std::filesystem::path& torrent_folder) {
         return disks_.with([&](Table& table) { return table.of_folder(torrent_folder.parent_path()); });
     }
 
 private:
-    // The folder itself, or the first link in it.
-    static std::filesystem::path find_link(const std::filesystem::path& folder) {
+    // Of thousands that lead into one folder, one is enough.
+    static std::vector<std::filesystem::path> find_link_targets(const std::filesystem::path& folder) {
+        std::vector<std::filesystem::path> links;
         std::error_code error;
-        if (std::filesystem::is_symlink(folder, error)) return folder;
         using Entries = std::filesystem::recursive_directory_iterator;
-        for (Entries entry(folder, error); !error && entry != Entries(); entry.increment(error)) {
-            if (entry->is_symlink(error)) return entry->path();
+        if (std::filesystem::is_symlink(folder, error)) {
+            links.push_back(folder);
+        } else {
+            for (Entries entry(folder, error); !error && entry != Entries(); entry.increment(error)) {
+                if (entry->is_symlink(error)) links.push_back(entry->path());
+            }
         }
-        return folder;
+        std::map<std::filesystem::path, std::filesystem::path> targets;  // by the folder that holds them
+        for (const auto& link : links) {
+            const auto target = link.parent_path() / std::filesystem::read_symlink(link, error);
+            targets.try_emplace(target.parent_path(), target);
+        }
+        const auto paths = targets | std::views::values;
+        return {paths.begin(), paths.end()};
     }
 
-    struct Link {
-        std::filesystem::path path;
-        DiskPermits disk;  // where it leads
+    struct Links {
+        std::vector<std::filesystem::path> targets;
+        DiskPermits disk;  // of the first
     };
     struct Table {
         std::size_t job_limit = default_blocking_job_limit;
         std::size_t check_limit = default_concurrent_init_limit;
         std::map<std::filesystem::path, DiskPermits> folders;  // by the folder above the torrents'
-        std::map<std::filesystem::path, Link> links;           // by the torrent's folder
+        std::map<std::filesystem::path, Links> links;          // by the torrent's folder
 
         DiskPermits of_folder(const std::filesystem::path& folder) {
             const DiskPermits unused{net::Semaphore(job_limit), net::Semaphore(check_limit)};

@@ -71,10 +71,17 @@ bool has_lost_files(const TorrentPtr& torrent) {
     return false;
 }
 
-std::optional<fs::path> place_in_session(const SessionPtr& session, const Id160& info_hash) {
-    if (auto stored = session->stored_place(info_hash)) return stored;
+std::optional<fs::path> folder_in_session(const SessionPtr& session, const Id160& info_hash) {
+    if (auto stored = session->stored_folder(info_hash)) return stored;
     const TorrentPtr known = session->get_torrent(info_hash);
     return known ? std::optional(known->shared().options.output_folder) : std::nullopt;
+}
+
+// As check_disk_answers, also for the disks to which links in the torrent's folder lead.
+Result<> check_disks_answer(const TorrentRoots& roots, const SessionPtr& session, const fs::path& folder) {
+    QV_TRY(check_disk_answers(roots, folder));
+    for (const fs::path& target : session->link_targets(folder)) QV_TRY(check_disk_answers(roots, target));
+    return {};
 }
 
 // Waits long only for disks on which the torrent may lie already, or will.
@@ -82,20 +89,20 @@ Result<TorrentRoots> load_roots_for(const fs::path& default_dir, const SessionPt
                                     const SourcePtr& source) {
     QV_TRY(TorrentRoots roots, load_torrent_roots(default_dir, short_disk_timeout));
     const Id160& info_hash = source->document.info_hash();
-    auto place = place_in_session(session, info_hash);
-    if (!place) place = find_folder_in_roots(roots, info_hash);
+    auto folder = folder_in_session(session, info_hash);
+    if (!folder) folder = find_folder_in_roots(roots, info_hash);
     const bool is_new = !platform::path_exists(torrent_sidecar_path(default_dir, info_hash));
-    if (!place && is_new) place = root_for(roots, *source);
-    if (place && check_disk_answers(roots, *place)) return roots;
+    if (!folder && is_new) folder = root_for(roots, *source);
+    if (folder && check_disks_answer(roots, session, *folder)) return roots;
     return load_torrent_roots(default_dir);
 }
 
 // The session would go on vouching for a file that the viewer has moved or deleted.
 net::Task<Result<>> remove_if_files_are_lost(ModulePtr module, const TorrentRoots& roots, SessionPtr session,
                                              Id160 info_hash) {
-    QV_CO_TRY(const auto place, co_await net::on_pool(place_in_session, session, info_hash));
+    QV_CO_TRY(const auto folder, co_await net::on_pool(folder_in_session, session, info_hash));
     Result<> answers;
-    if (place) answers = co_await net::on_pool(check_disk_answers, roots, *place);
+    if (folder) answers = co_await net::on_pool(check_disks_answer, roots, session, *folder);
     const TorrentPtr known = session->get_torrent(info_hash);
     if (!known) co_return answers;
     Result<bool> lost = false;
@@ -206,14 +213,13 @@ net::Task<Result<AddedTorrent>> add_torrent_from_source(ModulePtr module, std::s
     auto adding = net::spawn(add_paused(running.session, resolved, place.folder));
     while (!co_await net::with_timeout(quick_add, adding.ended())) {
         turn.reset();  // other torrents need not wait
-        // The disk makes the folder first, and then the files. A link in the folder may lead to a file.
-        const fs::path disk = running.session->link_or_folder(place.folder);
-        const auto has_folder = co_await net::on_pool(is_folder_in_time, disk, disk_timeout);
-        if (has_folder == true || (has_folder && disk != place.folder)) continue;
-        // Any of the disks may hold it up: an earlier add of the torrent may still wait for another one.
         QV_CO_TRY(const TorrentRoots now,
                   co_await net::on_pool(load_torrent_roots, default_dir, disk_timeout));
-        if (!has_folder || !now.silent.empty()) {
+        const auto answers = co_await net::on_pool(check_disks_answer, now, running.session, place.folder);
+        // The disk makes the folder first, and then the files. Before that, any of the disks may hold it up:
+        // an earlier add of the torrent may still wait for another one.
+        const auto has_folder = co_await net::on_pool(is_folder_in_time, place.folder, disk_timeout);
+        if (!answers || (has_folder != true && !now.silent.empty())) {
             adding.abort();
             co_return fail("the torrent's disk does not answer", ErrorKind::timed_out);
         }

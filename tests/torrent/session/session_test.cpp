@@ -324,7 +324,7 @@ TEST_F(Sessions, AFilmBesideAFileOnASilentDiskOpensAndHoldsUpNoOther) {
     stop_session();
     fs::rename(file, folder / "moved.bin");
     fs::create_symlink(folder / "moved.bin", file);
-    test::SilentDisk disk(file);
+    test::SilentDisk disk(folder / "moved.bin", file);
     add(pack);
     disk.fall_silent();
     const auto waiting = net::spawn(add_torrent_from_source(module, pack, prefs));
@@ -337,17 +337,23 @@ TEST_F(Sessions, AFilmBesideAFileOnASilentDiskOpensAndHoldsUpNoOther) {
 // As in a second player, which has no store.
 TEST_F(Sessions, ATorrentThatTheSessionDoesNotKnowWaitsForNoFileOnASilentDisk) {
     RUN_IN_OWN_NETWORK();
-    const std::string pack = file_of(test::TestTorrent({.seed = 2}));
+    const std::string pack = file_of(test::TestTorrent(two_files));
     const AddedTorrent added = add(pack);
-    const fs::path file = *added.created / fs::path("content.bin");
     stop_session();
-    fs::rename(file, folder / "moved.bin");
-    fs::create_symlink(folder / "moved.bin", file);
+    for (const std::string name : {"a.mkv", "b.mkv"}) {
+        const fs::path file = *added.created / fs::path(name);
+        const fs::path disk = folder / ("disk of " + name);
+        fs::create_directory(disk);
+        fs::rename(file, disk / name);
+        fs::create_symlink(disk / name, file);
+    }
     add(pack);
     net::block_on(module->remove_torrent_from_session(*Id160::from_hex(added.info_hash)));
-    test::SilentDisk disk(file);
+    const fs::path last_link = platform::readable_entries(*added.created).back().path;
+    const fs::path target = fs::read_symlink(last_link);
+    test::SilentDisk disk(target, last_link);
     disk.fall_silent();
-    EXPECT_FALSE(is_folder_in_time(file, 0s));  // its ten seconds begin
+    EXPECT_FALSE(is_folder_in_time(target, 0s));  // its ten seconds begin
     EXPECT_EQ(failure_of(try_add(pack)), "the torrent's disk does not answer");
 }
 

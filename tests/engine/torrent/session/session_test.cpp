@@ -355,17 +355,24 @@ TEST_F(SessionTest, AStoredTorrentWhoseDiskIsSilentIsNotAddedElsewhere) {
     }
 }
 
-TEST_F(SessionTest, NamesTheLinkThatLeadsToAStoredTorrentsDisk) {
+TEST_F(SessionTest, KnowsWhereTheLinksInAStoredTorrentLead) {
     auto session = start_session(folder.path(), stored_options());
     add_torrent(*session, show.torrent_bytes, {.output_folder = folder / "show"});
-    EXPECT_EQ(session->stored_place(show.info->info_hash), folder / "show");
+    EXPECT_EQ(session->stored_folder(show.info->info_hash), folder / "show");
+    EXPECT_THAT(session->link_targets(folder / "show"), testing::IsEmpty());
     net::block_on(session->stop());
 
-    const std::filesystem::path file = folder / "show/extras/b.srt";
-    std::filesystem::rename(file, folder / "b.srt");
-    std::filesystem::create_symlink(folder / "b.srt", file);
+    for (const std::string name : {"a.mkv", "extras/b.srt"}) {
+        std::filesystem::create_directories((folder / "moved" / name).parent_path());
+        std::filesystem::rename(folder / "show" / name, folder / "moved" / name);
+        std::filesystem::create_symlink(folder / "moved" / name, folder / "show" / name);
+    }
+    std::filesystem::create_symlink(folder / "moved/a.mkv", folder / "show/c.mkv");
     session = start_session(folder.path(), stored_options());
-    EXPECT_TRUE(eventually([&] { return session->stored_place(show.info->info_hash) == file; }));
+    EXPECT_TRUE(eventually([&] {
+        return session->link_targets(folder / "show") ==
+               std::vector{folder / "moved/a.mkv", folder / "moved/extras/b.srt"};
+    }));
 }
 
 TEST_F(SessionTest, AStrangersTrackerListDoesNotSwellTheStore) {
