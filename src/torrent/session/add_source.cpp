@@ -22,6 +22,7 @@ using ModulePtr = std::shared_ptr<TorrentModuleState>;
 using SourcePtr = std::shared_ptr<const ResolvedSource>;
 
 constexpr auto quick_add = 10s;  // only the disk can take longer, as for thousands of files
+constexpr auto link_check_limit = 250ms;
 constexpr std::size_t max_reported_trackers = 6;
 
 // Where the torrent goes when it is new.
@@ -77,10 +78,15 @@ std::optional<fs::path> folder_in_session(const SessionPtr& session, const Id160
     return known ? std::optional(known->shared().options.output_folder) : std::nullopt;
 }
 
-// As check_disk_answers, also for the disks to which links in the torrent's folder lead.
+// As check_disk_answers, also for the disks to which links in the torrent's folder lead. Hundreds that
+// lead to a slow disk would take long: once the first ones have answered, they are enough.
 Result<> check_disks_answer(const TorrentRoots& roots, const SessionPtr& session, const fs::path& folder) {
     QV_TRY(check_disk_answers(roots, folder));
-    for (const fs::path& target : session->link_targets(folder)) QV_TRY(check_disk_answers(roots, target));
+    const auto start = std::chrono::steady_clock::now();
+    for (const fs::path& target : session->link_targets(folder)) {
+        QV_TRY(check_disk_answers(roots, target));
+        if (std::chrono::steady_clock::now() - start > link_check_limit) break;
+    }
     return {};
 }
 
