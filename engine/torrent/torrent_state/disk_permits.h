@@ -72,7 +72,7 @@ public:
     }
 
 private:
-    // Of thousands that lead into one folder, one is enough.
+    // Of thousands that lead to files in one folder, one is enough. A folder may be a disk of its own.
     static std::vector<std::filesystem::path> find_link_targets(const std::filesystem::path& folder) {
         std::vector<std::filesystem::path> links;
         std::error_code error;
@@ -84,10 +84,11 @@ private:
                 if (entry->is_symlink(error)) links.push_back(entry->path());
             }
         }
-        std::map<std::filesystem::path, std::filesystem::path> targets;  // by the folder that holds them
+        std::map<std::filesystem::path, std::filesystem::path> targets;
         for (const auto& link : links) {
             const auto target = link.parent_path() / std::filesystem::read_symlink(link, error);
-            targets.try_emplace(target.parent_path(), target);
+            const bool may_be_folder = !target.has_extension();  // only its disk could tell
+            targets.try_emplace(may_be_folder ? target : target.parent_path(), target);
         }
         const auto paths = targets | std::views::values;
         return {paths.begin(), paths.end()};

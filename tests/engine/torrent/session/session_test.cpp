@@ -368,10 +368,14 @@ TEST_F(SessionTest, KnowsWhereTheLinksInAStoredTorrentLead) {
         std::filesystem::create_symlink(folder / "moved" / name, folder / "show" / name);
     }
     std::filesystem::create_symlink(folder / "moved/a.mkv", folder / "show/c.mkv");
+    for (const std::string disk : {"disk1", "disk2"}) {
+        std::filesystem::create_symlink(folder / disk, folder / "show" / disk);
+    }
     session = start_session(folder.path(), stored_options());
     EXPECT_TRUE(eventually([&] {
-        return session->link_targets(folder / "show") ==
-               std::vector{folder / "moved/a.mkv", folder / "moved/extras/b.srt"};
+        return session->link_targets(folder / "show") == std::vector{folder / "disk1", folder / "disk2",
+                                                                     folder / "moved/a.mkv",
+                                                                     folder / "moved/extras/b.srt"};
     }));
 }
 
