@@ -66,6 +66,17 @@ struct CloseFolder {
     void operator()(DIR* folder) const { ::closedir(folder); }
 };
 
+// Without "." and ".."; null at the end.
+Result<const dirent*> next_entry(DIR* folder) {
+    for (;;) {
+        errno = 0;
+        const dirent* entry = ::readdir(folder);
+        if (!entry && errno != 0) return fail_system(errno);
+        const std::string_view name = entry ? entry->d_name : "";
+        if (name != "." && name != "..") return entry;
+    }
+}
+
 Result<> remove_entry(int folder, const char* name);
 
 Result<> empty_folder(int parent, const char* name) {
@@ -75,9 +86,12 @@ Result<> empty_folder(int parent, const char* name) {
     if (!folder) return fail_system(errno);
     const int number = opened.release();
     std::vector<std::string> names;
-    while (const dirent* entry = ::readdir(folder.get())) names.emplace_back(entry->d_name);
+    for (;;) {
+        QV_TRY(const dirent* entry, next_entry(folder.get()));
+        if (!entry) break;
+        names.emplace_back(entry->d_name);
+    }
     for (const std::string& inside : names) {
-        if (inside == "." || inside == "..") continue;
         const auto removed = remove_entry(number, inside.c_str());
         if (!removed && removed.error().kind() != ErrorKind::not_found) return removed;
     }
@@ -280,17 +294,13 @@ Result<std::vector<FolderEntry>> list_folder(const fs::path& path, std::uint64_t
     if (!folder) return fail_system(errno);
     std::vector<FolderEntry> entries;
     while (entries.size() < max_entries) {
-        errno = 0;
-        const dirent* entry = ::readdir(folder.get());
-        if (!entry && errno != 0) return fail_system(errno);
+        QV_TRY(const dirent* entry, next_entry(folder.get()));
         if (!entry) return entries;
-        const std::string_view name = entry->d_name;
-        if (name == "." || name == "..") continue;
         struct stat status {};
         if (::fstatat(::dirfd(folder.get()), entry->d_name, &status, AT_SYMLINK_NOFOLLOW) == 0) {
-            entries.push_back({path / name, file_info_from(status)});
+            entries.push_back({path / entry->d_name, file_info_from(status)});
         } else if (errno != ENOENT) {  // otherwise it has gone since
-            entries.push_back({path / name, fail_system(errno)});
+            entries.push_back({path / entry->d_name, fail_system(errno)});
         }
     }
     return entries;
