@@ -19,7 +19,8 @@ public:
     static Result<FolderWatch> start(const std::filesystem::path& folder);
 
     // Waits until a file has got a name there by renaming, as with replace_file, since the start or the last
-    // call. False when nothing more will be heard: the folder was deleted or moved, or the wait was stopped.
+    // call. False when the wait was stopped, and when only a new watch will hear more: the folder was deleted
+    // or moved, or there were more files than the system remembers.
     bool wait(const std::stop_token& stop) const;
 
 private:

@@ -25,7 +25,8 @@ bool FolderWatch::wait(const std::stop_token& stop) const {
     const ssize_t size = uninterrupted([&] { return ::read(events_.get(), events.data(), events.size()); });
     for (ssize_t at = 0; at < size;) {
         const auto& event = *reinterpret_cast<const inotify_event*>(events.data() + at);
-        if ((event.mask & (IN_IGNORED | IN_MOVE_SELF)) != 0) return false;
+        // After an overflow, the end of the watch may be among what the system has forgotten.
+        if ((event.mask & (IN_IGNORED | IN_MOVE_SELF | IN_Q_OVERFLOW)) != 0) return false;
         at += static_cast<ssize_t>(sizeof event + event.len);
     }
     return size > 0;
