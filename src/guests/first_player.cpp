@@ -15,6 +15,7 @@ namespace qv::guests {
 namespace {
 
 using namespace std::chrono_literals;
+using platform::Deadline;
 using platform::log_line;
 
 Result<AskOutcome> judge(std::string_view answer) {
@@ -47,13 +48,13 @@ std::string guest_pipe_name(const std::filesystem::path& data_folder, std::strin
     return fmt::format("quorvane2-window-{:016x}", fnv1a_64(text));
 }
 
-Result<AskOutcome> ask_first_player(std::string_view channel, std::string_view request,
-                                    platform::Deadline end) {
-    auto player = platform::RequestChannel::open(channel, end.is_never() ? platform::Deadline(10s) : end);
+Result<AskOutcome> ask_first_player(std::string_view channel, std::string_view request) {
+    auto player = platform::RequestChannel::open(channel, 10s);
     if (!player) return unreachable(player.error());
-    QV_TRY(with_context(player->send(request, end), "the first player went before it was asked"));
+    QV_TRY(
+        with_context(player->send(request, Deadline::never()), "the first player went before it was asked"));
     // Whatever goes wrong from here on: nobody knows whether the request was heard.
-    return judge(player->receive(end).value_or(""));
+    return judge(player->receive(Deadline::never()).value_or(""));
 }
 
 }  // namespace qv::guests

@@ -3,7 +3,7 @@
 // It serves a channel of its own for each data folder. One question, one answer:
 //
 //     const auto channel = guest_pipe_name(home::resolve_first_player_dir());
-//     QV_TRY(const auto outcome, ask_first_player(channel, request, 3s));
+//     QV_TRY(const auto outcome, ask_first_player(channel, request));
 //     if (outcome == AskOutcome::not_asked) …  // nobody is there: do the work here
 //
 // Any thread may ask; it waits for the answer.
@@ -15,7 +15,6 @@
 #include <string_view>
 
 #include "base/result.h"
-#include "platform/clock.h"
 #include "platform/program.h"
 
 namespace qv::guests {
@@ -33,8 +32,7 @@ enum class AskOutcome : std::uint8_t {
 // Sends one line of JSON and waits for the answer. Fails with the first player's own reason, or because it
 // cannot be reached or ended before it answered. Nothing is ever sent to a player of another user.
 //
-// Without an end the answer may take for ever, while reaching the player may take 10 seconds.
-Result<AskOutcome> ask_first_player(std::string_view channel, std::string_view request,
-                                    platform::Deadline end = platform::Deadline::never());
+// Reaching the player may take 10 seconds, and the answer for ever.
+Result<AskOutcome> ask_first_player(std::string_view channel, std::string_view request);
 
 }  // namespace qv::guests

@@ -14,7 +14,6 @@ namespace qv::guests {
 namespace {
 
 using namespace std::chrono_literals;
-using platform::Clock;
 
 // Others find the channel by the same rule.
 TEST(FirstPlayer, HasAChannelForEachUserAndFolder) {
@@ -52,11 +51,6 @@ TEST_F(AskFirstPlayer, ReturnsItsAnswerOrSaysWhyThereIsNone) {
         EXPECT_EQ(outcome ? "" : outcome.error().message(), c.failure);
         EXPECT_EQ(outcome == AskOutcome::done, c.failure.empty());
     }
-
-    const auto start = Clock::now();  // it is there and never answers
-    EXPECT_EQ(ask_first_player("window", "[]", 50ms).error().message(),
-              "the first player went before it answered");
-    EXPECT_LT(Clock::now() - start, 5s);
 }
 
 }  // namespace
