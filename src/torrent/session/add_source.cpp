@@ -79,13 +79,14 @@ std::optional<fs::path> folder_in_session(const SessionPtr& session, const Id160
 }
 
 // As check_disk_answers, also for the disks to which links in the torrent's folder lead. Hundreds that
-// lead to a slow disk would take long: once the first ones have answered, they are enough.
-Result<> check_disks_answer(const TorrentRoots& roots, const SessionPtr& session, const fs::path& folder) {
+// lead to a slow disk would take long: after the limit no further one is asked.
+Result<> check_disks_answer(const TorrentRoots& roots, const SessionPtr& session, const fs::path& folder,
+                            std::chrono::milliseconds limit) {
     QV_TRY(check_disk_answers(roots, folder));
     const auto start = std::chrono::steady_clock::now();
     for (const fs::path& target : session->link_targets(folder)) {
         QV_TRY(check_disk_answers(roots, target));
-        if (std::chrono::steady_clock::now() - start > link_check_limit) break;
+        if (std::chrono::steady_clock::now() - start > limit) break;
     }
     return {};
 }
@@ -99,7 +100,7 @@ Result<TorrentRoots> load_roots_for(const fs::path& default_dir, const SessionPt
     if (!folder) folder = find_folder_in_roots(roots, info_hash);
     const bool is_new = !platform::path_exists(torrent_sidecar_path(default_dir, info_hash));
     if (!folder && is_new) folder = root_for(roots, *source);
-    if (folder && check_disks_answer(roots, session, *folder)) return roots;
+    if (folder && check_disks_answer(roots, session, *folder, link_check_limit)) return roots;
     return load_torrent_roots(default_dir);
 }
 
@@ -108,7 +109,8 @@ net::Task<Result<>> remove_if_files_are_lost(ModulePtr module, const TorrentRoot
                                              Id160 info_hash) {
     QV_CO_TRY(const auto folder, co_await net::on_pool(folder_in_session, session, info_hash));
     Result<> answers;
-    if (folder) answers = co_await net::on_pool(check_disks_answer, roots, session, *folder);
+    if (folder)
+        answers = co_await net::on_pool(check_disks_answer, roots, session, *folder, link_check_limit);
     const TorrentPtr known = session->get_torrent(info_hash);
     if (!known) co_return answers;
     Result<bool> lost = false;
@@ -217,11 +219,14 @@ net::Task<Result<AddedTorrent>> add_torrent_from_source(ModulePtr module, std::s
     QV_CO_TRY(co_await rename_untitled_folder(module, roots, resolved));
     QV_CO_TRY(const Placement place, co_await net::on_pool(place_torrent, roots, resolved));
     auto adding = net::spawn(add_paused(running.session, resolved, place.folder));
+    std::chrono::milliseconds limit = link_check_limit;
     while (!co_await net::with_timeout(quick_add, adding.ended())) {
         turn.reset();  // other torrents need not wait
+        limit += 2s;   // before a silent disk, many slow links may have to answer
         QV_CO_TRY(const TorrentRoots now,
                   co_await net::on_pool(load_torrent_roots, default_dir, disk_timeout));
-        const auto answers = co_await net::on_pool(check_disks_answer, now, running.session, place.folder);
+        const auto answers =
+            co_await net::on_pool(check_disks_answer, now, running.session, place.folder, limit);
         // The disk makes the folder first, and then the files. Before that, any of the disks may hold it up:
         // an earlier add of the torrent may still wait for another one.
         const auto has_folder = co_await net::on_pool(is_folder_in_time, place.folder, disk_timeout);
