@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <climits>
 #include <cstdlib>
 #include <memory>
 #include <system_error>
@@ -77,9 +78,13 @@ Result<const dirent*> next_entry(DIR* folder) {
     }
 }
 
-Result<> remove_entry(int folder, const char* name);
+// As many folders in each other as one path can name. Deeper ones would fill the stack.
+constexpr int max_levels = PATH_MAX / 2;
 
-Result<> empty_folder(int parent, const char* name) {
+Result<> remove_entry(int folder, const char* name, int levels);
+
+Result<> empty_folder(int parent, const char* name, int levels) {
+    if (levels == 0) return fail_system(ENAMETOOLONG);
     Descriptor opened(::openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     if (!opened) return fail_system(errno);
     const std::unique_ptr<DIR, CloseFolder> folder(::fdopendir(opened.get()));
@@ -92,20 +97,20 @@ Result<> empty_folder(int parent, const char* name) {
         names.emplace_back(entry->d_name);
     }
     for (const std::string& inside : names) {
-        const auto removed = remove_entry(number, inside.c_str());
+        const auto removed = remove_entry(number, inside.c_str(), levels - 1);
         if (!removed && removed.error().kind() != ErrorKind::not_found) return removed;
     }
     return {};
 }
 
 // Deletes an entry of an open folder, with everything in it.
-Result<> remove_entry(int folder, const char* name) {
+Result<> remove_entry(int folder, const char* name, int levels) {
     if (::unlinkat(folder, name, 0) == 0) return {};
     if (errno != EISDIR) return fail_system(errno);
     // Others may add files meanwhile. But a few passes must do: some disks (FUSE) only give a file that is in
     // use another name when it is deleted, again and again.
     for (int pass = 1;; ++pass) {
-        QV_TRY(empty_folder(folder, name));
+        QV_TRY(empty_folder(folder, name, levels));
         if (::unlinkat(folder, name, AT_REMOVEDIR) == 0) return {};
         if (errno != ENOTEMPTY || pass == 5) return fail_system(errno);
     }
@@ -358,7 +363,7 @@ Result<> remove_empty_folder(const fs::path& path) {
 
 Result<> remove_tree(const fs::path& path) {
     QV_TRY(check_path(path));
-    return remove_entry(AT_FDCWD, without_last_slashes(path).c_str());
+    return remove_entry(AT_FDCWD, without_last_slashes(path).c_str(), max_levels);
 }
 
 // --- The rest -------------------------------------------------------------------------------------
