@@ -11,6 +11,7 @@
 #include "platform/file_lock.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/retry.h"
 #include "platform/threads.h"
 
 namespace qv::host {
@@ -20,6 +21,8 @@ using namespace std::chrono_literals;
 
 // Long enough for all changes of one action, short enough that a crash costs next to nothing.
 constexpr auto gather_time = 250ms;
+
+using FileTime = std::chrono::system_clock::time_point;
 
 }  // namespace
 
@@ -129,23 +132,12 @@ void Storage::flush() {
 }
 
 bool Storage::write(HostStorageFile content, const Changed& changed) {
-    // Another run that holds this for longer is frozen.
+    // Another run that holds this for longer is frozen, or its disk is slow. This one then writes too, and
+    // the other finds that out and begins anew.
     const auto turn = platform::FileLock::exclusive_before(folder_ / "storage.lock", 1s);
-    auto on_disk = HostStorageFile::read(folder_);
-    // An empty or unreadable file has been deleted or damaged: all that this run knows is better then.
-    const bool others_wrote = on_disk && !on_disk->entries.empty() && *on_disk != own_;
-    if (others_wrote) {
-        for (const std::string& key : changed.keys) {
-            const std::string* text = find_storage_entry(content.entries, key);
-            if (text) {
-                set_storage_entry(on_disk->entries, key, *text);
-            } else {  // of a key that stands there twice, the second text would come back
-                while (set_storage_entry(on_disk->entries, key, std::nullopt)) continue;
-            }
-        }
-        for (const std::string& name : changed.records) on_disk->others.set(name, *content.others.find(name));
-    }
-    const auto written = (others_wrote ? *on_disk : content).write(folder_);
+    const auto written = platform::retry(
+        {.max_attempts = 10}, [&] { return merge_into_file(content, changed); },
+        [](const Error& error) { return error.kind() == ErrorKind::busy; });
     if (!written && !failure_reported_) {
         platform::log_error("host", "{} cannot be saved: {}", path_text(folder_ / storage_file_name),
                             written.error().message());
@@ -153,6 +145,29 @@ bool Storage::write(HostStorageFile content, const Changed& changed) {
     failure_reported_ = !written;
     if (written) own_ = std::move(content);
     return written.has_value();
+}
+
+Result<> Storage::merge_into_file(const HostStorageFile& content, const Changed& changed) const {
+    const auto modified = [file = folder_ / storage_file_name]() -> std::optional<FileTime> {
+        const auto info = platform::file_info(file);
+        return info ? std::optional(info->modified) : std::nullopt;
+    };
+    const auto last_change = modified();
+    const auto unchanged = [&] { return modified() == last_change; };
+    auto on_disk = HostStorageFile::read(folder_);
+    // When the file was deleted or damaged, all that this run knows is better than its changes alone.
+    if (!on_disk || !last_change || *on_disk == own_) return content.write(folder_, unchanged);
+
+    for (const std::string& key : changed.keys) {
+        const std::string* text = find_storage_entry(content.entries, key);
+        if (text) {
+            set_storage_entry(on_disk->entries, key, *text);
+        } else {  // of a key that stands there twice, the second text would come back
+            while (set_storage_entry(on_disk->entries, key, std::nullopt)) continue;
+        }
+    }
+    for (const std::string& name : changed.records) on_disk->others.set(name, *content.others.find(name));
+    return on_disk->write(folder_, unchanged);
 }
 
 bool Storage::close() {

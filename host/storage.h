@@ -63,6 +63,7 @@ private:
     void change(const std::string& key, std::optional<std::string> text);
     void write_later();
     bool write(HostStorageFile content, const Changed& changed);
+    Result<> merge_into_file(const HostStorageFile& content, const Changed& changed) const;
 
     const std::filesystem::path folder_;
 

@@ -1,6 +1,7 @@
 #include "host/storage_file.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "platform/files.h"
 
@@ -35,11 +36,13 @@ Result<HostStorageFile> HostStorageFile::read(const std::filesystem::path& data_
     return file;
 }
 
-Result<> HostStorageFile::write(const std::filesystem::path& data_folder) const {
+Result<> HostStorageFile::write(const std::filesystem::path& data_folder,
+                                std::function<bool()> still_wanted) const {
     JsonObject root{{"format", storage_format}, {"version", storage_version}, {"entries", entries}};
     for (const JsonMember& other : others) root.append(other.key, other.value);
-    return platform::replace_file(data_folder / storage_file_name, write_json(root),
-                                  {.access = platform::Access::owner_only});
+    return platform::replace_file(
+        data_folder / storage_file_name, write_json(root),
+        {.access = platform::Access::owner_only, .still_wanted = std::move(still_wanted)});
 }
 
 const std::string* find_storage_entry(const JsonArray& entries, std::string_view key) {

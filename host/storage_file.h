@@ -7,6 +7,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -27,8 +28,11 @@ struct HostStorageFile {
     // An empty one when there is no file. Fails when this version could not have written it.
     static Result<HostStorageFile> read(const std::filesystem::path& data_folder);
 
-    // Replaces the file. A failure leaves it as it was.
-    Result<> write(const std::filesystem::path& data_folder) const;
+    // Replaces the file. A failure leaves it as it was: ErrorKind::busy when `still_wanted`, asked right
+    // before, says no.
+    Result<> write(
+        const std::filesystem::path& data_folder,
+        std::function<bool()> still_wanted = [] { return true; }) const;
 
     bool operator==(const HostStorageFile& other) const = default;
 };

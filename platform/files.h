@@ -12,6 +12,7 @@
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <limits>
 #include <string>
 #include <string_view>
@@ -65,6 +66,9 @@ struct ReplaceOptions {
     // Whether the new content must survive a power cut from the moment of success on. Without it the
     // content is as whole after a crash of the program, and much faster: right for what can be made again.
     bool durable = true;
+    // Asked when the new content is ready, right before it takes the old one's place. "No" leaves the old
+    // file, and fails with ErrorKind::busy.
+    std::function<bool()> still_wanted = [] { return true; };
 };
 // Puts new content in place of a file, or makes the file. Readers, and whoever looks after a crash, see the
 // old content or the new, never a part. A failure leaves the old file as it was. A link at `path` is itself

@@ -214,6 +214,10 @@ Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions opt
         folder / fmt::format(".{:016x}{}", random_number<std::uint64_t>(), unfinished_extension);
     const auto kept = options.access == Access::usual ? permissions_of(path) : std::nullopt;
     QV_TRY(write_new_file(sibling, content, options.access, options.durable, kept));
+    if (!options.still_wanted()) {
+        ::unlink(sibling.c_str());
+        return fail("somebody else has changed it", ErrorKind::busy);
+    }
     if (::rename(sibling.c_str(), path.c_str()) != 0) {
         const int code = errno;
         ::unlink(sibling.c_str());

@@ -6,6 +6,7 @@
 #include <future>
 #include <thread>
 
+#include "platform/file_lock.h"
 #include "platform/files.h"
 #include "tests/support/eventually.h"
 #include "tests/support/full_disk.h"
@@ -14,6 +15,7 @@
 namespace qv::host {
 namespace {
 
+using namespace std::chrono_literals;
 using testing::ContainsRegex;
 using testing::HasSubstr;
 
@@ -70,10 +72,30 @@ TEST_F(StorageTest, TwoRunsKeepEachOthersChanges) {
     one->flush();
     EXPECT_EQ(*platform::read_file(file), R"({"format":"quorvane-2/storage","version":1,"entries":)"
                                           R"([["volume","3"],["theme","2"]],"record":7})");
+    for (const char* key : {"volume", "theme"}) one->remove(key);
+    one->flush();
+    other->set("new", "1");  // an empty storage has not been deleted
+    other->flush();
+    EXPECT_THAT(*platform::read_file(file), HasSubstr(R"("entries":[["new","1"]])"));
     ASSERT_TRUE(platform::remove_file(file));
     other->set("theme", "3");  // all that it knows is better than this alone
     other->flush();
     EXPECT_THAT(*platform::read_file(file), HasSubstr(R"([["volume","1"],["theme","3"])"));
+}
+
+TEST_F(StorageTest, RunsKeepEachOthersChangesWhileAFrozenOneHoldsTheLock) {
+    const auto frozen = platform::FileLock::try_exclusive(folder / "storage.lock");
+    const auto slow = Storage::open(folder);
+    const auto quick = Storage::open(folder);
+    slow->set("slow", std::string(30'000'000, 'x'));
+    quick->set("quick", "1");
+    const auto writing = std::async(std::launch::async, [&] { slow->flush(); });
+    std::this_thread::sleep_for(200ms);  // it gives up on the lock while the other writes
+    quick->flush();
+    writing.wait();
+    const auto saved = Storage::open(folder);
+    EXPECT_EQ(saved->get("quick"), "1");
+    EXPECT_TRUE(saved->get("slow"));
 }
 
 TEST_F(StorageTest, MovesAsideWhatItCannotRead) {
