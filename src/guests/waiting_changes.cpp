@@ -132,26 +132,35 @@ void remember_held_batches(const fs::path& data_folder) {
     known_batches().set(std::move(held));
 }
 
-// False when nothing was left since the last look.
-Result<bool> queue_new_batches(const fs::path& data_folder) {
-    QV_TRY(const auto files, waiting_files(data_folder));
-    std::vector<fs::path> fresh = files;
+// Calls `notify` when anything was left since the last look. False when a later look may find more that is
+// there already.
+bool queue_new_batches(const fs::path& data_folder, const std::function<void()>& notify) {
+    const auto files = waiting_files(data_folder);
+    if (!files) return false;
+    std::vector<fs::path> fresh = *files;
     known_batches().with([&](std::vector<Batch>& batches) {
         std::erase_if(batches, [&](const Batch& batch) {
-            return !std::ranges::binary_search(files, as_text(batch.file), {}, as_text);
+            return !std::ranges::binary_search(*files, as_text(batch.file), {}, as_text);
         });
         std::unordered_set<std::string_view> known;
         for (const Batch& batch : batches) known.insert(as_text(batch.file));
         std::erase_if(fresh, [&](const fs::path& file) { return known.contains(as_text(file)); });
     });
     std::vector<Batch> found;
+    bool all_read = true;
     for (const fs::path& file : fresh) {  // one that cannot be read now is fresh again at the next look
-        if (auto changes = platform::read_file(file)) found.push_back({file, *std::move(changes)});
+        if (auto changes = platform::read_file(file)) {
+            found.push_back({file, *std::move(changes)});
+        } else {
+            const ErrorKind kind = changes.error().kind();
+            all_read &= kind == ErrorKind::not_found || kind == ErrorKind::access_denied;
+        }
     }
-    const bool any = !found.empty();
+    if (found.empty()) return all_read;
     known_batches().with(
         [&](std::vector<Batch>& batches) { std::ranges::move(found, std::back_inserter(batches)); });
-    return any;
+    notify();
+    return all_read;
 }
 
 }  // namespace
@@ -179,22 +188,18 @@ void queue_guest_changes(const std::function<void()>& notify, const std::stop_to
     const auto turn = platform::FileLock::exclusive(data_folder / "guest-changes.lock");
     if (stop.stop_requested()) return;
     remember_held_batches(data_folder);
-    const auto look = [&] {
-        const auto any = queue_new_batches(data_folder);
-        if (any.value_or(false)) notify();
-        return any.has_value();
-    };
     for (bool reported = false;;) {
         const auto watch = watch_folder(folder_in(data_folder));
         if (!watch && !std::exchange(reported, true)) {
-            platform::log_line("[guest] changes of other windows are looked for every second: {}",
+            platform::log_line("[guest] changes of other windows are looked for ten times a second: {}",
                                watch.error().message());
         }
-        while (look() && watch && watch->wait(stop)) {
+        while (queue_new_batches(data_folder, notify) && watch && watch->wait(stop)) {
         }
         if (stop.stop_requested()) return;
-        // The folder has been deleted, or cannot be watched or read.
-        std::this_thread::sleep_for(1s);
+        // The folder has been deleted or cannot be watched, or something in it cannot be read at the moment.
+        // Until the next look the player does not know of changes that are older than its own: keep it short.
+        std::this_thread::sleep_for(100ms);
     }
 }
 
