@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdint>
 #include <iterator>
+#include <tuple>
 #include <utility>
 
 #include <fmt/core.h>
@@ -22,7 +24,8 @@ using namespace std::chrono_literals;
 // Long enough for all changes of one action, short enough that a crash costs next to nothing.
 constexpr auto gather_time = 250ms;
 
-using FileTime = std::chrono::system_clock::time_point;
+// Inode, size and time of change. The time alone would not do: FAT disks count in steps of two seconds.
+using FileVersion = std::tuple<std::uint64_t, std::uint64_t, std::chrono::system_clock::time_point>;
 
 }  // namespace
 
@@ -148,15 +151,15 @@ bool Storage::write(HostStorageFile content, const Changed& changed) {
 }
 
 Result<> Storage::merge_into_file(const HostStorageFile& content, const Changed& changed) const {
-    const auto modified = [file = folder_ / storage_file_name]() -> std::optional<FileTime> {
+    const auto version = [file = folder_ / storage_file_name]() -> std::optional<FileVersion> {
         const auto info = platform::file_info(file);
-        return info ? std::optional(info->modified) : std::nullopt;
+        return info ? std::optional(FileVersion(info->inode, info->size, info->modified)) : std::nullopt;
     };
-    const auto last_change = modified();
-    const auto unchanged = [&] { return modified() == last_change; };
+    const auto last_version = version();
+    const auto unchanged = [&] { return version() == last_version; };
     auto on_disk = HostStorageFile::read(folder_);
     // When the file was deleted or damaged, all that this run knows is better than its changes alone.
-    if (!on_disk || !last_change || *on_disk == own_) return content.write(folder_, unchanged);
+    if (!on_disk || !last_version || *on_disk == own_) return content.write(folder_, unchanged);
 
     for (const std::string& key : changed.keys) {
         const std::string* text = find_storage_entry(content.entries, key);

@@ -84,14 +84,18 @@ TEST_F(StorageTest, TwoRunsKeepEachOthersChanges) {
 }
 
 TEST_F(StorageTest, RunsKeepEachOthersChangesWhileAFrozenOneHoldsTheLock) {
+    const auto quick = Storage::open(folder);
+    quick->set("quick", "0");
+    quick->flush();
+    const auto time = std::filesystem::last_write_time(file);
     const auto frozen = platform::FileLock::try_exclusive(folder / "storage.lock");
     const auto slow = Storage::open(folder);
-    const auto quick = Storage::open(folder);
     slow->set("slow", std::string(30'000'000, 'x'));
     quick->set("quick", "1");
     const auto writing = std::async(std::launch::async, [&] { slow->flush(); });
     std::this_thread::sleep_for(200ms);  // it gives up on the lock while the other writes
     quick->flush();
+    std::filesystem::last_write_time(file, time);  // a disk may count in steps of seconds
     writing.wait();
     const auto saved = Storage::open(folder);
     EXPECT_EQ(saved->get("quick"), "1");
