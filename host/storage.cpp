@@ -136,8 +136,9 @@ void Storage::flush() {
 
 bool Storage::write(HostStorageFile content, const Changed& changed) {
     // Another run that holds this for longer is frozen, or its disk is slow. This one then writes too, and
-    // the other finds that out and begins anew.
-    const auto turn = platform::FileLock::exclusive_before(folder_ / "storage.lock", 1s);
+    // the other finds that out and begins anew. At the end, a write that waits already and the last one must
+    // both fit into 2 s.
+    const auto turn = platform::FileLock::exclusive_before(folder_ / "storage.lock", 800ms);
     const auto written = platform::retry(
         {.max_attempts = 10}, [&] { return merge_into_file(content, changed); },
         [](const Error& error) { return error.kind() == ErrorKind::busy; });
