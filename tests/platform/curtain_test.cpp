@@ -1,5 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <csignal>
+#include <future>
+
 #include "platform/composition.h"
 #include "platform/processes.h"
 #include "platform/window.h"
@@ -44,6 +48,18 @@ protected:
     bool desktop_moves_to(Rect client) const {
         return eventually([&] { return screen_.place_of(screen_.wait_for_window()) == client; });
     }
+    void signal_desktop(int signal) { ::kill(static_cast<pid_t>(desktop_.process.id()), signal); }
+    // A desktop that has grabbed the display at that moment would stop everybody: it goes on then.
+    void freeze_desktop() {
+        for (;;) {
+            signal_desktop(SIGSTOP);
+            const auto display_answers = std::async(std::launch::async, [this] {
+                for (int i = 0; i < 20; ++i) colour(0, 0);  // a grab may still be on its way
+            });
+            if (display_answers.wait_for(std::chrono::seconds(1)) == std::future_status::ready) return;
+            signal_desktop(SIGCONT);
+        }
+    }
     std::uint32_t colour(int x, int y) const { return screen_.colour(screen_.root(), {x, y}); }
     bool box_stands() const { return colour(400, 300) == red && colour(719, 499) == red; }
 
@@ -79,7 +95,7 @@ TEST_F(CurtainTest, ThePictureStaysInPlaceUntilTheWindowHasHeardOfItsMove) {
 }
 
 TEST_F(CurtainTest, OpensWhenTheDesktopDoesNotAnswerHoweverOftenItIsAsked) {
-    ::kill(static_cast<pid_t>(desktop_.process.id()), SIGSTOP);
+    freeze_desktop();
     window_->set_fullscreen(true);
     screen_.paint_ground(black);
     EXPECT_EQ(colour(10, 10), ground);
@@ -92,7 +108,7 @@ TEST_F(CurtainTest, OpensWhenTheDesktopDoesNotAnswerHoweverOftenItIsAsked) {
     });
     window_->on_event({});
     EXPECT_TRUE(windows_->run());
-    ::kill(static_cast<pid_t>(desktop_.process.id()), SIGCONT);
+    signal_desktop(SIGCONT);
 }
 
 }  // namespace
