@@ -37,12 +37,12 @@ Result<HostStorageFile> HostStorageFile::read(const std::filesystem::path& data_
 }
 
 Result<> HostStorageFile::write(const std::filesystem::path& data_folder,
-                                std::function<bool()> still_wanted) const {
+                                std::function<bool()> still_current) const {
     JsonObject root{{"format", storage_format}, {"version", storage_version}, {"entries", entries}};
     for (const JsonMember& other : others) root.append(other.key, other.value);
     return platform::replace_file(
         data_folder / storage_file_name, write_json(root),
-        {.access = platform::Access::owner_only, .still_wanted = std::move(still_wanted)});
+        {.access = platform::Access::owner_only, .still_current = std::move(still_current)});
 }
 
 const std::string* find_storage_entry(const JsonArray& entries, std::string_view key) {

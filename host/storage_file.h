@@ -28,11 +28,10 @@ struct HostStorageFile {
     // An empty one when there is no file. Fails when this version could not have written it.
     static Result<HostStorageFile> read(const std::filesystem::path& data_folder);
 
-    // Replaces the file. A failure leaves it as it was: ErrorKind::busy when `still_wanted`, asked right
-    // before, says no.
-    Result<> write(
-        const std::filesystem::path& data_folder,
-        std::function<bool()> still_wanted = [] { return true; }) const;
+    // Replaces the file. A failure leaves it as it was. Where others may replace it too, `still_current` is
+    // that of platform::ReplaceOptions.
+    Result<> write(const std::filesystem::path& data_folder,
+                   std::function<bool()> still_current = nullptr) const;
 
     bool operator==(const HostStorageFile& other) const = default;
 };

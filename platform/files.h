@@ -67,9 +67,10 @@ struct ReplaceOptions {
     // Whether the new content must survive a power cut from the moment of success on. Without it the
     // content is as whole after a crash of the program, and much faster: right for what can be made again.
     bool durable = true;
-    // Asked when the new content is ready, right before it takes the old one's place. "No" leaves the old
-    // file, and fails with ErrorKind::busy.
-    std::function<bool()> still_wanted = [] { return true; };
+    // For a file that several processes read, change and replace without waiting for each other. Says whether
+    // the file is still the one that the new content was made from. When it is not, or another process
+    // replaces it in the same moment, that stands, and this fails with ErrorKind::busy.
+    std::function<bool()> still_current;
 };
 // Puts new content in place of a file, or makes the file. Readers, and whoever looks after a crash, see the
 // old content or the new, never a part. A failure leaves the old file as it was. A link at `path` is itself

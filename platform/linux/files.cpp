@@ -42,8 +42,15 @@ Result<Descriptor> open_folder(const fs::path& path) {
     return folder;
 }
 
-// Of the name that the new content of a file has until it is whole: a point and 16 digits stand before it.
+// The new content of a file has a name with this end until it is whole: a point, 16 digits, ".new". Where
+// processes have to find each other's, "." and the name of the file stand before.
 constexpr std::string_view unfinished_extension = ".new";
+constexpr std::size_t unfinished_end = 1 + 16 + unfinished_extension.size();
+
+bool is_unfinished(std::string_view name) {
+    return name.size() >= unfinished_end && name.starts_with('.') &&
+           name[name.size() - unfinished_end] == '.' && name.ends_with(unfinished_extension);
+}
 
 // The permissions of the plain file at a path.
 std::optional<mode_t> permissions_of(const fs::path& path) {
@@ -66,6 +73,13 @@ Result<> write_new_file(const fs::path& path, ByteView content, Access access, b
 struct CloseFolder {
     void operator()(DIR* folder) const { ::closedir(folder); }
 };
+using OpenFolder = std::unique_ptr<DIR, CloseFolder>;
+
+Result<OpenFolder> open_for_listing(const fs::path& path) {
+    OpenFolder folder(::opendir(path.empty() ? "." : path.c_str()));
+    if (!folder) return fail_system(errno);
+    return folder;
+}
 
 // Without "." and ".."; null at the end.
 Result<const dirent*> next_entry(DIR* folder) {
@@ -78,6 +92,19 @@ Result<const dirent*> next_entry(DIR* folder) {
     }
 }
 
+// Deletes what others are about to put in place of the same file.
+Result<> remove_rivals(const fs::path& path, std::string_view prefix, std::string_view own_name) {
+    QV_TRY(const OpenFolder folder, open_for_listing(path));
+    for (;;) {
+        QV_TRY(const dirent* entry, next_entry(folder.get()));
+        if (!entry) return {};
+        const std::string_view name = entry->d_name;
+        const bool rival = name != own_name && name.starts_with(prefix) && is_unfinished(name) &&
+                           name.size() == prefix.size() + unfinished_end;
+        if (rival) ::unlinkat(::dirfd(folder.get()), entry->d_name, 0);
+    }
+}
+
 // As many folders in each other as one path can name. Deeper ones would fill the stack.
 constexpr int max_levels = PATH_MAX / 2;
 
@@ -87,7 +114,7 @@ Result<> empty_folder(int parent, const char* name, int levels) {
     if (levels == 0) return fail_system(ENAMETOOLONG);
     Descriptor opened(::openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     if (!opened) return fail_system(errno);
-    const std::unique_ptr<DIR, CloseFolder> folder(::fdopendir(opened.get()));
+    const OpenFolder folder(::fdopendir(opened.get()));
     if (!folder) return fail_system(errno);
     const int number = opened.release();
     std::vector<std::string> names;
@@ -209,32 +236,36 @@ Result<std::string> read_file(const fs::path& path, std::uint64_t max_bytes) {
 
 Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions options) {
     QV_TRY(check_path(path));
-    const fs::path folder = path.parent_path();
-    const fs::path sibling =
-        folder / fmt::format(".{:016x}{}", random_number<std::uint64_t>(), unfinished_extension);
+    const std::string prefix = options.still_current ? "." + path.filename().native() : "";
+    const std::string name =
+        fmt::format("{}.{:016x}{}", prefix, random_number<std::uint64_t>(), unfinished_extension);
+    const fs::path fresh = path.parent_path() / name;
     const auto kept = options.access == Access::usual ? permissions_of(path) : std::nullopt;
-    QV_TRY(write_new_file(sibling, content, options.access, options.durable, kept));
-    if (!options.still_wanted()) {
-        ::unlink(sibling.c_str());
-        return fail("somebody else has changed it", ErrorKind::busy);
-    }
-    if (::rename(sibling.c_str(), path.c_str()) != 0) {
-        const int code = errno;
-        ::unlink(sibling.c_str());
-        return fail_system(code);
+    QV_TRY(write_new_file(fresh, content, options.access, options.durable, kept));
+    const auto renamed = [&]() -> Result<> {
+        const auto outrun = [] { return fail("somebody else has changed it", ErrorKind::busy); };
+        if (options.still_current) {
+            // In this order: of two processes that both find the file current, one no longer has anything to
+            // rename, however long it is frozen in between.
+            QV_TRY(remove_rivals(path.parent_path(), prefix, name));
+            if (!options.still_current()) return outrun();
+        }
+        if (::rename(fresh.c_str(), path.c_str()) == 0) return {};
+        return options.still_current && errno == ENOENT ? outrun() : fail_system(errno);
+    }();
+    if (!renamed) {
+        ::unlink(fresh.c_str());
+        return renamed;
     }
     if (!options.durable) return {};
-    return flush_folder(folder);
+    return flush_folder(path.parent_path());
 }
 
 void remove_unfinished_files(const fs::path& folder) {
     const auto entries = list_folder(folder);
     if (!entries) return;
     for (const FolderEntry& entry : *entries) {
-        const std::string name = entry.name();
-        const bool unfinished = name.size() == 1 + 16 + unfinished_extension.size() &&
-                                name.starts_with('.') && name.ends_with(unfinished_extension);
-        if (unfinished && entry.is(FileKind::file)) ::unlink(entry.path.c_str());
+        if (is_unfinished(entry.name()) && entry.is(FileKind::file)) ::unlink(entry.path.c_str());
     }
 }
 
@@ -299,8 +330,7 @@ Result<> check_folder_may_change(const fs::path& path) {
 
 Result<std::vector<FolderEntry>> list_folder(const fs::path& path, std::uint64_t max_entries) {
     QV_TRY(check_path(path));
-    const std::unique_ptr<DIR, CloseFolder> folder(::opendir(path.empty() ? "." : path.c_str()));
-    if (!folder) return fail_system(errno);
+    QV_TRY(const OpenFolder folder, open_for_listing(path));
     std::vector<FolderEntry> entries;
     while (entries.size() < max_entries) {
         QV_TRY(const dirent* entry, next_entry(folder.get()));

@@ -83,6 +83,32 @@ TEST_F(Files, AFileBeingReplacedIsWholeWhenItsWriterIsKilled) {
     EXPECT_THAT(names(folder_.path()), UnorderedElementsAre("state ", "notes.new "));
 }
 
+// The writer is held up after its last look at the file, as if it were frozen there.
+TEST_F(Files, AWriterThatIsOutrunReplacesNothing) {
+    const auto file = folder_ / "shared";
+    const auto replace = [&](const char* text, std::function<bool()> still_current) {
+        return replace_file(file, text, {.still_current = std::move(still_current)});
+    };
+    const auto yes = [] { return true; };
+    const auto outrun_by = [&](auto other) {
+        return replace("outrun", [&] {
+            EXPECT_TRUE(other());
+            return true;
+        });
+    };
+    ASSERT_TRUE(create_file(folder_ / ".shared.old.0123456789abcdef.new", "of another file"));
+    ASSERT_TRUE(create_file(folder_ / ".shared.0123456789abcdef.new", "of a killed writer"));
+    EXPECT_EQ(outrun_by([&] { return replace("first", yes); }).error().kind(), ErrorKind::busy);
+    EXPECT_EQ(read_file(file), "first");
+    EXPECT_EQ(replace("stale", [] { return false; }).error().kind(), ErrorKind::busy);
+    EXPECT_TRUE(outrun_by([&] { return replace_file(folder_ / "other", "not in the way"); }));
+    EXPECT_EQ(read_file(file), "outrun");
+    EXPECT_THAT(names(folder_.path()),
+                UnorderedElementsAre("shared ", "other ", ".shared.old.0123456789abcdef.new "));
+    remove_unfinished_files(folder_.path());
+    EXPECT_THAT(names(folder_.path()), UnorderedElementsAre("shared ", "other "));
+}
+
 TEST_F(Files, CreatingNeverTouchesWhatExists) {
     ASSERT_TRUE(create_file(folder_ / "id", "first", Access::owner_only));
     EXPECT_EQ(create_file(folder_ / "id", "second").error().kind(), ErrorKind::already_exists);
