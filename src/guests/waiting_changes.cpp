@@ -5,13 +5,13 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdint>
-#include <iterator>
 #include <optional>
 #include <string_view>
 #include <thread>
 #include <unordered_set>
 #include <utility>
 
+#include "base/text.h"
 #include "host/event_sink.h"
 #include "host/module.h"
 #include "host/storage_file.h"
@@ -132,8 +132,19 @@ void remember_held_batches(const fs::path& data_folder) {
     known_batches().set(std::move(held));
 }
 
-// Calls `notify` when anything was left since the last look. False when a later look may find more that is
-// there already.
+// What came later waits for a batch that cannot be read at the moment, or the older changes would be put over
+// the newer. But a damaged file must not hold them up for ever: it counts as an empty batch then.
+std::string read_batch(const fs::path& file) {
+    auto changes = platform::retry(
+        {.max_attempts = 100, .pause = 100ms}, [&] { return platform::read_file(file); },
+        [](const Error& error) { return error.kind() != ErrorKind::not_found; });
+    if (changes) return *std::move(changes);
+    platform::log_warn("guests", "changes of another window are lost, {} cannot be read: {}", path_text(file),
+                       changes.error().message());
+    return R"({"changes":[]})";
+}
+
+// Calls `notify` when anything was left since the last look. False when the folder cannot be read.
 bool queue_new_batches(const fs::path& data_folder, const std::function<void()>& notify) {
     const auto files = waiting_files(data_folder);
     if (!files) return false;
@@ -146,21 +157,12 @@ bool queue_new_batches(const fs::path& data_folder, const std::function<void()>&
         for (const Batch& batch : batches) known.insert(as_text(batch.file));
         std::erase_if(fresh, [&](const fs::path& file) { return known.contains(as_text(file)); });
     });
-    std::vector<Batch> found;
-    bool all_read = true;
-    for (const fs::path& file : fresh) {  // one that cannot be read now is fresh again at the next look
-        if (auto changes = platform::read_file(file)) {
-            found.push_back({file, *std::move(changes)});
-        } else {
-            const ErrorKind kind = changes.error().kind();
-            all_read &= kind == ErrorKind::not_found || kind == ErrorKind::access_denied;
-        }
+    for (const fs::path& file : fresh) {
+        Batch batch{file, read_batch(file)};
+        known_batches().with([&](std::vector<Batch>& batches) { batches.push_back(std::move(batch)); });
     }
-    if (found.empty()) return all_read;
-    known_batches().with(
-        [&](std::vector<Batch>& batches) { std::ranges::move(found, std::back_inserter(batches)); });
-    notify();
-    return all_read;
+    if (!fresh.empty()) notify();
+    return true;
 }
 
 }  // namespace
@@ -197,8 +199,8 @@ void queue_guest_changes(const std::function<void()>& notify, const std::stop_to
         while (queue_new_batches(data_folder, notify) && watch && watch->wait(stop)) {
         }
         if (stop.stop_requested()) return;
-        // The folder has been deleted or cannot be watched, or something in it cannot be read at the moment.
-        // Until the next look the player does not know of changes that are older than its own: keep it short.
+        // The folder has been deleted, or cannot be read or watched. Until the next look the player does not
+        // know of changes that are older than its own: keep it short.
         std::this_thread::sleep_for(100ms);
     }
 }

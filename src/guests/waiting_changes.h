@@ -8,6 +8,8 @@
 // Nor may a batch be applied twice, which would bring back older values. So the write that puts a batch into
 // the storage file also names its file there ("guestBatches"), for as long as that exists. No two batches
 // ever have the same name, and the names are in the order in which the batches were left.
+//
+// When two windows change the same setting within a tenth of a second, either value may stay.
 #pragma once
 
 #include <filesystem>
