@@ -246,7 +246,9 @@ Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions opt
         const auto outrun = [] { return fail("somebody else has changed it", ErrorKind::busy); };
         if (options.still_current) {
             // In this order: of two processes that both find the file current, one no longer has anything to
-            // rename, however long it is frozen in between.
+            // rename, however long it is frozen in between. One that has lost its own file deletes no other,
+            // or on a slow disk nobody would ever get through.
+            if (!path_exists(fresh)) return outrun();
             QV_TRY(remove_rivals(path.parent_path(), prefix, name));
             if (!options.still_current()) return outrun();
         }
