@@ -135,9 +135,12 @@ void remember_held_batches(const fs::path& data_folder) {
 // What came later waits for a batch that cannot be read at the moment, or the older changes would be put over
 // the newer. But a damaged file must not hold them up for ever: it counts as an empty batch then.
 std::string read_batch(const fs::path& file) {
-    auto changes = platform::retry(
-        {.max_attempts = 100, .pause = 100ms}, [&] { return platform::read_file(file); },
-        [](const Error& error) { return error.kind() != ErrorKind::not_found; });
+    auto changes = platform::read_file(file);
+    const platform::Deadline deadline = 10s;
+    while (!changes && changes.error().kind() != ErrorKind::not_found && !deadline.passed()) {
+        std::this_thread::sleep_for(100ms);
+        changes = platform::read_file(file);  // may itself take seconds on a damaged disk
+    }
     if (changes) return *std::move(changes);
     platform::log_warn("guests", "changes of another window are lost, {} cannot be read: {}", path_text(file),
                        changes.error().message());
