@@ -134,8 +134,9 @@ void remember_held_batches(const fs::path& data_folder) {
 
 // What came later waits for a batch that cannot be read at the moment, or the older changes would be put over
 // the newer. But a damaged file must not hold them up for ever: it counts as an empty batch then.
-std::string read_batch(const fs::path& file) {
+std::string read_batch(const fs::path& file, const std::function<void()>& notify) {
     auto changes = platform::read_file(file);
+    if (!changes) notify();  // what came before it need not wait
     const platform::Deadline deadline = 10s;
     while (!changes && changes.error().kind() != ErrorKind::not_found && !deadline.passed()) {
         std::this_thread::sleep_for(100ms);
@@ -161,7 +162,7 @@ bool queue_new_batches(const fs::path& data_folder, const std::function<void()>&
         std::erase_if(fresh, [&](const fs::path& file) { return known.contains(as_text(file)); });
     });
     for (const fs::path& file : fresh) {
-        Batch batch{file, read_batch(file)};
+        Batch batch{file, read_batch(file, notify)};
         known_batches().with([&](std::vector<Batch>& batches) { batches.push_back(std::move(batch)); });
     }
     if (!fresh.empty()) notify();
