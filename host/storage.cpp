@@ -93,18 +93,24 @@ void Storage::when_saved(Saved saved) {
     write_later();
 }
 
-// Called with `mutex_` held. One thread gathers the changes of a moment, writes them and ends.
+// Called with `mutex_` held. One thread gathers the changes of a moment, writes them, and ends when no others
+// have come meanwhile.
 void Storage::write_later() {
-    if (writer_waits_ || keep_file_) return;
+    if (keep_file_) return;
+    write_wanted_ = true;
+    if (writer_runs_) return;
     auto started = platform::start_detached_thread("qv-storage", [self = shared_from_this()] {
-        {
-            std::unique_lock lock(self->mutex_);
+        std::unique_lock lock(self->mutex_);
+        do {
             self->saved_.wait_for(lock, gather_time, [&] { return !self->unsaved_; });
-            self->writer_waits_ = false;
-        }
-        self->flush();
+            self->write_wanted_ = false;
+            lock.unlock();
+            self->flush();
+            lock.lock();
+        } while (self->write_wanted_);
+        self->writer_runs_ = false;
     });
-    writer_waits_ = started.has_value();  // else the next change tries again, or the end of the program
+    writer_runs_ = started.has_value();  // else the next change tries again, or the end of the program
 }
 
 void Storage::flush() {

@@ -77,8 +77,9 @@ private:
     std::vector<Saved> waiting_;
     int open_transactions_ = 0;
     bool unsaved_ = false;
-    Changed changed_;  // since the last write
-    bool writer_waits_ = false;
+    Changed changed_;            // since the last write
+    bool write_wanted_ = false;  // since the writer last began to write
+    bool writer_runs_ = false;
     // Nobody may overwrite the file: the storage is closed, or the file could be neither read nor moved.
     bool keep_file_ = false;
 };
