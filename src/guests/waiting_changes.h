@@ -9,7 +9,8 @@
 // the storage file also names its file there ("guestBatches"), for as long as that exists. No two batches
 // ever have the same name, and the names are in the order in which the batches were left.
 //
-// When two windows change the same setting within a tenth of a second, either value may stay.
+// Changes that two windows make to the same setting at the same moment, up to a tenth of a second apart, have
+// no order: either value may stay.
 #pragma once
 
 #include <filesystem>
