@@ -207,6 +207,14 @@ Result<> check_folder_is_free(const Installation& copy) {
     return {};
 }
 
+// Ahead of the files themselves: if the installation ends in between, the next one would take them for the
+// viewer's.
+Result<> list_next_files(const Installation& copy, ByteView package_file) {
+    auto listed = platform::replace_file(copy.installed_package(), package_file);
+    if (!listed) clear_away(copy.staging());
+    return listed;
+}
+
 // Somebody watches an installation and can repeat it, so two steps will do where one is impossible.
 Result<> put_staging_in_place(const Installation& copy) {
     if (platform::exchange_paths(copy.staging(), copy.current())) return {};
@@ -234,10 +242,10 @@ Result<> install(const Installation& copy, ByteView package_file, CopyKind kind)
     QV_TRY(remove_if_there(copy.waiting_note()));
     if (kind == CopyKind::portable) QV_TRY(platform::replace_file(copy.portable_marker(), ""));
     QV_TRY(keep_viewers_files(copy));
+    QV_TRY(list_next_files(copy, package_file));
     QV_TRY(put_staging_in_place(copy));
     QV_TRY(take_helper_from_current(copy));
     discard_downloads(copy);
-    QV_TRY(platform::replace_file(copy.installed_package(), package_file));
     QV_TRY(platform::replace_file(copy.first_run_marker(), ""));
     run_hook(copy, package.manifest, "after-install");
     return {};
