@@ -124,8 +124,8 @@ Result<> stage(const Installation& copy, const Package& package) {
 }
 
 // A helper that is running goes on from its old file.
-Result<> take_helper_from_current(const Installation& copy) {
-    QV_TRY(const auto helper, platform::read_file(copy.current() / platform::helper_name));
+Result<> take_helper_from(const fs::path& program, const Installation& copy) {
+    QV_TRY(const auto helper, platform::read_file(program / platform::helper_name));
     platform::remove_unfinished_files(copy.root());
     return platform::replace_file(copy.helper(), helper, {.access = platform::Access::program});
 }
@@ -178,7 +178,7 @@ Result<> finish_update(const Installation& copy, const UpdatePackage& waiting) {
     QV_TRY(platform::flush_folder(copy.root()));
     clear_away(copy.staging());
     QV_TRY(const auto manifest, copy.manifest());
-    QV_TRY(with_context(take_helper_from_current(copy), "the new helper"));
+    QV_TRY(with_context(take_helper_from(copy.current(), copy), "the new helper"));
     run_hook(copy, manifest, "after-update");
     // Moved already, or else the next update comes as a full package.
     static_cast<void>(platform::rename_path(copy.packages() / waiting.file_name, copy.installed_package()));
@@ -207,12 +207,14 @@ Result<> check_folder_is_free(const Installation& copy) {
     return {};
 }
 
-// Ahead of the files themselves: if the installation ends in between, the next one would take them for the
-// viewer's.
-Result<> list_next_files(const Installation& copy, ByteView package_file) {
-    auto listed = platform::replace_file(copy.installed_package(), package_file);
-    if (!listed) clear_away(copy.staging());
-    return listed;
+// What has to be there before the program, since the installation may end in between: the helper, without
+// which the program would not know its copy and its data folder; and the list of the program's files, which
+// the next installation would take for the viewer's.
+Result<> prepare_place(const Installation& copy, ByteView package_file) {
+    auto prepared = take_helper_from(copy.staging(), copy);
+    if (prepared) prepared = platform::replace_file(copy.installed_package(), package_file);
+    if (!prepared) clear_away(copy.staging());
+    return prepared;
 }
 
 // Somebody watches an installation and can repeat it, so two steps will do where one is impossible.
@@ -242,9 +244,8 @@ Result<> install(const Installation& copy, ByteView package_file, CopyKind kind)
     QV_TRY(remove_if_there(copy.waiting_note()));
     if (kind == CopyKind::portable) QV_TRY(platform::replace_file(copy.portable_marker(), ""));
     QV_TRY(keep_viewers_files(copy));
-    QV_TRY(list_next_files(copy, package_file));
+    QV_TRY(prepare_place(copy, package_file));
     QV_TRY(put_staging_in_place(copy));
-    QV_TRY(take_helper_from_current(copy));
     discard_downloads(copy);
     QV_TRY(platform::replace_file(copy.first_run_marker(), ""));
     run_hook(copy, package.manifest, "after-install");

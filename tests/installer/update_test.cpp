@@ -200,10 +200,10 @@ TEST_F(Updating, NothingIsInstalledOverTheViewersOwnFolder) {
 TEST_F(Updating, InstallationThatEndedHalfwayIsRepeatedAndKeepsNoOtherCopy) {
     publish({"1.0.0"});
     ASSERT_OK(write_files({{".updater/helper.lock", {}}}, copy.root()));
-    ASSERT_OK(platform::create_folder(copy.helper()));  // in the way once the program is in place
+    ASSERT_OK(platform::create_folder(copy.first_run_marker()));  // in the way once the program is in place
     EXPECT_FALSE(install_version("1.0.0"));
     EXPECT_TRUE(is_wholly("1.0.0"));
-    ASSERT_OK(platform::remove_empty_folder(copy.helper()));
+    ASSERT_OK(platform::remove_empty_folder(copy.first_run_marker()));
     ASSERT_OK(install_version("1.0.0"));
     expect_finished_as("1.0.0");
     EXPECT_FALSE(path_exists(copy.root() / "kept"));
