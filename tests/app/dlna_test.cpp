@@ -7,6 +7,7 @@
 #include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/network_namespace.h"
+#include "tests/support/silent_disk.h"
 #include "tests/support/stand_in_service.h"
 #include "tests/support/swarm.h"
 
@@ -246,6 +247,24 @@ TEST_F(ListedRenderer, ATorrentIsServedAsAnnouncedAndCaptionsGoWithTheirLoad) {
                                                     "video/x-mkv 50000 none"));
     EXPECT_THAT(log, HasSubstr("[dlna] no captions: "));
     EXPECT_THAT(log, testing::Not(HasSubstr("Secret")));
+}
+
+TEST_F(ListedRenderer, ASubtitleOnASilentDiskHoldsUpNeitherTheNextFilmNorTheDisconnect) {
+    RUN_IN_OWN_NETWORK();
+    player.write("film.mkv", "film");
+    player.write("share/words.srt", "Hello");
+    test::SilentDisk share(player.folder / "share");
+    share.fall_silent();
+    test::StandInService renderer;
+    renderer.answer("/av", test::http_answer(200, "<e/>"));
+    check_connected(renderer, R"(
+        const load = (subtitle) => ask("dlnaLoad", here + "/film.mkv", 0, null, false, subtitle);
+        const soon = (answer) => Promise.race([answer, sleep(10000).then(() => "no answer")]);
+        for (const [next, wanted] of [[() => load(null), null], [() => ask("dlnaDisconnect"), 0]]) {
+            const silent = load(here + "/share/words.srt");
+            await sleep(500);  // so that it has asked the disk
+            expect([await soon(next()), await soon(silent)], [wanted, "!superseded"]);
+        })");
 }
 
 TEST_F(ListedRenderer, TheExitSendsTheStopThatADisconnectStillOwes) {

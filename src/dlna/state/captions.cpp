@@ -5,6 +5,7 @@
 #include "base/encoding.h"
 #include "base/text.h"
 #include "net/on_pool.h"
+#include "net/race.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/processes.h"
@@ -21,6 +22,8 @@ namespace {
 
 constexpr std::uint64_t max_subtitle_size = std::uint64_t{32} * 1024 * 1024;
 constexpr std::chrono::seconds conversion_timeout{15};
+constexpr std::chrono::seconds captions_timeout{20};
+constexpr std::chrono::milliseconds ticket_check_interval{100};
 
 Result<> copy_as_utf8(const fs::path& source, const fs::path& copy) {
     QV_TRY(const std::string text, platform::read_file(source, max_subtitle_size));
@@ -43,7 +46,8 @@ Result<> convert_to_subrip(const fs::path& source, const fs::path& copy) {
     return fail(exit_code ? "ffmpeg cannot convert them" : "ffmpeg timed out");
 }
 
-Result<std::string> attach_copy(const std::shared_ptr<cast::CastState>& casting, const std::string& subtitle,
+Result<std::string> attach_copy(const std::shared_ptr<cast::CastState>& casting,
+                                const cast::LoadTicket& ticket, const std::string& subtitle,
                                 const std::string& media_url) {
     casting->cache->open();
     const fs::path folder = casting->cache->copies_folder(false) / ".subs";
@@ -54,19 +58,32 @@ Result<std::string> attach_copy(const std::shared_ptr<cast::CastState>& casting,
     const auto made = ends_with_ignoring_ascii_case(source.native(), ".srt")
                           ? copy_as_utf8(source, copy->path())
                           : convert_to_subrip(source, copy->path());
-    if (auto url = made ? casting->server.attach_captions(media_url, copy) : std::nullopt) return *url;
+    const bool wanted = made && ticket.check();
+    if (auto url = wanted ? casting->server.attach_captions(media_url, copy) : std::nullopt) return *url;
     copy->discard();
     return fail(made ? Error("the media is not served from here") : made.error());
+}
+
+// Fails once nobody wants them any more, or they have kept the film waiting for too long.
+net::Task<Result<std::string>> give_up_in_time(cast::LoadTicket ticket) {
+    for (const auto deadline = net::time_after(captions_timeout); net::now() < deadline;) {
+        QV_CO_TRY(ticket.check());
+        co_await net::sleep_for(ticket_check_interval);
+    }
+    co_return fail("their disk does not answer");
 }
 
 }  // namespace
 
 net::Task<std::optional<std::string>> prepare_dlna_captions(std::shared_ptr<cast::CastState> casting,
+                                                            cast::LoadTicket ticket,
                                                             std::optional<std::string> subtitle,
                                                             std::string media_url) {
     casting->server.attach_captions(media_url, nullptr);
     if (!subtitle || !media_url.contains("/c/")) co_return std::nullopt;
-    const auto url = co_await net::on_pool(attach_copy, casting, *subtitle, media_url);
+    auto attaching = net::on_pool(attach_copy, casting, ticket, *subtitle, media_url);
+    const auto first = co_await net::race(std::move(attaching), give_up_in_time(ticket));
+    const auto& url = first.index() == 0 ? std::get<0>(first) : std::get<1>(first);
     if (url) co_return *url;
     platform::log_line("[dlna] no captions: {}", url.error().message());
     co_return std::nullopt;

@@ -36,7 +36,8 @@ Result<OpenedFile> open_file(const State& state, const std::string& path, bool h
 }
 
 Task<Result<>> caption_and_load(State state, LoadTicket ticket, Load load) {
-    load.media.captions_url = co_await prepare_dlna_captions(state->casting, load.subtitle, load.media.url);
+    load.media.captions_url =
+        co_await prepare_dlna_captions(state->casting, ticket, load.subtitle, load.media.url);
     QV_CO_TRY(ticket.check());
     QV_CO_TRY(const SharedSession session, state->current_dlna_renderer());
     if (session->device.control_url != load.session->device.control_url) {
