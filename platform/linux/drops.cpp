@@ -1,10 +1,17 @@
 // Files and links dropped on a window. What the desktop says of them arrives in X11Window::handle_message.
 #include <algorithm>
+#include <string>
 #include <string_view>
+#include <utility>
 
 #include "platform/linux/x11_window.h"
 
 namespace qv::platform::x11 {
+namespace {
+
+constexpr std::size_t max_text_bytes = std::size_t{64} << 20;
+
+}  // namespace
 
 void X11Window::answer_drag(const xcb_client_message_event_t& message) {
     const auto& data = message.data.data32;
@@ -19,15 +26,38 @@ void X11Window::answer_drag(const xcb_client_message_event_t& message) {
     }
 }
 
-void X11Window::receive_drop() {
+std::string X11Window::take_dropped_text() {
     const xcb_atom_t property = system_.atoms().xdnd_selection;
     const auto text = read_property<char>(system_.connection(), id_, property);
     xcb_delete_property(system_.connection(), id_, property);
+    return {text.begin(), text.end()};
+}
+
+// A long text is announced by its size, a number, and comes in pieces (INCR of ICCCM).
+void X11Window::receive_drop() {
+    const xcb_atom_t property = system_.atoms().xdnd_selection;
+    drag_.comes_in_pieces = !read_property<std::uint32_t>(system_.connection(), id_, property).empty();
+    const std::string text = take_dropped_text();
+    if (!drag_.comes_in_pieces) deliver_drop(text);
+}
+
+// Taking a piece asks for the next. An empty one is the end.
+void X11Window::receive_piece() {
+    const std::string piece = take_dropped_text();
+    drag_.text += piece;
+    if (piece.empty()) {
+        deliver_drop(std::exchange(drag_.text, {}));
+    } else if (drag_.text.size() > max_text_bytes) {
+        finish_drop(false);
+    }
+}
+
+void X11Window::deliver_drop(const std::string& text) {
     const Point position = drag_.position;
     finish_drop(!text.empty());
 
     Dropped dropped{.position = position};  // one URL a line; lines with "#" are remarks
-    std::string_view rest(text.data(), text.size());
+    std::string_view rest = text;
     while (!rest.empty()) {
         const auto end = std::min(rest.find_first_of("\r\n"), rest.size());
         if (end > 0 && rest[0] != '#') dropped.urls.emplace_back(rest.substr(0, end));

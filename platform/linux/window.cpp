@@ -392,11 +392,15 @@ void X11Window::handle(const xcb_generic_event_t& event, bool repeated) {
             if (system_.managed()) read_desktop_state();
             break;
         case XCB_PROPERTY_NOTIFY: {
-            const xcb_atom_t property = as<xcb_property_notify_event_t>(event).atom;
+            const auto& change = as<xcb_property_notify_event_t>(event);
+            const xcb_atom_t property = change.atom;
             const Atoms& atoms = system_.atoms();
             if (property == atoms.net_frame_extents) read_frame();
             if ((property == atoms.net_wm_state || property == atoms.wm_state) && system_.managed())
                 read_desktop_state();
+            if (property == atoms.xdnd_selection && change.state == XCB_PROPERTY_NEW_VALUE &&
+                drag_.comes_in_pieces)
+                receive_piece();
             break;
         }
         case XCB_CLIENT_MESSAGE: handle_message(as<xcb_client_message_event_t>(event)); break;

@@ -141,7 +141,10 @@ private:
     void release_held_keys();
     void handle_button(const xcb_button_press_event_t& event, bool pressed);
     void answer_drag(const xcb_client_message_event_t& message);
+    std::string take_dropped_text();
     void receive_drop();
+    void receive_piece();
+    void deliver_drop(const std::string& text);
     void finish_drop(bool accepted);
     void send_to_drag_source(xcb_atom_t type, const std::array<std::uint32_t, 5>& data) const;
 
@@ -191,6 +194,8 @@ private:
         xcb_window_t source = 0;
         bool has_links = false;
         Point position;
+        bool comes_in_pieces = false;  // once it is dropped; then `text` is what has come
+        std::string text;
     } drag_;
 
     mutable std::mutex state_mutex_;

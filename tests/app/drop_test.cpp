@@ -30,8 +30,9 @@ public:
         xcb_set_selection_owner(line_.get(), window_, atom("XdndSelection"), 0);
     }
 
-    // Whether the window takes it.
-    bool drag(const std::string& addresses, xcb_window_t target) {
+    // Whether the window takes it. A long text does not travel in one message.
+    enum class Travels { whole, in_pieces };
+    bool drag(const std::string& addresses, xcb_window_t target, Travels how = Travels::whole) {
         constexpr std::uint32_t version = 5U << 24U;
         send(target, "XdndEnter", {window_, version, atom("text/uri-list"), 0, 0});
         send(target, "XdndPosition", {window_, 0, 100U << 16U | 100U, 0, atom("XdndActionCopy")});
@@ -39,13 +40,20 @@ public:
         send(target, "XdndDrop", {window_, 0, 0, 0, 0});
 
         const auto request = x11::as<xcb_selection_request_event_t>(*next(XCB_SELECTION_REQUEST));
-        x11::set_property(line_.get(), target, request.property, request.target, addresses);
+        const std::uint32_t changes = XCB_EVENT_MASK_PROPERTY_CHANGE;
+        if (how == Travels::whole) {
+            x11::set_property(line_.get(), target, request.property, request.target, addresses);
+        } else {
+            xcb_change_window_attributes(line_.get(), target, XCB_CW_EVENT_MASK, &changes);
+            x11::set_property(line_.get(), target, request.property, atom("INCR"), {1});
+        }
         const xcb_selection_notify_event_t notice{.response_type = XCB_SELECTION_NOTIFY,
                                                   .requestor = target,
                                                   .selection = request.selection,
                                                   .target = request.target,
                                                   .property = request.property};
         xcb_send_event(line_.get(), 0, target, 0, reinterpret_cast<const char*>(&notice));
+        if (how == Travels::in_pieces) send_in_pieces(addresses, request);
         return (answer("XdndFinished")[1] & 1U) != 0;
     }
 
@@ -62,6 +70,17 @@ private:
             .response_type = XCB_CLIENT_MESSAGE, .format = 32, .window = target, .type = atom(type)};
         std::ranges::copy(data, message.data.data32);
         xcb_send_event(line_.get(), 0, target, 0, reinterpret_cast<const char*>(&message));
+    }
+    // Each follows when the window has deleted the last. An empty one is the end.
+    void send_in_pieces(std::string_view text, const xcb_selection_request_event_t& request) const {
+        for (bool ends = false; !ends;) {
+            const auto change = x11::as<xcb_property_notify_event_t>(*next(XCB_PROPERTY_NOTIFY));
+            if (change.atom != request.property || change.state != XCB_PROPERTY_DELETE) continue;
+            const std::string_view piece = text.substr(0, 50);
+            x11::set_property(line_.get(), request.requestor, request.property, request.target, piece);
+            text.remove_prefix(piece.size());
+            ends = piece.empty();
+        }
     }
     x11::Event next(int type) const {
         xcb_flush(line_.get());
@@ -80,7 +99,7 @@ private:
     xcb_window_t window_ = xcb_generate_id(line_.get());
 };
 
-TEST(Drop, PlaysTheFilmThatIsDraggedOntoTheWindow) {
+TEST(Drop, PlaysTheFilmsThatAreDraggedOntoTheWindow) {
     const test::VirtualDisplay display;
     test::Player player;
     test::make_film(player.folder / "Noël 100%.mkv", "2");
@@ -91,9 +110,13 @@ TEST(Drop, PlaysTheFilmThatIsDraggedOntoTheWindow) {
 
     FileManager files;
     const std::string dragged = "file://" + player.folder.native() + "/No%C3%ABl%20100%25.mkv\r\n";
-    EXPECT_TRUE(files.drag(dragged, test::Screen().wait_for_window()));
+    const xcb_window_t window = test::Screen().wait_for_window();
+    EXPECT_TRUE(files.drag(dragged, window));
     ASSERT_TRUE(test::eventually([&] { return mpv.property("playlist-count") == Json(1); }));
     EXPECT_EQ(mpv.property("playlist/0/filename"), Json((player.folder / "Noël 100%.mkv").native()));
+
+    EXPECT_TRUE(files.drag(dragged + dragged + dragged, window, FileManager::Travels::in_pieces));
+    EXPECT_TRUE(test::eventually([&] { return mpv.property("playlist-count") == Json(3); }));
 }
 
 }  // namespace
