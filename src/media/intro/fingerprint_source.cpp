@@ -1,10 +1,12 @@
 #include "src/media/intro/fingerprint_source.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "platform/files.h"
 #include "src/media/cache/cache_files.h"
+#include "src/media/intro/fingerprint_turn.h"
 
 namespace qv::media {
 namespace {
@@ -18,12 +20,14 @@ public:
     FingerprintKey key() const override { return key_; }
 
     Result<MediaInput> open() override {
+        turn_.emplace();
         return open_media_input(key_.text,
                                 std::make_shared<ReadGuard>(ReadLimits{.deadline = fingerprint_timeout}));
     }
 
 private:
     FingerprintKey key_;
+    std::optional<FingerprintTurn> turn_;
 };
 
 }  // namespace

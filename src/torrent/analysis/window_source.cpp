@@ -1,8 +1,10 @@
 #include "src/torrent/analysis/window_source.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "base/text.h"
+#include "src/media/intro/fingerprint_turn.h"
 
 namespace qv::torrent {
 namespace {
@@ -42,6 +44,7 @@ public:
     }
 
     Result<media::MediaInput> open() override {
+        turn_.emplace();
         QV_TRY(auto disk, with_context(media::open_file_stream(file_.path), "open"));
         return media::open_media_input(
             std::make_unique<TorrentRangeReader>(std::move(disk), file_, failed_), file_.path.native(),
@@ -53,6 +56,7 @@ public:
 private:
     WindowFile file_;
     bool failed_ = false;
+    std::optional<media::FingerprintTurn> turn_;
 };
 
 }  // namespace

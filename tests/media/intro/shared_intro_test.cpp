@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <chrono>
+#include <future>
+
 #include "src/media/intro/audio_fingerprint.h"
 #include "tests/media/media_fixture.h"
 #include "tests/support/episode.h"
@@ -86,6 +89,19 @@ TEST_F(Intros, AnEpisodeThatBeganPrivateLeavesNoFile) {
     EXPECT_FALSE(find(episode, source(film())));
     EXPECT_TRUE(media.fingerprints.find({path}, SoundWindow::opening));  // in memory
     EXPECT_THAT(cached(CacheKind::intro), testing::IsEmpty());
+}
+
+// Side by side, those of a whole season would all miss their deadline.
+TEST_F(Intros, ReadOneFileAfterTheOther) {
+    const FingerprintSource episode = local_file_source(Episode(1, 900).write(folder / "a.wav"));
+    auto first = episode.begin_reading(SoundWindow::opening).value();
+    ASSERT_TRUE(first->open());
+    auto second = std::async(std::launch::async, [&] {
+        return episode.begin_reading(SoundWindow::opening).value()->open().has_value();
+    });
+    EXPECT_EQ(second.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+    first.reset();
+    EXPECT_TRUE(second.get());
 }
 
 TEST_F(Intros, FingerprintsEqualThoseOfFpcalc) {
