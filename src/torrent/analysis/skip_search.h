@@ -1,5 +1,5 @@
 // Finds the intro or the credits of an episode that is still downloading, by comparing its sound with that of
-// other episodes. Only the parts that are compared are fetched for it.
+// other episodes. It waits only for the parts that are compared; the files go on downloading.
 #pragma once
 
 #include <atomic>
