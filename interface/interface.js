@@ -56,13 +56,18 @@ function withLength(option) {
     return rest.length === 0 ? name : `${name}=%${encodeURIComponent(value).replace(/%../g, ".").length}%${value}`;
 }
 
+// mpv allows a comma at the end of script-opts, but then nothing can be added behind it. Where a value has its
+// length before it, the comma may belong to that.
+const withoutLastComma = (list) => (/%\d+%/.test(list) ? list : list.replace(/,+$/, ""));
+
 // mpv starts its scripts before it takes commands. So "scripts=a" and "scripts-append=b" become "scripts=a:b",
 // and script-opts likewise.
 function joinScriptLists(viewers) {
     const lists = new Map(options);
     return viewers.map(([name, value]) => {
         const [, list, operation] = /^(scripts|script-opts)-(append|add)$/.exec(name) ?? [null, name];
-        const added = list === "script-opts" && operation === "append" ? withLength(value) : value;
+        let added = value;
+        if (list === "script-opts") added = operation === "append" ? withLength(value) : withoutLastComma(value);
         const before = operation && lists.get(list);
         lists.set(list, before ? before + (list === "scripts" ? ":" : ",") + added : added);
         return [list, lists.get(list)];

@@ -338,6 +338,7 @@ TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
         speed=4
         slang-append=fi
         script=viewer.lua
+        script-opts=osc-idlescreen=no,
         script-opts-append=wrong
         script-opts-append=viewer-words="ä",b
     )");
