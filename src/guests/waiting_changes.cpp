@@ -6,6 +6,8 @@
 #include <chrono>
 #include <cstdint>
 #include <optional>
+#include <set>
+#include <string>
 #include <string_view>
 #include <thread>
 #include <unordered_set>
@@ -24,6 +26,7 @@
 #include "platform/retry.h"
 #include "src/guests/ui_storage.h"
 #include "src/home/folders.h"
+#include "src/media/history_settings.h"
 
 namespace qv::guests {
 namespace {
@@ -90,18 +93,18 @@ Result<std::vector<fs::path>> waiting_files(const fs::path& data_folder) {
 Json name_of(const fs::path& file) { return file.filename().native(); }
 
 // The names of the batches that the entries hold.
-JsonArray held_by(const host::HostStorageFile& storage) {
-    const Json* names = storage.others.find(held_member);
-    return names && names->is_array() ? names->array() : JsonArray();
+std::set<std::string> held_by(const host::HostStorageFile& storage) {
+    const auto names = media::texts_in(storage.others.find(held_member));
+    return {names.begin(), names.end()};
 }
 
 Result<> apply_to_storage(const fs::path& data_folder, const std::vector<fs::path>& files) {
     QV_TRY(auto storage, host::HostStorageFile::read(data_folder));
-    const JsonArray held = held_by(storage);
+    const auto held = held_by(storage);
     JsonArray names;
     for (const fs::path& file : files) {
         names.push_back(name_of(file));
-        if (std::ranges::find(held, names.back()) != held.end()) continue;
+        if (held.contains(names.back().text())) continue;
         QV_TRY(const auto changes, platform::read_file(file));
         if (const auto batch = parse_json(changes)) {
             persist_ui_storage(storage.entries, *batch);
@@ -125,8 +128,8 @@ Result<platform::FolderWatch> watch_folder(const fs::path& folder) {
 void remember_held_batches(const fs::path& data_folder) {
     std::vector<Batch> held;
     if (const auto storage = host::HostStorageFile::read(data_folder)) {
-        for (const Json& name : held_by(*storage)) {
-            if (name.is_text()) held.push_back({folder_in(data_folder) / name.text(), std::nullopt});
+        for (const std::string& name : held_by(*storage)) {
+            held.push_back({folder_in(data_folder) / name, std::nullopt});
         }
     }
     known_batches().set(std::move(held));
