@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <future>
 #include <thread>
@@ -9,6 +10,7 @@
 #include "platform/file_lock.h"
 #include "platform/files.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fresh_process.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/temporary_folder.h"
 
@@ -119,6 +121,23 @@ TEST_F(StorageTest, MovesAsideWhatItCannotRead) {
         EXPECT_EQ(*platform::read_file(folder / aside), text);
         EXPECT_EQ(Storage::open(folder)->get("a"), "1");
     }
+}
+
+// As on a network share that comes back, or when all files that may be open are.
+TEST_F(StorageTest, KeepsWhatCannotBeReadForAMoment) {
+    test::run_in_fresh_process([&] {
+        Storage::open(folder)->set("a", "1");
+        ASSERT_TRUE(test::eventually([&] { return platform::path_exists(file); }));
+        rlimit limit{};
+        ::getrlimit(RLIMIT_NOFILE, &limit);
+        const rlimit none{0, limit.rlim_max};
+        ::setrlimit(RLIMIT_NOFILE, &none);
+        const std::jthread later([&] {
+            std::this_thread::sleep_for(500ms);
+            ::setrlimit(RLIMIT_NOFILE, &limit);
+        });
+        EXPECT_EQ(Storage::open(folder)->get("a"), "1");
+    });
 }
 
 TEST_F(StorageTest, ReportsWhenTheDiskHasEverything) {
