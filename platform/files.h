@@ -74,7 +74,7 @@ struct ReplaceOptions {
 };
 // Puts new content in place of a file, or makes the file. Readers, and whoever looks after a crash, see the
 // old content or the new, never a part. A failure leaves the old file as it was. A link at `path` is itself
-// replaced.
+// replaced. A file stays its owner's, also when the administrator replaces it.
 Result<> replace_file(const std::filesystem::path& path, ByteView content, ReplaceOptions options = {});
 
 // Deletes the unfinished content that replace_file left in a folder when the program was killed in the middle

@@ -52,18 +52,25 @@ bool is_unfinished(std::string_view name) {
            name[name.size() - unfinished_end] == '.' && name.ends_with(unfinished_extension);
 }
 
-// The permissions of the plain file at a path.
-std::optional<mode_t> permissions_of(const fs::path& path) {
+// Whose the plain file at a path is, and who may use it.
+std::optional<struct stat> status_of_file(const fs::path& path) {
     struct stat status {};
     if (::lstat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
-    return status.st_mode & ACCESSPERMS;
+    return status;
 }
 
-// `permissions` hold over `access`.
+// `replaced` is the file whose place it will take, if any.
 Result<> write_new_file(const fs::path& path, ByteView content, Access access, bool flush,
-                        std::optional<mode_t> permissions = std::nullopt) {
-    QV_TRY(auto file, File::open(path, OpenFor::creating_new, permissions ? Access::owner_only : access));
-    if (permissions) ::fchmod(file.descriptor(), *permissions);  // fails on disks that know no permissions
+                        const std::optional<struct stat>& replaced = std::nullopt) {
+    const bool keeps_permissions = replaced && access == Access::usual;
+    QV_TRY(auto file,
+           File::open(path, OpenFor::creating_new, keeps_permissions ? Access::owner_only : access));
+    if (replaced && replaced->st_uid != ::geteuid()) {
+        // After a run with `sudo` the viewer must still be able to read it. Others may not do this.
+        [[maybe_unused]] const int owned = ::fchown(file.descriptor(), replaced->st_uid, replaced->st_gid);
+    }
+    // Fails on disks that know no permissions.
+    if (keeps_permissions) ::fchmod(file.descriptor(), replaced->st_mode & ACCESSPERMS);
     auto written = file.write_at(0, content);
     if (written && flush) written = file.flush();
     if (!written) ::unlink(path.c_str());
@@ -240,8 +247,7 @@ Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions opt
     const std::string name =
         fmt::format("{}.{:016x}{}", prefix, random_number<std::uint64_t>(), unfinished_extension);
     const fs::path fresh = path.parent_path() / name;
-    const auto kept = options.access == Access::usual ? permissions_of(path) : std::nullopt;
-    QV_TRY(write_new_file(fresh, content, options.access, options.durable, kept));
+    QV_TRY(write_new_file(fresh, content, options.access, options.durable, status_of_file(path)));
     const auto renamed = [&]() -> Result<> {
         const auto outrun = [] { return fail("somebody else has changed it", ErrorKind::busy); };
         if (options.still_current) {

@@ -49,6 +49,12 @@ TEST_F(Files, ReplacingGivesNewContentAndPermissionsAndLeavesNothingElse) {
     ASSERT_TRUE(replace_file(file, "three", {.access = Access::program}));
     EXPECT_EQ(mode(file), 0755U);
     EXPECT_EQ(read_file(file), "three");
+    if (::chown(file.c_str(), 1, 1) == 0) {  // as an administrator may
+        ASSERT_TRUE(replace_file(file, "four", {.access = Access::owner_only}));
+        struct stat status {};
+        ::lstat(file.c_str(), &status);
+        EXPECT_EQ(status.st_uid, 1U);
+    }
     ::umask(earlier);
 
     ASSERT_TRUE(create_folder(folder_ / "taken"));
