@@ -1,7 +1,7 @@
 #include "host/launches.h"
 
-#include <atomic>
 #include <chrono>
+#include <future>
 #include <thread>
 
 #include "base/digest.h"
@@ -21,6 +21,9 @@ using platform::RequestServer;
 constexpr auto claim_timeout = 2s;  // the viewer waits for a window
 constexpr auto retry_pause = 50ms;
 constexpr auto message_timeout = 5s;
+
+// Whoever closes the window this soon after a film came to it has not seen that yet, and meant the last one.
+constexpr auto reaction_time = 300ms;
 
 // The running player says this when it has time for a launch, and hears the arguments only then. So a launch
 // that gave up was never handed over, and its film cannot open twice.
@@ -61,7 +64,8 @@ struct Launches::Desk {
     RequestServer server;
     WaitForTurn wait_for_turn;  // these two are set once, before the first thread looks at them
     Take take;
-    std::atomic<bool> closed = false;
+    std::promise<void> end;
+    const std::future<void> ended = end.get_future();
 };
 
 Result<std::variant<Launches, HandedOver, Unanswered>> Launches::claim(
@@ -119,14 +123,14 @@ Result<> Launches::answer(RequestChannel& channel, const Desk& desk) {
     if (text.empty() || channel.has_hung_up()) return fail("it did not wait");
     QV_TRY(auto launch, read_json<Launch>(text));
     const int exit_code = desk.take(std::move(launch.arguments));
-    if (desk.closed) return fail("this player is ending");
+    if (desk.ended.wait_for(reaction_time) == std::future_status::ready) return fail("this player is ending");
     QV_TRY(channel.send(write_json(to_json(Answer{exit_code})), message_timeout));
     channel.wait_for_hang_up(message_timeout);
     return {};
 }
 
 void Launches::stop() {
-    desk_->closed = true;
+    desk_->end.set_value();
     desk_->server.stop();
 }
 

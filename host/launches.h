@@ -29,8 +29,8 @@ public:
     using Take = std::function<int(std::vector<std::string> arguments)>;
     Result<> serve(WaitForTurn wait_for_turn, Take take);
 
-    // Later launches wait again, for the right to run. So does one that `take` has not answered yet: this
-    // instance may have had no time left for it.
+    // To be called once. Later launches wait again, for the right to run. So does one that came only just
+    // before: nobody has seen what it opened here.
     void stop();
 
     Launches(Launches&&) = default;

@@ -147,15 +147,19 @@ function load(address, place) {
     }
 }
 
-// What a later launch brings is played at once. A film that has ended has left mpv paused.
-function openLater({ sources }) {
-    if (quits) return openWindow(sources).then((fault) => fault && console.error(fault));
+// A film that has ended has left mpv paused.
+function openAtOnce(sources) {
     open(sources);
     if (sources.length > 0) mpv.setProperty("pause", false);
 }
 
+// A launch whose player closes at once opens a window itself.
+const openLater = ({ sources }) => (quits ? ui.close() : openAtOnce(sources));
+
 function openDropped({ addresses }) {
-    openLater({ sources: addresses.map((address) => (address.startsWith("file:") ? pathOf(address) : address)) });
+    const sources = addresses.map((address) => (address.startsWith("file:") ? pathOf(address) : address));
+    if (!quits) return openAtOnce(sources);
+    openWindow(sources).then((fault) => fault && console.error(fault));
 }
 
 function pathOf(address) {

@@ -472,7 +472,7 @@ TEST_F(Playback, DevelopmentInterfaceClosesAtTheQuitKeyWhileADiskIsSilent) {
     test::MpvRemote mpv = start({"lavf://" + silent});
     mpv.wait_for("start-file");
     shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key q");
-    EXPECT_EQ(player.run({"film.mkv"}).exit_code, 0);
+    const auto launch = platform::start_program(player.command({"film.mkv"})).value();
     EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("exit clean=false"); }));
     EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 1);
     test::MpvRemote other(player.folder / "socket");  // in a window of its own
@@ -480,6 +480,7 @@ TEST_F(Playback, DevelopmentInterfaceClosesAtTheQuitKeyWhileADiskIsSilent) {
         return other.command({"expand-text", "${path}"}).text().ends_with("/film.mkv");
     }));
     other.send({"quit"});
+    EXPECT_EQ(launch.process.wait(), 0);
     EXPECT_TRUE(
         eventually([&] { return platform::readable_entries(player.folder / "data/cache/guests").empty(); }));
 }

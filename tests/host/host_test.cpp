@@ -265,8 +265,8 @@ TEST_F(HostTest, LeavesAHangingScriptBehind) {
 }
 
 TEST_F(HostTest, ALaterLaunchGoesToTheRunningInstance) {
-    host::Setup first =
-        setup("native('test').on('go', (files) => { native('test').say(files); ui.close(); });");
+    host::Setup first = setup(
+        "native('test').on('go', (files) => { native('test').say(files); setTimeout(ui.close, 1000); });");
     first.single_instance = true;
     first.on_later_launch = [](std::vector<std::string> arguments) {
         std::this_thread::sleep_for(2100ms);  // the later one gives up after 2 s, but not on this
@@ -324,20 +324,17 @@ TEST_F(HostTest, ALaunchGivesUpOnAScriptThatHangs) {
     EXPECT_THAT(said, testing::IsEmpty());
 }
 
-// What nobody has time for any more is not lost: the launch runs an interface of its own.
+// What nobody has seen there is not lost: the launch runs an interface of its own.
 TEST_F(HostTest, ALaunchThatComesAsThePlayerEndsRunsByItself) {
-    host::Setup first = setup("ui.on('close', native('test').reached)");
+    host::Setup first = setup("native('test').on('go', () => setTimeout(ui.close, 50))");
     host::Setup second = setup("native('test').say('second'); ui.close();", "second.js");
-    Window* first_window = nullptr;
     first.single_instance = second.single_instance = true;
     std::future<Result<End>> later;
-    first.on_window_ready = [&](Window& window) {
+    first.on_window_ready = [&](Window&) {
         later = std::async(std::launch::async, [&] { return run(std::move(second)); });
-        first_window = &window;
     };
-    first.on_later_launch = [&](const std::vector<std::string>&) {
-        first_window->window().request_close();
-        reached.get_future().wait();
+    first.on_later_launch = [](const std::vector<std::string>&) {
+        emit_module_event("test", "go", {});
         return 0;
     };
     EXPECT_TRUE(clean(run(std::move(first))));
