@@ -31,12 +31,7 @@ using FileVersion = std::tuple<std::uint64_t, std::uint64_t, std::chrono::system
 
 std::shared_ptr<Storage> Storage::open(const std::filesystem::path& folder) {
     std::shared_ptr<Storage> storage(new Storage(folder));
-    auto content = platform::retry(
-        {.max_attempts = 21, .pause = 100ms}, [&] { return HostStorageFile::read(folder); },
-        [](const Error& error) {
-            return error.system_code() != 0 && error.kind() != ErrorKind::access_denied;
-        });
-    if (content) {
+    if (auto content = HostStorageFile::read(folder)) {
         storage->content_ = storage->own_ = *std::move(content);
     } else {
         storage->move_aside(content.error());

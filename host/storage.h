@@ -23,8 +23,8 @@ namespace qv::host {
 // Any thread. Changes reach the disk by themselves a moment later, many at once.
 class Storage : public std::enable_shared_from_this<Storage> {
 public:
-    // Never fails. A disk that fails to read the file has 2 seconds to come back. A file that cannot be used
-    // is moved aside under another name and reported, and the storage begins empty.
+    // Never fails. A file that cannot be used is moved aside under another name and reported, and the storage
+    // begins empty.
     static std::shared_ptr<Storage> open(const std::filesystem::path& folder);
 
     std::optional<std::string> get(const std::string& key) const;

@@ -1,9 +1,11 @@
 #include "host/storage_file.h"
 
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "platform/files.h"
+#include "platform/retry.h"
 
 namespace qv::host {
 namespace {
@@ -19,7 +21,13 @@ auto find_entry(Entries& entries, std::string_view key) {
 }  // namespace
 
 Result<HostStorageFile> HostStorageFile::read(const std::filesystem::path& data_folder) {
-    auto text = platform::read_file(data_folder / storage_file_name);
+    auto text = platform::retry(
+        {.max_attempts = 21, .pause = std::chrono::milliseconds(100)},
+        [&] { return platform::read_file(data_folder / storage_file_name); },
+        [](const Error& error) {
+            return error.system_code() != 0 && error.kind() != ErrorKind::not_found &&
+                   error.kind() != ErrorKind::access_denied;
+        });
     if (!text && text.error().kind() == ErrorKind::not_found) return HostStorageFile();
     QV_TRY(text);
     QV_TRY(Json root, parse_json(*text));
