@@ -14,7 +14,7 @@ const options = [
 ];
 const observed = [
     ["fullscreen", "flag"], ["eof-reached", "flag"], ["volume", "double"], ["mute", "flag"],
-    ["playlist-count", "int64"], ["playlist-pos", "int64"], ["paused-for-cache", "flag"],
+    ["playlist-pos", "int64"], ["paused-for-cache", "flag"],
 ];
 const lasting = { volume: null, mute: null, fullscreen: null };  // what the viewer has set, for another core
 
@@ -244,23 +244,13 @@ let folderless = "";  // a film that is opened without a look into its folder
 let resumed = null;  // { addresses, next }: what a new core will play as soon as it is ready
 let departures = 0;
 
-function readPlaylist() {
-    const entries = JSON.parse(property("playlist"));
-    if (!entries) return;  // mpv hangs already
+function readPlaylist(source = "playlist") {
+    const entries = JSON.parse(property(source));
+    if (!entries) return;  // mpv hangs, or has not told of what `load` has added
     const id = ids[position];
     playlist = entries.map(({ filename }) => filename);
     ids = entries.map((entry) => entry.id);
     if (ids.includes(id)) position = ids.indexOf(id);
-}
-
-let playlistChanges = 0;
-
-// Scripts, keys and remote commands change it at any time, and once mpv hangs it is too late to ask. While it
-// opens a film it may only be waiting for a slow disk, so it is asked after that.
-async function followPlaylist() {
-    const own = ++playlistChanges;
-    await sleep(50);  // many films may come at once
-    if (own === playlistChanges && !film.opens) readPlaylist();
 }
 
 function beginFilm({ playlist_entry_id: id }) {
@@ -357,7 +347,9 @@ let hang = null;  // while mpv answers nothing at all: a promise for when it doe
 let wanted = null;  // the place in the playlist to which the viewer wants to go meanwhile
 
 function followHang(error) {
-    if (isSilence(error)) hang ??= outlastHang().finally(() => ([hang, wanted] = [null, null]));
+    if (hang || !isSilence(error)) return;
+    hang = outlastHang().finally(() => ([hang, wanted] = [null, null]));
+    readPlaylist("known-playlist");  // scripts, keys and remote commands may have changed it
 }
 
 // A key, a script or a remote command may have mpv read a silent disk. If that answers, mpv does all that it
@@ -377,7 +369,6 @@ async function outlastHang() {
         setFullscreen(false);  // which has no title bar
     }
     tell("keyup", "");  // a button's release may have been kept from it
-    followPlaylist();
     if (!isTold) return;
     ui.title(null);
     setFullscreen(property("fullscreen", "flag"));
@@ -767,13 +758,12 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
             film.opens = false;
             ui.title(null);  // mpv can show texts again
         }
-        if (event === "file-loaded" || name === "playlist-count" || name === "playlist-pos") followPlaylist();
         if (event === "end-file") followPointer({ type: "leave" });
         if (event === "render-failed") console.error(payload.error);
         if (event === "property-change" && name === "eof-reached" && data) reportEndWithoutFrames();
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);
         if (event === "property-change" && name in lasting) lasting[name] = data;
-        if (event === "property-change" && name === "playlist-pos" && data !== position) leaveSilentFilm();
+        if (event === "property-change" && name === "playlist-pos") leaveSilentFilm();
         if (event === "property-change" && name === "paused-for-cache") followStall(data);
         if (event === "shutdown") ui.close();  // the viewer quit with a key
     });

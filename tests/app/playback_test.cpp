@@ -401,7 +401,8 @@ TEST_F(Playback, DevelopmentInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
     test::make_film(player.folder / "first.mkv", "600");
     auto mpv = start({"first.mkv"});
     mpv.wait_for("playback-restart");
-    mpv.command({"loadfile", (player.folder / "film.mkv").native(), "append"});  // as a script does
+    for (const char* film : {"first.mkv", "film.mkv"})  // as a script does
+        mpv.command({"loadfile", (player.folder / film).native(), "append"});
     const std::string find_window = "xdotool search --sync --onlyvisible --name ";
     mpv.send({"loadlist", "lavf://" + list, "append"});
     shell(find_window + "Quorvane windowfocus --sync mousemove 100 100 mousemove 200 100");
@@ -414,8 +415,10 @@ TEST_F(Playback, DevelopmentInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
     };
     mpv.set("fullscreen", true);
     EXPECT_TRUE(eventually(fills_the_screen));
+    mpv.command({"playlist-move", "2", "1"});
+    shell("xdotool mousemove 100 100");  // which gives mpv the time to tell of that
     mpv.send({"loadlist", "lavf://" + list, "append"});
-    shell(find_window + "Quorvane mousemove 100 100 mousemove 200 100");
+    shell("xdotool mousemove 200 100");
     EXPECT_TRUE(eventually([&] { return !fills_the_screen(); }));  // for its title to be seen
     shell(find_window + "'^The film stands still' key greater");
     ASSERT_TRUE(eventually([&] {
@@ -425,7 +428,7 @@ TEST_F(Playback, DevelopmentInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
         test::MpvRemote next(player.folder / "socket");  // for a moment it may still be the last one's
         return next.command({"expand-text", "${path} ${playlist-count} ${fullscreen}"})
             .text()
-            .ends_with("/film.mkv 2 yes");
+            .ends_with("/film.mkv 3 yes");
     }));
 }
 

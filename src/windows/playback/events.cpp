@@ -18,12 +18,11 @@
 #include "src/windows/playback/link_search.h"
 #include "src/windows/playback/picture_control.h"
 #include "src/windows/playback/player_state.h"
+#include "src/windows/playback/playlist_copy.h"
 
 namespace qv::windows {
 
 namespace {
-
-constexpr double without_end = -1;
 
 const char* event_name(mpv_event_id id) {
     switch (id) {
@@ -170,14 +169,16 @@ void add_load_hooks(const Mpv& mpv) {
 }
 
 void run_mpv_event_loop(const CoreTask& task) {
+    PlaylistFollower playlist(task);
     for (;;) {
         // An event that arrives together with mpv_wakeup swallows it, so the flag is asked each time.
-        const double wait = task.stop.stop_requested() ? 0 : without_end;
+        const double wait = task.stop.stop_requested() ? 0 : playlist.follow();
         const mpv_event& event = *task.mpv.lib().mpv_wait_event(task.mpv.handle(), wait);
         if (event.event_id == MPV_EVENT_NONE) {
             if (task.stop.stop_requested()) return;
             continue;
         }
+        if (playlist.take(event)) continue;
         if (event.reply_userdata == picture_control_observer) {
             task.player.control_signal.notify();
             continue;

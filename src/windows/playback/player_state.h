@@ -22,6 +22,7 @@
 #include "src/windows/pace/render_watch.h"
 #include "src/windows/playback/core_threads.h"
 #include "src/windows/playback/picture_state.h"
+#include "src/windows/playback/playlist_copy.h"
 #include "src/windows/playback/preview_request.h"
 
 namespace qv::windows {
@@ -80,6 +81,7 @@ struct PlayerState {
         0;  // how high the interface's glass reaches, in units of 1/96 inch
     RenderWatch render_watch;
     platform::Locked<PictureOptions> picture_options;
+    PlaylistCopy playlist;
 
     // What runs beside every core. To be changed before the first one.
     CoreThreads threads;

@@ -21,6 +21,9 @@ namespace qv::windows {
 
 namespace {
 
+// The player's own, for when mpv hangs.
+constexpr std::string_view known_playlist = "known-playlist";
+
 // What a muted player sets instead of the interface's value.
 const char* muted_value(std::string_view property) {
     if (property == "mute") return "yes";
@@ -94,6 +97,10 @@ void follow_keepaspect(PlayerState& player, std::string_view command, const Json
 Result<Json> get_mpv_property(PlayerState& player, const std::string& name, const std::string& format) {
     QV_TRY(const auto calls, lock_mpv_calls(player));
     QV_TRY(refuse_nul(name));
+    if (name == known_playlist) {
+        const std::string playlist = player.playlist.text();
+        return playlist.empty() ? Json() : Json(lossy_utf8(playlist));
+    }
     const mpv_format wanted = mpv_format_of(format);
     Json json;
     const int code =
@@ -155,7 +162,9 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
     }
     pointers.push_back(nullptr);
     const std::string crop = crop_lost_with(name == "vf" || words.size() < 2 ? name : words[1], *calls);
+    if (name == "loadfile") player.playlist.begin_load();
     const int code = calls->command(std::move(pointers));
+    if (name == "loadfile") player.playlist.end_load();
     if (code < 0) return failure(code);
     if (!crop.empty()) calls->set(std::string(video_crop_option), crop);
     follow_keepaspect(player, name, arguments);
