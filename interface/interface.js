@@ -369,9 +369,11 @@ async function outlastHang() {
         setFullscreen(false);  // which has no title bar
     }
     tell("keyup", "");  // a button's release may have been kept from it
+    // Of two changes that cancelled each other out, mpv tells nothing.
+    lasting.fullscreen = property("fullscreen", "flag") ?? lasting.fullscreen;
     if (!isTold) return;
     ui.title(null);
-    setFullscreen(property("fullscreen", "flag"));
+    setFullscreen(lasting.fullscreen);
 }
 
 // mpv itself hangs while it looks for subtitles in a folder that does not answer.
