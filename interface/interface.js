@@ -250,7 +250,9 @@ function readPlaylist(source = "playlist") {
     const id = ids[position];
     playlist = entries.map(({ filename }) => filename);
     ids = entries.map((entry) => entry.id);
+    const next = entries.findIndex(({ current }) => current);
     if (ids.includes(id)) position = ids.indexOf(id);
+    else if (next >= 0) position = next - 1;  // the film has left the list
 }
 
 function beginFilm({ playlist_entry_id: id }) {
