@@ -360,6 +360,7 @@ async function outlastHang() {
     const begin = performance.now();
     let isTold = false;
     for (await sleep(progressPeriod); property("pause", "flag") === null; await sleep(progressPeriod)) {
+        if (wanted === null) readPlaylist("known-playlist");  // mpv may have answered for a moment
         if (performance.now() - begin < patience) continue;
         if (wanted !== null) {
             return replaceCore(playlist, wanted) && report("The last film was left: a disk or server does not answer");
