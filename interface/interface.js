@@ -133,6 +133,7 @@ async function open(sources) {
 function load(address, place) {
     if (place === "replace") [playlist, position, resumed, folderless] = [[], -1, null, ""];
     if (resumed) return resumed.addresses.push(address);
+    if (place === "append") readPlaylist("known-playlist");  // from now on it is unknown for a moment
     playlist.push(address);
     const words = [address, place];
     // However long a piece takes, the film has not ended; and no proxy can reach the player's own server.
