@@ -267,6 +267,36 @@ TEST_F(ListedRenderer, ASubtitleOnASilentDiskHoldsUpNeitherTheNextFilmNorTheDisc
         })");
 }
 
+TEST_F(ListedRenderer, AFilmOnASilentDiskIsGivenUpAndDoesNotPlayWhenTheDiskAnswers) {
+    RUN_IN_OWN_NETWORK();
+    player.write("share/film.mkv", "film");
+    test::SilentDisk share(player.folder / "share");
+    share.fall_silent();
+    test::StandInService renderer;
+    renderer.answer_with("/av", [&](const std::string& request) {
+        if (request.contains("#Pause")) share.answer();
+        return test::http_answer(200, "<e/>");
+    });
+    check_connected(renderer, R"(
+        const path = here + "/share/film.mkv", copy = { path, audio_index: 0, transcode_audio: false };
+        const begin = () => Promise.all([ask("dlnaLoad", path, 0, null, false, null), ask("castLoad", path, 0, null, false, null),
+                                         ask("castConvertStart", { path, target: "hls" }), ask("castPrepare", copy),
+                                         ask("castHlsPrepare", copy), ask("castPrepareTracks", { path: here, subs: [{ file: path, index: 0 }] })]);
+        const within = (ms, answers) => Promise.race([answers, sleep(ms).then(() => "no answer")]);
+        expect(await within(14000, begin()), Array(6).fill("!the disk does not answer"));
+        const unwanted = begin();
+        await sleep(500);  // so that they have asked the disk
+        cast.castDisconnect();
+        cast.castConvertStop();
+        cast.castPrepareCancel();
+        ask("dlnaDisconnect");
+        expect(await within(3000, unwanted), ["!superseded", "!superseded", ...Array(4).fill("!canceled")]);
+        cast.dlnaConnect(device);
+        await ask("dlnaControl", "pause");  // now the disk answers
+        await sleep(1000))");
+    EXPECT_THAT(renderer.requests(), testing::Not(testing::Contains(HasSubstr("#SetAVTransportURI"))));
+}
+
 TEST_F(ListedRenderer, TheExitSendsTheStopThatADisconnectStillOwes) {
     RUN_IN_OWN_NETWORK();
     test::StandInService renderer;

@@ -7,6 +7,7 @@
 #include "platform/files.h"
 #include "src/cast/convert/hls_playlists.h"
 #include "src/cast/convert/prepare_requests.h"
+#include "src/media/disk_wait.h"
 #include "src/media/ffmpeg/locate_ffmpeg.h"
 
 namespace qv::cast {
@@ -79,7 +80,12 @@ Result<ConversionStatus> Conversions::run_conversion_job(const ConvertArgs& args
 
 Result<ConversionStatus> Conversions::start(const ConvertArgs& args, std::uint64_t generation) {
     const auto file = local_file(args.path);
-    if (!platform::is_file(file)) return fail("unreadable");
+    const auto is_wanted = [&]() -> Result<> {
+        if (slot_.get().generation != generation) return fail("canceled");
+        return {};
+    };
+    QV_TRY(const bool exists, media::is_file_in_time(file, is_wanted));
+    if (!exists) return fail("unreadable");
     const auto ffmpeg = media::locate_ffmpeg_exe();
     if (!ffmpeg) return fail("no_ffmpeg");
     QV_TRY(const auto source, media::probe_conversion_source(file, args.audio_index));

@@ -42,8 +42,8 @@ public:
     Turn close();
 
     // Blocks until the first output is there; an encoder that fails at once is followed by the next. Fails
-    // with "unreadable", "no_video", "no_ffmpeg", "no_encoder", "encoder_failed", "no_space", "canceled", or
-    // the words of plan_conversion or of the system.
+    // with "unreadable", "no_video", "no_ffmpeg", "no_encoder", "encoder_failed", "no_space", "canceled",
+    // "the disk does not answer", or the words of plan_conversion or of the system.
     Result<ConversionStatus> run_conversion_job(const ConvertArgs& args, Turn turn);
 
     // One that has ended stays here until the next start or stop.

@@ -7,6 +7,7 @@
 #include "platform/files.h"
 #include "src/cast/convert/copy_names.h"
 #include "src/cast/convert/hls_playlists.h"
+#include "src/media/disk_wait.h"
 #include "src/media/ffmpeg/locate_ffmpeg.h"
 #include "src/media/private_media.h"
 
@@ -49,7 +50,23 @@ bool is_any_private(const std::string& film, const auto& tracks) {
 
 }  // namespace
 
+Result<> Preparations::wait_for_disk(const std::string& source, Ticket ticket) const {
+    QV_TRY(media::is_file_in_time(local_file(source), [&] { return slot.check(ticket); }));
+    return {};
+}
+
+Result<> Preparations::wait_for_disks(const std::string& film, const auto& tracks, Ticket ticket) const {
+    QV_TRY(wait_for_disk(film, ticket));
+    for (const auto* kind : {&tracks.audio, &tracks.subs}) {
+        for (const TrackSource& track : *kind) {
+            if (track.file) QV_TRY(wait_for_disk(*track.file, ticket));
+        }
+    }
+    return {};
+}
+
 Result<Path> Preparations::prepare_copy(PrepareArgs args, Ticket ticket) {
+    QV_TRY(wait_for_disk(args.path, ticket));
     QV_TRY(const auto source, platform::file_info(local_file(args.path)));
     QV_TRY(const Path folder, cache_->make_copies_folder(is_private(args.path)));
     QV_TRY(const Path ffmpeg, require_ffmpeg());
@@ -63,6 +80,7 @@ Result<Path> Preparations::prepare_copy(PrepareArgs args, Ticket ticket) {
 }
 
 std::optional<Path> Preparations::find_prepared_copy(PrepareArgs args) {
+    if (!wait_for_disk(args.path, slot.take_ticket())) return std::nullopt;
     const auto source = platform::file_info(local_file(args.path));
     if (!source) return std::nullopt;
     if (args.sound) {
@@ -76,6 +94,7 @@ std::optional<Path> Preparations::find_prepared_copy(PrepareArgs args) {
 }
 
 Result<std::optional<Path>> Preparations::prepare_tracks(const TracksArgs& args, Ticket ticket) {
+    QV_TRY(wait_for_disks(args.path, args, ticket));
     QV_TRY(const auto source, platform::file_info(local_file(args.path)));
     QV_TRY(const Path folder, cache_->make_copies_folder(is_any_private(args.path, args)));
     Path copy = folder / tracks_copy_cache_name(args, source);
@@ -88,6 +107,7 @@ Result<std::optional<Path>> Preparations::prepare_tracks(const TracksArgs& args,
 }
 
 Result<Path> Preparations::segment_hls_for_cast(const PrepareArgs& args, Ticket ticket) {
+    QV_TRY(wait_for_disk(args.path, ticket));
     if (!platform::is_file(local_file(args.path), platform::Links::keep)) return fail("no such file");
     QV_TRY(const Path ffmpeg, require_ffmpeg());
     QV_TRY(const auto package, cache_->make_package("", is_private(args.path)));
@@ -102,6 +122,7 @@ Result<Path> Preparations::segment_hls_for_cast(const PrepareArgs& args, Ticket 
 
 Result<Path> Preparations::segment_hls_for_airplay(const std::string& source, const HlsPlan& plan,
                                                    double duration, Ticket ticket) {
+    QV_TRY(wait_for_disks(source, plan, ticket));
     QV_TRY(platform::file_info(local_file(source)));
     QV_TRY(const Path ffmpeg, require_ffmpeg());
     QV_TRY(const auto package, cache_->make_package(airplay_prefix, is_any_private(source, plan)));

@@ -5,7 +5,8 @@
 //     QV_TRY(const auto copy, preparations.prepare_copy(args, ticket));        // on the blocking pool
 //
 // Each blocks until it is done, and leaves nothing behind when it fails: with the system's words,
-// "no ffmpeg binary", or those of PrepareSlot. A copy is made once and then answered from the cache.
+// "no ffmpeg binary", "the disk does not answer", or those of PrepareSlot. A copy is made once and then
+// answered from the cache.
 #pragma once
 
 #include <filesystem>
@@ -42,6 +43,10 @@ public:
     media::PrepareSlot slot;
 
 private:
+    // Fails when the disk does not answer in time, and when the ticket is canceled before it does.
+    Result<> wait_for_disk(const std::string& source, Ticket ticket) const;
+    // The same for the film and all files of its tracks.
+    Result<> wait_for_disks(const std::string& film, const auto& tracks, Ticket ticket) const;
     const media::FfmpegCapabilities& ffmpeg_capabilities(const Path& ffmpeg);
     Result<> produce_prepared_copy(platform::Command command, const Path& copy, double duration,
                                    double cap_bytes, Ticket ticket);

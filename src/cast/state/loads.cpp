@@ -1,6 +1,7 @@
 #include "src/cast/state/loads.h"
 
 #include "net/on_pool.h"
+#include "src/media/disk_wait.h"
 
 namespace qv::cast {
 
@@ -55,8 +56,9 @@ Result<> ConversionWatch::check(CastState& state) const {
 
 Task<Result<>> load_file_on_receiver(std::shared_ptr<CastState> state, LoadTicket ticket, std::string path,
                                      std::optional<std::string> segment_format, LoadOptions options) {
-    QV_CO_TRY(ServedItem item, co_await net::on_pool(open_item, state->cache, path,
-                                                     segment_format.has_value(), options.hidden));
+    auto opening = net::on_pool(open_item, state->cache, path, segment_format.has_value(), options.hidden);
+    auto is_wanted = [ticket] { return ticket.check(); };
+    QV_CO_TRY(ServedItem item, co_await media::answer_in_time(std::move(opening), std::move(is_wanted)));
     QV_CO_TRY(ticket.check());
     co_return co_await serve_and_load(state, ticket, std::move(item), std::move(segment_format),
                                       std::move(options));

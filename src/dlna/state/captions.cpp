@@ -5,12 +5,12 @@
 #include "base/encoding.h"
 #include "base/text.h"
 #include "net/on_pool.h"
-#include "net/race.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/processes.h"
 #include "platform/random.h"
 #include "src/cast/state/cast_state.h"
+#include "src/media/disk_wait.h"
 #include "src/media/ffmpeg/locate_ffmpeg.h"
 #include "src/media/ffmpeg/subtitle_encoding.h"
 
@@ -23,7 +23,6 @@ namespace {
 constexpr std::uint64_t max_subtitle_size = std::uint64_t{32} * 1024 * 1024;
 constexpr std::chrono::seconds conversion_timeout{15};
 constexpr std::chrono::seconds captions_timeout{20};
-constexpr std::chrono::milliseconds ticket_check_interval{100};
 
 Result<> copy_as_utf8(const fs::path& source, const fs::path& copy) {
     QV_TRY(const std::string text, platform::read_file(source, max_subtitle_size));
@@ -64,15 +63,6 @@ Result<std::string> attach_copy(const std::shared_ptr<cast::CastState>& casting,
     return fail(made ? Error("the media is not served from here") : made.error());
 }
 
-// Fails once nobody wants them any more, or they have kept the film waiting for too long.
-net::Task<Result<std::string>> give_up_in_time(cast::LoadTicket ticket) {
-    for (const auto deadline = net::time_after(captions_timeout); net::now() < deadline;) {
-        QV_CO_TRY(ticket.check());
-        co_await net::sleep_for(ticket_check_interval);
-    }
-    co_return fail("their disk does not answer");
-}
-
 }  // namespace
 
 net::Task<std::optional<std::string>> prepare_dlna_captions(std::shared_ptr<cast::CastState> casting,
@@ -82,8 +72,9 @@ net::Task<std::optional<std::string>> prepare_dlna_captions(std::shared_ptr<cast
     casting->server.attach_captions(media_url, nullptr);
     if (!subtitle || !media_url.contains("/c/")) co_return std::nullopt;
     auto attaching = net::on_pool(attach_copy, casting, ticket, *subtitle, media_url);
-    const auto first = co_await net::race(std::move(attaching), give_up_in_time(ticket));
-    const auto& url = first.index() == 0 ? std::get<0>(first) : std::get<1>(first);
+    auto is_wanted = [ticket] { return ticket.check(); };
+    const auto url =
+        co_await media::answer_in_time(std::move(attaching), std::move(is_wanted), captions_timeout);
     if (url) co_return *url;
     platform::log_line("[dlna] no captions: {}", url.error().message());
     co_return std::nullopt;

@@ -6,6 +6,7 @@
 #include "net/on_pool.h"
 #include "src/dlna/renderer/media_types.h"
 #include "src/dlna/state/captions.h"
+#include "src/media/disk_wait.h"
 
 namespace qv::dlna {
 
@@ -78,7 +79,9 @@ Task<Result<>> load_url(State state, LoadTicket ticket, Args args) {
 
 Task<Result<>> load_file(State state, LoadTicket ticket, std::string path,
                          std::optional<std::string> subtitle, cast::LoadOptions options) {
-    QV_CO_TRY(OpenedFile file, co_await net::on_pool(open_file, state, path, options.hidden));
+    auto opening = net::on_pool(open_file, state, path, options.hidden);
+    auto is_wanted = [ticket] { return ticket.check(); };
+    QV_CO_TRY(OpenedFile file, co_await media::answer_in_time(std::move(opening), std::move(is_wanted)));
     QV_CO_TRY(const auto turn, co_await ticket.wait_for_turn());
     Load load{.subtitle = std::move(subtitle), .position = options.position};
     QV_CO_TRY(load.session, state->current_dlna_renderer());

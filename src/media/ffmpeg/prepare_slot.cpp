@@ -14,9 +14,13 @@ PrepareTicket PrepareSlot::take_ticket() {
     return {slot_.with([](Slot& slot) { return ++slot.last_serial; })};
 }
 
+Result<> PrepareSlot::check(PrepareTicket ticket) const {
+    if (!slot_.get().admits(ticket)) return fail("canceled", ErrorKind::cancelled);
+    return {};
+}
+
 Result<> PrepareSlot::run_ffmpeg_child(platform::Command command, double duration_s, PrepareTicket ticket) {
-    const auto canceled = fail("canceled", ErrorKind::cancelled);
-    if (!slot_.get().admits(ticket)) return canceled;
+    QV_TRY(check(ticket));
 
     auto report = [this, duration_s, last_percent = -1](std::string_view line) mutable {
         const auto time = progress_microseconds(line);
@@ -29,7 +33,7 @@ Result<> PrepareSlot::run_ffmpeg_child(platform::Command command, double duratio
     QV_TRY(const auto child, with_context(FfmpegChild::start(std::move(command), report), "ffmpeg"));
     if (!enter(ticket, child->process())) child->process().kill();
     const int exit_code = child->wait();
-    if (!leave(ticket)) return canceled;
+    if (!leave(ticket)) return fail("canceled", ErrorKind::cancelled);
     if (child->ran_out_of_space()) return fail_system(ENOSPC);
     if (exit_code == 0) return {};
     return fail(child->last_error_line().empty() ? "ffmpeg failed" : child->last_error_line());

@@ -28,6 +28,8 @@ public:
     void set_progress_sink(ProgressSink sink) { progress_sink_.set(std::move(sink)); }
 
     PrepareTicket take_ticket();
+    // Fails with "canceled" too.
+    Result<> check(PrepareTicket ticket) const;
 
     // Runs the command to its end, in place of an older preparation's. `duration_s` is the length of the
     // media; without one no progress is reported. Fails with "canceled", "ffmpeg: " and the system's words,

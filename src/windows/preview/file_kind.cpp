@@ -11,9 +11,8 @@
 #include <utility>
 
 #include "base/text.h"
-#include "platform/files.h"
 #include "platform/interruptible.h"
-#include "platform/open_file.h"
+#include "src/media/disk_wait.h"
 #include "src/media/media_source.h"
 #include "src/media/probes/keyframe_index.h"
 #include "src/media/real_paths.h"
@@ -57,21 +56,12 @@ media::RealPaths& disk() {
     return disk;
 }
 
-// A share may know the file and still be silent when it is read.
-bool is_file_that_answers(const std::filesystem::path& path) {
-    if (!platform::is_file(path)) return false;
-    std::uint8_t first = 0;
-    const auto file = platform::File::open(path, platform::OpenFor::reading);
-    if (file) static_cast<void>(file->read_at(0, {&first, 1}));  // mpv will tell what is wrong with it
-    return true;
-}
-
 }  // namespace
 
 Result<PreviewSource> classify_preview_source(const std::string& source) {
     const std::size_t scheme_end = source.find("://");
     if (scheme_end == std::string::npos) {
-        const auto found = disk().check(source, is_file_that_answers);
+        const auto found = disk().check(source, media::is_file_that_answers);
         if (!found) return fail(found.error().with_context("this hover"));
         if (*found) return PreviewSource::file;
     } else if (is_one_of(ascii_lower(source.substr(0, scheme_end)), "http", "https")) {

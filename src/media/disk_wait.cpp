@@ -1,0 +1,23 @@
+#include "src/media/disk_wait.h"
+
+#include <cstdint>
+
+#include "net/on_pool.h"
+#include "platform/files.h"
+#include "platform/open_file.h"
+
+namespace qv::media {
+
+bool is_file_that_answers(const std::filesystem::path& path) {
+    if (!platform::is_file(path)) return false;
+    std::uint8_t first = 0;
+    const auto file = platform::File::open(path, platform::OpenFor::reading);
+    if (file) static_cast<void>(file->read_at(0, {&first, 1}));  // its user tells what is wrong
+    return true;
+}
+
+Result<bool> is_file_in_time(const std::filesystem::path& path, std::function<Result<>()> is_wanted) {
+    return net::block_on(answer_in_time(net::on_pool(is_file_that_answers, path), std::move(is_wanted)));
+}
+
+}  // namespace qv::media

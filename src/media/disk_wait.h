@@ -1,0 +1,53 @@
+// Waiting for a film whose disk may have gone silent, as a network share does, for as long as somebody wants
+// the film, and for ten seconds at most.
+//
+//     auto opening = net::on_pool(open_item, path);
+//     auto is_wanted = [ticket] { return ticket.check(); };
+//     QV_CO_TRY(auto item, co_await answer_in_time(std::move(opening), std::move(is_wanted)));
+//
+// Nothing can interrupt such work. It goes on unheeded until the disk answers, so it should do no more than
+// read.
+#pragma once
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <utility>
+#include <variant>
+
+#include "base/result.h"
+#include "net/race.h"
+
+namespace qv::media {
+
+inline constexpr std::chrono::seconds film_disk_timeout{10};  // a sleeping disk needs several to spin up
+
+// Never succeeds: it fails soon after `is_wanted` does, in its words, or else at the timeout with
+// "the disk does not answer".
+template <class Check>
+net::Task<Result<>> give_up_in_time(Check is_wanted, std::chrono::seconds timeout) {
+    constexpr std::chrono::milliseconds check_interval{100};
+    for (const auto deadline = net::time_after(timeout); net::now() < deadline;) {
+        co_await net::sleep_for(check_interval);
+        QV_CO_TRY(is_wanted());
+    }
+    co_return fail("the disk does not answer", ErrorKind::timed_out);
+}
+
+// The result of the work, or of give_up_in_time.
+template <class T, class Check>
+net::Task<Result<T>> answer_in_time(net::Task<Result<T>> work, Check is_wanted,
+                                    std::chrono::seconds timeout = film_disk_timeout) {
+    auto first = co_await net::race_in_order(std::move(work), give_up_in_time(std::move(is_wanted), timeout));
+    if (first.index() == 1) co_return fail(std::get<1>(first).error());
+    co_return std::get<0>(std::move(first));
+}
+
+// Whether there is such a file, once its disk has answered. A share may know a file and still be silent when
+// it is read.
+bool is_file_that_answers(const std::filesystem::path& path);
+
+// The same within that time. Blocks, so it belongs on the blocking pool.
+Result<bool> is_file_in_time(const std::filesystem::path& path, std::function<Result<>()> is_wanted);
+
+}  // namespace qv::media
