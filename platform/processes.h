@@ -86,6 +86,10 @@ struct Started {
     PipeReader errors;
 };
 
+// Called before the first film opens. Otherwise the first start of a program waits for the disks of all films
+// that are open then, and one may have gone silent.
+void prepare_to_start_programs();
+
 // Fails with the system's words when the program cannot be started.
 Result<Started> start_program(const Command& command);
 

@@ -5,6 +5,7 @@
 #include <sched.h>
 #include <sys/eventfd.h>
 #include <sys/prctl.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -19,6 +20,7 @@
 #include <vector>
 
 #include "platform/linux/open_files.h"
+#include "platform/processes.h"
 #include "platform/threads.h"
 
 namespace qv::platform {
@@ -33,14 +35,18 @@ constexpr int share_memory = 0;
 constexpr int share_memory = CLONE_VM;
 #endif
 
+// A descriptor that is readable once the process has ended.
+Descriptor open_process(pid_t id) { return Descriptor(static_cast<int>(::syscall(SYS_pidfd_open, id, 0))); }
+
 struct Request {
-    explicit Request(const Launch& launch) : what(launch) {}
+    explicit Request(const Launch& launch) : what(launch), streams(launch.streams) {}
 
     const Launch& what;
+    std::array<int, 3> streams;  // as the launcher's thread knows them
     const pid_t parent = ::getpid();
     const rlimit open_files = original_open_files_limit();
     std::atomic<int> error = 0;  // errno of the step that failed in the child
-    Launched child;
+    pid_t child = 0;
     std::binary_semaphore done{0};
 };
 
@@ -71,7 +77,7 @@ __attribute__((no_sanitize("address", "undefined"))) int become(void* argument) 
     }
     if (what.folder && ::chdir(what.folder) != 0) give_up();
     for (int stream = 0; stream < 3; ++stream) {
-        const int source = what.streams[static_cast<std::size_t>(stream)];
+        const int source = request.streams[static_cast<std::size_t>(stream)];
         if (source >= 0 && ::dup2(source, stream) < 0) give_up();
     }
     ::close_range(3, ~0U, 0);
@@ -103,10 +109,10 @@ public:
         request.done.acquire();
     }
 
-    void abandon(Descriptor process) {
+    void abandon(pid_t child) {
         {
             std::lock_guard lock(mutex_);
-            abandoned_.push_back(std::move(process));
+            abandoned_.push_back(child);
         }
         wake();
     }
@@ -114,7 +120,7 @@ public:
 private:
     static Result<Launcher*> make() {
         auto launcher = std::make_unique<Launcher>();
-        if (!launcher->woken_) return fail_system(errno);
+        if (!launcher->woken_ || !launcher->player_) return fail_system(errno);
         // Whoever started us may have told the system to forget children at once, exit codes and all.
         std::signal(SIGCHLD, SIG_DFL);
         QV_TRY(start_detached_thread("qv-launcher", [launcher = launcher.get()] { launcher->run(); }));
@@ -123,10 +129,30 @@ private:
 
     void wake() const { ::eventfd_write(woken_.get(), 1); }
 
+    // A copy of a descriptor that the other threads have open.
+    Descriptor copy_from_player(int descriptor) const {
+        return Descriptor(static_cast<int>(::syscall(SYS_pidfd_getfd, player_.get(), descriptor, 0)));
+    }
+
+    // Keeps the launcher's own descriptors, with the null device for the standard streams. False where the
+    // system forbids it, as some containers do: then the thread goes on with the table of all others.
+    bool take_own_table() const {
+        if (!copy_from_player(woken_.get())) return false;
+        const auto [first, last] =
+            std::minmax({static_cast<unsigned>(woken_.get()), static_cast<unsigned>(player_.get())});
+        if (::close_range(last + 1, ~0U, CLOSE_RANGE_UNSHARE) != 0) return false;
+        ::close_range(first + 1, last - 1, 0);
+        ::close_range(STDERR_FILENO + 1, first - 1, 0);
+        const Descriptor null(::open("/dev/null", O_RDWR | O_CLOEXEC));
+        for (int stream = 0; stream <= STDERR_FILENO; ++stream) ::dup2(null.get(), stream);
+        return true;
+    }
+
     void run() {
         sigset_t all;
         ::sigfillset(&all);
         ::pthread_sigmask(SIG_SETMASK, &all, nullptr);
+        has_own_table_ = take_own_table();
         std::vector<Descriptor> left;  // children that nobody waits for
         for (;;) {
             std::vector<pollfd> watched{{.fd = woken_.get(), .events = POLLIN, .revents = 0}};
@@ -147,7 +173,7 @@ private:
             {
                 std::lock_guard lock(mutex_);
                 requests.swap(requests_);
-                std::ranges::move(abandoned_, std::back_inserter(left));
+                std::ranges::transform(abandoned_, std::back_inserter(left), open_process);
                 abandoned_.clear();
             }
             for (Request* request : requests) start(*request);
@@ -155,25 +181,35 @@ private:
     }
 
     void start(Request& request) {
-        int process = -1;
-        const int flags = share_memory | CLONE_VFORK | CLONE_PIDFD | SIGCHLD;
-        const pid_t id = ::clone(become, stack_.data() + stack_.size(), flags, &request, &process);
-        if (id < 0) {
-            request.error = errno;
-        } else {
-            request.child = {id, Descriptor(process)};
-            // The child never became the program: it has ended already.
-            if (request.error != 0) ::waitpid(id, nullptr, 0);
+        std::array<Descriptor, 3> copies;
+        for (std::size_t stream = 0; has_own_table_ && stream < copies.size(); ++stream) {
+            int& source = request.streams[stream];
+            copies[stream] = copy_from_player(source < 0 ? static_cast<int>(stream) : source);
+            if (source >= 0 && !copies[stream]) request.error = errno;
+            source = copies[stream].get();
         }
+        if (request.error == 0) make_child(request);
         request.done.release();
     }
 
+    void make_child(Request& request) {
+        const int flags = share_memory | CLONE_VFORK | SIGCHLD;
+        request.child = ::clone(become, stack_.data() + stack_.size(), flags, &request);
+        if (request.child < 0) {
+            request.error = errno;
+        } else if (request.error != 0) {
+            ::waitpid(request.child, nullptr, 0);  // it never became the program, and has ended already
+        }
+    }
+
     const Descriptor woken_{::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)};
+    const Descriptor player_ = open_process(::getpid());
+    bool has_own_table_ = false;                           // for the launcher's thread alone, like the next
     alignas(64) std::array<std::byte, 256 * 1024> stack_;  // for the child, until it is another program
     std::mutex mutex_;
     // Guarded by mutex_.
     std::vector<Request*> requests_;
-    std::vector<Descriptor> abandoned_;
+    std::vector<pid_t> abandoned_;
 };
 
 }  // namespace
@@ -183,11 +219,19 @@ Result<Launched> launch(const Launch& what) {
     Request request(what);
     launcher->launch(request);
     if (request.error != 0) return fail_system(request.error);
-    return std::move(request.child);
+    Launched launched{request.child, open_process(request.child)};
+    if (launched.process) return launched;
+    const int error = errno;
+    ::kill(request.child, SIGKILL);
+    abandon(request.child);
+    return fail_system(error);
 }
 
-void abandon(Descriptor process) {
-    if (auto launcher = Launcher::get()) (*launcher)->abandon(std::move(process));
+void abandon(pid_t child) {
+    if (auto launcher = Launcher::get()) (*launcher)->abandon(child);
 }
+
+// Without a thread the first program that starts tries again.
+void prepare_to_start_programs() { static_cast<void>(Launcher::get()); }
 
 }  // namespace qv::platform

@@ -2,6 +2,10 @@
 //
 // The system ends a child together with the THREAD that made it, so children must come from a thread that
 // lives as long as the process. The same thread picks up children that nobody waits for any more.
+//
+// A child begins with copies of the descriptors of the thread that made it, and closes them. For a file on a
+// disk that has gone silent that lasts until the disk answers. So this thread has a table of its own, without
+// the player's files.
 #pragma once
 
 #include <sys/types.h>
@@ -32,6 +36,6 @@ struct Launched {
 Result<Launched> launch(const Launch& what);
 
 // Leaves it to the launcher to wait for a child, so that the system can forget it.
-void abandon(Descriptor process);
+void abandon(pid_t child);
 
 }  // namespace qv::platform

@@ -31,7 +31,7 @@ struct Process::State {
     ~State() {
         if (exit_code) return;
         if (dies_with_us) ::kill(-id, SIGKILL);
-        abandon(std::move(process));
+        abandon(id);
     }
 
     // Until the system has forgotten the process, its number cannot belong to another one: only then may the

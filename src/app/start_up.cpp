@@ -359,6 +359,7 @@ int run_player_process(std::vector<std::string> arguments) {
         return host::run_isolate_process();
     if (const auto exit_code = windows::run_link_search(arguments)) return *exit_code;
     platform::start_heap_on_huge_pages();
+    platform::prepare_to_start_programs();
     const bool restarted = wait_for_predecessor();
     const int exit_code = run_player(arguments, restarted);
     if (home::guest_dir_env_is_set()) guests::leave_guest_folder(home::resolve_data_dir());

@@ -5,12 +5,15 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <filesystem>
 #include <fstream>
+#include <map>
 #include <thread>
 
 #include "base/numbers.h"
 #include "base/text.h"
 #include "platform/files.h"
+#include "platform/open_file.h"
 #include "tests/support/eventually.h"
 #include "tests/support/second_process.h"
 #include "tests/support/temporary_folder.h"
@@ -18,6 +21,7 @@
 namespace qv::platform {
 namespace {
 
+namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 using test::played_part;
 using test::say;
@@ -74,6 +78,27 @@ TEST(Processes, InheritNothingButTheStandardStreams) {
     ::close(careless);
     ASSERT_TRUE(finished);
     EXPECT_THAT(finished->output, testing::StartsWith("0\n1\n2\nSigIgn:\t0000000000000000\n"));
+}
+
+// Closing a file waits for its disk, which may be silent, so a child must not have it even for a moment.
+TEST(Processes, AreMadeByAThreadThatHasNoneOfOurFiles) {
+    const TemporaryFolder folder;
+    ASSERT_TRUE(create_file(folder / "film", ""));
+    const auto film = File::open(folder / "film", OpenFor::reading);
+    ASSERT_TRUE(film);
+    ASSERT_EQ(run_program(shell("exit 0"))->exit_code, 0);
+    std::map<std::string, bool> has_film;  // by the thread's name
+    for (const auto& thread : fs::directory_iterator("/proc/self/task")) {
+        bool& found = has_film[std::string(trim(read_file(thread.path() / "comm").value()))];
+        for (const auto& open : fs::directory_iterator(thread.path() / "fd")) {
+            std::error_code gone;
+            found = found || fs::read_symlink(open, gone) == folder / "film";
+        }
+    }
+    ASSERT_TRUE(has_film.contains("qv-launcher"));
+    EXPECT_FALSE(has_film["qv-launcher"]);
+    EXPECT_EQ(std::ranges::count_if(has_film, [](const auto& thread) { return thread.second; }),
+              std::ssize(has_film) - 1);
 }
 
 TEST(Processes, LinesEndWithOrWithoutACarriageReturn) {
