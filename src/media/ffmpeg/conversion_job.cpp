@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <thread>
 #include <utility>
 
 #include "base/numbers.h"
@@ -18,6 +19,8 @@ namespace qv::media {
 namespace {
 
 constexpr std::chrono::milliseconds watchdog_tick{500};
+constexpr std::chrono::seconds end_timeout{3};
+constexpr std::chrono::milliseconds end_poll_interval{10};
 // Waiting for so many segments is better than starting ffmpeg anew.
 constexpr std::uint64_t max_segments_ahead = 6;
 
@@ -68,8 +71,12 @@ void ConversionJob::cancel() {
 
 void ConversionJob::stop_conversion_job() {
     cancel();
-    const std::scoped_lock turn(run_lock_);
     // What stays is swept before the next conversion.
+    std::unique_lock turn(run_lock_, std::defer_lock);
+    for (const platform::Deadline deadline = end_timeout; !turn.try_lock();) {
+        if (deadline.passed()) return;
+        std::this_thread::sleep_for(end_poll_interval);
+    }
     static_cast<void>(platform::remove_tree(settings_.output_dir));
 }
 

@@ -68,7 +68,8 @@ public:
 
     // Stops the job for good and kills its ffmpeg, without waiting.
     void cancel();
-    // The same; then blocks until ffmpeg has ended and the output folder is deleted.
+    // The same; then blocks until ffmpeg has ended and the output folder is deleted. One that reads from a
+    // silent disk ends only when that answers: after three seconds it is left to itself, with its folder.
     void stop_conversion_job();
 
 private:
