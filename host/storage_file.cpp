@@ -21,12 +21,13 @@ auto find_entry(Entries& entries, std::string_view key) {
 }  // namespace
 
 Result<HostStorageFile> HostStorageFile::read(const std::filesystem::path& data_folder) {
+    const auto path = data_folder / storage_file_name;
     auto text = platform::retry(
         {.max_attempts = 21, .pause = std::chrono::milliseconds(100)},
-        [&] { return platform::read_file(data_folder / storage_file_name); },
-        [](const Error& error) {
+        [&] { return platform::read_file(path); },
+        [&](const Error& error) {
             return error.system_code() != 0 && error.kind() != ErrorKind::not_found &&
-                   error.kind() != ErrorKind::access_denied;
+                   error.kind() != ErrorKind::access_denied && !platform::is_folder(path);
         });
     if (!text && text.error().kind() == ErrorKind::not_found) return HostStorageFile();
     QV_TRY(text);
