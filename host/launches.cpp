@@ -22,8 +22,9 @@ constexpr auto claim_timeout = 2s;  // the viewer waits for a window
 constexpr auto retry_pause = 50ms;
 constexpr auto message_timeout = 5s;
 
-// Whoever closes the window this soon after a film came to it has not seen that yet, and meant the last one.
-constexpr auto reaction_time = 300ms;
+// Whoever closes the window this soon after a film came to it meant the last one: the film takes up to 0.2 s
+// to be seen, and mpv 0.1 s to quit.
+constexpr auto reaction_time = 500ms;
 
 // The running player says this when it has time for a launch, and hears the arguments only then. So a launch
 // that gave up was never handed over, and its film cannot open twice.
