@@ -26,7 +26,10 @@ Result<fs::path> check_torrent_folder(const fs::path& default_dir, const fs::pat
     QV_TRY(const TorrentRoots roots, load_torrent_roots(default_dir));
     const auto parent = platform::parent_folder(path);
     const auto name = platform::last_name(path);
-    if (std::ranges::count(path, "..") > 0 || !parent || !name)
+    if (!parent || !name) return fail("bad folder", ErrorKind::invalid_input);
+    // A root itself may have been given with "..", and its folders are listed like that.
+    const auto is_parent = [&](const fs::path& root) { return platform::same_path(*parent, root); };
+    if (std::ranges::count(path, "..") > 0 && std::ranges::none_of(roots.roots, is_parent))
         return fail("bad folder", ErrorKind::invalid_input);
     fs::path folder = *parent / *name;
     QV_TRY(check_disk_answers(roots, folder));

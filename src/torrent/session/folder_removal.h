@@ -11,8 +11,8 @@
 
 namespace qv::torrent {
 
-// The folder and the torrent's kept metainfo. Fails with "bad folder" for a path with "..", and with "not a
-// torrent folder" unless path_within_roots holds.
+// The folder and the torrent's kept metainfo. Fails with "bad folder" for a path with "..", unless that is
+// how the root was named, and with "not a torrent folder" unless path_within_roots holds.
 net::Task<Result<std::uint64_t>> forget_torrent_folder(std::shared_ptr<TorrentModuleState> module,
                                                        std::string path);
 

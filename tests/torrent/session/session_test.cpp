@@ -556,6 +556,10 @@ TEST_F(Sessions, OnlyTorrentFoldersAreForgottenOrMoved) {
                   "not a torrent folder");
     }
     EXPECT_EQ(failure_of(net::block_on(forget_torrent_folder(module, own / "x/../x"))), "bad folder");
+    const fs::path other = folder / "chosen/../other";  // the viewer named the root like this
+    ASSERT_OK(set_download_root(own, other));
+    fs::create_directory(other / b);
+    EXPECT_OK(net::block_on(forget_torrent_folder(module, other / b)));
 
     EXPECT_EQ(failure_of(net::block_on(relocate_torrent(module, a, "../x"))), "bad hash");
     EXPECT_EQ(failure_of(net::block_on(relocate_torrent(module, b, a))), "nothing to move");
