@@ -9,7 +9,7 @@
 namespace qv::platform::x11 {
 namespace {
 
-constexpr std::size_t max_text_bytes = std::size_t{64} << 20;
+constexpr std::size_t max_text_bytes = std::size_t{8} << 20;
 
 }  // namespace
 
