@@ -28,6 +28,8 @@ Result<SharedFingerprint> open_and_fingerprint_media(FingerprintCache& cache, co
     if (auto cached = cache.find(key, window)) return cached;
 
     QV_TRY(auto input, reading->open());
+    // While this waited for its turn, another search may have done the work.
+    if (auto cached = cache.find(key, window)) return cached;
     QV_TRY(auto computed, compute_audio_fingerprint(input, window));
     if (!computed || !reading->was_complete()) return nullptr;
     const auto fingerprint = std::make_shared<const AudioFingerprint>(*std::move(computed));
