@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
 #include <utility>
 
 #include "base/text.h"
@@ -22,6 +25,41 @@ constexpr std::uint32_t min_poster_width = 64;
 constexpr std::uint32_t max_poster_width = 960;
 constexpr int fitted_jpeg_quality = 88;
 constexpr double keyframe_window = 10;  // seconds
+
+// One for each processor. Decoders for a whole library at once would miss their short deadline, and their
+// films would count as having no poster.
+class DecoderSlot {
+public:
+    // Blocks until one is free, or until a silent disk seems to hold them all.
+    DecoderSlot() {
+        std::unique_lock lock(slots().mutex);
+        taken_ = slots().freed.wait_for(lock, longest_wait, [] { return slots().free > 0; });
+        if (taken_) --slots().free;
+    }
+    ~DecoderSlot() {
+        if (!taken_) return;
+        const std::scoped_lock lock(slots().mutex);
+        ++slots().free;
+        slots().freed.notify_one();
+    }
+    DecoderSlot(const DecoderSlot&) = delete;
+    DecoderSlot& operator=(const DecoderSlot&) = delete;
+
+private:
+    static constexpr std::chrono::seconds longest_wait{15};
+
+    struct Slots {
+        std::mutex mutex;
+        std::condition_variable freed;
+        unsigned free = std::max(std::thread::hardware_concurrency(), 1U);
+    };
+    static Slots& slots() {
+        static auto& slots = *new Slots;
+        return slots;
+    }
+
+    bool taken_ = false;
+};
 
 ImageSize poster_box(std::uint32_t width) {
     width = width == 0 ? max_poster_width : std::clamp(width, min_poster_width, max_poster_width);
@@ -80,6 +118,7 @@ Decoded decode_frame(const PosterRequest& request, ImageSize box, const std::sha
 Decoded decode_poster(const PosterRequest& request, ImageSize box, const PosterLimits& limits) {
     // Loading the libraries is not the film's fault, so it comes before the deadline is set.
     if (const auto loaded = init_media_libraries(); !loaded) return {fail(loaded.error())};
+    const DecoderSlot slot;
     const double began = platform::now_ms();
     const auto guard = std::make_shared<ReadGuard>(ReadLimits{limits.timeout, limits.read_budget});
     Decoded decoded = decode_frame(request, box, guard);
