@@ -20,6 +20,7 @@ public:
     FingerprintKey key() const override { return key_; }
 
     Result<MediaInput> open() override {
+        QV_TRY(with_context(open_file_stream(key_.text), "open"));  // a silent disk gets no turn
         turn_.emplace();
         return open_media_input(key_.text,
                                 std::make_shared<ReadGuard>(ReadLimits{.deadline = fingerprint_timeout}));

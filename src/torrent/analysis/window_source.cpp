@@ -44,8 +44,8 @@ public:
     }
 
     Result<media::MediaInput> open() override {
-        turn_.emplace();
         QV_TRY(auto disk, with_context(media::open_file_stream(file_.path), "open"));
+        turn_.emplace();
         return media::open_media_input(
             std::make_unique<TorrentRangeReader>(std::move(disk), file_, failed_), file_.path.native(),
             std::make_shared<media::ReadGuard>(media::ReadLimits{.deadline = media::fingerprint_timeout}));
