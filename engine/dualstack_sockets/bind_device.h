@@ -13,6 +13,9 @@ namespace qv::sockets {
 struct BindDevice {
     std::string name;    // "tun0", as net/ takes it
     unsigned index = 0;  // never 0
+
+    // False for a VPN's that went and came back under its name: sockets stay bound to the one that is gone.
+    bool operator==(const BindDevice&) const = default;
 };
 
 // Fails with "invalid bind device" when the machine has no such interface.

@@ -18,8 +18,10 @@ using platform::log_line;
 
 constexpr auto removal_timeout = 10s;
 
-Result<std::optional<std::string>> resolve_route_now(const Route& route) {
-    return resolve_route_interface(route, net::list_network_adapters());
+Result<std::optional<sockets::BindDevice>> resolve_route_now(const Route& route) {
+    QV_TRY(const auto name, resolve_route_interface(route, net::list_network_adapters()));
+    if (!name) return std::nullopt;
+    return sockets::resolve_bind_device(*name);
 }
 
 net::Task<> remove_from_engine(SessionPtr session, Id160 info_hash) {
@@ -53,8 +55,9 @@ net::Task<Result<RunningSession>> TorrentModuleState::ensure_torrent_session(Ses
         QV_CO_TRY(stream_server_, StreamServer::start(torrents_));
         stream_port_ = stream_server_->port();
     }
-    QV_CO_TRY(const auto bind_interface, co_await net::on_pool(resolve_route_now, prefs.route));
-    if (!torrents_->session() || prefs != prefs_ || bind_interface != bind_interface_) {
+    QV_CO_TRY(const auto bind_device, co_await net::on_pool(resolve_route_now, prefs.route));
+    const auto bind_interface = bind_device ? std::optional(bind_device->name) : std::nullopt;
+    if (!torrents_->session() || prefs != prefs_ || bind_device != bind_device_) {
         co_await stop_torrent_session();
         const SessionSetup setup{.default_dir = settings_.default_dir,
                                  .prefs = prefs,
@@ -65,9 +68,9 @@ net::Task<Result<RunningSession>> TorrentModuleState::ensure_torrent_session(Ses
         store_.set(std::move(started.store));
         torrents_->replace_session(std::move(started.session));
         prefs_ = prefs;
-        bind_interface_ = bind_interface;
+        bind_device_ = bind_device;
     }
-    co_return RunningSession{torrents_->session(), bind_interface_, stream_port_};
+    co_return RunningSession{torrents_->session(), bind_interface, stream_port_};
 }
 
 net::Task<> TorrentModuleState::stop_torrent_session() {

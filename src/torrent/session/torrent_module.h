@@ -21,6 +21,7 @@
 #include <string>
 #include <vector>
 
+#include "engine/dualstack_sockets/bind_device.h"
 #include "engine/primitives/id160.h"
 #include "net/sync.h"
 #include "platform/locked.h"
@@ -115,7 +116,7 @@ private:
 
     net::Mutex session_lock_;  // guards the rest
     SessionPrefs prefs_;       // of the running session
-    std::optional<std::string> bind_interface_;
+    std::optional<sockets::BindDevice> bind_device_;
     std::unique_ptr<StreamServer> stream_server_;
 };
 

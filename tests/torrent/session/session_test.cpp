@@ -654,7 +654,9 @@ TEST_F(Sessions, WithARouteNothingLeavesByAnotherInterfaceEvenWhenItGoesDown) {
     const AddedTorrent added = open(torrent.magnet_link_with_trackers());
     EXPECT_EQ(read(added.files[0]), torrent.file_content(0));
     Bytes query(1500);
-    EXPECT_EQ(test::await_or_throw(dht_node.receive(query)).from.address, IpAddress(10, 2, 0, 1));
+    const auto next_query_from = [&] { return test::await_or_throw(dht_node.receive(query)).from; };
+    const Endpoint first_socket = next_query_from();
+    EXPECT_EQ(first_socket.address, IpAddress(10, 2, 0, 1));
 
     test::configure_network("ip link set safe0 down");
     auto waiting = net::spawn(download(added.files[1].url, ""));
@@ -663,6 +665,15 @@ TEST_F(Sessions, WithARouteNothingLeavesByAnotherInterfaceEvenWhenItGoesDown) {
     test::configure_network("ip link set safe0 up; " + safe_route);
     ASSERT_TRUE(eventually([&] { return waiting.is_finished(); }, 120s));
     EXPECT_EQ(net::block_on(waiting.result()).value(), torrent.file_content(1));
+
+    // A VPN that connects anew may make its interface anew.
+    test::configure_network("ip link del safe0");
+    test::connect_to(far, {"safe0", "10.2.0.1/24"}, {"safe1", "10.2.0.2/24"});
+    far.configure("ip addr add 10.9.0.1/32 dev safe1");
+    test::configure_network(safe_route);
+    open(torrent.magnet_link());
+    while (next_query_from() == first_socket) {
+    }
     EXPECT_THAT(before, testing::MatchesRegex("[0-9]+\n"));
     EXPECT_EQ(sent_in_the_open(), before);
 }
