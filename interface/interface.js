@@ -14,7 +14,7 @@ const options = [
 ];
 const observed = [
     ["fullscreen", "flag"], ["eof-reached", "flag"], ["volume", "double"], ["mute", "flag"],
-    ["playlist-pos", "int64"], ["paused-for-cache", "flag"],
+    ["playlist-pos", "int64"], ["playlist-playing-pos", "int64"], ["paused-for-cache", "flag"],
 ];
 const lasting = { volume: null, mute: null, fullscreen: null };  // what the viewer has set, for another core
 
@@ -304,11 +304,14 @@ async function resumePlaylist() {
 }
 
 // To be called when mpv should go to another film: it cannot leave one whose disk or server has gone silent.
-async function leaveSilentFilm() {
+async function leaveSilentFilm(limit = patience) {
     const own = ++departures;
-    const silent = film;
-    await sleep(patience);
-    if (own !== departures || film !== silent) return;
+    let silent;
+    do {
+        silent = film;
+        await sleep(limit);
+        if (own !== departures) return;
+    } while (film !== silent);
     const next = property("playlist-pos", "int64") ?? -1;
     if (next < 0 || property("playlist-playing-pos", "int64") === next) return;
     const addresses = JSON.parse(property("playlist")).map(({ filename }) => filename);
@@ -770,6 +773,8 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);
         if (event === "property-change" && name in lasting) lasting[name] = data;
         if (event === "property-change" && name === "playlist-pos") leaveSilentFilm();
+        // A script or remote control has put another film in its place. Scripts may need time to leave one.
+        if (event === "property-change" && name === "playlist-playing-pos" && data < 0) leaveSilentFilm(patienceWithCore);
         if (event === "property-change" && name === "paused-for-cache") followStall(data);
         if (event === "shutdown") ui.close();  // the viewer quit with a key
     });

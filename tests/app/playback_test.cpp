@@ -9,6 +9,7 @@
 #include <optional>
 #include <sstream>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -390,6 +391,14 @@ TEST_F(Playback, DevelopmentInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
     EXPECT_THAT(player.text_of("errors"),
                 HasSubstr(silent + " was left: its disk or server does not answer"));
     EXPECT_TRUE(becomes("/film.mkv yes"));
+    // By remote control, which leaves the place in the playlist as it was.
+    test::MpvRemote remote(player.folder / "socket");
+    remote.command({"loadfile", silent});
+    EXPECT_TRUE(becomes("/silent.mkv yes"));
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));  // now mpv waits for the disk
+    remote.set("pause", false);
+    remote.command({"loadfile", (player.folder / "first.mkv").native()});
+    EXPECT_TRUE(becomes("/first.mkv no")) << player.text_of("errors");
     press("q");
     EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
 }
