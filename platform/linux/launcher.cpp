@@ -119,7 +119,8 @@ public:
 
 private:
     static Result<Launcher*> make() {
-        auto launcher = std::make_unique<Launcher>();
+        // Zeros for the whole stack would cost each start of the player up to two milliseconds.
+        auto launcher = std::make_unique_for_overwrite<Launcher>();
         if (!launcher->woken_ || !launcher->player_) return fail_system(errno);
         // Whoever started us may have told the system to forget children at once, exit codes and all.
         std::signal(SIGCHLD, SIG_DFL);
