@@ -136,11 +136,13 @@ private:
     }
 
     // Keeps the launcher's own descriptors, with the null device for the standard streams. False where the
-    // system forbids it, as some containers do: then the thread goes on with the table of all others.
+    // system forbids it, as some containers do, and where the launcher's own ones have taken the place of a
+    // closed standard stream: then the thread goes on with the table of all others.
     bool take_own_table() const {
         if (!copy_from_player(woken_.get())) return false;
         const auto [first, last] =
             std::minmax({static_cast<unsigned>(woken_.get()), static_cast<unsigned>(player_.get())});
+        if (first <= STDERR_FILENO) return false;
         if (::close_range(last + 1, ~0U, CLOSE_RANGE_UNSHARE) != 0) return false;
         ::close_range(first + 1, last - 1, 0);
         ::close_range(STDERR_FILENO + 1, first - 1, 0);

@@ -101,6 +101,18 @@ TEST(Processes, AreMadeByAThreadThatHasNoneOfOurFiles) {
               std::ssize(has_film) - 1);
 }
 
+TEST(Processes, StartAlsoWhereStandardInputIsClosed) {
+    if (played_part() == "daemon") {
+        ::close(STDIN_FILENO);
+        prepare_to_start_programs();
+        const auto finished = run_program(shell("echo started"));
+        say(finished ? std::string(trim(finished->output)) : finished.error().message());
+        test::wait_to_be_killed();
+    }
+    SecondProcess daemon("daemon");
+    EXPECT_EQ(daemon.heard(), "started");
+}
+
 TEST(Processes, LinesEndWithOrWithoutACarriageReturn) {
     Command command =
         shell("printf 'one\\r\\n\\ntwo\\rthree\\n'; head -c 20000 /dev/zero | tr '\\0' x; printf '\\nlast'");
