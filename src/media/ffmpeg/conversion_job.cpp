@@ -140,12 +140,20 @@ void ConversionJob::run_ffmpeg_job(const RunPlan& plan) {
     });
 
     auto failure = watch_conversion_job(child.process());
-    if (failure) child.process().kill();
+    bool is_recorded = false;
+    if (failure) {
+        child.process().kill();
+        // At once: if it reads from a silent disk, it ends only when that answers.
+        is_recorded = finish_job_run(plan.run_id, failure);
+    }
     const int exit_code = child.wait();
-    // The disk may fill between two checks, and ffmpeg may take that for success.
-    if (!failure && (child.ran_out_of_space() || is_disk_full())) failure = "no_space";
-    if (!failure && exit_code != 0) failure = "encoder_failed";
-    if (!finish_job_run(plan.run_id, failure)) {
+    if (!failure) {
+        if (exit_code != 0) failure = "encoder_failed";
+        // The disk may fill between two checks, and ffmpeg may take that for success.
+        if (child.ran_out_of_space() || is_disk_full()) failure = "no_space";
+        is_recorded = finish_job_run(plan.run_id, failure);
+    }
+    if (!is_recorded) {
         if (state_.get().run_id == plan.run_id) platform::log_line("[cast] conversion ended: canceled");
         return;
     }
