@@ -1,3 +1,4 @@
+#include <chrono>
 #include <utility>
 
 #include "base/numbers.h"
@@ -13,6 +14,8 @@ using media::PrepareTicket;
 using State = std::shared_ptr<CastState>;
 
 namespace {
+
+constexpr std::chrono::seconds cancel_timeout{3};  // a killed ffmpeg outlasts it only on a silent disk
 
 Json path_answer(const std::optional<fs::path>& path) {
     return path ? Json(media::source_of_file(*path)) : Json();
@@ -60,7 +63,7 @@ void add_prepare_commands(commands::Commands& commands, const State& state) {
         });
     commands.implement_in_two_steps("cast", "castPrepareCancel", [state] {
         return [child = state->preparations.slot.end_prepare_child()] {
-            if (child) child->wait();
+            if (child) child->wait_before(cancel_timeout);
             return Json();
         };
     });
