@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <thread>
 #include <utility>
 
 #include "base/numbers.h"
@@ -11,6 +10,7 @@
 #include "net/timer.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/retry.h"
 #include "platform/threads.h"
 #include "platform/tree_size.h"
 
@@ -72,12 +72,13 @@ void ConversionJob::cancel() {
 void ConversionJob::stop_conversion_job() {
     cancel();
     // What stays is swept before the next conversion.
+    if (const auto turn = wait_for_turn()) static_cast<void>(platform::remove_tree(settings_.output_dir));
+}
+
+std::unique_lock<std::mutex> ConversionJob::wait_for_turn() {
     std::unique_lock turn(run_lock_, std::defer_lock);
-    for (const platform::Deadline deadline = end_timeout; !turn.try_lock();) {
-        if (deadline.passed()) return;
-        std::this_thread::sleep_for(end_poll_interval);
-    }
-    static_cast<void>(platform::remove_tree(settings_.output_dir));
+    platform::poll_until(end_timeout, end_poll_interval, [&] { return turn.try_lock(); });
+    return turn;
 }
 
 bool ConversionJob::will_reach_soon(RunState& state, std::uint64_t segment) const {
@@ -119,7 +120,7 @@ void ConversionJob::spawn_ffmpeg_job_thread(const RunPlan& plan) {
 }
 
 void ConversionJob::run_ffmpeg_job(const RunPlan& plan) {
-    const std::scoped_lock turn(run_lock_);
+    const auto turn = wait_for_turn();  // or without one: a killed ffmpeg writes no more
     if (!state_.get().is_current(plan.run_id)) return;
     const auto started = FfmpegChild::start(
         {.program = settings_.ffmpeg_path,

@@ -96,6 +96,8 @@ private:
     bool will_reach_soon(RunState& state, std::uint64_t segment) const;
     void spawn_ffmpeg_job_thread(const RunPlan& plan);
     void run_ffmpeg_job(const RunPlan& plan);
+    // Not held when the last run's ffmpeg has been killed and still waits for a silent disk.
+    std::unique_lock<std::mutex> wait_for_turn();
     void note_progress(std::uint64_t run_id, std::string_view line);
     std::optional<std::string> watch_conversion_job(const platform::Process& child) const;
     bool is_disk_full() const;
