@@ -240,7 +240,8 @@ const isSilence = ({ message }) => message.endsWith("mpv is waiting for a disk o
 let playlist = [];  // its addresses
 let ids = [];  // mpv's numbers for them, as far as it has told
 let position = -1;  // in there, of the film that mpv has begun last
-let film = { address: "", opens: false };  // that one, and whether it is still being opened
+// That one, whether it is still being opened, and whether mpv has left it.
+let film = { address: "", opens: false, hasEnded: true };
 let folderless = "";  // a film that is opened without a look into its folder
 let resumed = null;  // { addresses, next }: what a new core will play as soon as it is ready
 let departures = 0;
@@ -259,7 +260,7 @@ function readPlaylist(source = "playlist") {
 function beginFilm({ playlist_entry_id: id }) {
     readPlaylist();
     position = ids.includes(id) ? ids.indexOf(id) : Math.min(position + 1, playlist.length - 1);
-    film = { address: playlist[position] ?? "", opens: true };
+    film = { address: playlist[position] ?? "", opens: true, hasEnded: false };
     keepTorrents(film.address);
     followOpening(film);
 }
@@ -282,7 +283,7 @@ function replaceCore(addresses, next) {
         return false;
     }
     console.error("mpv waits for a disk or server, and starts anew.");
-    film.opens = false;
+    [film.opens, film.hasEnded] = [false, true];
     ++departures;  // the new one has its own time
     mpv.destroy();
     if (!start([...viewerOptions(), speaksAtOnce, ...Object.entries(lasting)])) return false;
@@ -312,6 +313,7 @@ async function leaveSilentFilm(limit = patience) {
         await sleep(limit);
         if (own !== departures) return;
     } while (film !== silent);
+    if (film.hasEnded) return;  // a script lets the next one wait
     const next = property("playlist-pos", "int64") ?? -1;
     if (next < 0 || property("playlist-playing-pos", "int64") === next) return;
     const addresses = JSON.parse(property("playlist")).map(({ filename }) => filename);
@@ -765,6 +767,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         if (event === "start-file") beginFilm(payload);
         if (event === "file-loaded" || event === "end-file") {
             film.opens = false;
+            film.hasEnded = event === "end-file";
             ui.title(null);  // mpv can show texts again
         }
         if (event === "end-file") followPointer({ type: "leave" });

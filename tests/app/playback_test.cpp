@@ -343,7 +343,15 @@ TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
         script-opts-append=wrong
         script-opts-append=viewer-words="ä",b
     )");
-    player.write("viewer.lua", "mp.set_property('title', mp.get_opt('viewer-words'))");
+    player.write("viewer.lua", R"(
+        mp.set_property('title', mp.get_opt('viewer-words'))
+        local waits = true  -- before the first film, for longer than the player has patience with a disk
+        mp.add_hook('on_before_start_file', 50, function(hook)
+            if not waits then return end
+            waits = false
+            hook:defer()
+            mp.add_timeout(4, function() hook:cont() end)
+        end))");
     test::make_film(player.folder / "later.mkv", "120");
     auto mpv = start({"film.mkv"});
     ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));  // at the film's end
@@ -351,6 +359,7 @@ TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
     EXPECT_EQ(mpv.property("slang"), Json(JsonArray{"fi"}));
     EXPECT_EQ(mpv.property("title"), Json("\"ä\",b"));
     EXPECT_THAT(player.text_of("errors"), HasSubstr("mpv.conf is left out: Error setting option 'volume'"));
+    EXPECT_THAT(player.text_of("errors"), testing::Not(HasSubstr("starts anew")));
 
     EXPECT_EQ(player.run({"later.mkv"}).exit_code, 0);
     EXPECT_TRUE(eventually([&] {
