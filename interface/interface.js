@@ -776,8 +776,10 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);
         if (event === "property-change" && name in lasting) lasting[name] = data;
         if (event === "property-change" && name === "playlist-pos") leaveSilentFilm();
-        // A script or remote control has put another film in its place. Scripts may need time to leave one.
-        if (event === "property-change" && name === "playlist-playing-pos" && data < 0) leaveSilentFilm(patienceWithCore);
+        // Another film has taken its place: the viewer's (see `load`), or a script's, which may need time to leave one.
+        if (event === "property-change" && name === "playlist-playing-pos" && data < 0) {
+            leaveSilentFilm(position < 0 ? patience : patienceWithCore);
+        }
         if (event === "property-change" && name === "paused-for-cache") followStall(data);
         if (event === "shutdown") ui.close();  // the viewer quit with a key
     });
