@@ -159,6 +159,23 @@ TEST_F(Ffmpeg, AFailedRunStopsItsJobForGood) {
     }
 }
 
+TEST_F(Ffmpeg, ARunHasStalledTooWhenTheLastOneCannotEnd) {
+    // Like one that reads from a silent disk, it outlives being killed: it has left its process group.
+    const auto ffmpeg = stub(R"(exec perl -e '
+        $| = 1;
+        setpgrp(0, getpgrp(getppid));
+        print "out_time_us=1\n";
+        select(undef, undef, undef, 0.05) while -e $ARGV[0]' "$0")");
+    const auto job = std::make_shared<ConversionJob>(settings(ffmpeg),
+                                                     JobLimits{.stall_timeout = 2s, .min_free_bytes = 0});
+    job->start_run(0);
+    ASSERT_TRUE(eventually([&] { return job->progress().progressed; }));
+    job->start_run(50);
+    EXPECT_TRUE(eventually([&] { return job->progress().failure == "stalled"; }));
+    fs::remove(ffmpeg);
+    job->stop_conversion_job();
+}
+
 TEST_F(Ffmpeg, ASourceIsAsLongAsItsPictureAndACoverIsNone) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "sine=d=5", "-f", "lavfi", "-i", "testsrc2=s=64x48:r=25:d=2",
                       "-map", "0", "-map", "1", "-c:v", "mpeg4", "-c:a", "flac", folder / "film.mkv"});
