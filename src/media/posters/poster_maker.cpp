@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <semaphore>
+#include <condition_variable>
+#include <mutex>
 #include <thread>
 #include <utility>
 
@@ -29,22 +30,35 @@ constexpr double keyframe_window = 10;  // seconds
 // films would count as having no poster.
 class DecoderSlot {
 public:
-    // Blocks until one is free, or until silent disks seem to hold them all.
-    DecoderSlot() : taken_(slots().try_acquire_for(std::chrono::seconds(15))) {}
+    // Blocks until one is free, or until a silent disk seems to hold them all.
+    DecoderSlot() {
+        std::unique_lock lock(slots().mutex);
+        taken_ = slots().freed.wait_for(lock, longest_wait, [] { return slots().free > 0; });
+        if (taken_) --slots().free;
+    }
     ~DecoderSlot() {
-        if (taken_) slots().release();
+        if (!taken_) return;
+        const std::scoped_lock lock(slots().mutex);
+        ++slots().free;
+        slots().freed.notify_one();
     }
     DecoderSlot(const DecoderSlot&) = delete;
     DecoderSlot& operator=(const DecoderSlot&) = delete;
 
 private:
-    static std::counting_semaphore<>& slots() {
-        static auto& slots =
-            *new std::counting_semaphore<>(std::max(std::thread::hardware_concurrency(), 1U));
+    static constexpr std::chrono::seconds longest_wait{15};
+
+    struct Slots {
+        std::mutex mutex;
+        std::condition_variable freed;
+        unsigned free = std::max(std::thread::hardware_concurrency(), 1U);
+    };
+    static Slots& slots() {
+        static auto& slots = *new Slots;
         return slots;
     }
 
-    const bool taken_;
+    bool taken_ = false;
 };
 
 ImageSize poster_box(std::uint32_t width) {
