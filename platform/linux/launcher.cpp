@@ -29,10 +29,13 @@ namespace {
 
 #ifdef __SANITIZE_THREAD__
 // ThreadSanitizer takes every clone() for a fork, and in shared memory that ruins the parent's state. So in
-// its builds a program that cannot be started shows only as exit code 127.
+// its builds a program that cannot be started shows only as exit code 127. And it takes equal numbers in two
+// tables of descriptors for the same file.
 constexpr int share_memory = 0;
+constexpr bool may_have_own_table = false;
 #else
 constexpr int share_memory = CLONE_VM;
+constexpr bool may_have_own_table = true;
 #endif
 
 // A descriptor that is readable once the process has ended.
@@ -155,7 +158,7 @@ private:
         sigset_t all;
         ::sigfillset(&all);
         ::pthread_sigmask(SIG_SETMASK, &all, nullptr);
-        has_own_table_ = take_own_table();
+        has_own_table_ = may_have_own_table && take_own_table();
         std::vector<Descriptor> left;  // children that nobody waits for
         for (;;) {
             std::vector<pollfd> watched{{.fd = woken_.get(), .events = POLLIN, .revents = 0}};
