@@ -49,6 +49,22 @@ Result<std::vector<WebStorageEntry>> copy_and_read(const fs::path& storage, cons
     return read_webview_local_storage(copy);
 }
 
+Result<std::vector<WebStorageEntry>> read_largest(const std::vector<fs::path>& storages,
+                                                  const fs::path& folder) {
+    std::vector<WebStorageEntry> largest;
+    std::optional<Error> last_error;
+    for (std::size_t index = 0; index < storages.size(); ++index) {
+        auto entries = copy_and_read(storages[index], folder / std::to_string(index));
+        if (!entries) {
+            last_error = entries.error();
+        } else if (entries->size() > largest.size()) {
+            largest = *std::move(entries);
+        }
+    }
+    if (largest.empty() && last_error) return fail(*last_error);
+    return largest;
+}
+
 }  // namespace
 
 ImportStaging::ImportStaging(const fs::path& data_folder) : root_(data_folder / root_name) {}
@@ -63,18 +79,10 @@ Result<fs::path> ImportStaging::make_folder() {
 
 Result<std::vector<WebStorageEntry>> ImportStaging::read_previous_web_storage(const PreviousVersion& copy) {
     QV_TRY(const fs::path folder, make_folder());
-    std::vector<WebStorageEntry> largest;
-    std::optional<Error> last_error;
-    for (std::size_t index = 0; index < copy.storage_dirs.size(); ++index) {
-        auto entries = copy_and_read(copy.storage_dirs[index], folder / std::to_string(index));
-        if (!entries) {
-            last_error = entries.error();
-        } else if (entries->size() > largest.size()) {
-            largest = *std::move(entries);
-        }
-    }
-    if (largest.empty() && last_error) return fail(*last_error);
-    return largest;
+    auto entries = read_largest(copy.storage_dirs, folder);
+    // The copies may have filled the disk, on which the player has to save what it imports.
+    static_cast<void>(platform::remove_tree(folder));  // what stays is swept at a later start
+    return entries;
 }
 
 void sweep_import_staging(const fs::path& data_folder, system_clock::time_point now) {

@@ -4,7 +4,8 @@
 //     import/MILLISECONDS-N/     one reading: its time since 1970 and its number in this process
 //         0/ 1/                  the copies of the storage folders
 //
-// Only this user can enter it. The copies stay until a later process clears them away.
+// Only this user can enter it. The copies are deleted once they are read; a later process clears away what a
+// crash has left.
 #pragma once
 
 #include <atomic>

@@ -82,7 +82,7 @@ TEST_F(Staging, ReadsTheFolderWithTheMostSettings) {
     EXPECT_THAT(failure_of(read({"empty", "none"})), StartsWith("leveldb: "));
     EXPECT_THAT(failure_of(read({"empty", "missing"})),
                 StartsWith("cannot read " + (home / "missing: ").native()));
-    EXPECT_EQ(platform::list_folder(home / "import")->size(), 6U);
+    EXPECT_TRUE(fs::is_empty(home / "import"));  // copies that stayed could fill the disk
 }
 
 TEST_F(Staging, ReportsADamagedDatabaseOrReadsItRight) {
