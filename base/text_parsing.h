@@ -16,6 +16,9 @@ std::string_view take_until(std::string_view& rest, char separator);
 // The next line without its "\n" or "\r\n". The last one needs neither.
 std::string_view take_line(std::string_view& rest);
 
+// Some editors, above all on Windows, put it at the start of a text in UTF-8.
+inline constexpr std::string_view byte_order_mark = "\xef\xbb\xbf";
+
 // The next word between Unicode white space. Empty when there is none.
 std::string_view take_word(std::string_view& rest);
 

@@ -84,6 +84,7 @@ Result<> write_lines(const fs::path& file, const std::vector<std::string>& lines
 }  // namespace
 
 std::optional<MpvConfLine> parse_mpv_conf_line(std::string_view line) {
+    take_prefix(line, byte_order_mark);
     line = trim(line);
     const std::size_t sign = line.find('=');
     if (line.starts_with('#') || sign == std::string_view::npos) return std::nullopt;

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "src/home/folders.h"
@@ -87,7 +88,9 @@ void import_options(const PreviousVersion& copy, ImportOutcome& outcome) {
 Result<std::string> read_key_in(const fs::path& folder) {
     QV_TRY(const std::string text, platform::read_file(folder / key_file_name, max_key_bytes));
     if (!is_valid_utf8(text)) return fail("not text in UTF-8");
-    return std::string(trim(text));
+    std::string_view key = text;
+    take_prefix(key, byte_order_mark);
+    return std::string(trim(key));
 }
 
 std::optional<std::string> read_previous_opensubtitles_key(std::span<const fs::path> folders) {

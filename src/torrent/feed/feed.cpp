@@ -2,6 +2,7 @@
 
 #include "base/encoding.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "src/torrent/feed/pending_item.h"
 #include "src/torrent/feed/xml_reader.h"
 
@@ -101,7 +102,6 @@ private:
 }  // namespace
 
 std::string decode_feed_body(ByteView body) {
-    constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";
     std::string_view text = body.text();
     if (!is_valid_utf8(text)) return decode_text(body, declared_encoding(text));
     while (text.starts_with(byte_order_mark)) text.remove_prefix(byte_order_mark.size());

@@ -83,7 +83,7 @@ TEST_F(PreviousFiles, WhatCannotBeCopiedIsCountedAndStopsNothing) {
 
 TEST_F(PreviousFiles, TheKeyReplacesOnlyABlankOne) {
     write("old/opensubtitles.key", " \n");
-    write("older/opensubtitles.key", " key\r\n");
+    write("older/opensubtitles.key", "\ufeffkey\r\n");
     write("new/opensubtitles.key.part", "left by a crash");
     for (const auto& [before, after] : {std::pair{"own", "own"}, {"\xff", "\xff"}, {" \n", "key"}}) {
         write("new/opensubtitles.key", before);
