@@ -1,4 +1,3 @@
-#include <chrono>
 #include <utility>
 
 #include "base/numbers.h"
@@ -14,8 +13,6 @@ using media::PrepareTicket;
 using State = std::shared_ptr<CastState>;
 
 namespace {
-
-constexpr std::chrono::seconds cancel_timeout{3};  // a killed ffmpeg outlasts it only on a silent disk
 
 Json path_answer(const std::optional<fs::path>& path) {
     return path ? Json(media::source_of_file(*path)) : Json();
@@ -63,7 +60,7 @@ void add_prepare_commands(commands::Commands& commands, const State& state) {
         });
     commands.implement_in_two_steps("cast", "castPrepareCancel", [state] {
         return [child = state->preparations.slot.end_prepare_child()] {
-            if (child) child->wait_before(cancel_timeout);
+            if (child) child->wait_before(media::killed_ffmpeg_timeout);
             return Json();
         };
     });

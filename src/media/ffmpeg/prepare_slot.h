@@ -6,15 +6,21 @@
 // Any thread. Only run_ffmpeg_child blocks.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <optional>
+#include <stop_token>
 
 #include "base/result.h"
 #include "platform/locked.h"
 #include "platform/processes.h"
 
 namespace qv::media {
+
+// How long a killed ffmpeg is waited for. One that reads from a silent disk ends, and gives back what it has,
+// only when that answers.
+inline constexpr std::chrono::seconds killed_ffmpeg_timeout{3};
 
 struct PrepareTicket {
     std::uint64_t serial = 0;  // a later one is higher
@@ -43,18 +49,24 @@ public:
     void close();
 
 private:
+    struct Child {
+        PrepareTicket ticket;
+        platform::Process process;
+        std::stop_source killed{};
+
+        void kill();
+    };
     struct Slot {
         std::uint64_t last_serial = 0;
         std::uint64_t canceled_up_to = 0;
-        std::optional<platform::Process> child;
-        std::uint64_t child_serial = 0;
+        std::optional<Child> child;
 
         bool admits(PrepareTicket ticket) const {
-            return ticket.serial > canceled_up_to && !(child && child_serial > ticket.serial);
+            return ticket.serial > canceled_up_to && !(child && child->ticket.serial > ticket.serial);
         }
     };
 
-    bool enter(PrepareTicket ticket, const platform::Process& child);
+    bool enter(const Child& child);
     bool leave(PrepareTicket ticket);  // false when the child was taken away meanwhile
 
     platform::Locked<Slot> slot_;

@@ -29,6 +29,15 @@ struct Ffmpeg : testing::Test {
     fs::path stub(const std::string& script, const std::string& name = "stub") const {
         return test::write_ffmpeg_stub(folder / name, script);
     }
+    // Like one that reads from a silent disk, it outlives being killed, as it has left its process group. It
+    // ends when its file is deleted.
+    fs::path immortal_stub() const {
+        return stub(R"(exec perl -e '
+            $| = 1;
+            setpgrp(0, getpgrp(getppid));
+            print "out_time_us=1\n";
+            select(undef, undef, undef, 0.05) while -e $ARGV[0]' "$0")");
+    }
     JobSettings settings(const fs::path& ffmpeg) const {
         fs::create_directory(folder / "out");
         return {ffmpeg, "/film", folder / "out", false, 0, 400, 100, 1000};
@@ -92,6 +101,21 @@ TEST_F(Ffmpeg, TheNewestPreparationWinsInWhateverOrderTheyStart) {
     EXPECT_OK(slot.run_ffmpeg_child({"/bin/true"}, 0, slot.take_ticket()));
     slot.close();
     EXPECT_EQ(start(slot.take_ticket(), "late").get(), "canceled");
+}
+
+TEST_F(Ffmpeg, ACanceledPreparationDoesNotWaitForAnFfmpegThatCannotEnd) {
+    PrepareSlot slot;
+    std::promise<void> started;
+    slot.set_progress_sink([&](double) { started.set_value(); });
+    const fs::path ffmpeg = immortal_stub();
+    auto preparation = std::async(std::launch::async, [&] {
+        return failure_of(slot.run_ffmpeg_child({ffmpeg}, 100, slot.take_ticket()));
+    });
+    ASSERT_EQ(started.get_future().wait_for(30s), std::future_status::ready);
+    slot.end_prepare_child();
+    EXPECT_EQ(preparation.wait_for(20s), std::future_status::ready);
+    fs::remove(ffmpeg);
+    EXPECT_EQ(preparation.get(), "canceled");
 }
 
 TEST_F(Ffmpeg, ARestartConvertsUpToTheNextSegmentThatExists) {
@@ -160,12 +184,7 @@ TEST_F(Ffmpeg, AFailedRunStopsItsJobForGood) {
 }
 
 TEST_F(Ffmpeg, ARunHasStalledTooWhenTheLastOneCannotEnd) {
-    // Like one that reads from a silent disk, it outlives being killed: it has left its process group.
-    const auto ffmpeg = stub(R"(exec perl -e '
-        $| = 1;
-        setpgrp(0, getpgrp(getppid));
-        print "out_time_us=1\n";
-        select(undef, undef, undef, 0.05) while -e $ARGV[0]' "$0")");
+    const fs::path ffmpeg = immortal_stub();
     const auto job = std::make_shared<ConversionJob>(settings(ffmpeg),
                                                      JobLimits{.stall_timeout = 2s, .min_free_bytes = 0});
     job->start_run(0);
