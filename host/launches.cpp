@@ -44,6 +44,16 @@ std::string channel_name(const std::filesystem::path& data_folder) {
     return "quorvane2-launch-" + hex(sha256(folder.native())).substr(0, 16);
 }
 
+// Waits for the reaction time. If the whole player stood still meanwhile, it waits anew: what the viewer did
+// in that time, such as closing the window, arrives only now.
+bool ends_soon(const std::future<void>& ended) {
+    while (true) {
+        const platform::Deadline standstill = reaction_time + 100ms;
+        if (ended.wait_for(reaction_time) == std::future_status::ready) return true;
+        if (!standstill.passed()) return false;
+    }
+}
+
 Result<HandedOver> hand_over(const std::string& channel_name, const std::vector<std::string>& arguments,
                              platform::Deadline deadline) {
     QV_TRY(auto channel, RequestChannel::open(channel_name, deadline));
@@ -124,7 +134,7 @@ Result<> Launches::answer(RequestChannel& channel, const Desk& desk) {
     if (text.empty() || channel.has_hung_up()) return fail("it did not wait");
     QV_TRY(auto launch, read_json<Launch>(text));
     const int exit_code = desk.take(std::move(launch.arguments));
-    if (desk.ended.wait_for(reaction_time) == std::future_status::ready) return fail("this player is ending");
+    if (ends_soon(desk.ended)) return fail("this player is ending");
     QV_TRY(channel.send(write_json(to_json(Answer{exit_code})), message_timeout));
     channel.wait_for_hang_up(message_timeout);
     return {};

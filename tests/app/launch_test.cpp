@@ -76,6 +76,30 @@ TEST(Launch, AFrozenPlayerLeavesAFilmToAFurtherWindow) {
     EXPECT_EQ(first.output.next_line(), std::nullopt);  // it opened nothing when it woke
 }
 
+TEST(Launch, AFilmOutlivesAPlayerThatIsClosedWhileItStandsStill) {
+    VirtualDisplay display;
+    Player player;
+    player.install(R"(
+        const mpv = native("mpv");
+        const films = mpv.takePendingFiles();
+        mpv.on("open", () => console.log("taken"));
+        console.log("began with", JSON.stringify(films));
+        if (films.length > 0) ui.close();
+    )");
+    auto command = player.command();
+    command.output = platform::Stream::pipe;
+    auto first = platform::start_program(command).value();
+    ASSERT_EQ(first.output.next_line(), "began with []");
+    command.arguments = {"https://example.org/film"};
+    auto second = platform::start_program(command).value();
+    ASSERT_EQ(first.output.next_line(), "taken");
+    ::kill(static_cast<pid_t>(first.process.id()), SIGSTOP);
+    ::kill(static_cast<pid_t>(first.process.id()), SIGTERM);
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    ::kill(static_cast<pid_t>(first.process.id()), SIGCONT);
+    EXPECT_EQ(second.output.next_line(), R"(began with ["https://example.org/film"])");
+}
+
 TEST(Launch, NothingIsLostWhenThePlayerHasToEnd) {
     struct Case {
         bool asked;  // by the system; else the display goes away
