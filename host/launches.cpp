@@ -22,6 +22,10 @@ constexpr auto claim_timeout = 2s;  // the viewer waits for a window
 constexpr auto retry_pause = 50ms;
 constexpr auto message_timeout = 5s;
 
+// A player that has the film opens it once it gets on, however slow the machine is, or hangs up as it ends. A
+// launch that gave up sooner would open the film twice.
+constexpr auto answer_timeout = 30s;
+
 // Whoever closes the window this soon after a film came to it meant the last one: the film takes up to 0.2 s
 // to be seen, and mpv 0.1 s to quit.
 constexpr auto reaction_time = 500ms;
@@ -60,7 +64,7 @@ Result<HandedOver> hand_over(const std::string& channel_name, const std::vector<
     QV_TRY(const auto invited, channel.receive(deadline));
     if (invited != invitation) return fail("it has hung up", ErrorKind::closed);
     QV_TRY(channel.send(write_json(to_json(Launch{arguments})), message_timeout));
-    QV_TRY(auto text, channel.receive(message_timeout));
+    QV_TRY(auto text, channel.receive(answer_timeout));
     if (text.empty()) return fail("no answer", ErrorKind::closed);
     QV_TRY(auto answer, read_json<Answer>(text));
     return HandedOver{answer.exit_code};

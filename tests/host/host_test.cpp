@@ -269,7 +269,8 @@ TEST_F(HostTest, ALaterLaunchGoesToTheRunningInstance) {
         "native('test').on('go', (files) => { native('test').say(files); setTimeout(ui.close, 1000); });");
     first.single_instance = true;
     first.on_later_launch = [](std::vector<std::string> arguments) {
-        std::this_thread::sleep_for(2100ms);  // the later one gives up after 2 s, but not on this
+        // The later one gives up after 2 s, but not on a player that has its arguments.
+        std::this_thread::sleep_for(5100ms);
         emit_module_event("test", "go", to_json(arguments));
         return 7;
     };
