@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <cmath>
 #include <condition_variable>
+#include <list>
 #include <mutex>
 #include <thread>
 #include <utility>
 
 #include "base/text.h"
+#include "platform/clock.h"
 #include "platform/environment.h"
 #include "platform/log.h"
 #include "platform/open_file.h"
@@ -27,38 +29,44 @@ constexpr int fitted_jpeg_quality = 88;
 constexpr double keyframe_window = 10;  // seconds
 
 // One for each processor. Decoders for a whole library at once would miss their short deadline, and their
-// films would count as having no poster.
+// films would count as having no poster. Who holds one for too long reads from a silent disk: that may last
+// for ever, but costs no processor, and no longer counts.
 class DecoderSlot {
 public:
-    // Blocks until one is free, or until a silent disk seems to hold them all.
+    // Blocks until one is free.
     DecoderSlot() {
         std::unique_lock lock(slots().mutex);
-        taken_ = slots().freed.wait_for(lock, longest_wait, [] { return slots().free > 0; });
-        if (taken_) --slots().free;
+        const auto& taken = slots().taken;
+        for (;;) {
+            const auto oldest = std::ranges::upper_bound(taken, platform::Clock::now() - longest_use);
+            if (std::distance(oldest, taken.end()) < slots().count) break;
+            slots().freed.wait_until(lock, *oldest + longest_use);
+        }
+        own_ = slots().taken.insert(taken.end(), platform::Clock::now());
     }
     ~DecoderSlot() {
-        if (!taken_) return;
         const std::scoped_lock lock(slots().mutex);
-        ++slots().free;
+        slots().taken.erase(own_);
         slots().freed.notify_one();
     }
     DecoderSlot(const DecoderSlot&) = delete;
     DecoderSlot& operator=(const DecoderSlot&) = delete;
 
 private:
-    static constexpr std::chrono::seconds longest_wait{15};
+    static constexpr std::chrono::seconds longest_use{5};
 
     struct Slots {
+        const std::ptrdiff_t count = std::max(std::thread::hardware_concurrency(), 1U);
         std::mutex mutex;
         std::condition_variable freed;
-        unsigned free = std::max(std::thread::hardware_concurrency(), 1U);
+        std::list<platform::Clock::time_point> taken;  // since when, the oldest first
     };
     static Slots& slots() {
         static auto& slots = *new Slots;
         return slots;
     }
 
-    bool taken_ = false;
+    std::list<platform::Clock::time_point>::iterator own_;
 };
 
 ImageSize poster_box(std::uint32_t width) {

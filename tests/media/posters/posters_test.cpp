@@ -1,5 +1,10 @@
+#include <thread>
+
+#include "platform/clock.h"
 #include "src/media/color/jpeg.h"
 #include "tests/media/media_fixture.h"
+#include "tests/support/fresh_process.h"
+#include "tests/support/silent_file.h"
 
 namespace qv::media {
 namespace {
@@ -82,6 +87,20 @@ TEST_F(Posters, AFileThatRanOutOfItsBudgetIsRememberedInMemoryAlone) {
                   "no poster: this file ran out of its read budget earlier in this run");
     }
     EXPECT_THAT(cached(CacheKind::posters), IsEmpty());
+}
+
+TEST_F(Posters, FilmsOnASilentDiskHoldUpOthersForSecondsOnly) {
+    test::run_in_fresh_process([this] {
+        const std::string path = film();
+        const std::string silent = write("silent.mkv", "film");
+        test::make_file_silent(silent);
+        for (unsigned i = 0; i < std::thread::hardware_concurrency(); ++i)
+            std::thread([&] { static_cast<void>(poster("", silent)); }).detach();
+        std::this_thread::sleep_for(500ms);  // now they all read
+        const auto begin = platform::Clock::now();
+        for (int i = 0; i < 2; ++i) EXPECT_OK(poster("", path));
+        EXPECT_LT(platform::Clock::now() - begin, 10s);
+    });
 }
 
 TEST_F(Posters, TheFrameOnScreenReplacesTheDecodedOne) {
