@@ -239,12 +239,16 @@ const isSilence = ({ message }) => message.endsWith("mpv is waiting for a disk o
 
 let playlist = [];  // its addresses
 let ids = [];  // mpv's numbers for them, as far as it has told
-let position = -1;  // in there, of the film that mpv has begun last
+// In there, of the film that mpv has begun last. Once that has left the list: half-way between its neighbours.
+let position = -1;
 // That one, whether it is still being opened, and whether mpv has left it.
 let film = { address: "", opens: false, hasEnded: true };
 let folderless = "";  // a film that is opened without a look into its folder
 let resumed = null;  // { addresses, next }: what a new core will play as soon as it is ready
 let departures = 0;
+
+const placeBefore = () => Math.ceil(position) - 1;
+const placeAfter = () => Math.floor(position) + 1;
 
 function readPlaylist(source = "playlist") {
     const entries = JSON.parse(property(source));
@@ -254,12 +258,13 @@ function readPlaylist(source = "playlist") {
     ids = entries.map((entry) => entry.id);
     const next = entries.findIndex(({ current }) => current);
     if (ids.includes(id)) position = ids.indexOf(id);
-    else if (next >= 0) position = next - 1;  // the film has left the list
+    else if (next >= 0) position = next - 0.5;
+    else if (id) position = entries.length - 0.5;  // it was the last one
 }
 
 function beginFilm({ playlist_entry_id: id }) {
     readPlaylist();
-    position = ids.includes(id) ? ids.indexOf(id) : Math.min(position + 1, playlist.length - 1);
+    position = ids.includes(id) ? ids.indexOf(id) : Math.min(placeAfter(), playlist.length - 1);
     film = { address: playlist[position] ?? "", opens: true, hasEnded: false };
     keepTorrents(film.address);
     followOpening(film);
@@ -387,9 +392,9 @@ async function outlastHang() {
 
 // mpv itself hangs while it looks for subtitles in a folder that does not answer.
 function openWithoutFolder(address) {
-    const inVain = address === folderless;
+    const inVain = address === folderless || !(position in playlist);
     folderless = address;
-    if (!replaceCore(playlist, inVain ? position + 1 : position)) return;
+    if (!replaceCore(playlist, inVain ? placeAfter() : position)) return;
     report(inVain ? `${address} is not played: its disk or server does not answer`
                   : `${address} is opened without the subtitles beside it: its folder does not answer`);
 }
@@ -413,8 +418,8 @@ let quits = false;  // what is opened from then on goes to another window
 // mpv leaves its film and says that it quits only when no disk keeps it waiting.
 async function leaveIfAsked(key) {
     const command = commandAt(key);
-    const step = /playlist-next/.test(command) - /playlist-prev/.test(command);
-    if (hang && step !== 0 && position + step in playlist) wanted = position + step;
+    if (hang && /playlist-next/.test(command) && placeAfter() in playlist) wanted = placeAfter();
+    if (hang && /playlist-prev/.test(command) && placeBefore() in playlist) wanted = placeBefore();
     if (hang && full && /\bfullscreen\b/.test(command)) lasting.fullscreen = false;
     if (!/^quit\b/.test(command)) return;
     quits = true;

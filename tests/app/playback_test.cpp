@@ -450,6 +450,37 @@ TEST_F(Playback, DevelopmentInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
     }));
 }
 
+// As when a film's disk has gone silent, which keeps mpv from leaving it, and then another one.
+TEST_F(Playback, DevelopmentInterfaceKeepsItsPlaceInThePlaylistAfterAScriptHasRemovedTheFilm) {
+    const std::string silent = "lavf://" + (player.folder / "silent.mkv").native();
+    const std::string list = player.folder / "films.m3u";
+    ASSERT_EQ(::mkfifo((player.folder / "silent.mkv").c_str(), 0600), 0);
+    ASSERT_EQ(::mkfifo(list.c_str(), 0600), 0);
+    test::make_film(player.folder / "long.mkv", "60");
+    auto first = start({"long.mkv", "long.mkv", silent, silent, "film.mkv"});
+    const auto becomes = [&](const std::string& state) {
+        return eventually([&] {
+            test::MpvRemote mpv(player.folder / "socket");  // for a moment it may still be the last one's
+            return mpv.command({"expand-text", "${playlist-pos} of ${playlist-count}"}).text() == state;
+        });
+    };
+    const auto remove_and_hang = [&](const std::string& key, const std::string& text) {
+        shell("xdotool search --sync --onlyvisible --name . windowfocus --sync sleep 0.5");  // now mpv waits
+        test::MpvRemote mpv(player.folder / "socket");
+        mpv.command({"playlist-remove", "2"});
+        shell("xdotool mousemove 100 100");  // which gives mpv the time to tell of that
+        mpv.send({"loadlist", "lavf://" + list, "append"});
+        shell("xdotool key " + key);
+        return eventually([&] { return player.text_of("errors").contains(text); });
+    };
+    ASSERT_TRUE(becomes("0 of 5"));
+    first.set("playlist-pos", 2);
+    ASSERT_TRUE(remove_and_hang("a", " is not played: its disk or server does not answer"));
+    EXPECT_TRUE(becomes("2 of 4"));
+    ASSERT_TRUE(remove_and_hang("less", "The last film was left: a disk or server does not answer"));
+    EXPECT_TRUE(becomes("1 of 3"));
+}
+
 TEST_F(Playback, DevelopmentInterfaceRestartsNoMpvThatTakesItsTimeToLeaveAFilm) {
     player.write("slow.lua", "mp.add_hook('on_unload', 50, function() os.execute('sleep 4') end)");
     player.write("data/config/mpv.conf", "scripts=slow.lua\n");
