@@ -43,7 +43,7 @@ void SenderProtocol::handle(const Load& load, Time now) {
 }
 
 void SenderProtocol::send_load(const Load& load, Time now) {
-    pending_load_ = {++last_request_id_, now + load_timeout};
+    pending_load_ = {++last_request_id_, load.url, now + load_timeout};
     load_timed_out_ = false;
     send(media_namespace, app_->transport_id, build_load_request(load, last_request_id_, app_->session_id));
 }
@@ -110,6 +110,7 @@ void SenderProtocol::on_media_status(const Json& payload, Time now) {
     if (!entries.is_array() || entries.array().empty() || !entries.array().front().is_object()) return;
     const Json& entry = entries.array().front();
     const auto session_id = member(entry, "mediaSessionId").as_i64();
+    const std::string_view content = member_text(member(entry, "media"), "contentId");
 
     if (pending_load_) {
         // What still speaks of the media before must not pass for the answer to the LOAD.
@@ -118,7 +119,12 @@ void SenderProtocol::on_media_status(const Json& payload, Time now) {
             if (session_id) media_session_id_ = session_id;
             return;
         }
-        if (request_id != pending_load_->request_id && session_id && session_id == media_session_id_) return;
+        if (request_id != pending_load_->request_id) {
+            const bool is_media_before = session_id && session_id == media_session_id_;
+            // Only the answer itself may name the film in the receiver's own way.
+            const bool is_of_another_sender = !content.empty() && content != pending_load_->url;
+            if (is_media_before || is_of_another_sender) return;
+        }
         if (member_text(entry, "playerState") == "IDLE") {
             if (member_text(entry, "idleReason") != "ERROR") return;
             log_error("IDLE/ERROR", payload);
@@ -126,7 +132,6 @@ void SenderProtocol::on_media_status(const Json& payload, Time now) {
             return;
         }
     }
-    const std::string_view content = member_text(member(entry, "media"), "contentId");
     if (pending_load_) {
         loaded_content_ = content;
     } else if (!loaded_content_.empty() && !content.empty() && content != loaded_content_ &&

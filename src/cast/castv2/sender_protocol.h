@@ -69,6 +69,7 @@ private:
     };
     struct PendingLoad {
         std::uint64_t request_id = 0;
+        std::string url;
         Time deadline;
     };
 

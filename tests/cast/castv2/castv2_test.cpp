@@ -130,6 +130,16 @@ TEST_F(CastSender, TakesNoNewsOfTheOldFilmForTheAnswerToALoad) {
     EXPECT_EQ(state(), "ended/load_failed");
 }
 
+TEST_F(CastSender, TakesNoNewsOfAnotherSendersFilmForTheAnswerToALoad) {
+    launch();
+    protocol.on_command(Load{.url = "u"}, now);
+    hear_media(0, 6, R"("playerState":"PLAYING","currentTime":20,"media":{"contentId":"theirs"})");
+    EXPECT_EQ(state(), "loading/");
+    hear_media(2, 7, R"("playerState":"PLAYING","currentTime":0,"media":{"contentId":"u"})");
+    EXPECT_EQ(state(), "playing/");
+    EXPECT_FALSE(protocol.has_ended());
+}
+
 TEST_F(CastSender, LeavesTheReceiverToWhoeverLoadsAnotherFilm) {
     launch();
     protocol.on_command(Load{.url = "u"}, now);
