@@ -41,6 +41,7 @@ X11Window::X11Window(X11System& system, xcb_window_t id, const WindowOptions& op
     state_.frame = state_.client;
     state_.scale = system_.scale();
     state_.least = options.least;
+    before_fullscreen_ = state_.client;
     hints_.positioned = options.position.has_value();
 
     set_property(
@@ -176,11 +177,11 @@ void X11Window::set_fullscreen(bool on) {
     on_loop([on](X11Window& self) {
         const Atoms& atoms = self.system_.atoms();
         const WindowState now = self.state();
+        if (on && !now.fullscreen) self.before_fullscreen_ = now.client;
         if (now.fullscreen == on) {
             self.send(StateChanged{});
         } else if (!self.system_.managed()) {
             if (on) {
-                self.before_fullscreen_ = now.client;
                 if (const auto display = self.system_.displays().nearest(now.client))
                     self.place(display->bounds);
             } else {

@@ -160,7 +160,7 @@ private:
     bool awaits_fullscreen_ = false;
     unsigned fullscreen_requests_ = 0;
     unsigned frame_requests_ = 0;
-    Rect before_fullscreen_;        // without a window manager
+    Rect before_fullscreen_;        // for the way back when there is no window manager, or it has died
     std::deque<Size> asked_sizes_;  // by `set_client`, and not reported yet
 
     // A change of fullscreen behind the curtain.
