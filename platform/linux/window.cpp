@@ -16,6 +16,7 @@ namespace {
 constexpr auto fullscreen_timeout = std::chrono::seconds(1);
 constexpr auto curtain_timeout = std::chrono::milliseconds(250);
 constexpr auto reframing_time = std::chrono::milliseconds(100);
+constexpr auto restoring_time = std::chrono::milliseconds(300);
 constexpr std::size_t max_asked_sizes = 64;  // the desktop never reports those that it refuses
 constexpr std::size_t max_title = 1000;      // bytes; 16 MB in one request would end the connection
 
@@ -28,6 +29,10 @@ constexpr std::uint32_t drag_protocol = 5;
 
 bool contains(const std::vector<std::uint32_t>& atoms, xcb_atom_t atom) {
     return std::ranges::find(atoms, atom) != atoms.end();
+}
+
+bool overlap(const Rect& a, const Rect& b) {
+    return a.x < b.right() && b.x < a.right() && a.y < b.bottom() && b.y < a.bottom();
 }
 
 }  // namespace
@@ -322,6 +327,7 @@ void X11Window::read_desktop_state() {
     const bool fullscreen = contains(states, atoms.net_wm_state_fullscreen);
     if (fullscreen != state().fullscreen) awaits_fullscreen_ = false;
     const bool was_minimised = state().minimised;
+    if (state().fullscreen && !fullscreen) after(restoring_time, &X11Window::return_to_displays);
     change_state([&](WindowState& state) {
         state.fullscreen = fullscreen;
         state.maximised = contains(states, atoms.net_wm_state_maximized_vert) &&
@@ -331,6 +337,18 @@ void X11Window::read_desktop_state() {
     });
     // Nobody has painted it meanwhile, and it may have been uncovered before this was known.
     if (was_minimised && !state().minimised && repaint_) repaint_();
+}
+
+// Some managers put a window that leaves fullscreen back onto a display that has been unplugged meanwhile.
+void X11Window::return_to_displays() {
+    const WindowState now = state();
+    const auto display = system_.displays().nearest(now.frame);
+    if (!display || now.fullscreen || overlap(now.frame, display->bounds)) return;
+    const Rect& work = display->work_area;
+    const int x = std::max(std::min(now.frame.x, work.right() - now.frame.width), work.x);
+    const int y = std::max(std::min(now.frame.y, work.bottom() - now.frame.height), work.y);
+    place({x + now.client.x - now.frame.x, y + now.client.y - now.frame.y, now.client.width,
+           now.client.height});
 }
 
 void X11Window::handle(const xcb_generic_event_t& event, bool repeated) {

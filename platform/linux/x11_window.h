@@ -134,6 +134,7 @@ private:
     void offer_sync_counter();
     void handle_sync_request(const xcb_client_message_event_t& message);
     void read_desktop_state();
+    void return_to_displays();
     template <class Change>
     void change_state(Change change);
     void handle_message(const xcb_client_message_event_t& message);
