@@ -81,7 +81,7 @@ X11System::X11System(Connection connection, xcb_screen_t* screen)
       screen_(screen),
       atoms_(connection_.get()),
       wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
-    const std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE;
+    const std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
     xcb_change_window_attributes(connection_.get(), screen_->root, XCB_CW_EVENT_MASK, &events);
     const auto* randr =
         xcb_get_extension_data(connection_.get(), &xcb_randr_id);  // none: the display is gone
@@ -212,8 +212,11 @@ void X11System::handle(const xcb_generic_event_t& event, bool repeated) {
                   error.error_code);
         return;
     }
-    if (display_events_ >= 0 && (type == display_events_ + XCB_RANDR_SCREEN_CHANGE_NOTIFY ||
-                                 type == display_events_ + XCB_RANDR_NOTIFY)) {
+    // A display that is split in two, or joined with another, is told by the root window alone.
+    const bool root_changed =
+        type == XCB_CONFIGURE_NOTIFY && as<xcb_configure_notify_event_t>(event).window == screen_->root;
+    if (root_changed || (display_events_ >= 0 && (type == display_events_ + XCB_RANDR_SCREEN_CHANGE_NOTIFY ||
+                                                  type == display_events_ + XCB_RANDR_NOTIFY))) {
         read_displays();
         return;
     }
