@@ -191,6 +191,7 @@ void X11Window::set_fullscreen(bool on) {
                     self.place(display->bounds);
             } else {
                 self.place(self.before_fullscreen_);
+                self.after(restoring_time, &X11Window::return_to_displays);
             }
             self.change_state([on](WindowState& state) { state.fullscreen = on; });
         } else if (self.mapped_) {
@@ -282,6 +283,14 @@ void X11Window::scale_changed() {
         size = state_.client.size();
     }
     send(Resized{size, scale});
+}
+
+void X11Window::displays_changed() {
+    if (system_.managed()) return;  // then this is the manager's work
+    const WindowState now = state();
+    if (!now.fullscreen) return return_to_displays();
+    if (const auto display = system_.displays().nearest(now.client); display && now.client != display->bounds)
+        place(display->bounds);
 }
 
 void X11Window::place_changed(Rect client) {

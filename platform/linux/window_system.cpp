@@ -345,6 +345,8 @@ void X11System::read_displays() {
         if (!part.empty()) display.work_area = part;
     }
     displays_.update(std::move(displays));
+    for (const auto& [id, window] : std::map(windows_))
+        if (find(id) != nullptr) window->displays_changed();
 }
 
 Result<std::unique_ptr<Window>> X11System::create(const WindowOptions& options) {

@@ -114,6 +114,7 @@ public:
     // Everything below: on the loop's thread.
     void handle(const xcb_generic_event_t& event, bool repeated);
     void scale_changed();
+    void displays_changed();
 
 private:
     // Runs `work` on the loop's thread if the window still lives then.

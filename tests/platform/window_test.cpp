@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <xcb/xcb.h>
+#include <xcb/randr.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -17,8 +17,14 @@ namespace {
 
 using namespace std::literals;
 
+template <class Reply>
+std::unique_ptr<Reply, decltype(&std::free)> owned(Reply* reply) {
+    return {reply, std::free};
+}
+
 class WindowTest : public testing::Test {
 protected:
+    const test::TemporaryFolder home_;
     test::VirtualDisplay display_;
     std::unique_ptr<WindowSystem> windows_ = *WindowSystem::open();
     std::unique_ptr<Window> window_ = *windows_->create({.title = "Test", .size = {640, 360}});
@@ -41,6 +47,53 @@ protected:
     void show() {
         window_->show();
         run_until([&](const WindowEvent&) { return window_->state().visible; });
+    }
+    Started start_openbox() const {
+        auto manager = start_program({.program = "/usr/bin/openbox",
+                                      .arguments = {"--startup", "echo started"},
+                                      .environment = {{"HOME", home_.path().native()}},
+                                      .output = Stream::pipe})
+                           .value();
+        // What windows ask for while it starts is lost, so it says when it has.
+        while (const auto line = manager.output.next_line()) {
+            if (*line == "started") break;
+        }
+        return manager;
+    }
+    // The display gets another resolution.
+    static void resize_display(std::uint16_t width, std::uint16_t height) {
+        const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> connection(
+            xcb_connect(nullptr, nullptr), xcb_disconnect);
+        xcb_connection_t* const c = connection.get();
+        const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(c)).data->root;
+        const auto resources = owned(xcb_randr_get_screen_resources_current_reply(
+            c, xcb_randr_get_screen_resources_current(c, root), nullptr));
+        const xcb_randr_crtc_t crtc = *xcb_randr_get_screen_resources_current_crtcs(resources.get());
+        const xcb_randr_output_t output = *xcb_randr_get_screen_resources_current_outputs(resources.get());
+        const std::string name = std::to_string(width);
+        const auto mode = owned(xcb_randr_create_mode_reply(
+            c,
+            xcb_randr_create_mode(c, root,
+                                  {.width = width,
+                                   .height = height,
+                                   .htotal = width,
+                                   .vtotal = height,
+                                   .name_len = static_cast<std::uint16_t>(name.size())},
+                                  static_cast<std::uint32_t>(name.size()), name.c_str()),
+            nullptr));
+        xcb_randr_add_output_mode(c, output, mode->mode);
+        const auto use = [&](xcb_randr_mode_t which, std::uint32_t outputs) {
+            const auto done = owned(xcb_randr_set_crtc_config_reply(
+                c,
+                xcb_randr_set_crtc_config(c, crtc, XCB_CURRENT_TIME, resources->config_timestamp, 0, 0, which,
+                                          XCB_RANDR_ROTATION_ROTATE_0, outputs, &output),
+                nullptr));
+            ASSERT_TRUE(done);
+            ASSERT_EQ(done->status, XCB_RANDR_SET_CONFIG_SUCCESS);
+        };
+        use(XCB_NONE, 0);
+        xcb_randr_set_screen_size(c, root, width, height, width, height);
+        use(mode->mode, 1);
     }
     // What a viewer would do with hands.
     static void by_hand(const std::string& actions) {
@@ -156,16 +209,7 @@ TEST_F(WindowTest, TakesTheTimeOfADoubleClickFromTheDesktop) {
 }
 
 TEST_F(WindowTest, LetsAWindowManagerDoItsPart) {
-    const test::TemporaryFolder home;
-    // What windows ask for while it starts is lost, so it says when it has.
-    auto manager = start_program({.program = "/usr/bin/openbox",
-                                  .arguments = {"--startup", "echo started"},
-                                  .environment = {{"HOME", home.path().native()}},
-                                  .output = Stream::pipe});
-    ASSERT_TRUE(manager) << manager.error().message();
-    while (const auto line = manager->output.next_line()) {
-        if (*line == "started") break;
-    }
+    const Started manager = start_openbox();
     window_->set_client({100, 100, 640, 360});
     show();
     run_until_state([](const WindowState& now) { return now.frame.y < now.client.y; });
@@ -201,6 +245,32 @@ TEST_F(WindowTest, LetsAWindowManagerDoItsPart) {
 }
 
 // As mutter leaves it when it takes the title bar away.
+TEST_F(WindowTest, ComesBackFromFullscreenWhenItsDisplayOrTheManagerIsGone) {
+    const Started manager = start_openbox();
+    show();
+    window_->set_client({1200, 600, 640, 360});
+    run_until_state([](const WindowState& now) { return now.client == Rect{1200, 600, 640, 360}; });
+
+    window_->set_fullscreen(true);
+    run_until_state([](const WindowState& now) { return now.client == Rect{0, 0, 1920, 1080}; });
+    resize_display(800, 600);
+    run_until_state([](const WindowState& now) { return now.client == Rect{0, 0, 800, 600}; });
+    window_->set_fullscreen(false);
+    run_until_state([](const WindowState& now) {
+        return !now.fullscreen && now.client.size() == Size{640, 360} && now.frame.right() <= 800 &&
+               now.frame.bottom() <= 600;
+    });
+
+    window_->set_fullscreen(true);
+    run_until_state([](const WindowState& now) { return now.client == Rect{0, 0, 800, 600}; });
+    manager.process.kill();
+    manager.process.wait();
+    resize_display(1000, 700);
+    run_until_state([](const WindowState& now) { return now.client == Rect{0, 0, 1000, 700}; });
+    window_->set_fullscreen(false);
+    run_until_state([](const WindowState& now) { return now.client.size() == Size{640, 360}; });
+}
+
 TEST_F(WindowTest, HasNoBordersWithoutAFrameWhateverItsPropertySays) {
     show();
     const std::string id = std::to_string(window_->id());
