@@ -244,7 +244,6 @@ TEST_F(WindowTest, LetsAWindowManagerDoItsPart) {
     EXPECT_EQ(window_->state().client.origin(), before.origin());
 }
 
-// As mutter leaves it when it takes the title bar away.
 TEST_F(WindowTest, ComesBackFromFullscreenWhenItsDisplayOrTheManagerIsGone) {
     const Started manager = start_openbox();
     show();
@@ -271,6 +270,7 @@ TEST_F(WindowTest, ComesBackFromFullscreenWhenItsDisplayOrTheManagerIsGone) {
     run_until_state([](const WindowState& now) { return now.client.size() == Size{640, 360}; });
 }
 
+// As mutter leaves it when it takes the title bar away.
 TEST_F(WindowTest, HasNoBordersWithoutAFrameWhateverItsPropertySays) {
     show();
     const std::string id = std::to_string(window_->id());
