@@ -24,6 +24,9 @@ using namespace std::chrono_literals;
 // Long enough for all changes of one action, short enough that a crash costs next to nothing.
 constexpr auto gather_time = 250ms;
 
+// After a failed write, as on a full disk.
+constexpr auto retry_time = 5s;
+
 // Inode, size and time of change. The time alone would not do: FAT disks count in steps of two seconds.
 using FileVersion = std::tuple<std::uint64_t, std::uint64_t, std::chrono::system_clock::time_point>;
 
@@ -98,7 +101,7 @@ void Storage::when_saved(Saved saved) {
 void Storage::write_later() {
     if (keep_file_) return;
     write_wanted_ = true;
-    if (writer_runs_) return;
+    if (writer_runs_) return saved_.notify_all();
     auto started = platform::start_detached_thread("qv-storage", [self = shared_from_this()] {
         std::unique_lock lock(self->mutex_);
         do {
@@ -107,6 +110,11 @@ void Storage::write_later() {
             lock.unlock();
             self->flush();
             lock.lock();
+            const bool has_failed = self->unsaved_ && !self->keep_file_ && self->open_transactions_ == 0;
+            if (self->write_wanted_ || !has_failed) continue;
+            // The next change may be hours away, and a crash until then would cost this one.
+            self->saved_.wait_for(lock, retry_time, [&] { return self->write_wanted_ || !self->unsaved_; });
+            self->write_wanted_ = true;
         } while (self->write_wanted_);
         self->writer_runs_ = false;
     });

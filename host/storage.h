@@ -20,7 +20,7 @@
 
 namespace qv::host {
 
-// Any thread. Changes reach the disk by themselves a moment later, many at once.
+// Any thread. Changes reach the disk by themselves a moment later, many at once, or as soon as it takes them.
 class Storage : public std::enable_shared_from_this<Storage> {
 public:
     // Never fails. A file that cannot be used is moved aside under another name and reported, and the storage

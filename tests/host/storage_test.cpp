@@ -175,6 +175,7 @@ TEST_F(StorageTest, AFullDiskLosesNothing) {
         storage->set(letter, std::string(10000, 'x'));
         storage->flush();
     }
+    std::this_thread::sleep_for(500ms);  // until the storage has tried by itself, too
     const std::string meanwhile = *platform::read_file(file);
     full.reset();
 
@@ -182,8 +183,8 @@ TEST_F(StorageTest, AFullDiskLosesNothing) {
     EXPECT_THAT(told, HasSubstr("cannot be saved"));
     EXPECT_EQ(std::ranges::count(told, '\n'), 1) << told;
     EXPECT_EQ(meanwhile, before);
-    storage->flush();
-    EXPECT_EQ(Storage::open(folder)->get("c"), std::string(10000, 'x'));
+    EXPECT_TRUE(test::eventually(
+        [&] { return Storage::open(folder)->get("c") == std::string(10000, 'x'); }));  // by itself
 }
 
 }  // namespace
