@@ -1,5 +1,6 @@
 #include "engine/torrent/peer_connection/peer_wire.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "engine/torrent/formats/engine_error.h"
@@ -22,6 +23,9 @@ constexpr std::string_view log_target = peer_connection_log_target;
 constexpr std::size_t max_outgoing_bytes = 4 * chunk_size;
 // One read can bring thousands of tiny messages. After so many the reader lets other tasks run.
 constexpr unsigned messages_per_turn = 128;
+// Clients choose every 10 s whom they serve, and every 30 s a newcomer. Until then they may be silent, and
+// whoever hangs up has to queue anew.
+constexpr net::Clock::duration choked_timeout = std::chrono::seconds(60);
 
 }  // namespace
 
@@ -66,8 +70,9 @@ void PeerWire::trace(std::string_view event, const Message& message) const {
 
 Task<Result<>> PeerWire::run_reader() {
     for (unsigned count = 1;; ++count) {
-        QV_CO_TRY(const Message message,
-                  co_await read_buf_.read_message(*stream_, connection_.options.read_write_timeout));
+        auto timeout = connection_.options.read_write_timeout;
+        if (handler_.is_choked()) timeout = std::max(timeout, choked_timeout);
+        QV_CO_TRY(const Message message, co_await read_buf_.read_message(*stream_, timeout));
         trace("received", message);
         QV_CO_TRY(co_await receive(message));
         if (count % messages_per_turn == 0) co_await net::yield_now();

@@ -35,7 +35,9 @@ struct RecordingHandler final : PeerConnectionHandler {
     Result<std::optional<ChunkInfo>> on_received_piece(const message::Piece& piece) override {
         return torrent().info->lengths.find_chunk(piece.piece, piece.offset, piece.length());
     }
+    bool is_choked() const override { return choked; }
     Result<> on_message(const Message& message) override {
+        if (std::holds_alternative<message::Unchoke>(message)) choked = false;
         received.push_back(describe(message) + " after " + std::to_string(stored_blocks));
         return {};
     }
@@ -54,6 +56,7 @@ struct RecordingHandler final : PeerConnectionHandler {
     std::optional<Bytes> bitfield;
     std::optional<std::uint32_t> bad_piece;
     std::vector<std::string> received;
+    bool choked = false;
     Bytes stored;
     std::atomic<int> stored_blocks = 0;
     std::size_t uploaded = 0;
@@ -114,6 +117,17 @@ TEST_F(PeerConnectionTest, AnnouncesWantedPiecesAndKeepsTheConnectionAlive) {
     for (const std::uint32_t piece : {1, 2, 3, 4}) haves.send(piece);
     EXPECT_EQ(end(), "timeout reading");
     EXPECT_THAT(sent(), ElementsAre("Unchoke", "Have(2)", "Have(4)", "KeepAlive", "KeepAlive"));
+}
+
+TEST_F(PeerConnectionTest, WaitsForItsTurnAtASilentPeer) {
+    handler->choked = true;
+    start();
+    net::block_on(net::sleep_for(50s));
+    peer.send(message::Unchoke{});
+    const auto unchoked = net::now();
+    EXPECT_EQ(end(), "timeout reading");
+    EXPECT_THAT(handler->received, ElementsAre("Unchoke after 0"));
+    EXPECT_EQ(net::now() - unchoked, 10s);
 }
 
 TEST_F(PeerConnectionTest, SendsWaitingRequestsInOneWriteUpToADisconnect) {
