@@ -180,10 +180,17 @@ int X11System::poll_timeout() {
 }
 
 void X11System::drain_events() {
+    constexpr int max_repetition_gap_ms = 5;
     const auto key = [](const Event& event) { return as<xcb_key_press_event_t>(*event); };
     Event event(xcb_poll_for_event(connection_.get()));
     while (event) {
         Event next(xcb_poll_for_event(connection_.get()));
+        if (!next && type_of(*event) == XCB_KEY_RELEASE) {
+            // The other half of a repetition (see below) may still be on its way.
+            pollfd source{xcb_get_file_descriptor(connection_.get()), POLLIN, 0};
+            poll(&source, 1, max_repetition_gap_ms);
+            next.reset(xcb_poll_for_event(connection_.get()));
+        }
         bool repeated = false;
         if (next && type_of(*next) == type_of(*event)) {
             // Of several pointer moves in a row only the last one counts.

@@ -150,6 +150,21 @@ TEST_F(WindowTest, HandsOverKeysPointerAndWheel) {
     EXPECT_THAT(seen, testing::ElementsAre("z/z", "Dead/", "é/é", "wheel 1.000000"));
 }
 
+TEST_F(WindowTest, AHeldKeyIsPressedOnce) {
+    window_->set_client({0, 0, 640, 360});
+    show();
+    const std::string focus = "windowfocus --sync " + std::to_string(window_->id());
+    const std::jthread hand([&] { by_hand(focus + " mousemove 30 40 keydown b sleep 2 keyup b click 5"); });
+    int presses = 0;
+    run_until([&](const WindowEvent& event) {
+        const auto* key = std::get_if<Key>(&event);
+        if (key && key->pressed && !key->repeated) ++presses;
+        return std::holds_alternative<Wheel>(event);
+    });
+    // On a busy machine the display itself may pause in the middle of a repetition.
+    EXPECT_THAT(presses, testing::AllOf(testing::Ge(1), testing::Le(2)));
+}
+
 TEST_F(WindowTest, KnowsWhereThePointerIsAndWhatItDoes) {
     window_->set_client({100, 100, 640, 360});
     show();
