@@ -26,15 +26,16 @@ Result<std::shared_ptr<Isolates>> Isolates::make(const std::vector<Module>& modu
     return isolates;
 }
 
-// The prelude numbers the isolates, and says when it has taken a message's piece or an end.
+// The prelude numbers the isolates, and says when it has taken a message's piece or an end. The numbers come
+// last, so that errors count the arguments as the script has written them.
 Module Isolates::module() {
     const auto self = shared_from_this();
     Module module("isolates");
-    module.at_once("start", {"number", "name", "main"},
-                   [self](std::uint64_t number, std::string name, std::string main) {
+    module.at_once("start", {"name", "main", "number"},
+                   [self](std::string name, std::string main, std::uint64_t number) {
                        return self->start(number, std::move(name), std::move(main));
                    });
-    module.at_once("post", {"number", "value"}, [self](std::uint64_t number, Json value) {
+    module.at_once("post", {"value", "number"}, [self](Json value, std::uint64_t number) {
         if (const auto isolate = self->find(number)) isolate->post(std::move(value));
     });
     module.at_once("stop", {"number"}, [self](std::uint64_t number) {

@@ -258,11 +258,11 @@ const std::string_view prelude = R"js((function (call, modules, isPlugin, collec
         const host = native("isolates");
         if (lastIsolate === 0) listenToIsolates(host);
         const number = ++lastIsolate;
-        host.start(number, name, main);
+        host.start(name, main, number);
         const isolate = { events: {}, stack: [], stopped: false };
         running.set(number, isolate);
         return Object.freeze({
-            post: (value) => void host.post(number, value),
+            post: (value) => void host.post(value, number),
             stop() {
                 isolate.stopped = true;
                 host.stop(number);

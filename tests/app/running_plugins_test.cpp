@@ -68,7 +68,9 @@ TEST_F(RunningPlugins, APluginHasItsOwnThingsAndNoOthers) {
         console.log(await inside("one", "[typeof ui, typeof localStorage, typeof isolates, typeof setTimeout]"));
         await plugins.setPermission("one", "storage", false);
         console.log(await inside("one", get));
-        try { isolates.start("", ""); } catch (error) { console.log(error.message); }
+        for (const words of [["", ""], ["one"]]) {
+            try { isolates.start(...words); } catch (error) { console.log(error.message); }
+        }
     )js"),
               R"(mine null
 the plugin one was replaced while this copy of it ran: its calls are refused
@@ -77,6 +79,7 @@ native:plugins is the player's own
 ["undefined","undefined","undefined","undefined"]
 the plugin one has no permission "storage"
 an isolate needs a name
+native:isolates.start: argument 2: invalid type: null, expected a string
 )");
 }
 
