@@ -63,6 +63,7 @@ PluginListEntry build_plugin_list_entry(const PluginPackage& package, const Reco
 Result<PluginPackage> read_installed_package(const PluginFolders& folders, const std::string& id,
                                              const Record* record) {
     QV_TRY(check_plugin_id(id));
+    if (record == nullptr && !platform::path_exists(folders.plugins / id)) return fail("no such plugin");
     const auto developer_folder = record != nullptr ? record->developer_folder() : std::nullopt;
     QV_TRY(PluginPackage package, developer_folder
                                       ? read_plugin_folder(*developer_folder, HostRules::developer)

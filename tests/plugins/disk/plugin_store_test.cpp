@@ -140,6 +140,9 @@ TEST_F(InstalledPlugins, OnlyWhatTheViewerSawIsInstalledOrRun) {
                 HasSubstr("since they were looked at"));
     ASSERT_OK(enable_plugin(folders, "demo", edited.hash, {}));
     EXPECT_EQ(read_approved_package(folders, "demo").value().script(), "edited");
+
+    ASSERT_OK(remove("demo"));
+    EXPECT_EQ(failure_of(enable_plugin(folders, "demo", edited.hash, {})), "no such plugin");
 }
 
 TEST_F(InstalledPlugins, AFailedWriteOfTheStatePutsTheOldFilesBack) {
