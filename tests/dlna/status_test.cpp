@@ -43,6 +43,18 @@ TEST_F(RendererStatus, TheFilmBeforeDoesNotShowThroughALoad) {
     EXPECT_FALSE(status.error);
 }
 
+TEST_F(RendererStatus, AFilmThatNeverPlaysIsGivenUp) {
+    for (int load = 0; load < 2; ++load) {
+        status.begin_load("u", 0, 0);
+        status.accept_load(false);
+        for (int polls = 0; polls < 14; ++polls) EXPECT_EQ(poll("STOPPED"), "buffering");
+        EXPECT_EQ(poll("TRANSITIONING"), "buffering");
+        for (int polls = 0; polls < 14; ++polls) EXPECT_EQ(poll("STOPPED"), "buffering");
+        EXPECT_EQ(poll("STOPPED"), "stopped");
+    }
+    EXPECT_EQ(poll("PLAYING", 1, 100), "playing");
+}
+
 TEST_F(RendererStatus, AFilmThatSomebodyElseLoadsStopsOurs) {
     const auto plays = [&](std::string url, double position) {
         status.apply({status.revision, {"PLAYING"}, {position, 100, std::move(url)}, start});

@@ -9,6 +9,8 @@ namespace qv::dlna {
 namespace {
 
 constexpr unsigned max_unanswered_polls = 10;
+// For about 13 s. Then the film has failed, or was over between two polls.
+constexpr unsigned max_idle_polls = 15;
 constexpr double max_end_margin_seconds = 8;
 
 bool is_near_end(double position, double duration) {
@@ -30,7 +32,7 @@ void DlnaStatus::begin_load(std::string url, double start, double known_duration
     note_seek(start);
     duration = known_duration;
     awaits_first_play = true;
-    unanswered_polls = 0;
+    idle_polls = unanswered_polls = 0;
 }
 
 void DlnaStatus::accept_load(bool has_played) {
@@ -79,6 +81,8 @@ void DlnaStatus::apply_transport(const Poll& poll) {
     is_taken_over = shows_another_film(poll.position.url);
     if (is_taken_over) return set_state("stopped");
     if (poll.transport.failed) return set_state("error");
+    const bool is_idle = is_one_of(reported, "STOPPED", "NO_MEDIA_PRESENT");
+    idle_polls = is_idle ? idle_polls + 1 : 0;
     if (is_one_of(reported, "PLAYING", "PAUSED_PLAYBACK", "PAUSED_RECORDING")) {
         set_state(reported == "PLAYING" ? "playing" : "paused");
         awaits_first_play = false;
@@ -89,7 +93,7 @@ void DlnaStatus::apply_transport(const Poll& poll) {
         }
     } else if (reported == "TRANSITIONING" && !awaits_first_play) {
         set_state("buffering");
-    } else if (is_one_of(reported, "STOPPED", "NO_MEDIA_PRESENT") && !awaits_first_play) {
+    } else if (is_idle && (!awaits_first_play || idle_polls >= max_idle_polls)) {
         set_state(is_near_end(position, duration) ? "ended" : "stopped");
     }
 }

@@ -31,7 +31,8 @@ struct DlnaStatus {
     bool muted = false;
 
     std::uint64_t revision = 0;
-    bool awaits_first_play = false;  // STOPPED is not yet the end
+    bool awaits_first_play = false;  // STOPPED is not yet the end …
+    unsigned idle_polls = 0;         // … until so many in a row have said so
     std::string loaded_url;
     bool names_loaded_url = false;  // only then does another address tell of another film
     bool is_taken_over = false;     // it plays what somebody else has loaded
