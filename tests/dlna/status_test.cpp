@@ -51,6 +51,8 @@ TEST_F(RendererStatus, AFilmThatNeverPlaysIsGivenUp) {
         EXPECT_EQ(poll("TRANSITIONING"), "buffering");
         for (int polls = 0; polls < 14; ++polls) EXPECT_EQ(poll("STOPPED"), "buffering");
         EXPECT_EQ(poll("STOPPED"), "stopped");
+        status.fail_load();
+        EXPECT_EQ(poll("STOPPED"), "error");
     }
     EXPECT_EQ(poll("PLAYING", 1, 100), "playing");
 }

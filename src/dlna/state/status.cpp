@@ -93,7 +93,7 @@ void DlnaStatus::apply_transport(const Poll& poll) {
         }
     } else if (reported == "TRANSITIONING" && !awaits_first_play) {
         set_state("buffering");
-    } else if (is_idle && (!awaits_first_play || idle_polls >= max_idle_polls)) {
+    } else if (is_idle && (!awaits_first_play || (idle_polls >= max_idle_polls && state != "error"))) {
         set_state(is_near_end(position, duration) ? "ended" : "stopped");
     }
 }
