@@ -47,9 +47,9 @@ TEST_F(RendererStatus, AFilmThatNeverPlaysIsGivenUp) {
     for (int load = 0; load < 2; ++load) {
         status.begin_load("u", 0, 0);
         status.accept_load(false);
-        for (int polls = 0; polls < 14; ++polls) EXPECT_EQ(poll("STOPPED"), "buffering");
+        for (int polls = 0; polls < 69; ++polls) EXPECT_EQ(poll("STOPPED"), "buffering");
         EXPECT_EQ(poll("TRANSITIONING"), "buffering");
-        for (int polls = 0; polls < 14; ++polls) EXPECT_EQ(poll("STOPPED"), "buffering");
+        for (int polls = 0; polls < 69; ++polls) EXPECT_EQ(poll("STOPPED"), "buffering");
         EXPECT_EQ(poll("STOPPED"), "stopped");
         status.fail_load();
         EXPECT_EQ(poll("STOPPED"), "error");

@@ -9,8 +9,8 @@ namespace qv::dlna {
 namespace {
 
 constexpr unsigned max_unanswered_polls = 10;
-// For about 13 s. Then the film has failed, or was over between two polls.
-constexpr unsigned max_idle_polls = 15;
+// About a minute: a television may have to wake up. Then the film has failed, or was over between two polls.
+constexpr unsigned max_idle_polls = 70;
 constexpr double max_end_margin_seconds = 8;
 
 bool is_near_end(double position, double duration) {
