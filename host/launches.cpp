@@ -48,14 +48,14 @@ std::string channel_name(const std::filesystem::path& data_folder) {
     return "quorvane2-launch-" + hex(sha256(folder.native())).substr(0, 16);
 }
 
-// Waits for the reaction time. If the whole player stood still meanwhile, it waits anew: what the viewer did
-// in that time, such as closing the window, arrives only now.
+// Waits for the reaction time, in steps: if the whole player stands still meanwhile, only one of them passes.
+// What the viewer did in that time, such as closing the window, arrives during the others.
 bool ends_soon(const std::future<void>& ended) {
-    while (true) {
-        const platform::Deadline standstill = reaction_time + 100ms;
-        if (ended.wait_for(reaction_time) == std::future_status::ready) return true;
-        if (!standstill.passed()) return false;
+    constexpr int steps = 10;
+    for (int step = 0; step < steps; ++step) {
+        if (ended.wait_for(reaction_time / steps) == std::future_status::ready) return true;
     }
+    return false;
 }
 
 Result<HandedOver> hand_over(const std::string& channel_name, const std::vector<std::string>& arguments,

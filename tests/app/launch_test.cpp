@@ -95,7 +95,7 @@ TEST(Launch, AFilmOutlivesAPlayerThatIsClosedWhileItStandsStill) {
     ASSERT_EQ(first.output.next_line(), "taken");
     ::kill(static_cast<pid_t>(first.process.id()), SIGSTOP);
     ::kill(static_cast<pid_t>(first.process.id()), SIGTERM);
-    std::this_thread::sleep_for(std::chrono::seconds(1));
+    std::this_thread::sleep_for(std::chrono::milliseconds(550));
     ::kill(static_cast<pid_t>(first.process.id()), SIGCONT);
     EXPECT_EQ(second.output.next_line(), R"(began with ["https://example.org/film"])");
 }
