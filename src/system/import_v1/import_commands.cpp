@@ -14,7 +14,6 @@ namespace qv::system {
 namespace {
 
 struct ImportState {
-    ImportStaging staging{home::resolve_data_dir()};
     std::mutex one_import_at_a_time;  // two would lose each other's changes to mpv.conf
 };
 
@@ -43,10 +42,10 @@ Json import_at_body(const std::string& folder) {
     return copy ? previous_version_summary(*copy) : Json();
 }
 
-Result<Json> import_read_body(ImportState& state, const std::string& id) {
+Result<Json> import_read_body(const std::string& id) {
     QV_TRY(const PreviousVersion copy, resolve_previous_version(id));
     QV_TRY(check_not_running(copy));
-    const auto entries = state.staging.read_previous_web_storage(copy);
+    const auto entries = read_previous_web_storage(home::resolve_data_dir(), copy);
     QV_TRY(check_not_running(copy));  // it may have started while its files were copied
     if (!entries) return fail(entries.error());
     return JsonObject{{"entries", to_json(*entries)}, {"files", to_json(preview_previous_files(copy))}};
@@ -65,8 +64,7 @@ void add_import_commands(commands::Commands& commands) {
     const auto state = std::make_shared<ImportState>();
     commands.implement("importv1", "importFind", import_find_body);
     commands.implement("importv1", "importAt", import_at_body);
-    commands.implement("importv1", "importRead",
-                       [state](const std::string& id) { return import_read_body(*state, id); });
+    commands.implement("importv1", "importRead", import_read_body);
     commands.implement("importv1", "importFiles",
                        [state](const std::string& id, bool fonts, bool options, bool api_key) {
                            return import_files_body(*state, id, {fonts, options, api_key});

@@ -1,36 +1,24 @@
 #include "src/system/import_v1/staging.h"
 
-#include <fmt/core.h>
-
-#include <algorithm>
+#include <chrono>
 #include <optional>
 #include <utility>
 
-#include "base/numbers.h"
 #include "base/text.h"
-#include "platform/clock.h"
+#include "platform/file_lock.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/random.h"
 #include "platform/threads.h"
 
 namespace qv::system {
 namespace {
 
 namespace fs = std::filesystem;
-using std::chrono::milliseconds;
-using std::chrono::system_clock;
+using namespace std::chrono_literals;
 
 constexpr std::string_view root_name = "import";
-constexpr milliseconds max_age = std::chrono::minutes(10);
-
-std::uint64_t stamp_of(system_clock::time_point time) {
-    return static_cast<std::uint64_t>(platform::unix_ms(time));
-}
-
-bool is_stale(std::string_view name, system_clock::time_point now) {
-    const auto stamp = parse_number<std::uint64_t>(name.substr(0, name.find('-')));
-    return stamp && *stamp < stamp_of(now - max_age);
-}
+constexpr std::string_view lock_name = "import.lock";
 
 Result<> create_private_folders(const fs::path& folder) {
     return with_context(platform::create_folders(folder, platform::Access::owner_only),
@@ -67,37 +55,31 @@ Result<std::vector<WebStorageEntry>> read_largest(const std::vector<fs::path>& s
 
 }  // namespace
 
-ImportStaging::ImportStaging(const fs::path& data_folder) : root_(data_folder / root_name) {}
-
-Result<fs::path> ImportStaging::make_folder() {
-    // What stays is swept at a later start.
-    std::call_once(cleared_, [this] { static_cast<void>(platform::remove_tree(root_)); });
-    fs::path folder = root_ / fmt::format("{}-{}", stamp_of(system_clock::now()), readings_++);
+Result<std::vector<WebStorageEntry>> read_previous_web_storage(const fs::path& data_folder,
+                                                               const PreviousVersion& copy) {
+    sweep_import_staging(data_folder);
+    // Where there are no locks, another player that imports at the same moment may delete the copies.
+    const auto reading = platform::FileLock::shared_before(data_folder / lock_name, 5s);
+    const fs::path folder = data_folder / root_name / platform::random_token();
     QV_TRY(create_private_folders(folder));
-    return folder;
-}
-
-Result<std::vector<WebStorageEntry>> ImportStaging::read_previous_web_storage(const PreviousVersion& copy) {
-    QV_TRY(const fs::path folder, make_folder());
     auto entries = read_largest(copy.storage_dirs, folder);
     // The copies may have filled the disk, on which the player has to save what it imports.
-    static_cast<void>(platform::remove_tree(folder));  // what stays is swept at a later start
+    static_cast<void>(platform::remove_tree(folder));  // what stays is swept later
     return entries;
 }
 
-void sweep_import_staging(const fs::path& data_folder, system_clock::time_point now) {
+void sweep_import_staging(const fs::path& data_folder) {
     const fs::path root = data_folder / root_name;
-    for (const platform::FolderEntry& entry : platform::readable_entries(root)) {
-        // The next start tries again.
-        if (is_stale(entry.name(), now)) static_cast<void>(platform::remove_tree(entry.path));
-    }
-    static_cast<void>(platform::remove_empty_folder(root));  // fails while a reading is left
+    if (!platform::is_folder(root)) return;
+    const auto alone = platform::FileLock::try_exclusive(data_folder / lock_name);
+    if (!alone && alone.error().kind() == ErrorKind::busy) return;
+    static_cast<void>(platform::remove_tree(root));  // the next one tries again
 }
 
 void sweep_import_staging_in_background(const fs::path& data_folder) {
     if (!platform::is_folder(data_folder / root_name)) return;
-    const auto started = platform::start_detached_thread(
-        "import-sweep", [data_folder] { sweep_import_staging(data_folder, system_clock::now()); });
+    const auto started =
+        platform::start_detached_thread("import-sweep", [data_folder] { sweep_import_staging(data_folder); });
     if (!started) platform::log_line("[import] old copies are not swept: {}", started.error().message());
 }
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "platform/file_lock.h"
 #include "platform/files.h"
 #include "src/system/import_v1/staging.h"
 #include "tests/support/results.h"
@@ -49,7 +50,7 @@ struct Staging : testing::Test {
     Result<std::vector<WebStorageEntry>> read(const std::vector<std::string>& folders) {
         PreviousVersion copy;
         for (const std::string& folder : folders) copy.storage_dirs.push_back(home / folder);
-        return staging.read_previous_web_storage(copy);
+        return read_previous_web_storage(home.path(), copy);
     }
     fs::path old_file(std::string_view part_of_name) const {
         for (const auto& entry : fs::directory_iterator(home / "old")) {
@@ -59,7 +60,6 @@ struct Staging : testing::Test {
     }
 
     const test::TemporaryFolder home;
-    ImportStaging staging{home.path()};
 };
 
 TEST_F(Staging, ReadsTheFolderWithTheMostSettings) {
@@ -118,13 +118,18 @@ TEST_F(Staging, ATornLogCostsOnlyItsLastWrite) {
     }
 }
 
-TEST_F(Staging, IsSweptOfWhatIsOlderThanTenMinutes) {
-    const std::chrono::system_clock::time_point now(1'000'000ms);
-    const std::pair<const char*, bool> stays[] = {{"399999-0", false}, {"+5", false}, {"400000-0", true},
-                                                  {"2000000-0", true}, {"-1", true},  {"x-1", true}};
-    for (const auto& [name, kept] : stays) fs::create_directories(home / "import" / name / "0");
-    sweep_import_staging(home.path(), now);
-    for (const auto& [name, kept] : stays) EXPECT_EQ(fs::exists(home / "import" / name), kept) << name;
+TEST_F(Staging, IsSweptOfWhatACrashLeftAndOfNothingThatIsBeingRead) {
+    WebStorage(home / "old").set("quorvane.a", "1");
+    const fs::path copy = home / "import/token/0";
+    fs::create_directories(copy);
+    {
+        const auto another_player = platform::FileLock::shared(home / "import.lock");
+        sweep_import_staging(home.path());
+        EXPECT_THAT(read({"old"}).value(), ElementsAre(Pair("quorvane.a", "1")));
+        EXPECT_TRUE(fs::exists(copy));
+    }
+    sweep_import_staging(home.path());
+    EXPECT_FALSE(fs::exists(home / "import"));
 }
 
 }  // namespace
