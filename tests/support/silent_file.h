@@ -7,7 +7,7 @@
 //
 // Concerns this thread and those that it starts from now on. Nothing undoes it before the process ends. What
 // needs no opening, such as the file's size, is told at once. With SYS_readlink it is only resolving the path
-// that gets no answer.
+// that gets no answer. The disk can also answer a few more times before it falls silent.
 #pragma once
 
 #include <linux/filter.h>
@@ -28,11 +28,11 @@
 namespace qv::test {
 
 // The kernel asks this thread about every file that is opened. One who gets no answer waits.
-inline void answer_all_but(const std::string& silent, int questions) {
+inline void answer_all_but(const std::string& silent, int questions, int last_answers) {
     seccomp_notif question{};
     while (::ioctl(questions, SECCOMP_IOCTL_NOTIF_RECV, &question) == 0) {
         const std::size_t path = question.data.nr == SYS_openat ? 1 : 0;  // which argument it is
-        if (reinterpret_cast<const char*>(question.data.args[path]) != silent) {
+        if (reinterpret_cast<const char*>(question.data.args[path]) != silent || last_answers-- > 0) {
             seccomp_notif_resp go_on{.id = question.id, .flags = SECCOMP_USER_NOTIF_FLAG_CONTINUE};
             ::ioctl(questions, SECCOMP_IOCTL_NOTIF_SEND, &go_on);
         }
@@ -40,10 +40,10 @@ inline void answer_all_but(const std::string& silent, int questions) {
     }
 }
 
-inline void make_file_silent(const std::string& path, unsigned call = SYS_openat) {
+inline void make_file_silent(const std::string& path, unsigned call = SYS_openat, int last_answers = 0) {
     std::promise<int> questions;
-    std::thread([path, given = questions.get_future()]() mutable {
-        answer_all_but(path, given.get());
+    std::thread([path, last_answers, given = questions.get_future()]() mutable {
+        answer_all_but(path, given.get(), last_answers);
     }).detach();
 
     sock_filter steps[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),

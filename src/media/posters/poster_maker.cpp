@@ -2,13 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <condition_variable>
-#include <list>
-#include <mutex>
 #include <thread>
 #include <utility>
 
 #include "base/text.h"
+#include "net/on_pool.h"
+#include "net/sync.h"
 #include "platform/clock.h"
 #include "platform/environment.h"
 #include "platform/log.h"
@@ -16,11 +15,13 @@
 #include "platform/paths.h"
 #include "src/media/color/jpeg.h"
 #include "src/media/decode/frame_source.h"
+#include "src/media/disk_wait.h"
 #include "src/media/private_media.h"
 
 namespace qv::media {
 namespace {
 
+using namespace std::chrono_literals;
 using platform::log_line;
 
 constexpr std::uint32_t min_poster_width = 64;
@@ -29,45 +30,15 @@ constexpr int fitted_jpeg_quality = 88;
 constexpr double keyframe_window = 10;  // seconds
 
 // One for each processor. Decoders for a whole library at once would miss their short deadline, and their
-// films would count as having no poster. Who holds one for too long reads from a silent disk: that may last
-// for ever, but costs no processor, and no longer counts.
-class DecoderSlot {
-public:
-    // Blocks until one is free.
-    DecoderSlot() {
-        std::unique_lock lock(slots().mutex);
-        const auto& taken = slots().taken;
-        for (;;) {
-            const auto oldest = std::ranges::upper_bound(taken, platform::Clock::now() - longest_use);
-            if (std::distance(oldest, taken.end()) < slots().count) break;
-            slots().freed.wait_until(lock, *oldest + longest_use);
-        }
-        own_ = slots().taken.insert(taken.end(), platform::Clock::now());
-    }
-    ~DecoderSlot() {
-        const std::scoped_lock lock(slots().mutex);
-        slots().taken.erase(own_);
-        slots().freed.notify_one();
-    }
-    DecoderSlot(const DecoderSlot&) = delete;
-    DecoderSlot& operator=(const DecoderSlot&) = delete;
+// films would count as having no poster.
+net::Semaphore& decoder_slots() {
+    static auto& slots = *new net::Semaphore(std::max(std::thread::hardware_concurrency(), 1U));
+    return slots;
+}
 
-private:
-    static constexpr std::chrono::seconds longest_use{5};
-
-    struct Slots {
-        const std::ptrdiff_t count = std::max(std::thread::hardware_concurrency(), 1U);
-        std::mutex mutex;
-        std::condition_variable freed;
-        std::list<platform::Clock::time_point> taken;  // since when, the oldest first
-    };
-    static Slots& slots() {
-        static auto& slots = *new Slots;
-        return slots;
-    }
-
-    std::list<platform::Clock::time_point>::iterator own_;
-};
+// For waits that only their timeout ends. Without one, the films on a silent disk would soon keep all threads
+// that answer the interface.
+Result<> always_wanted() { return {}; }
 
 ImageSize poster_box(std::uint32_t width) {
     width = width == 0 ? max_poster_width : std::clamp(width, min_poster_width, max_poster_width);
@@ -86,6 +57,7 @@ Result<Picture> fit_poster_answer(Picture poster, std::uint32_t width) {
 }
 
 Result<PosterFileKey> key_of(const std::string& source) {
+    QV_TRY(is_file_in_time(source, always_wanted));
     const auto info = platform::file_info(source);
     if (!info) return fail("file is gone", info.error().kind());
     return PosterFileKey(source, *info);
@@ -123,10 +95,7 @@ Decoded decode_frame(const PosterRequest& request, ImageSize box, const std::sha
     return {std::move(picture), !read_error || read_error->kind() != ErrorKind::other};
 }
 
-Decoded decode_poster(const PosterRequest& request, ImageSize box, const PosterLimits& limits) {
-    // Loading the libraries is not the film's fault, so it comes before the deadline is set.
-    if (const auto loaded = init_media_libraries(); !loaded) return {fail(loaded.error())};
-    const DecoderSlot slot;
+Decoded decode_within(const PosterLimits& limits, const PosterRequest& request, ImageSize box) {
     const double began = platform::now_ms();
     const auto guard = std::make_shared<ReadGuard>(ReadLimits{limits.timeout, limits.read_budget});
     Decoded decoded = decode_frame(request, box, guard);
@@ -144,6 +113,18 @@ Decoded decode_poster(const PosterRequest& request, ImageSize box, const PosterL
                  verdict_text(verdict), static_cast<double>(guard->bytes_since_packet()) / 1e6, failure);
     }
     return decoded;
+}
+
+Decoded decode_poster(const PosterRequest& request, ImageSize box, const PosterLimits& limits) {
+    // Loading the libraries is not the film's fault, so it comes before the deadline is set.
+    if (const auto loaded = init_media_libraries(); !loaded) return {fail(loaded.error())};
+    const auto slot = net::block_on(decoder_slots().acquire());
+    // Only a silent disk takes longer than that.
+    const auto longest_wait = std::chrono::ceil<std::chrono::seconds>(limits.timeout) + 2s;
+    auto decoded = net::block_on(
+        answer_in_time(net::on_pool(decode_within, limits, request, box), always_wanted, longest_wait));
+    if (!decoded) return {fail(decoded.error())};
+    return *std::move(decoded);
 }
 
 }  // namespace

@@ -1,8 +1,10 @@
+#include <atomic>
 #include <thread>
 
 #include "platform/clock.h"
 #include "src/media/color/jpeg.h"
 #include "tests/media/media_fixture.h"
+#include "tests/support/eventually.h"
 #include "tests/support/fresh_process.h"
 #include "tests/support/silent_file.h"
 
@@ -91,15 +93,22 @@ TEST_F(Posters, AFileThatRanOutOfItsBudgetIsRememberedInMemoryAlone) {
 
 TEST_F(Posters, FilmsOnASilentDiskHoldUpOthersForSecondsOnly) {
     test::run_in_fresh_process([this] {
+        const int slots = static_cast<int>(std::thread::hardware_concurrency());
         const std::string path = film();
         const std::string silent = write("silent.mkv", "film");
-        test::make_file_silent(silent);
-        for (unsigned i = 0; i < std::thread::hardware_concurrency(); ++i)
-            std::thread([&] { static_cast<void>(poster("", silent)); }).detach();
+        test::make_file_silent(silent, SYS_openat, slots);  // it falls silent while they read
+        PosterMaker hasty{media.posters, media.thumbs};
+        std::atomic<int> given_up = 0;
+        for (int i = 0; i < slots; ++i) {
+            std::thread([&] {
+                if (!hasty.capture_wide_poster({"", silent, 1}, 0)) ++given_up;
+            }).detach();
+        }
         std::this_thread::sleep_for(500ms);  // now they all read
         const auto begin = platform::Clock::now();
         for (int i = 0; i < 2; ++i) EXPECT_OK(poster("", path));
         EXPECT_LT(platform::Clock::now() - begin, 10s);
+        EXPECT_TRUE(test::eventually([&] { return given_up == slots; }));
     });
 }
 
