@@ -4,6 +4,7 @@
 
 #include "base/json_members.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "net/on_pool.h"
 #include "platform/files.h"
 #include "src/home/installed_version.h"
@@ -27,9 +28,12 @@ net::HttpClientSettings api_settings(const home::Services& services, int max_red
 }
 
 Result<std::string> read_api_key(const std::filesystem::path& file, const std::string& built_in) {
-    const std::string own(trim(platform::read_file(file, max_key_file_size).value_or("")));
+    const std::string text = platform::read_file(file, max_key_file_size).value_or("");
+    std::string_view own = text;
+    take_prefix(own, byte_order_mark);
+    own = trim(own);
     if (own.empty() && built_in.empty()) return fail("no_api_key");
-    return own.empty() ? built_in : own;
+    return own.empty() ? built_in : std::string(own);
 }
 
 }  // namespace

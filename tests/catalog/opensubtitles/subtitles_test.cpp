@@ -61,7 +61,7 @@ struct Subtitles : CatalogFixture {
 };
 
 TEST_F(Subtitles, ASearchSendsTheHashAndNeverThePath) {
-    write("data/opensubtitles.key", " own\n");
+    write("data/opensubtitles.key", "\ufeff own\n");
     write("Film.mkv", std::string(128 << 10, '\0'));
     secure.answer("/v1/subtitles",
                   http_answer(200, R"({"page": 2, "total_pages": 3, "data": [7, {"attributes": {}},
