@@ -4,6 +4,7 @@
 #include <cerrno>
 
 #include "base/numbers.h"
+#include "net/on_pool.h"
 #include "platform/files.h"
 #include "src/cast/convert/copy_names.h"
 #include "src/cast/convert/hls_playlists.h"
@@ -13,6 +14,7 @@
 
 namespace qv::cast {
 
+using media::append;
 using Path = Preparations::Path;
 
 namespace {
@@ -65,15 +67,26 @@ Result<> Preparations::wait_for_disks(const std::string& film, const auto& track
     return {};
 }
 
+Result<FfmpegArguments> Preparations::picture_options(const std::string& film, Container container,
+                                                      Ticket ticket) const {
+    return net::block_on(media::answer_in_time(
+        net::on_pool(picture_copy_options, local_file(film), container), [&] { return slot.check(ticket); }));
+}
+
 Result<Path> Preparations::prepare_copy(PrepareArgs args, Ticket ticket) {
     QV_TRY(wait_for_disk(args.path, ticket));
     QV_TRY(const auto source, platform::file_info(local_file(args.path)));
     QV_TRY(const Path folder, cache_->make_copies_folder(is_private(args.path)));
     QV_TRY(const Path ffmpeg, require_ffmpeg());
     if (args.sound) args.sound = choose_prepare_codecs(*args.sound, ffmpeg_capabilities(ffmpeg));
-    QV_TRY(auto arguments, copy_arguments(args));
+    QV_TRY(const auto copying, copy_arguments(args));
     Path copy = folder / prepared_copy_cache_name(args, source);
     if (cache_->keep_existing_copy(copy)) return copy;
+    FfmpegArguments arguments;
+    if (!args.sound) {
+        QV_TRY(arguments, picture_options(args.path, Container::mp4, ticket));
+    }
+    append(arguments, copying);
     QV_TRY(
         produce_prepared_copy({ffmpeg, std::move(arguments)}, copy, args.duration, args.cap_bytes, ticket));
     return copy;
@@ -101,8 +114,10 @@ Result<std::optional<Path>> Preparations::prepare_tracks(const TracksArgs& args,
     if (cache_->keep_existing_copy(copy)) return copy;
     if (args.probe) return std::nullopt;
     QV_TRY(const Path ffmpeg, require_ffmpeg());
+    QV_TRY(FfmpegArguments arguments, picture_options(args.path, Container::mp4, ticket));
+    append(arguments, tracks_arguments(args));
     QV_TRY(
-        produce_prepared_copy({ffmpeg, tracks_arguments(args)}, copy, args.duration, args.cap_bytes, ticket));
+        produce_prepared_copy({ffmpeg, std::move(arguments)}, copy, args.duration, args.cap_bytes, ticket));
     return copy;
 }
 
@@ -110,10 +125,12 @@ Result<Path> Preparations::segment_hls_for_cast(const PrepareArgs& args, Ticket 
     QV_TRY(wait_for_disk(args.path, ticket));
     if (!platform::is_file(local_file(args.path), platform::Links::keep)) return fail("no such file");
     QV_TRY(const Path ffmpeg, require_ffmpeg());
+    const Container container = args.fmp4 ? Container::mp4 : Container::mpeg_ts;
+    QV_TRY(FfmpegArguments arguments, picture_options(args.path, container, ticket));
     QV_TRY(const auto package, cache_->make_package("", is_private(args.path)));
+    append(arguments, cast_hls_arguments(args, package->path()));
     const auto made = check_output(
-        slot.run_ffmpeg_child({ffmpeg, cast_hls_arguments(args, package->path()), package->path()},
-                              args.duration, ticket),
+        slot.run_ffmpeg_child({ffmpeg, std::move(arguments), package->path()}, args.duration, ticket),
         package->path());
     if (made) return package->path() / "index.m3u8";
     package->discard();
@@ -125,10 +142,11 @@ Result<Path> Preparations::segment_hls_for_airplay(const std::string& source, co
     QV_TRY(wait_for_disks(source, plan, ticket));
     QV_TRY(platform::file_info(local_file(source)));
     QV_TRY(const Path ffmpeg, require_ffmpeg());
+    QV_TRY(FfmpegArguments arguments, picture_options(source, Container::mp4, ticket));
+    append(arguments, airplay_hls_arguments(source, plan));
     QV_TRY(const auto package, cache_->make_package(airplay_prefix, is_any_private(source, plan)));
     auto made =
-        check_output(slot.run_ffmpeg_child({ffmpeg, airplay_hls_arguments(source, plan), package->path()},
-                                           duration, ticket),
+        check_output(slot.run_ffmpeg_child({ffmpeg, std::move(arguments), package->path()}, duration, ticket),
                      package->path());
     if (made) made = write_hls_playlists(package->path(), plan);
     if (made) return package->path();

@@ -5,8 +5,8 @@
 //     QV_TRY(const auto copy, preparations.prepare_copy(args, ticket));        // on the blocking pool
 //
 // Each blocks until it is done, and leaves nothing behind when it fails: with the system's words,
-// "no ffmpeg binary", "the disk does not answer", or those of PrepareSlot. A copy is made once and then
-// answered from the cache.
+// "no ffmpeg binary", "the disk does not answer", or those of picture_copy_options or PrepareSlot. A copy is
+// made once and then answered from the cache.
 #pragma once
 
 #include <filesystem>
@@ -15,6 +15,7 @@
 #include <optional>
 
 #include "src/cast/cache/cast_cache.h"
+#include "src/cast/convert/picture_copy.h"
 #include "src/cast/convert/prepare_arguments.h"
 #include "src/media/ffmpeg/prepare_slot.h"
 
@@ -47,6 +48,9 @@ private:
     Result<> wait_for_disk(const std::string& source, Ticket ticket) const;
     // The same for the film and all files of its tracks.
     Result<> wait_for_disks(const std::string& film, const auto& tracks, Ticket ticket) const;
+    // picture_copy_options, for as long as the disk answers and the ticket is not canceled.
+    Result<FfmpegArguments> picture_options(const std::string& film, Container container,
+                                            Ticket ticket) const;
     const media::FfmpegCapabilities& ffmpeg_capabilities(const Path& ffmpeg);
     Result<> produce_prepared_copy(platform::Command command, const Path& copy, double duration,
                                    double cap_bytes, Ticket ticket);

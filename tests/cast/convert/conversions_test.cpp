@@ -16,6 +16,7 @@ namespace qv::cast {
 namespace {
 
 namespace fs = std::filesystem;
+using testing::ElementsAre;
 
 struct Converting : testing::Test {
     // Each picture shows its own number: the left half the units of base 25, the right half the rest.
@@ -26,9 +27,11 @@ struct Converting : testing::Test {
                           "-frames:v", std::to_string(frames), "-c:v", "libx264", "-qp", "1", film});
     }
 
+    // Without those that are shown before their predecessor.
     std::set<int> numbers_shown(const fs::path& playlist) const {
         constexpr std::size_t frame_size = 32 * 16 * 3 / 2;
-        test::run_ffmpeg({"-i", playlist, "-fps_mode", "passthrough", "-f", "rawvideo", folder / "frames"});
+        test::run_ffmpeg({"-i", playlist, "-vf", "select='isnan(prev_selected_t)+gt(t,prev_selected_t)'",
+                          "-fps_mode", "passthrough", "-f", "rawvideo", folder / "frames"});
         const std::string frames = platform::read_file(folder / "frames").value();
         const auto digit = [&](std::size_t at) { return (static_cast<std::uint8_t>(frames[at]) - 16) / 8; };
         std::set<int> numbers;
@@ -52,6 +55,31 @@ TEST_F(Converting, RunsJoinWithoutALostFrameAtARateThatDoesNotFitTheSegments) {
                   media::SegmentWait::ready);
     EXPECT_THAT(numbers_shown(job->settings().output_dir / "index.m3u8"), testing::SizeIs(100));
     conversions.close().clean_up();
+}
+
+// ffmpeg alone loses or disorders these pictures, and calls that a success.
+TEST_F(Converting, APictureIsCopiedWholeAndInOrderOrNotAtAll) {
+    make_numbered_film("25", 50);
+    Preparations preparations(std::make_shared<CastCache>(folder / "cast"));
+    const auto frames_of = [&](const Result<fs::path>& made) {
+        return made ? std::to_string(numbers_shown(*made).size()) : made.error().message();
+    };
+    const auto copies = [&](const std::string& name, std::vector<std::string> encoder) {
+        const fs::path source = folder / name;
+        encoder.insert(encoder.begin(), {"-i", film});
+        encoder.push_back(source);
+        test::run_ffmpeg(std::move(encoder));
+        const auto ticket = preparations.slot.take_ticket();
+        return std::vector{
+            frames_of(preparations.prepare_copy({source}, ticket)),
+            frames_of(preparations.segment_hls_for_cast({source}, ticket)),
+            frames_of(preparations.segment_hls_for_cast({.path = source, .fmp4 = true}, ticket))};
+    };
+    const std::string no_times = "the film does not say when its frames are shown";
+    EXPECT_THAT(copies("a.avi", {"-c:v", "mpeg4", "-bf", "2", "-q:v", "1"}), ElementsAre("50", "50", "50"));
+    EXPECT_THAT(copies("b.avi", {"-c:v", "libx264"}), ElementsAre(no_times, no_times, no_times));
+    EXPECT_THAT(copies("c.webm", {"-c:v", "libvpx-vp9", "-lossless", "1"}),
+                ElementsAre("50", "MPEG-TS cannot hold vp9", "50"));
 }
 
 TEST_F(Converting, NoNameIsTakenForAPatternAnOptionOrAProtocol) {

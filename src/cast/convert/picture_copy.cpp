@@ -1,0 +1,56 @@
+#include "src/cast/convert/picture_copy.h"
+
+#include <algorithm>
+#include <string>
+
+#include "base/text.h"
+#include "src/media/decode/media_input.h"
+#include "src/media/media_source.h"
+
+namespace qv::cast {
+
+namespace {
+
+// Those with a stream type of their own (ISO/IEC 13818-1, table 2-34). ffmpeg writes all others as private
+// data, which no player takes for a picture.
+bool fits_mpeg_ts(const std::string& codec) {
+    return is_one_of(codec, "h264", "hevc", "mpeg4", "mpeg2video", "mpeg1video", "vc1", "dirac", "cavs",
+                     "avs2", "avs3");
+}
+
+// AVI files and bare streams have none.
+bool has_presentation_times(media::MediaInput& input, const AVStream& picture) {
+    constexpr int packets_to_ask = 10;
+    for (int asked = 0; asked < packets_to_ask;) {
+        const AVPacket* packet = input.read_packet().value_or(nullptr);
+        if (packet == nullptr) break;
+        if (packet->stream_index != picture.index) continue;
+        if (packet->pts != AV_NOPTS_VALUE) return true;
+        ++asked;
+    }
+    return false;
+}
+
+}  // namespace
+
+Result<media::FfmpegArguments> picture_copy_options(const std::filesystem::path& film, Container container) {
+    auto input = media::open_media_input(media::source_of_file(film));
+    if (!input) return {};
+    const auto streams = input->streams();
+    const auto picture = std::ranges::find_if(
+        streams, [](const AVStream* stream) { return stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO; });
+    // The cover of a song may get lost.
+    if (picture == streams.end() || ((*picture)->disposition & AV_DISPOSITION_ATTACHED_PIC) != 0) return {};
+
+    const std::string codec = media::libav().avcodec_get_name((*picture)->codecpar->codec_id);
+    if (container == Container::mpeg_ts && !fits_mpeg_ts(codec)) return fail("MPEG-TS cannot hold " + codec);
+    const bool is_reordered = (*picture)->codecpar->video_delay > 0;
+    if (!is_reordered) return {};
+    // The other codecs have so simple an order that ffmpeg can work out the times.
+    if (!is_one_of(codec, "h264", "hevc")) return media::FfmpegArguments{"-fflags", "+genpts"};
+    if (!has_presentation_times(*input, **picture))
+        return fail("the film does not say when its frames are shown");
+    return {};
+}
+
+}  // namespace qv::cast
