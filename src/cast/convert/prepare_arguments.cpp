@@ -118,6 +118,9 @@ FfmpegArguments track_tags(std::span<const TrackSource> tracks, char kind) {
 
 FfmpegArguments hls_segmenter_args(const std::string& rendition) {
     FfmpegArguments arguments{"-f", "hls", "-hls_time", "6", "-hls_playlist_type", "vod"};
+    // By default ffmpeg moves each rendition until its first decoding time is not negative, and the picture,
+    // whose frames are reordered, further than the sound.
+    append(arguments, {"-avoid_negative_ts", "disabled"});
     append(arguments, {"-hls_segment_type", "fmp4", "-hls_fmp4_init_filename", rendition + "_init.mp4"});
     append(arguments, {"-hls_segment_filename", rendition + "_%05d.m4s", rendition + ".m3u8"});
     return arguments;

@@ -8,6 +8,7 @@
 #include "net/runtime.h"
 #include "platform/files.h"
 #include "src/cast/convert/preparations.h"
+#include "src/media/decode/media_input.h"
 #include "tests/support/film.h"
 #include "tests/support/results.h"
 #include "tests/support/temporary_folder.h"
@@ -80,6 +81,16 @@ TEST_F(Converting, APictureIsCopiedWholeAndInOrderOrNotAtAll) {
     EXPECT_THAT(copies("b.avi", {"-c:v", "libx264"}), ElementsAre(no_times, no_times, no_times));
     EXPECT_THAT(copies("c.webm", {"-c:v", "libvpx-vp9", "-lossless", "1"}),
                 ElementsAre("50", "MPEG-TS cannot hold vp9", "50"));
+}
+
+TEST_F(Converting, PictureAndSoundForAirPlayKeepTheirTimes) {
+    make_numbered_film("25", 50);
+    Preparations preparations(std::make_shared<CastCache>(folder / "cast"));
+    const auto package = preparations.segment_hls_for_airplay(film, {}, 0, preparations.slot.take_ticket());
+    ASSERT_OK(package);
+    const auto picture = media::open_media_input(*package / "video.m3u8");
+    ASSERT_OK(picture);
+    EXPECT_LT(picture->start_time(), 0.01);
 }
 
 TEST_F(Converting, NoNameIsTakenForAPatternAnOptionOrAProtocol) {
