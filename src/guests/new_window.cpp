@@ -2,12 +2,13 @@
 
 #include <fmt/core.h>
 
-#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <future>
 #include <mutex>
+#include <set>
+#include <string>
 #include <utility>
 
 #include "base/json_record.h"
@@ -40,6 +41,9 @@ constexpr const char* guest_folder_items[] = {
     "opensubtitles.key",
 };
 
+// In each window's folder, for those that are opened after it.
+constexpr const char* number_file = "guest.index";
+
 // A folder for a window that does not run yet. Deleted again unless the window keeps it.
 class NewFolder {
 public:
@@ -47,12 +51,19 @@ public:
         // One at a time, so that windows which are opened together get different numbers.
         static auto& mutex = *new std::mutex;
         const std::scoped_lock lock(mutex);
-        const auto others = platform::readable_entries(root);
-        const auto count = std::ranges::count_if(
-            others, [](const auto& entry) { return entry.is(platform::FileKind::folder); });
+        std::ptrdiff_t number = 1;
+        std::set<std::string> taken;
+        for (const auto& entry : platform::readable_entries(root)) {
+            if (!entry.is(platform::FileKind::folder)) continue;
+            ++number;
+            taken.insert(platform::read_file(entry.path / number_file, 20).value_or(""));
+        }
+        // Once an earlier window has closed, a later one may have the number that follows from the count.
+        while (taken.contains(std::to_string(number))) ++number;
         QV_TRY(platform::create_folders(root));
-        NewFolder folder(root / fmt::format("{:016x}", platform::random_number<std::uint64_t>()), count + 1);
+        NewFolder folder(root / fmt::format("{:016x}", platform::random_number<std::uint64_t>()), number);
         QV_TRY(platform::create_folder(folder.path, platform::Access::owner_only));
+        QV_TRY(platform::create_file(folder.path / number_file, std::to_string(number)));
         return folder;
     }
 
@@ -67,7 +78,7 @@ public:
     const std::ptrdiff_t number;  // of the window, among those that are open
 
 private:
-    NewFolder(fs::path at, std::ptrdiff_t count) : path(std::move(at)), number(count) {}
+    NewFolder(fs::path at, std::ptrdiff_t own_number) : path(std::move(at)), number(own_number) {}
 };
 
 // What the interface has just changed belongs into the copy that the window begins with.

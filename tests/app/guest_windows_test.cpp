@@ -140,6 +140,20 @@ TEST_F(GuestWindows, ShareWhatTheyKeepAndOutliveEachOther) {
     EXPECT_FALSE(platform::wait_for_process(survivor, 0s));
 }
 
+TEST_F(GuestWindows, HaveDifferentNumbersAlsoWhenAnEarlierOneHasClosed) {
+    platform::Started first = start();
+    EXPECT_EQ(first.output.next_line(), "first: ready");
+    EXPECT_EQ(open_window("js://"), "opened");
+    EXPECT_EQ(first.output.next_line(), "guest 1: ready");
+    const fs::path closed = guest_folders().at(0);
+    EXPECT_EQ(open_window("js://"), "opened");
+    EXPECT_EQ(first.output.next_line(), "guest 2: ready");
+    ::kill(static_cast<pid_t>(guests::read_guest_pid(closed).value()), SIGKILL);
+    EXPECT_TRUE(eventually([&] { return !fs::exists(closed); }));
+    EXPECT_EQ(open_window("js://"), "opened");
+    EXPECT_EQ(first.output.next_line(), "guest 3: ready");
+}
+
 TEST_F(GuestWindows, LeaveBehindWhatTheViewerAddedInThem) {
     player.write("data/config/mpv.conf", "volume=50\n");
     player.write("demo.qvplugin", zip_of(plugin_files("demo")));
