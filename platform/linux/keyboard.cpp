@@ -15,6 +15,13 @@
 #include "platform/linux/x11.h"
 #include "platform/log.h"
 
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wpedantic"
+#define explicit explicit_  // the header, written for C, names a field so
+#include <xcb/xkb.h>
+#undef explicit
+#pragma GCC diagnostic pop
+
 namespace qv::platform::x11 {
 
 namespace {
@@ -142,28 +149,62 @@ struct Keyboard::Layout {
     }
 };
 
-Keyboard::Keyboard() = default;
+Keyboard::Keyboard(xcb_connection_t* connection) : connection_(connection) {
+    if (xkb_x11_setup_xkb_extension(connection, XKB_X11_MIN_MAJOR_XKB_VERSION, XKB_X11_MIN_MINOR_XKB_VERSION,
+                                    XKB_X11_SETUP_XKB_EXTENSION_NO_FLAGS, nullptr, nullptr, &xkb_event_,
+                                    nullptr) == 0)
+        return;
+    // A held key is then pressed again and again, and released once. By default each repetition is a release
+    // and a press, like a key that is struck often.
+    constexpr std::uint32_t repeat = XCB_XKB_PER_CLIENT_FLAG_DETECTABLE_AUTO_REPEAT;
+    xcb_discard_reply(
+        connection,
+        xcb_xkb_per_client_flags(connection, XCB_XKB_ID_USE_CORE_KBD, repeat, repeat, 0, 0, 0).sequence);
+    // Another layout. Who uses XKB is no longer told of it by MappingNotify.
+    constexpr std::uint16_t layout = XCB_XKB_EVENT_TYPE_NEW_KEYBOARD_NOTIFY | XCB_XKB_EVENT_TYPE_MAP_NOTIFY;
+    constexpr std::uint16_t all_parts = 0xff;
+    xcb_xkb_select_events(connection, XCB_XKB_ID_USE_CORE_KBD, layout, 0, layout, all_parts, all_parts,
+                          nullptr);
+}
+
 Keyboard::~Keyboard() = default;
 
-void Keyboard::layout_changed() { layout_.reset(); }
-
-Key Keyboard::translate(const xcb_key_press_event_t& event, bool pressed, bool repeated) {
-    if (!layout_) {
-        layout_ = std::make_unique<Layout>();
-        layout_->context.reset(xkb_context_new(XKB_CONTEXT_NO_FLAGS));
-        // A connection of its own: one that has asked for the layout in this way is no longer told in the
-        // plain way when the viewer chooses another.
-        const Connection questions(xcb_connect(nullptr, nullptr));
-        xkb_x11_setup_xkb_extension(questions.get(), XKB_X11_MIN_MAJOR_XKB_VERSION,
-                                    XKB_X11_MIN_MINOR_XKB_VERSION, XKB_X11_SETUP_XKB_EXTENSION_NO_FLAGS,
-                                    nullptr, nullptr, nullptr, nullptr);
-        const auto device = xkb_x11_get_core_keyboard_device_id(questions.get());
-        if (device >= 0)
-            layout_->map.reset(xkb_x11_keymap_new_from_device(layout_->context.get(), questions.get(), device,
-                                                              XKB_KEYMAP_COMPILE_NO_FLAGS));
-        if (layout_->map) layout_->state.reset(xkb_state_new(layout_->map.get()));
-        if (!layout_->state) log_error("window", "the keyboard's layout cannot be read");
+bool Keyboard::handle(const xcb_generic_event_t& event) {
+    const int type = type_of(event);
+    if (type == XCB_FOCUS_IN) {
+        // After a grab the focus is back where it was. The key that caused the grab may be handed on only
+        // now: it is held already, and its press still comes.
+        focus_came_ = as<xcb_focus_in_event_t>(event).mode != XCB_NOTIFY_MODE_UNGRAB;
+    } else if (type == XCB_KEYMAP_NOTIFY) {
+        // Follows each FocusIn, and says which keys are held. Some were released while others had the focus,
+        // and one that was pressed there only repeats here.
+        std::bitset<256> now;
+        for (std::size_t key = 8; key < now.size(); ++key)
+            now[key] = (as<xcb_keymap_notify_event_t>(event).keys[key / 8 - 1] >> (key % 8) & 1) != 0;
+        held_ = std::exchange(focus_came_, false) ? now : held_ & now;
+    } else if (xkb_event_ != 0 && type == xkb_event_) {
+        layout_.reset();
+    } else {
+        return false;
     }
+    return true;
+}
+
+void Keyboard::read_layout() {
+    layout_ = std::make_unique<Layout>();
+    layout_->context.reset(xkb_context_new(XKB_CONTEXT_NO_FLAGS));
+    const auto device = xkb_event_ == 0 ? -1 : xkb_x11_get_core_keyboard_device_id(connection_);
+    if (device >= 0)
+        layout_->map.reset(xkb_x11_keymap_new_from_device(layout_->context.get(), connection_, device,
+                                                          XKB_KEYMAP_COMPILE_NO_FLAGS));
+    if (layout_->map) layout_->state.reset(xkb_state_new(layout_->map.get()));
+    if (!layout_->state) log_error("window", "the keyboard's layout cannot be read");
+}
+
+Key Keyboard::translate(const xcb_key_press_event_t& event, bool pressed) {
+    if (!layout_) read_layout();
+    const bool repeated = pressed && held_[event.detail];
+    held_[event.detail] = pressed;
 
     Key key{.modifiers = modifiers_of(event.state), .pressed = pressed, .repeated = repeated};
     Layout& layout = *layout_;

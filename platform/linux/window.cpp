@@ -360,12 +360,10 @@ void X11Window::return_to_displays() {
            now.client.height});
 }
 
-void X11Window::handle(const xcb_generic_event_t& event, bool repeated) {
+void X11Window::handle(const xcb_generic_event_t& event) {
     switch (const int type = type_of(event)) {
         case XCB_KEY_PRESS:
-        case XCB_KEY_RELEASE:
-            handle_key(as<xcb_key_press_event_t>(event), type == XCB_KEY_PRESS, repeated);
-            break;
+        case XCB_KEY_RELEASE: handle_key(as<xcb_key_press_event_t>(event), type == XCB_KEY_PRESS); break;
         case XCB_BUTTON_PRESS:
         case XCB_BUTTON_RELEASE:
             handle_button(as<xcb_button_press_event_t>(event), type == XCB_BUTTON_PRESS);
@@ -438,8 +436,8 @@ void X11Window::handle(const xcb_generic_event_t& event, bool repeated) {
     }
 }
 
-void X11Window::handle_key(const xcb_key_press_event_t& event, bool pressed, bool repeated) {
-    const Key key = system_.keyboard().translate(event, pressed, repeated);
+void X11Window::handle_key(const xcb_key_press_event_t& event, bool pressed) {
+    const Key key = system_.keyboard().translate(event, pressed);
     if (pressed) {
         held_keys_.insert_or_assign(event.detail, key);
     } else {

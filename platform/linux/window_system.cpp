@@ -80,6 +80,7 @@ X11System::X11System(Connection connection, xcb_screen_t* screen)
       connection_(std::move(connection)),
       screen_(screen),
       atoms_(connection_.get()),
+      keyboard_(connection_.get()),
       wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
     const std::uint32_t events = XCB_EVENT_MASK_PROPERTY_CHANGE | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
     xcb_change_window_attributes(connection_.get(), screen_->root, XCB_CW_EVENT_MASK, &events);
@@ -164,7 +165,7 @@ Result<> X11System::run() {
             return fail("the display is gone", ErrorKind::closed);
         // Waiting for an answer may have read events that came before it: then nothing wakes the poll.
         if (Event event{xcb_poll_for_queued_event(connection_.get())}) {
-            handle(*event, false);
+            handle(*event);
             continue;
         }
         pollfd sources[] = {{xcb_get_file_descriptor(connection_.get()), POLLIN, 0}, {wake_, POLLIN, 0}};
@@ -180,38 +181,19 @@ int X11System::poll_timeout() {
 }
 
 void X11System::drain_events() {
-    constexpr int max_repetition_gap_ms = 5;
-    const auto key = [](const Event& event) { return as<xcb_key_press_event_t>(*event); };
     Event event(xcb_poll_for_event(connection_.get()));
     while (event) {
         Event next(xcb_poll_for_event(connection_.get()));
-        if (!next && type_of(*event) == XCB_KEY_RELEASE) {
-            // The other half of a repetition (see below) may still be on its way.
-            pollfd source{xcb_get_file_descriptor(connection_.get()), POLLIN, 0};
-            poll(&source, 1, max_repetition_gap_ms);
-            next.reset(xcb_poll_for_event(connection_.get()));
-        }
-        bool repeated = false;
-        if (next && type_of(*next) == type_of(*event)) {
-            // Of several pointer moves in a row only the last one counts.
-            if (type_of(*event) == XCB_MOTION_NOTIFY &&
-                as<xcb_motion_notify_event_t>(*next).event == as<xcb_motion_notify_event_t>(*event).event) {
-                event = std::move(next);
-                continue;
-            }
-        } else if (next && type_of(*event) == XCB_KEY_RELEASE && type_of(*next) == XCB_KEY_PRESS &&
-                   key(event).detail == key(next).detail && key(event).time == key(next).time) {
-            // A key held down arrives as released and pressed again at the same moment.
-            event = std::move(next);
-            next.reset(xcb_poll_for_event(connection_.get()));
-            repeated = true;
-        }
-        handle(*event, repeated);
+        // Of several pointer moves in a row only the last one counts.
+        const bool outdated =
+            next && type_of(*event) == XCB_MOTION_NOTIFY && type_of(*next) == XCB_MOTION_NOTIFY &&
+            as<xcb_motion_notify_event_t>(*next).event == as<xcb_motion_notify_event_t>(*event).event;
+        if (!outdated) handle(*event);
         event = std::move(next);
     }
 }
 
-void X11System::handle(const xcb_generic_event_t& event, bool repeated) {
+void X11System::handle(const xcb_generic_event_t& event) {
     const int type = type_of(event);
     if (type == 0) {
         const auto& error = as<xcb_generic_error_t>(event);
@@ -219,6 +201,7 @@ void X11System::handle(const xcb_generic_event_t& event, bool repeated) {
                   error.error_code);
         return;
     }
+    if (keyboard_.handle(event)) return;
     // A display that is split in two, or joined with another, is told by the root window alone.
     const bool root_changed =
         type == XCB_CONFIGURE_NOTIFY && as<xcb_configure_notify_event_t>(event).window == screen_->root;
@@ -229,7 +212,6 @@ void X11System::handle(const xcb_generic_event_t& event, bool repeated) {
     }
     xcb_window_t target = 0;
     switch (type) {
-        case XCB_MAPPING_NOTIFY: keyboard_.layout_changed(); return;
         case XCB_KEY_PRESS:
         case XCB_KEY_RELEASE:
         case XCB_BUTTON_PRESS:
@@ -237,8 +219,7 @@ void X11System::handle(const xcb_generic_event_t& event, bool repeated) {
         case XCB_MOTION_NOTIFY:
         case XCB_ENTER_NOTIFY:
         case XCB_LEAVE_NOTIFY: target = as<xcb_key_press_event_t>(event).event; break;
-        case XCB_FOCUS_IN:
-        case XCB_FOCUS_OUT: target = as<xcb_focus_in_event_t>(event).event; break;
+        case XCB_FOCUS_OUT: target = as<xcb_focus_out_event_t>(event).event; break;
         case XCB_CONFIGURE_NOTIFY: target = as<xcb_configure_notify_event_t>(event).event; break;
         case XCB_REPARENT_NOTIFY: target = as<xcb_reparent_notify_event_t>(event).event; break;
         case XCB_EXPOSE: target = as<xcb_expose_event_t>(event).window; break;
@@ -257,7 +238,7 @@ void X11System::handle(const xcb_generic_event_t& event, bool repeated) {
         }
         default: return;
     }
-    if (X11Window* window = find(target)) window->handle(event, repeated);
+    if (X11Window* window = find(target)) window->handle(event);
 }
 
 X11Window* X11System::find(xcb_window_t id) const {
@@ -360,12 +341,12 @@ Result<std::unique_ptr<Window>> X11System::create(const WindowOptions& options) 
     xcb_connection_t* const connection = connection_.get();
     const xcb_window_t id = xcb_generate_id(connection);
     // Black until the first frame comes; a resize keeps what is there instead of flashing.
-    const std::uint32_t values[] = {screen_->black_pixel, XCB_GRAVITY_NORTH_WEST,
-                                    XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE |
-                                        XCB_EVENT_MASK_BUTTON_PRESS | XCB_EVENT_MASK_BUTTON_RELEASE |
-                                        XCB_EVENT_MASK_POINTER_MOTION | XCB_EVENT_MASK_LEAVE_WINDOW |
-                                        XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_EXPOSURE |
-                                        XCB_EVENT_MASK_FOCUS_CHANGE | XCB_EVENT_MASK_PROPERTY_CHANGE};
+    const std::uint32_t values[] = {
+        screen_->black_pixel, XCB_GRAVITY_NORTH_WEST,
+        XCB_EVENT_MASK_KEY_PRESS | XCB_EVENT_MASK_KEY_RELEASE | XCB_EVENT_MASK_BUTTON_PRESS |
+            XCB_EVENT_MASK_BUTTON_RELEASE | XCB_EVENT_MASK_POINTER_MOTION | XCB_EVENT_MASK_LEAVE_WINDOW |
+            XCB_EVENT_MASK_STRUCTURE_NOTIFY | XCB_EVENT_MASK_EXPOSURE | XCB_EVENT_MASK_FOCUS_CHANGE |
+            XCB_EVENT_MASK_KEYMAP_STATE | XCB_EVENT_MASK_PROPERTY_CHANGE};
     const Point at = options.position.value_or(Point{});
     const auto cookie = xcb_create_window_checked(
         connection, XCB_COPY_FROM_PARENT, id, screen_->root, static_cast<std::int16_t>(at.x),

@@ -55,7 +55,7 @@ public:
 
 private:
     void drain_events();
-    void handle(const xcb_generic_event_t& event, bool repeated);
+    void handle(const xcb_generic_event_t& event);
     void run_posted();
     void read_scale();
     void read_displays();
@@ -112,7 +112,7 @@ public:
     void frame_begins() override { curtain_.open_if_released(); }
 
     // Everything below: on the loop's thread.
-    void handle(const xcb_generic_event_t& event, bool repeated);
+    void handle(const xcb_generic_event_t& event);
     void scale_changed();
     void displays_changed();
 
@@ -139,7 +139,7 @@ private:
     template <class Change>
     void change_state(Change change);
     void handle_message(const xcb_client_message_event_t& message);
-    void handle_key(const xcb_key_press_event_t& event, bool pressed, bool repeated);
+    void handle_key(const xcb_key_press_event_t& event, bool pressed);
     void release_held_keys();
     void handle_button(const xcb_button_press_event_t& event, bool pressed);
     void answer_drag(const xcb_client_message_event_t& message);

@@ -148,21 +148,65 @@ TEST_F(WindowTest, HandsOverKeysPointerAndWheel) {
     by_hand("key 29 key 21 key 26 click 5");  // where an American keyboard has "y", "=" and "e"
     run_until(note);
     EXPECT_THAT(seen, testing::ElementsAre("z/z", "Dead/", "é/é", "wheel 1.000000"));
+
+    // So does the second of two layouts, once the viewer has switched to it; here xdotool does.
+    seen.clear();
+    ASSERT_EQ(std::system("setxkbmap us,ru"), 0);
+    by_hand("key Cyrillic_ef key a click 5");
+    run_until(note);
+    EXPECT_THAT(seen, testing::ElementsAre("ф/ф", "a/a", "wheel 1.000000"));
 }
 
 TEST_F(WindowTest, AHeldKeyIsPressedOnce) {
     window_->set_client({0, 0, 640, 360});
     show();
-    const std::string focus = "windowfocus --sync " + std::to_string(window_->id());
-    const std::jthread hand([&] { by_hand(focus + " mousemove 30 40 keydown b sleep 2 keyup b click 5"); });
-    int presses = 0;
-    run_until([&](const WindowEvent& event) {
-        const auto* key = std::get_if<Key>(&event);
-        if (key && key->pressed && !key->repeated) ++presses;
-        return std::holds_alternative<Wheel>(event);
+    const std::unique_ptr<xcb_connection_t, decltype(&xcb_disconnect)> other(xcb_connect(nullptr, nullptr),
+                                                                             xcb_disconnect);
+    const auto* screen = xcb_setup_roots_iterator(xcb_get_setup(other.get())).data;
+    const xcb_window_t elsewhere = xcb_generate_id(other.get());
+    xcb_create_window(other.get(), XCB_COPY_FROM_PARENT, elsewhere, screen->root, 700, 0, 200, 200, 0,
+                      XCB_WINDOW_CLASS_INPUT_OUTPUT, XCB_COPY_FROM_PARENT, 0, nullptr);
+    xcb_map_window(other.get(), elsewhere);
+    const auto all_done = [&] {
+        owned(xcb_get_input_focus_reply(other.get(), xcb_get_input_focus(other.get()), nullptr));
+    };
+    all_done();
+    const std::string to_other = " windowfocus --sync " + std::to_string(elsewhere);
+    const std::string to_window = " windowfocus --sync " + std::to_string(window_->id());
+
+    std::string seen;
+    int repetitions = 0;
+    const auto expect = [&](const std::string& actions, const std::string& expected) {
+        seen.clear();
+        const std::jthread hand([&] { by_hand(actions + " mousemove 30 40 click 5"); });
+        run_until([&](const WindowEvent& event) {
+            const auto* key = std::get_if<Key>(&event);
+            if (key && key->repeated) ++repetitions;
+            if (key && !key->repeated) seen += (key->pressed ? "+" : "-") + key->key;
+            return std::holds_alternative<Wheel>(event);
+        });
+        EXPECT_EQ(seen, expected) << actions;
+    };
+    expect(to_window + " keydown b sleep 2 keyup b", "+b-b");
+    EXPECT_GT(repetitions, 0);
+    expect("key b key b", "+b-b+b-b");
+    expect("keydown b sleep 1 keydown c sleep 1 keyup b sleep 0.2 keyup c", "+b+c-b-c");
+    // Pressed here and released elsewhere, and the other way round.
+    expect("keydown b" + to_other + " keyup b" + to_window + " key b", "+b-b+b-b");
+    expect(to_other + " keydown b" + to_window + " sleep 1 keyup b key b", "-b+b-b");
+
+    // Another program looks at the key first, and hands it on; until then the pointer waits too.
+    constexpr xcb_keycode_t key_b = 56;
+    xcb_grab_key(other.get(), 0, screen->root, XCB_MOD_MASK_ANY, key_b, XCB_GRAB_MODE_SYNC,
+                 XCB_GRAB_MODE_SYNC);
+    all_done();
+    const std::jthread hands_on([&] {
+        while (owned(xcb_wait_for_event(other.get()))->response_type != XCB_KEY_PRESS) {
+        }
+        xcb_allow_events(other.get(), XCB_ALLOW_REPLAY_KEYBOARD, XCB_CURRENT_TIME);
+        xcb_flush(other.get());
     });
-    // On a busy machine the display itself may pause in the middle of a repetition.
-    EXPECT_THAT(presses, testing::AllOf(testing::Ge(1), testing::Le(2)));
+    expect("key b", "+b-b");
 }
 
 TEST_F(WindowTest, KnowsWhereThePointerIsAndWhatItDoes) {
