@@ -69,7 +69,6 @@ private:
     };
     struct PendingLoad {
         std::uint64_t request_id = 0;
-        std::string url;
         Time deadline;
     };
 
@@ -103,7 +102,7 @@ private:
     std::optional<std::int64_t> media_session_id_;
     std::optional<Load> queued_load_;  // until the application runs
     std::optional<PendingLoad> pending_load_;
-    std::string loaded_content_;   // as the receiver names it; another one was loaded by somebody else
+    std::string loaded_content_;   // as the receiver names it once it answers; others are somebody else's
     bool load_timed_out_ = false;  // a late answer must not undo the error
     Time last_received_;
     Time last_ping_;

@@ -140,6 +140,16 @@ TEST_F(CastSender, TakesNoNewsOfAnotherSendersFilmForTheAnswerToALoad) {
     EXPECT_FALSE(protocol.has_ended());
 }
 
+TEST_F(CastSender, LeavesTheReceiverToWhoeverLoadsAFilmInTheSameMoment) {
+    launch();
+    protocol.on_command(Load{.url = "u"}, now);
+    hear(media_namespace, R"({"type":"LOAD_CANCELLED","requestId":2})");
+    EXPECT_FALSE(protocol.has_ended());
+    hear_media(3, 8, R"("playerState":"PLAYING","currentTime":20,"media":{"contentId":"theirs"})");
+    EXPECT_EQ(state(), "stopped/load_failed");
+    EXPECT_TRUE(protocol.has_ended());
+}
+
 TEST_F(CastSender, LeavesTheReceiverToWhoeverLoadsAnotherFilm) {
     launch();
     protocol.on_command(Load{.url = "u"}, now);
