@@ -135,12 +135,15 @@ void SenderProtocol::on_media_status(const Json& payload, Time now) {
     }
     if (pending_load_) {
         loaded_content_ = content;
-    } else if (!loaded_content_.empty() && !content.empty() && content != loaded_content_ &&
-               session_id != media_session_id_) {
-        // Its position is no news of the viewer's film, and a STOP from here would end it.
-        set_state("stopped");
-        ended_ = true;
-        return;
+    } else if (session_id != media_session_id_) {
+        // A film that is being loaded has no name yet, which would tell whose it is.
+        if (member_text(entry, "playerState") == "IDLE" && !member(entry, "idleReason").is_text()) return;
+        if (!loaded_content_.empty() && !content.empty() && content != loaded_content_) {
+            // Its position is no news of the viewer's film, and a STOP from here would end it.
+            set_state("stopped");
+            ended_ = true;
+            return;
+        }
     }
     if (session_id) media_session_id_ = session_id;
     pending_load_.reset();

@@ -157,6 +157,8 @@ TEST_F(CastSender, LeavesTheReceiverToWhoeverLoadsAnotherFilm) {
     hear_media(0, 8, R"("playerState":"PLAYING","currentTime":20,"media":{"contentId":"U"})");
     EXPECT_EQ(state(), "playing/");
     sent();
+    hear_media(0, 9, R"("playerState":"IDLE","currentTime":0)");
+    EXPECT_EQ(state(), "playing/");
     hear_media(0, 9, R"("playerState":"PLAYING","currentTime":5,"media":{"contentId":"theirs"})");
     EXPECT_EQ(state(), "stopped/");
     EXPECT_EQ(status->get().position_now(now), 20);
