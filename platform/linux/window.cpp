@@ -182,13 +182,15 @@ void X11Window::set_fullscreen(bool on) {
     on_loop([on](X11Window& self) {
         const Atoms& atoms = self.system_.atoms();
         const WindowState now = self.state();
-        if (on && !now.fullscreen) self.before_fullscreen_ = now.client;
+        const auto display = self.system_.displays().nearest(now.client);
+        // One that fills its display may be on its way back from the last time.
+        if (on && !now.fullscreen && display && now.client != display->bounds)
+            self.before_fullscreen_ = now.client;
         if (now.fullscreen == on) {
             self.send(StateChanged{});
         } else if (!self.system_.managed()) {
             if (on) {
-                if (const auto display = self.system_.displays().nearest(now.client))
-                    self.place(display->bounds);
+                if (display) self.place(display->bounds);
             } else {
                 self.place(self.before_fullscreen_);
                 self.after(restoring_time, &X11Window::return_to_displays);

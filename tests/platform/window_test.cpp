@@ -113,8 +113,10 @@ TEST_F(WindowTest, ReportsWhereItIsAndFollowsOrdersFromAnyThread) {
     run_until([](const WindowEvent& event) { return std::holds_alternative<Resized>(event); });
     EXPECT_TRUE(window_->state().fullscreen);
     EXPECT_EQ(window_->state().client, (Rect{0, 0, 1920, 1080}));
-    window_->set_fullscreen(false);
-    run_until([](const WindowEvent& event) { return std::holds_alternative<Resized>(event); });
+    for (const bool on : {false, true, false}) window_->set_fullscreen(on);
+    run_until([changes = 0](const WindowEvent& event) mutable {
+        return std::holds_alternative<Resized>(event) && ++changes == 3;
+    });
     EXPECT_EQ(window_->state().client, (Rect{100, 50, 800, 450}));
 
     window_->hide();
