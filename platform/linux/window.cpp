@@ -186,9 +186,16 @@ void X11Window::set_fullscreen(bool on) {
         // One that fills its display may be on its way back from the last time.
         if (on && !now.fullscreen && display && now.client != display->bounds)
             self.before_fullscreen_ = now.client;
+        // Tells a manager that sees the window only later what it should be.
+        const auto write_state = [&] {
+            set_property(self.system_.connection(), self.id_, atoms.net_wm_state, XCB_ATOM_ATOM,
+                         on ? std::vector<std::uint32_t>{atoms.net_wm_state_fullscreen}
+                            : std::vector<std::uint32_t>{});
+        };
         if (now.fullscreen == on) {
             self.send(StateChanged{});
         } else if (!self.system_.managed()) {
+            write_state();
             if (on) {
                 if (display) self.place(display->bounds);
             } else {
@@ -206,10 +213,7 @@ void X11Window::set_fullscreen(bool on) {
             self.send_to_desktop(atoms.net_wm_state, {on ? state_add : state_remove,
                                                       atoms.net_wm_state_fullscreen, 0, from_application});
         } else {
-            // Before the window is shown, its own property tells the manager what it should be.
-            set_property(self.system_.connection(), self.id_, atoms.net_wm_state, XCB_ATOM_ATOM,
-                         on ? std::vector<std::uint32_t>{atoms.net_wm_state_fullscreen}
-                            : std::vector<std::uint32_t>{});
+            write_state();
         }
     });
 }
@@ -338,7 +342,7 @@ void X11Window::read_desktop_state() {
     const bool fullscreen = contains(states, atoms.net_wm_state_fullscreen);
     if (fullscreen != state().fullscreen) awaits_fullscreen_ = false;
     const bool was_minimised = state().minimised;
-    if (state().fullscreen && !fullscreen) after(restoring_time, &X11Window::return_to_displays);
+    if (state().fullscreen && !fullscreen) after(restoring_time, &X11Window::restore_size);
     change_state([&](WindowState& state) {
         state.fullscreen = fullscreen;
         state.maximised = contains(states, atoms.net_wm_state_maximized_vert) &&
@@ -348,6 +352,20 @@ void X11Window::read_desktop_state() {
     });
     // Nobody has painted it meanwhile, and it may have been uncovered before this was known.
     if (was_minimised && !state().minimised && repaint_) repaint_();
+}
+
+// A manager that was started during fullscreen does not know the size before it.
+void X11Window::restore_size() {
+    const WindowState now = state();
+    const Rect work = system_.displays().nearest(now.frame).value_or(Display{}).work_area;
+    const bool fills_display = now.frame.width >= work.width && now.frame.height >= work.height;
+    const bool was_smaller = before_fullscreen_.width < work.width && before_fullscreen_.height < work.height;
+    if (fills_display && was_smaller && !now.fullscreen && !now.maximised) {
+        place(before_fullscreen_);
+        after(restoring_time, &X11Window::return_to_displays);
+    } else {
+        return_to_displays();
+    }
 }
 
 // Some managers put a window that leaves fullscreen back onto a display that has been unplugged meanwhile.

@@ -135,6 +135,7 @@ private:
     void offer_sync_counter();
     void handle_sync_request(const xcb_client_message_event_t& message);
     void read_desktop_state();
+    void restore_size();
     void return_to_displays();
     template <class Change>
     void change_state(Change change);
@@ -162,7 +163,7 @@ private:
     bool awaits_fullscreen_ = false;
     unsigned fullscreen_requests_ = 0;
     unsigned frame_requests_ = 0;
-    Rect before_fullscreen_;        // for the way back when there is no window manager, or it has died
+    Rect before_fullscreen_;        // for the way back when the manager has died, or there is none
     std::deque<Size> asked_sizes_;  // by `set_client`, and not reported yet
 
     // A change of fullscreen behind the curtain.

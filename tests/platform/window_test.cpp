@@ -329,6 +329,15 @@ TEST_F(WindowTest, ComesBackFromFullscreenWhenItsDisplayOrTheManagerIsGone) {
     run_until_state([](const WindowState& now) { return now.client == Rect{0, 0, 1000, 700}; });
     window_->set_fullscreen(false);
     run_until_state([](const WindowState& now) { return now.client.size() == Size{640, 360}; });
+
+    // The next manager takes the window over as it is.
+    window_->set_fullscreen(true);
+    run_until_state([](const WindowState& now) { return now.client == Rect{0, 0, 1000, 700}; });
+    const Started next = start_openbox();
+    window_->set_fullscreen(false);
+    run_until_state([](const WindowState& now) {
+        return !now.fullscreen && now.frame.y < now.client.y && now.client.size() == Size{640, 360};
+    });
 }
 
 // As mutter leaves it when it takes the title bar away.
