@@ -17,7 +17,8 @@ enum class MseMode : std::uint8_t {
 
 struct PeerConnectionOptions {
     net::Clock::duration connect_timeout = std::chrono::seconds(10);
-    // For each single read, unless the peer chokes us, each whole write and the whole encryption handshake.
+    // For each single read, unless the peer may be silent, each whole write and the whole encryption
+    // handshake.
     net::Clock::duration read_write_timeout = std::chrono::seconds(10);
     net::Clock::duration keep_alive_interval = std::chrono::seconds(120);
     MseMode mse_mode = MseMode::disabled;

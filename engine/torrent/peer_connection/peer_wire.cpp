@@ -70,13 +70,26 @@ void PeerWire::trace(std::string_view event, const Message& message) const {
 
 Task<Result<>> PeerWire::run_reader() {
     for (unsigned count = 1;; ++count) {
-        auto timeout = connection_.options.read_write_timeout;
-        if (handler_.is_choked()) timeout = std::max(timeout, choked_timeout);
-        QV_CO_TRY(const Message message, co_await read_buf_.read_message(*stream_, timeout));
+        QV_CO_TRY(const Message message, co_await read_message());
         trace("received", message);
         QV_CO_TRY(co_await receive(message));
         if (count % messages_per_turn == 0) co_await net::yield_now();
     }
+}
+
+Task<Result<Message>> PeerWire::read_message() {
+    const auto timeout = connection_.options.read_write_timeout;
+    if (!handler_.may_be_silent()) co_return co_await read_buf_.read_message(*stream_, timeout);
+    auto first = co_await net::race(read_buf_.read_message(*stream_, std::max(timeout, choked_timeout)),
+                                    wait_while_silence_is_allowed());
+    if (first.index() == 1) co_return fail_timeout("reading");
+    co_return std::get<0>(std::move(first));
+}
+
+Task<> PeerWire::wait_while_silence_is_allowed() {
+    do {
+        co_await net::sleep_for(connection_.options.read_write_timeout);
+    } while (handler_.may_be_silent());
 }
 
 Task<Result<>> PeerWire::receive(const Message& message) {

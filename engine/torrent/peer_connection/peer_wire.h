@@ -33,6 +33,8 @@ private:
     void trace(std::string_view event, const Message& message) const;
 
     net::Task<Result<>> run_reader();
+    net::Task<Result<Message>> read_message();
+    net::Task<> wait_while_silence_is_allowed();
     net::Task<Result<>> receive(const Message& message);
 
     net::Task<Result<>> run_writer();

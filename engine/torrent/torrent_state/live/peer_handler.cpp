@@ -85,6 +85,12 @@ Result<std::optional<ChunkInfo>> PeerHandler::on_received_piece(const message::P
                             peer_->open_requests(), chunk->text()));
 }
 
+bool PeerHandler::may_be_silent() const {
+    // Half of the places stay for others. Those that are only being dialled leave by themselves.
+    return peer_->is_choked() &&
+           torrent_->peers().counts().live < torrent_->shared().options.live_peer_limit / 2;
+}
+
 Result<> PeerHandler::on_message(const Message& message) {
     const Result<> done;
     const Overloaded dispatch{

@@ -25,7 +25,7 @@ public:
 
     Result<> on_extended_handshake(const message::ExtendedHandshake& handshake) override;
     Result<std::optional<ChunkInfo>> on_received_piece(const message::Piece& piece) override;
-    bool is_choked() const override { return peer_->is_choked(); }
+    bool may_be_silent() const override;
     Result<> on_message(const Message& message) override;
 
     Result<> on_chunk_received(const ChunkInfo& chunk, ByteView block) override;

@@ -35,7 +35,7 @@ struct RecordingHandler final : PeerConnectionHandler {
     Result<std::optional<ChunkInfo>> on_received_piece(const message::Piece& piece) override {
         return torrent().info->lengths.find_chunk(piece.piece, piece.offset, piece.length());
     }
-    bool is_choked() const override { return choked; }
+    bool may_be_silent() const override { return choked; }
     Result<> on_message(const Message& message) override {
         if (std::holds_alternative<message::Unchoke>(message)) choked = false;
         received.push_back(describe(message) + " after " + std::to_string(stored_blocks));

@@ -90,6 +90,21 @@ TEST_F(HostilePeers, IdleOnesCannotKeepEveryPlace) {
     EXPECT_TRUE(completes_within(1min));
 }
 
+TEST_F(HostilePeers, SilentOnesLeaveAtOnceWhenTheirPlacesAreNeeded) {
+    options.live_peer_limit = 4;
+    create(two_pieces);
+    start();
+    const test::ScriptedPeer first = connect();
+    run_for(35s);
+    EXPECT_EQ(peer_counts().live, 1U);
+    const auto needed = net::now();
+    const std::array others{connect(), connect(), connect()};
+    others[0].send(message::Pex{.added = {test::peer_address}});
+    answer_as_seeder();
+    EXPECT_LE(net::now() - needed, 10s);
+    EXPECT_TRUE(completes_within(1min));
+}
+
 TEST_F(HostilePeers, InventedAddressesDoNotKeepRealOnesFromBeingDialled) {
     transport->delay = 1h;
     create(two_pieces);
