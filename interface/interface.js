@@ -731,7 +731,9 @@ function withModifiers(name, { shift, control, alt, super: meta }) {
 }
 
 function handOnKey(event) {
-    const name = keyNames[event.key] ?? (/^F\d+$/.test(event.key) || [...event.key].length === 1 ? event.key : null);
+    // Where mpv asks for a text, or knows the letter of another script itself, it gets that and no shortcut.
+    const key = event.text && event.text !== event.key && commandAt(event.text) ? event.text : event.key;
+    const name = keyNames[key] ?? (/^F\d+$/.test(key) || [...key].length === 1 ? key : null);
     if (name === null || event.repeated) return;  // mpv repeats keys by itself
     if (event.pressed && event.control && name === "n") {
         openWindow([]).then((fault) => fault && report(`No other window opens: ${causeOf(fault)}`));

@@ -60,7 +60,9 @@ struct DisplaysChanged {};
 struct CloseRequested {};
 struct Key {
     // What the key means: the characters it types ("a", "A", "é", " "), or a name such as "Enter", "Escape",
-    // "ArrowLeft", "PageDown", "F5", "MediaPlayPause". These are the key values of W3C UI Events.
+    // "ArrowLeft", "PageDown", "F5", "MediaPlayPause". These are the key values of W3C UI Events. So that
+    // shortcuts work in every layout, a Greek or Cyrillic letter is the Latin one that another of the
+    // viewer's layouts has on the same key.
     std::string key;
     std::string text;  // what it types into a text field, UTF-8; empty for a name or a shortcut
     Modifiers modifiers;

@@ -100,6 +100,12 @@ bool begins_composing(xkb_keysym_t symbol) {
     return symbol == XKB_KEY_Multi_key || (symbol >= XKB_KEY_dead_grave && symbol <= XKB_KEY_dead_greek);
 }
 
+// A letter of a script other than Latin: Greek, Cyrillic, Hebrew, Arabic and so on.
+bool is_of_another_script(xkb_keysym_t symbol) {
+    const std::uint32_t character = xkb_keysym_to_utf32(symbol);
+    return character >= 0x370 && character < 0x1e00;
+}
+
 // The viewer's language and not the process's: the program itself stays in the plain locale.
 std::string viewer_locale() {
     for (const char* name : {"LC_ALL", "LC_CTYPE", "LANG"}) {
@@ -146,6 +152,18 @@ struct Keyboard::Layout {
                                                               XKB_COMPOSE_COMPILE_NO_FLAGS));
         if (compose_table)
             compose.reset(xkb_compose_state_new(compose_table.get(), XKB_COMPOSE_STATE_NO_FLAGS));
+    }
+
+    // What the key types in the first of the viewer's layouts that has ASCII there; "" when none has.
+    std::string ascii_of(xkb_keycode_t key) const {
+        for (xkb_layout_index_t group = 0; group < xkb_keymap_num_layouts_for_key(map.get(), key); ++group) {
+            const xkb_level_index_t level = xkb_state_key_get_level(state.get(), key, group);
+            const xkb_keysym_t* symbols = nullptr;
+            if (xkb_keymap_key_get_syms_by_level(map.get(), key, group, level, &symbols) != 1) continue;
+            const std::uint32_t character = xkb_keysym_to_utf32(*symbols);
+            if (character > ' ' && character < 0x7f) return {static_cast<char>(character)};
+        }
+        return "";
     }
 };
 
@@ -236,6 +254,10 @@ Key Keyboard::translate(const xcb_key_press_event_t& event, bool pressed) {
         key.key = characters_of(symbol);
         const bool shortcut = key.modifiers.control || key.modifiers.alt || key.modifiers.super;
         if (pressed && !shortcut) key.text = key.key;
+        if (is_of_another_script(symbol)) {
+            if (std::string shortcut_key = layout.ascii_of(event.detail); !shortcut_key.empty())
+                key.key = std::move(shortcut_key);
+        }
         if (key.key.empty()) key.key = begins_composing(symbol) ? "Dead" : "Unidentified";
     }
     return key;

@@ -271,6 +271,16 @@ TEST_F(Playback, ReleasesHeldKeysWhenTheFocusLeaves) {
     EXPECT_EQ(running->output.next_line(), "9 false");
 }
 
+TEST_F(Playback, ShortcutsWorkInACyrillicLayoutToo) {
+    auto mpv = start({"film.mkv"});
+    shell("setxkbmap us,ru");
+    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Cyrillic_softsign");
+    EXPECT_TRUE(eventually([&] { return mpv.property("mute") == Json(true); }));  // where "m" is
+    mpv.command({"keybind", "ф", "set volume 12"});  // a letter that the viewer has bound himself
+    shell("xdotool key Cyrillic_ef");
+    EXPECT_TRUE(eventually([&] { return mpv.property("volume") == Json(12.0); }));
+}
+
 TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToAMiniPlayerThatCanBeMoved) {
     player.write("openbox.xml", R"(<openbox_config xmlns="http://openbox.org/3.4/rc"><keyboard>
         <keybind key="F10"><action name="ToggleMaximize"/></keybind>

@@ -156,7 +156,8 @@ TEST_F(WindowTest, HandsOverKeysPointerAndWheel) {
     ASSERT_EQ(std::system("setxkbmap us,ru"), 0);
     by_hand("key Cyrillic_ef key a click 5");
     run_until(note);
-    EXPECT_THAT(seen, testing::ElementsAre("ф/ф", "a/a", "wheel 1.000000"));
+    // The letter is typed, but counts as its Latin neighbour for shortcuts.
+    EXPECT_THAT(seen, testing::ElementsAre("a/ф", "a/a", "wheel 1.000000"));
 }
 
 TEST_F(WindowTest, AHeldKeyIsPressedOnce) {
