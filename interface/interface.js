@@ -109,7 +109,7 @@ async function locateYtdlp() {
 let openings = 0;
 
 // Makes the sources the playlist. A torrent takes a while, and what is opened meanwhile wins.
-async function open(sources) {
+async function open(sources, plays = false) {
     if (sources.length === 0) return;
     const own = ++openings;
     const isWanted = () => own === openings;
@@ -123,6 +123,7 @@ async function open(sources) {
         if (isTorrent(source)) playlistTorrents.add(address);
         if (place === "replace" || isTorrent(source)) keepTorrents(place === "replace" ? address : property("path"));
         load(address, place);
+        if (plays && place === "replace") tell("set", "pause", "no");  // only now: mpv pauses again at a film's end
         place = "append";
         if (hang) await hang;  // else each further film would cost a moment, and be lost with this mpv
         if (!isWanted()) return;
@@ -149,10 +150,7 @@ function load(address, place) {
 }
 
 // A film that has ended has left mpv paused.
-function openAtOnce(sources) {
-    open(sources);
-    if (sources.length > 0) mpv.setProperty("pause", false);
-}
+const openAtOnce = (sources) => open(sources, true);
 
 // A launch whose player closes at once opens a window itself.
 const openLater = ({ sources }) => (quits ? ui.close() : openAtOnce(sources));

@@ -22,6 +22,7 @@
 #include "tests/support/mpv_remote.h"
 #include "tests/support/process_status.h"
 #include "tests/support/screen.h"
+#include "tests/support/stand_in_service.h"
 #include "tests/support/virtual_display.h"
 
 namespace qv::app {
@@ -371,7 +372,12 @@ TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
     EXPECT_THAT(player.text_of("errors"), HasSubstr("mpv.conf is left out: Error setting option 'volume'"));
     EXPECT_THAT(player.text_of("errors"), testing::Not(HasSubstr("starts anew")));
 
-    EXPECT_EQ(player.run({"later.mkv"}).exit_code, 0);
+    test::StandInService server;
+    server.answer_with("/slow.torrent", [](const std::string&) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));
+        return test::http_answer(404);
+    });
+    EXPECT_EQ(player.run({server.url("/slow.torrent"), "later.mkv"}).exit_code, 0);
     EXPECT_TRUE(eventually([&] {
         return mpv.property("pause") == Json(false) &&
                mpv.property("playlist/0/filename").text().ends_with("later.mkv");
