@@ -49,10 +49,13 @@ bool is_language_code(std::string_view text) {
            std::ranges::all_of(text, [](char c) { return is_ascii_letter(c) || c == '-'; });
 }
 
-// A server's page about a fault begins with a tag, which SubRip never does.
-bool is_empty_or_web_page(const Bytes& content) {
+// Not a page or JSON about a fault, nor a packed file (ZIP, gzip).
+bool may_be_subtitle(const Bytes& content) {
+    constexpr std::string_view others[] = {"<", "{\"", "PK\x03\x04", "\x1f"};
     const std::string text = decode_text(content, marked_encoding(content).value_or("utf-8"));
-    return trim_start(text).empty() || trim_start(text).starts_with('<');
+    const std::string_view begin = trim_start(text);
+    return !begin.empty() &&
+           std::ranges::none_of(others, [&](std::string_view other) { return begin.starts_with(other); });
 }
 
 struct Destination {
@@ -88,7 +91,7 @@ Result<fs::path> write_subtitle(media::SubtitleCache* cache, const Destination& 
 
 Result<SavedSubtitle> save_subtitle(media::SubtitleCache* cache, const Destination& to,
                                     const Bytes& content) {
-    if (is_empty_or_web_page(content)) return fail("bad_answer");
+    if (!may_be_subtitle(content)) return fail("bad_answer");
     QV_TRY(const fs::path path, write_subtitle(cache, to, content));
     return SavedSubtitle{.path = media::source_of_file(path), .sha256 = hex(sha256(content))};
 }
