@@ -285,6 +285,26 @@ TEST_F(Previews, ALinkIsOpenedWithPlaybacksSettings) {
                 testing::AllOf(testing::SizeIs(testing::Ge(2)), testing::Each(HasSubstr("the viewer's"))));
 }
 
+TEST_F(Previews, ALinksFrameFromElsewhereIsNoPreview) {
+    test::make_film(player.folder / "long.mkv", "60");
+    StandInService server;
+    server.answer_with("/long.mkv", [film = player.text_of("long.mkv")](const std::string& request) {
+        const std::size_t from = std::stoul(request.substr(request.find("bytes=") + 6));
+        const bool is_inside = from > film.size() / 20 && from < film.size() / 20 * 19;  // not its index
+        if (is_inside) return http_answer(503);
+        return http_answer(
+            206, film.substr(from),
+            fmt::format("Content-Range: bytes {}-{}/{}\r\n", from, film.size() - 1, film.size()));
+    });
+    const auto done = run_hovers(fmt::format(R"(
+        await play("{0}");
+        console.log(await hover(50, "{0}") >= 500);
+        console.log(await hover(10, "{0}"));
+    )",
+                                             server.url("/long.mkv")));
+    EXPECT_EQ(done.output, "true\nthis hover: the link's server refuses the seek\n") << done.errors;
+}
+
 TEST_F(Previews, ASlowKindStaysOffAfterARestart) {
     player.environment.push_back({"QVUI_PREVIEW_AUTO_SLOW", "5000"});
     EXPECT_EQ(

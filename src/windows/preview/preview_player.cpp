@@ -25,6 +25,7 @@ constexpr auto frame_timeout = 10s;
 constexpr auto unused_core_life = 6s;
 constexpr auto tick_period = 1s;
 constexpr int max_link_attempts = 3;
+constexpr double max_frame_gap = 30;  // in seconds; also between the keyframes of MPEG-TS
 
 // The last one counts delayed frames, the others dropped ones.
 constexpr std::array drop_counts{"frame-drop-count", "decoder-frame-drop-count", "vo-delayed-frame-count"};
@@ -248,6 +249,9 @@ Result<double> PreviewPlayer::seek(const Hover& hover, const std::shared_ptr<Pre
         const bool passing = hover.stream || frame.error().kind() == ErrorKind::cancelled;
         return fail(passing ? this_hover(frame.error()) : frame.error());
     }
+    // mpv reads on where it was. Some servers allow only two connections, and playback has one.
+    if (hover.stream && frame->time > position + max_frame_gap)
+        return fail(this_hover(Error("the link's server refuses the seek")));
     QV_TRY(layer_->last_present());
     return frame->time;
 }
