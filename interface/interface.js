@@ -220,13 +220,25 @@ function reportFault({ error, playlist_entry_id: id }) {
     report(`${source} is not played: ${faults[error] ?? "mpv gave up on it"}`);
 }
 
-// mpv takes it for a plain end when it could read a film's index but none of its frames.
-function reportEndWithoutFrames() {
-    if (!property("eof-reached", "flag") || property("video-params/pixelformat") || property("audio-params")) return;
+// Whether a link's server has sent a part only, or has been gone for longer than mpv tries to reach it.
+function breaksOff() {
+    if (playingTorrent || !property("demuxer-via-network", "flag")) return false;
+    const missing = property("duration", "double") - property("time-pos", "double");
+    return missing > 10 && property("stream-pos", "int64") < 0.9 * property("stream-end", "int64");
+}
+
+// mpv takes these for a plain end, also when it could read a film's index but none of its frames.
+function reportFalseEnd() {
+    if (!property("eof-reached", "flag")) return;
+    const path = property("path");
+    if (property("video-params/pixelformat") || property("audio-params")) {
+        if (breaksOff()) report(`${path} breaks off here: its server sends no more of it`);
+        return;
+    }
     const reason = property("seekable", "flag") === false
         ? "it cannot be read from front to back, and its server allows no seeking"
         : faults["-16"];
-    report(`${property("path")} is not played: ${reason}`);
+    report(`${path} is not played: ${reason}`);
 }
 
 // --- Disks and servers that do not answer -----------------------------------------------------------
@@ -777,7 +789,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         }
         if (event === "end-file") followPointer({ type: "leave" });
         if (event === "render-failed") console.error(payload.error);
-        if (event === "property-change" && name === "eof-reached" && data) reportEndWithoutFrames();
+        if (event === "property-change" && name === "eof-reached" && data) reportFalseEnd();
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);
         if (event === "property-change" && name in lasting) lasting[name] = data;
         if (event === "property-change" && name === "playlist-pos") leaveSilentFilm();

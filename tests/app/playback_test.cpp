@@ -618,5 +618,20 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhyAnMp4FromAServerWithoutRangesIsNotPl
         << player.text_of("errors");
 }
 
+TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
+    test::make_film(player.folder / "film.mkv", "60");
+    player.write("data/config/mpv.conf", "speed=40\n");
+    const std::string whole = test::http_answer(200, player.text_of("film.mkv"));
+    test::StandInService server;
+    server.answer("/film.mkv", whole);
+    server.answer("/part.mkv", whole.substr(0, whole.size() / 2));
+    auto mpv = start({server.url("/film.mkv")});
+    ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));  // at the film's end
+    mpv.command({"loadfile", server.url("/part.mkv")});
+    mpv.command({"set", "pause", "no"});
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("/part.mkv breaks off here"); }));
+    EXPECT_FALSE(player.text_of("errors").contains("/film.mkv breaks off"));
+}
+
 }  // namespace
 }  // namespace qv::app
