@@ -43,7 +43,7 @@ void SenderProtocol::handle(const Load& load, Time now) {
 }
 
 void SenderProtocol::send_load(const Load& load, Time now) {
-    pending_load_ = {++last_request_id_, now + load_timeout};
+    pending_load_ = {++last_request_id_, now + load_timeout, {}};
     loaded_content_ = load.url;
     load_timed_out_ = false;
     send(media_namespace, app_->transport_id, build_load_request(load, last_request_id_, app_->session_id));
@@ -120,7 +120,9 @@ void SenderProtocol::on_media_status(const Json& payload, Time now) {
             if (session_id) media_session_id_ = session_id;
             return;
         }
-        if (request_id != pending_load_->request_id) {
+        if (request_id == pending_load_->request_id) {
+            pending_load_->media_session_id = session_id;
+        } else if (!session_id || session_id != pending_load_->media_session_id) {
             const bool is_media_before = session_id && session_id == media_session_id_;
             // Only the answer itself may name the film in the receiver's own way.
             const bool is_of_another_sender = !content.empty() && content != loaded_content_;

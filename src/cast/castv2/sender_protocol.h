@@ -70,6 +70,7 @@ private:
     struct PendingLoad {
         std::uint64_t request_id = 0;
         Time deadline;
+        std::optional<std::int64_t> media_session_id;  // once answered, though the film may still be idle
     };
 
     void handle(const Load& load, Time now);

@@ -140,6 +140,17 @@ TEST_F(CastSender, TakesNoNewsOfAnotherSendersFilmForTheAnswerToALoad) {
     EXPECT_FALSE(protocol.has_ended());
 }
 
+TEST_F(CastSender, KnowsAFilmByItsAnswerThoughItIsStillIdleAndThenNamedAnew) {
+    play();
+    for (const int request_id : {3, 4}) {  // the second film has the first one's number, too
+        protocol.on_command(Load{.url = "next"}, now);
+        hear_media(request_id, 8, R"("playerState":"IDLE")");
+        EXPECT_EQ(state(), "loading/");
+        hear_media(0, 8, R"("playerState":"PLAYING","media":{"contentId":"proxy"})");
+        EXPECT_EQ(state(), "playing/");
+    }
+}
+
 TEST_F(CastSender, LeavesTheReceiverToWhoeverLoadsAFilmInTheSameMoment) {
     launch();
     protocol.on_command(Load{.url = "u"}, now);
