@@ -138,8 +138,9 @@ void SenderProtocol::on_media_status(const Json& payload, Time now) {
     if (pending_load_) {
         loaded_content_ = content;
     } else if (session_id != media_session_id_) {
-        // A film that is being loaded has no name yet, which would tell whose it is.
-        if (member_text(entry, "playerState") == "IDLE" && !member(entry, "idleReason").is_text()) return;
+        // The news of a film may leave its name out, which would tell whose it is. The next poll brings it.
+        const bool has_ended = member(entry, "idleReason").is_text();
+        if (session_id && !has_ended && !loaded_content_.empty() && content.empty()) return;
         if (!loaded_content_.empty() && !content.empty() && content != loaded_content_) {
             // Its position is no news of the viewer's film, and a STOP from here would end it.
             set_state("stopped");

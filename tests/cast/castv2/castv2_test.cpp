@@ -169,6 +169,7 @@ TEST_F(CastSender, LeavesTheReceiverToWhoeverLoadsAnotherFilm) {
     EXPECT_EQ(state(), "playing/");
     sent();
     hear_media(0, 9, R"("playerState":"IDLE","currentTime":0)");
+    hear_media(0, 9, R"("playerState":"BUFFERING","currentTime":0)");
     EXPECT_EQ(state(), "playing/");
     hear_media(0, 9, R"("playerState":"PLAYING","currentTime":5,"media":{"contentId":"theirs"})");
     EXPECT_EQ(state(), "stopped/");
