@@ -141,6 +141,8 @@ void SenderProtocol::on_media_status(const Json& payload, Time now) {
         // The news of a film may leave its name out, which would tell whose it is. The next poll brings it.
         const bool has_ended = member(entry, "idleReason").is_text();
         if (session_id && !has_ended && !loaded_content_.empty() && content.empty()) return;
+        // This one has given way to another film, which may be ours.
+        if (session_id && member_text(entry, "idleReason") == "INTERRUPTED") return;
         if (!loaded_content_.empty() && !content.empty() && content != loaded_content_) {
             // Its position is no news of the viewer's film, and a STOP from here would end it.
             set_state("stopped");

@@ -168,6 +168,7 @@ TEST_F(CastSender, LeavesTheReceiverToWhoeverLoadsAnotherFilm) {
     hear_media(0, 8, R"("playerState":"PLAYING","currentTime":20,"media":{"contentId":"U"})");
     EXPECT_EQ(state(), "playing/");
     sent();
+    hear_media(0, 6, R"("playerState":"IDLE","idleReason":"INTERRUPTED","media":{"contentId":"before"})");
     hear_media(0, 9, R"("playerState":"IDLE","currentTime":0)");
     hear_media(0, 9, R"("playerState":"BUFFERING","currentTime":0)");
     EXPECT_EQ(state(), "playing/");
