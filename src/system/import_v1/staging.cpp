@@ -58,7 +58,7 @@ Result<std::vector<WebStorageEntry>> read_largest(const std::vector<fs::path>& s
 Result<std::vector<WebStorageEntry>> read_previous_web_storage(const fs::path& data_folder,
                                                                const PreviousVersion& copy) {
     sweep_import_staging(data_folder);
-    // Where there are no locks, another player that imports at the same moment may delete the copies.
+    // Where there are no locks, nobody sweeps.
     const auto reading = platform::FileLock::shared_before(data_folder / lock_name, 5s);
     const fs::path folder = data_folder / root_name / platform::random_token();
     QV_TRY(create_private_folders(folder));
@@ -72,7 +72,7 @@ void sweep_import_staging(const fs::path& data_folder) {
     const fs::path root = data_folder / root_name;
     if (!platform::is_folder(root)) return;
     const auto alone = platform::FileLock::try_exclusive(data_folder / lock_name);
-    if (!alone && alone.error().kind() == ErrorKind::busy) return;
+    if (!alone) return;
     static_cast<void>(platform::remove_tree(root));  // the next one tries again
 }
 

@@ -6,7 +6,7 @@
 //         0/ 1/          the copies of the storage folders
 //
 // Only this user can enter it. The copies are deleted once they are read. What a crash has left goes with the
-// next reading or start.
+// next reading or start, and stays where there are no locks.
 #pragma once
 
 #include <filesystem>
@@ -23,7 +23,7 @@ namespace qv::system {
 Result<std::vector<WebStorageEntry>> read_previous_web_storage(const std::filesystem::path& data_folder,
                                                                const PreviousVersion& copy);
 
-// Deletes all copies, unless somebody reads: this process or another player in the same data folder.
+// Deletes all copies, unless somebody may still read: this process or another player in the same data folder.
 void sweep_import_staging(const std::filesystem::path& data_folder);
 
 // The same on a thread of its own, if there is anything to sweep. For start-up.

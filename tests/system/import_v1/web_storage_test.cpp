@@ -132,5 +132,13 @@ TEST_F(Staging, IsSweptOfWhatACrashLeftAndOfNothingThatIsBeingRead) {
     EXPECT_FALSE(fs::exists(home / "import"));
 }
 
+TEST_F(Staging, StaysWhereNoLockTellsWhetherItIsBeingRead) {
+    WebStorage(home / "old").set("quorvane.a", "1");
+    fs::create_directories(home / "import/token/0");
+    fs::create_directory(home / "import.lock");  // so it cannot be locked
+    EXPECT_THAT(read({"old"}).value(), ElementsAre(Pair("quorvane.a", "1")));
+    EXPECT_TRUE(fs::exists(home / "import/token/0"));
+}
+
 }  // namespace
 }  // namespace qv::system
