@@ -8,6 +8,7 @@
 #include "platform/files.h"
 #include "src/cast/convert/copy_names.h"
 #include "src/cast/convert/hls_playlists.h"
+#include "src/cast/convert/stream_copy.h"
 #include "src/media/disk_wait.h"
 #include "src/media/ffmpeg/locate_ffmpeg.h"
 #include "src/media/private_media.h"
@@ -50,6 +51,13 @@ bool is_any_private(const std::string& film, const auto& tracks) {
            std::ranges::any_of(tracks.subs, has_private_text);
 }
 
+// What `look` says of the film, for as long as its disk answers and the ticket is not canceled.
+auto look_in_time(auto look, const std::string& film, auto detail, const media::PrepareSlot& slot,
+                  media::PrepareTicket ticket) {
+    return net::block_on(media::answer_in_time(net::on_pool(look, local_file(film), detail),
+                                               [&] { return slot.check(ticket); }));
+}
+
 }  // namespace
 
 Result<> Preparations::wait_for_disk(const std::string& source, Ticket ticket) const {
@@ -67,12 +75,6 @@ Result<> Preparations::wait_for_disks(const std::string& film, const auto& track
     return {};
 }
 
-Result<FfmpegArguments> Preparations::picture_options(const std::string& film, Container container,
-                                                      Ticket ticket) const {
-    return net::block_on(media::answer_in_time(
-        net::on_pool(picture_copy_options, local_file(film), container), [&] { return slot.check(ticket); }));
-}
-
 Result<Path> Preparations::prepare_copy(PrepareArgs args, Ticket ticket) {
     QV_TRY(wait_for_disk(args.path, ticket));
     QV_TRY(const auto source, platform::file_info(local_file(args.path)));
@@ -84,7 +86,8 @@ Result<Path> Preparations::prepare_copy(PrepareArgs args, Ticket ticket) {
     if (cache_->keep_existing_copy(copy)) return copy;
     FfmpegArguments arguments;
     if (!args.sound) {
-        QV_TRY(arguments, picture_options(args.path, Container::mp4, ticket));
+        QV_TRY(const auto picture, look_in_time(look_at_picture, args.path, Container::mp4, slot, ticket));
+        arguments = picture.input_options;
     }
     append(arguments, copying);
     QV_TRY(
@@ -114,7 +117,8 @@ Result<std::optional<Path>> Preparations::prepare_tracks(const TracksArgs& args,
     if (cache_->keep_existing_copy(copy)) return copy;
     if (args.probe) return std::nullopt;
     QV_TRY(const Path ffmpeg, require_ffmpeg());
-    QV_TRY(FfmpegArguments arguments, picture_options(args.path, Container::mp4, ticket));
+    QV_TRY(const auto picture, look_in_time(look_at_picture, args.path, Container::mp4, slot, ticket));
+    FfmpegArguments arguments = picture.input_options;
     append(arguments, tracks_arguments(args));
     QV_TRY(
         produce_prepared_copy({ffmpeg, std::move(arguments)}, copy, args.duration, args.cap_bytes, ticket));
@@ -126,9 +130,10 @@ Result<Path> Preparations::segment_hls_for_cast(const PrepareArgs& args, Ticket 
     if (!platform::is_file(local_file(args.path), platform::Links::keep)) return fail("no such file");
     QV_TRY(const Path ffmpeg, require_ffmpeg());
     const Container container = args.fmp4 ? Container::mp4 : Container::mpeg_ts;
-    QV_TRY(FfmpegArguments arguments, picture_options(args.path, container, ticket));
+    QV_TRY(const auto picture, look_in_time(look_at_picture, args.path, container, slot, ticket));
     QV_TRY(const auto package, cache_->make_package("", is_private(args.path)));
-    append(arguments, cast_hls_arguments(args, package->path()));
+    FfmpegArguments arguments = picture.input_options;
+    append(arguments, cast_hls_arguments(args, picture.output_options, package->path()));
     const auto made = check_output(
         slot.run_ffmpeg_child({ffmpeg, std::move(arguments), package->path()}, args.duration, ticket),
         package->path());
@@ -137,12 +142,17 @@ Result<Path> Preparations::segment_hls_for_cast(const PrepareArgs& args, Ticket 
     return fail(made.error());
 }
 
-Result<Path> Preparations::segment_hls_for_airplay(const std::string& source, const HlsPlan& plan,
-                                                   double duration, Ticket ticket) {
+Result<Path> Preparations::segment_hls_for_airplay(const std::string& source, HlsPlan plan, double duration,
+                                                   Ticket ticket) {
     QV_TRY(wait_for_disks(source, plan, ticket));
     QV_TRY(platform::file_info(local_file(source)));
     QV_TRY(const Path ffmpeg, require_ffmpeg());
-    QV_TRY(FfmpegArguments arguments, picture_options(source, Container::mp4, ticket));
+    QV_TRY(const auto picture, look_in_time(look_at_picture, source, Container::mp4, slot, ticket));
+    for (TrackSource& track : plan.audio) {
+        QV_TRY(track.is_aac,
+               look_in_time(is_aac_track, track.file.value_or(source), track.index, slot, ticket));
+    }
+    FfmpegArguments arguments = picture.input_options;
     append(arguments, airplay_hls_arguments(source, plan));
     QV_TRY(const auto package, cache_->make_package(airplay_prefix, is_any_private(source, plan)));
     auto made =

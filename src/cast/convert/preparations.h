@@ -5,7 +5,7 @@
 //     QV_TRY(const auto copy, preparations.prepare_copy(args, ticket));        // on the blocking pool
 //
 // Each blocks until it is done, and leaves nothing behind when it fails: with the system's words,
-// "no ffmpeg binary", "the disk does not answer", or those of picture_copy_options or PrepareSlot. A copy is
+// "no ffmpeg binary", "the disk does not answer", or those of look_at_picture or PrepareSlot. A copy is
 // made once and then answered from the cache.
 #pragma once
 
@@ -15,7 +15,6 @@
 #include <optional>
 
 #include "src/cast/cache/cast_cache.h"
-#include "src/cast/convert/picture_copy.h"
 #include "src/cast/convert/prepare_arguments.h"
 #include "src/media/ffmpeg/prepare_slot.h"
 
@@ -38,7 +37,7 @@ public:
     // A new HLS package; returns its playlist. Fails with "no such file" too.
     Result<Path> segment_hls_for_cast(const PrepareArgs& args, Ticket ticket);
     // A new HLS package with renditions; returns its folder.
-    Result<Path> segment_hls_for_airplay(const std::string& source, const HlsPlan& plan, double duration,
+    Result<Path> segment_hls_for_airplay(const std::string& source, HlsPlan plan, double duration,
                                          Ticket ticket);
 
     media::PrepareSlot slot;
@@ -48,9 +47,6 @@ private:
     Result<> wait_for_disk(const std::string& source, Ticket ticket) const;
     // The same for the film and all files of its tracks.
     Result<> wait_for_disks(const std::string& film, const auto& tracks, Ticket ticket) const;
-    // picture_copy_options, for as long as the disk answers and the ticket is not canceled.
-    Result<FfmpegArguments> picture_options(const std::string& film, Container container,
-                                            Ticket ticket) const;
     const media::FfmpegCapabilities& ffmpeg_capabilities(const Path& ffmpeg);
     Result<> produce_prepared_copy(platform::Command command, const Path& copy, double duration,
                                    double cap_bytes, Ticket ticket);

@@ -171,8 +171,10 @@ FfmpegArguments tracks_arguments(const TracksArgs& args) {
     return arguments;
 }
 
-FfmpegArguments cast_hls_arguments(const PrepareArgs& args, const std::filesystem::path& folder) {
+FfmpegArguments cast_hls_arguments(const PrepareArgs& args, const FfmpegArguments& picture_options,
+                                   const std::filesystem::path& folder) {
     FfmpegArguments arguments = picture_and_sound(args);
+    append(arguments, picture_options);
     append(arguments, {"-c:a", "aac", "-b:a", "192k"});
     append(arguments, args.channels == 6 ? FfmpegArguments{"-af", media::stereo_downmix_filter}
                                          : FfmpegArguments{"-ac", "2"});
@@ -194,6 +196,8 @@ FfmpegArguments airplay_hls_arguments(const std::string& source, const HlsPlan& 
     for (std::size_t i = 0; i < plan.audio.size(); ++i) {
         append(arguments, inputs.map(plan.audio[i], 'a'));
         append(arguments, sound_codec(plan.audio[i].transcode, plan.audio[i].channels));
+        // MPEG-TS has another form of it. For a plain MP4 file ffmpeg would see to that by itself.
+        if (plan.audio[i].is_aac && !plan.audio[i].transcode) append(arguments, {"-bsf:a", "aac_adtstoasc"});
         append(arguments, hls_segmenter_args(fmt::format("a{}", i)));
     }
     for (std::size_t i = 0; i < plan.subs.size(); ++i) {

@@ -22,7 +22,8 @@ Result<FfmpegArguments> copy_arguments(const PrepareArgs& args);
 FfmpegArguments tracks_arguments(const TracksArgs& args);
 
 // Writes "index.m3u8" and segments of 4 s, with stereo AAC. ffmpeg must run in the folder.
-FfmpegArguments cast_hls_arguments(const PrepareArgs& args, const std::filesystem::path& folder);
+FfmpegArguments cast_hls_arguments(const PrepareArgs& args, const FfmpegArguments& picture_options,
+                                   const std::filesystem::path& folder);
 
 // Writes "video.m3u8", "aN.m3u8" and "sN.vtt" into the folder in which ffmpeg runs.
 FfmpegArguments airplay_hls_arguments(const std::string& source, const HlsPlan& plan);

@@ -62,6 +62,7 @@ struct TrackSource {
     std::optional<std::string> title;
     bool transcode = false;
     std::int64_t channels = 0;
+    bool is_aac = false;  // not asked for, but found out from the file
 
     static constexpr bool json_or_array = true;
     static constexpr JsonField json[] = {

@@ -78,6 +78,7 @@ TEST_F(Converting, APictureIsCopiedWholeAndInOrderOrNotAtAll) {
     };
     const std::string no_times = "the film does not say when its frames are shown";
     EXPECT_THAT(copies("a.avi", {"-c:v", "mpeg4", "-bf", "2", "-q:v", "1"}), ElementsAre("50", "50", "50"));
+    EXPECT_THAT(copies("a.mkv", {"-c:v", "mpeg4", "-bf", "2", "-q:v", "1"}), ElementsAre("50", "50", "50"));
     EXPECT_THAT(copies("b.avi", {"-c:v", "libx264"}), ElementsAre(no_times, no_times, no_times));
     EXPECT_THAT(copies("c.webm", {"-c:v", "libvpx-vp9", "-lossless", "1"}),
                 ElementsAre("50", "MPEG-TS cannot hold vp9", "50"));
@@ -91,6 +92,15 @@ TEST_F(Converting, PictureAndSoundForAirPlayKeepTheirTimes) {
     const auto picture = media::open_media_input(*package / "video.m3u8");
     ASSERT_OK(picture);
     EXPECT_LT(picture->start_time(), 0.01);
+}
+
+TEST_F(Converting, SoundOfABroadcastIsCopiedForAirPlay) {
+    const fs::path broadcast = folder / "film.ts";
+    test::run_ffmpeg(
+        {"-f", "lavfi", "-i", "testsrc2=d=1", "-f", "lavfi", "-i", "sine=d=1", "-c:a", "aac", broadcast});
+    Preparations preparations(std::make_shared<CastCache>(folder / "cast"));
+    EXPECT_OK(preparations.segment_hls_for_airplay(broadcast, {.audio = {TrackSource()}}, 0,
+                                                   preparations.slot.take_ticket()));
 }
 
 TEST_F(Converting, NoNameIsTakenForAPatternAnOptionOrAProtocol) {

@@ -1,4 +1,4 @@
-#include "src/cast/convert/picture_copy.h"
+#include "src/cast/convert/stream_copy.h"
 
 #include <algorithm>
 #include <string>
@@ -33,7 +33,7 @@ bool has_presentation_times(media::MediaInput& input, const AVStream& picture) {
 
 }  // namespace
 
-Result<media::FfmpegArguments> picture_copy_options(const std::filesystem::path& film, Container container) {
+Result<PictureCopy> look_at_picture(const std::filesystem::path& film, Container container) {
     auto input = media::open_media_input(media::source_of_file(film));
     if (!input) return {};
     const auto streams = input->streams();
@@ -44,13 +44,28 @@ Result<media::FfmpegArguments> picture_copy_options(const std::filesystem::path&
 
     const std::string codec = media::libav().avcodec_get_name((*picture)->codecpar->codec_id);
     if (container == Container::mpeg_ts && !fits_mpeg_ts(codec)) return fail("MPEG-TS cannot hold " + codec);
+    PictureCopy copy;
+    // Other containers hold its header apart from the frames, and ffmpeg would leave it out.
+    if (container == Container::mpeg_ts && codec == "mpeg4") copy.output_options = {"-bsf:v", "dump_extra"};
     const bool is_reordered = (*picture)->codecpar->video_delay > 0;
-    if (!is_reordered) return {};
-    // The other codecs have so simple an order that ffmpeg can work out the times.
-    if (!is_one_of(codec, "h264", "hevc")) return media::FfmpegArguments{"-fflags", "+genpts"};
-    if (!has_presentation_times(*input, **picture))
+    if (!is_reordered) return copy;
+    if (!is_one_of(codec, "h264", "hevc")) {
+        // These have so simple an order that ffmpeg can work out the times.
+        copy.input_options = {"-fflags", "+genpts"};
+    } else if (!has_presentation_times(*input, **picture)) {
         return fail("the film does not say when its frames are shown");
-    return {};
+    }
+    return copy;
+}
+
+Result<bool> is_aac_track(const std::filesystem::path& film, std::int64_t index) {
+    const auto input = media::open_media_input(media::source_of_file(film));
+    if (!input) return false;
+    for (const AVStream* stream : input->streams()) {
+        if (stream->codecpar->codec_type == AVMEDIA_TYPE_AUDIO && index-- == 0)
+            return stream->codecpar->codec_id == AV_CODEC_ID_AAC;
+    }
+    return false;
 }
 
 }  // namespace qv::cast
