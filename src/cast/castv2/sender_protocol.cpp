@@ -112,6 +112,7 @@ void SenderProtocol::on_media_status(const Json& payload, Time now) {
     const Json& entry = entries.array().front();
     const auto session_id = member(entry, "mediaSessionId").as_i64();
     const std::string_view content = member_text(member(entry, "media"), "contentId");
+    const std::string_view idle_reason = member_text(entry, "idleReason");
 
     if (pending_load_) {
         // What still speaks of the media before must not pass for the answer to the LOAD.
@@ -129,20 +130,18 @@ void SenderProtocol::on_media_status(const Json& payload, Time now) {
             if (is_media_before || is_of_another_sender) return;
         }
         if (member_text(entry, "playerState") == "IDLE") {
-            if (member_text(entry, "idleReason") != "ERROR") return;
+            if (idle_reason != "ERROR") return;
             log_error("IDLE/ERROR", payload);
             fail_load("load_failed");
             return;
         }
-    }
-    if (pending_load_) {
         loaded_content_ = content;
+        pending_load_.reset();
     } else if (session_id != media_session_id_) {
+        // This film has given way to another one, which may be ours.
+        if (session_id && idle_reason == "INTERRUPTED") return;
         // The news of a film may leave its name out, which would tell whose it is. The next poll brings it.
-        const bool has_ended = member(entry, "idleReason").is_text();
-        if (session_id && !has_ended && !loaded_content_.empty() && content.empty()) return;
-        // This one has given way to another film, which may be ours.
-        if (session_id && member_text(entry, "idleReason") == "INTERRUPTED") return;
+        if (session_id && idle_reason.empty() && content.empty() && !loaded_content_.empty()) return;
         if (!loaded_content_.empty() && !content.empty() && content != loaded_content_) {
             // Its position is no news of the viewer's film, and a STOP from here would end it.
             set_state("stopped");
@@ -151,7 +150,6 @@ void SenderProtocol::on_media_status(const Json& payload, Time now) {
         }
     }
     if (session_id) media_session_id_ = session_id;
-    pending_load_.reset();
     status_->with([&](CastStatus& status) {
         if (status.queued_loads == 0) status.apply_media_status(entry, now);
     });
