@@ -143,6 +143,8 @@ void SenderProtocol::on_media_status(const Json& payload, Time now) {
         // The news of a film may leave its name out, which would tell whose it is. The next poll brings it.
         if (session_id && idle_reason.empty() && content.empty() && !loaded_content_.empty()) return;
         if (!loaded_content_.empty() && !content.empty() && content != loaded_content_) {
+            // One that is over is in nobody's way. It may be ours, and have failed before it got this name.
+            if (!idle_reason.empty()) return;
             // Its position is no news of the viewer's film, and a STOP from here would end it.
             set_state("stopped");
             ended_ = true;

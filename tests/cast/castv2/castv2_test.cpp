@@ -151,6 +151,15 @@ TEST_F(CastSender, KnowsAFilmByItsAnswerThoughItIsStillIdleAndThenNamedAnew) {
     }
 }
 
+TEST_F(CastSender, StaysAfterTheFailureOfAFilmThatTheReceiverNamesAnew) {
+    launch();
+    protocol.on_command(Load{.url = "u"}, now);
+    hear(media_namespace, R"({"type":"LOAD_FAILED","requestId":2})");
+    hear_media(0, 7, R"("playerState":"IDLE","idleReason":"ERROR","media":{"contentId":"proxy"})");
+    EXPECT_EQ(state(), "error/load_failed");
+    EXPECT_FALSE(protocol.has_ended());
+}
+
 TEST_F(CastSender, LeavesTheReceiverToWhoeverLoadsAFilmInTheSameMoment) {
     launch();
     protocol.on_command(Load{.url = "u"}, now);
