@@ -223,8 +223,13 @@ function reportFault({ error, playlist_entry_id: id }) {
 // Whether a link's server has sent a part only, or has been gone for longer than mpv tries to reach it.
 function breaksOff() {
     if (playingTorrent || !property("demuxer-via-network", "flag")) return false;
-    const missing = property("duration", "double") - property("time-pos", "double");
-    return missing > 10 && property("stream-pos", "int64") < 0.9 * property("stream-end", "int64");
+    // Else the viewer has set an earlier end, or plays backwards.
+    const allIsPlayed = property("demuxer-cache-duration", "double") === 0;
+    const duration = property("duration", "double");
+    const missing = duration - property("time-pos", "double");
+    // HLS has no place in the stream, and may state too long a duration: the sum of rounded ones.
+    return allIsPlayed && missing > Math.max(10, 0.1 * duration) &&
+           property("stream-pos", "int64") < 0.9 * property("stream-end", "int64");
 }
 
 // mpv takes these for a plain end, also when it could read a film's index but none of its frames.

@@ -626,7 +626,11 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
     server.answer("/film.mkv", whole);
     server.answer("/part.mkv", whole.substr(0, whole.size() / 2));
     auto mpv = start({server.url("/film.mkv")});
-    ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));  // at the film's end
+    const auto ends = [&] { return eventually([&] { return mpv.property("pause") == Json(true); }); };
+    ASSERT_TRUE(ends());
+    mpv.command({"loadfile", server.url("/film.mkv"), "replace", "end=30"});
+    mpv.command({"set", "pause", "no"});
+    ASSERT_TRUE(ends());
     mpv.command({"loadfile", server.url("/part.mkv")});
     mpv.command({"set", "pause", "no"});
     EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("/part.mkv breaks off here"); }));
