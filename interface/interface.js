@@ -109,7 +109,7 @@ async function locateYtdlp() {
 let openings = 0;
 
 // Makes the sources the playlist. A torrent takes a while, and what is opened meanwhile wins.
-async function open(sources, plays = false) {
+async function open(sources, endsPause = () => false) {
     if (sources.length === 0) return;
     const own = ++openings;
     const isWanted = () => own === openings;
@@ -122,8 +122,9 @@ async function open(sources, plays = false) {
         if (place === "replace") playlistTorrents.clear();
         if (isTorrent(source)) playlistTorrents.add(address);
         if (place === "replace" || isTorrent(source)) keepTorrents(place === "replace" ? address : property("path"));
+        const plays = place === "replace" && endsPause();
         load(address, place);
-        if (plays && place === "replace") tell("set", "pause", "no");  // only now: mpv pauses again at a film's end
+        if (plays) tell("set", "pause", "no");  // only now: mpv pauses again at a film's end
         place = "append";
         if (hang) await hang;  // else each further film would cost a moment, and be lost with this mpv
         if (!isWanted()) return;
@@ -149,8 +150,11 @@ function load(address, place) {
     }
 }
 
-// A film that has ended has left mpv paused.
-const openAtOnce = (sources) => open(sources, true);
+// A film that has ended has left mpv paused. What the viewer pauses while a torrent is opened stays so.
+function openAtOnce(sources) {
+    const wasPaused = property("pause", "flag") !== false;
+    open(sources, () => wasPaused || property("eof-reached", "flag"));
+}
 
 // A launch whose player closes at once opens a window itself.
 const openLater = ({ sources }) => (quits ? ui.close() : openAtOnce(sources));

@@ -382,6 +382,13 @@ TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
         return mpv.property("pause") == Json(false) &&
                mpv.property("playlist/0/filename").text().ends_with("later.mkv");
     }));
+
+    EXPECT_EQ(player.run({server.url("/slow.torrent"), "film.mkv"}).exit_code, 0);
+    ASSERT_TRUE(eventually([&] { return server.request_lines().size() == 2; }));
+    mpv.set("pause", true);  // as the viewer, while the torrent is opened
+    EXPECT_TRUE(eventually([&] {
+        return mpv.command({"expand-text", "${filename} ${pause} ${eof-reached}"}) == Json("film.mkv yes no");
+    }));
 }
 
 TEST_F(Playback, DevelopmentInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
