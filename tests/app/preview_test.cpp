@@ -287,22 +287,30 @@ TEST_F(Previews, ALinkIsOpenedWithPlaybacksSettings) {
 
 TEST_F(Previews, ALinksFrameFromElsewhereIsNoPreview) {
     test::make_film(player.folder / "long.mkv", "60");
+    run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:r=1/50:d=200", "-c:v", "mpeg4",
+                player.folder / "slides.mkv"});
     StandInService server;
-    server.answer_with("/long.mkv", [film = player.text_of("long.mkv")](const std::string& request) {
-        const std::size_t from = std::stoul(request.substr(request.find("bytes=") + 6));
-        const bool is_inside = from > film.size() / 20 && from < film.size() / 20 * 19;  // not its index
-        if (is_inside) return http_answer(503);
-        return http_answer(
-            206, film.substr(from),
-            fmt::format("Content-Range: bytes {}-{}/{}\r\n", from, film.size() - 1, film.size()));
-    });
+    const auto serve = [&](const std::string& name, bool refuses) {
+        server.answer_with("/" + name, [refuses, film = player.text_of(name)](const std::string& request) {
+            const std::size_t from = std::stoul(request.substr(request.find("bytes=") + 6));
+            const bool is_inside = from > film.size() / 20 && from < film.size() / 20 * 19;  // not its index
+            if (refuses && is_inside) return http_answer(503);
+            return http_answer(
+                206, film.substr(from),
+                fmt::format("Content-Range: bytes {}-{}/{}\r\n", from, film.size() - 1, film.size()));
+        });
+    };
+    serve("long.mkv", true);
+    serve("slides.mkv", false);
     const auto done = run_hovers(fmt::format(R"(
         await play("{0}");
         console.log(await hover(50, "{0}") >= 500);
         console.log(await hover(10, "{0}"));
+        await play("{1}");
+        console.log(await hover(10, "{1}"));
     )",
-                                             server.url("/long.mkv")));
-    EXPECT_EQ(done.output, "true\nthis hover: the link's server refuses the seek\n") << done.errors;
+                                             server.url("/long.mkv"), server.url("/slides.mkv")));
+    EXPECT_EQ(done.output, "true\nthis hover: the link's server refuses the seek\n500\n") << done.errors;
 }
 
 TEST_F(Previews, ASlowKindStaysOffAfterARestart) {

@@ -30,6 +30,7 @@ struct ExactFrame {
     double time = 0;      // mpv's `time-pos`; NaN when unknown
     std::string decoder;  // mpv's `hwdec-current`
     FrameTiming timing;
+    bool seek_refused = false;  // by a link's server: mpv has read on where it was
 };
 
 class FrameRequests {

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cmath>
 #include <limits>
+#include <string_view>
 #include <utility>
 
 #include "src/windows/preview/preview_log.h"
@@ -61,6 +62,10 @@ PreviewControl::PreviewControl(Mpv& mpv, PreviewRenderer& renderer, FrameRequest
       judge_(!options.playback && options.judge_decoder && options.hwdec != "no", std::move(known)) {}
 
 void PreviewControl::run() {
+    auto log = mpv_.create_client("preview_log", {MPV_EVENT_LOG_MESSAGE});
+    if (!log) return requests_.report_failure(log.error());
+    log_ = *std::move(log);
+    log_->lib().mpv_request_log_messages(log_->handle(), "error");
     while (!requests_.closed()) {
         const Deadline next = advance();
         judgement_.set(judge_.judgement());
@@ -121,6 +126,7 @@ PreviewControl::Restart PreviewControl::read_restart() const {
 bool PreviewControl::seek(double position) {
     const std::string time = fmt::format("{:.6f}", position);
     const char* command[] = {"seek", time.c_str(), "absolute+exact", nullptr};
+    was_seek_refused();  // the one before
     const int code = mpv_.lib().mpv_command_async(mpv_.handle(), seek_id_ + 1, command);
     if (code < 0) {
         log_preview("seek {:.3f}: {}", position, mpv_.lib().error_text(code));
@@ -129,6 +135,17 @@ bool PreviewControl::seek(double position) {
     ++seek_id_;
     queued_ = QueuedSeek{Clock::now()};
     return true;
+}
+
+// Since the last call. With a queue of its own, since mpv hands out the restart before older messages.
+bool PreviewControl::was_seek_refused() {
+    for (bool refused = false;;) {
+        const mpv_event& event = *log_->lib().mpv_wait_event(log_->handle(), 0);
+        if (event.event_id == MPV_EVENT_NONE || event.event_id == MPV_EVENT_SHUTDOWN) return refused;
+        if (event.event_id != MPV_EVENT_LOG_MESSAGE) continue;
+        const std::string_view text = static_cast<const mpv_event_log_message*>(event.data)->text;
+        refused = refused || text.starts_with("Seek failed");
+    }
 }
 
 bool PreviewControl::seek_is_queued() {
@@ -185,7 +202,7 @@ Deadline PreviewControl::look_for_frame(const Wanted& wanted, Restart& restart, 
 
 void PreviewControl::accept(const Wanted& wanted, const Restart& restart, const RenderStatus& status) {
     wanted_.reset();
-    ExactFrame frame{status.picture, restart.position, restart.decoder};
+    ExactFrame frame{status.picture, restart.position, restart.decoder, {}, was_seek_refused()};
     if (wanted.purpose == Wanted::For::opening) return requests_.report_first_frame(status.published_at);
     frame.timing = {.hardware = is_hardware_decoder(frame.decoder),
                     .seek_ms = std::max(0.0, in_ms(restart.at - wanted.issued)),

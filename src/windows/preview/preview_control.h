@@ -64,6 +64,7 @@ private:
     void on_restart();
     Restart read_restart() const;
     bool seek(double position);
+    bool was_seek_refused();
     bool seek_is_queued();
 
     // These return when to look again without an event.
@@ -88,6 +89,7 @@ private:
     std::optional<Wanted> wanted_;
     std::optional<QueuedSeek> queued_;
     std::uint64_t seek_id_ = 0;
+    std::unique_ptr<Mpv> log_;
 };
 
 }  // namespace qv::windows

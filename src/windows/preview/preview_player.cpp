@@ -25,7 +25,7 @@ constexpr auto frame_timeout = 10s;
 constexpr auto unused_core_life = 6s;
 constexpr auto tick_period = 1s;
 constexpr int max_link_attempts = 3;
-constexpr double max_frame_gap = 30;  // in seconds; also between the keyframes of MPEG-TS
+constexpr double max_keyframe_gap = 10;  // in seconds
 
 // The last one counts delayed frames, the others dropped ones.
 constexpr std::array drop_counts{"frame-drop-count", "decoder-frame-drop-count", "vo-delayed-frame-count"};
@@ -249,8 +249,8 @@ Result<double> PreviewPlayer::seek(const Hover& hover, const std::shared_ptr<Pre
         const bool passing = hover.stream || frame.error().kind() == ErrorKind::cancelled;
         return fail(passing ? this_hover(frame.error()) : frame.error());
     }
-    // mpv reads on where it was. Some servers allow only two connections, and playback has one.
-    if (hover.stream && frame->time > position + max_frame_gap)
+    // Some servers allow only two connections, and playback has one. A place further on is still reached.
+    if (frame->seek_refused && frame->time > position + max_keyframe_gap)
         return fail(this_hover(Error("the link's server refuses the seek")));
     QV_TRY(layer_->last_present());
     return frame->time;
