@@ -342,6 +342,7 @@ void X11Window::read_desktop_state() {
     const bool fullscreen = contains(states, atoms.net_wm_state_fullscreen);
     if (fullscreen != state().fullscreen) awaits_fullscreen_ = false;
     const bool was_minimised = state().minimised;
+    if (!state().fullscreen && fullscreen) manager_is_new_ = false;
     if (state().fullscreen && !fullscreen) after(restoring_time, &X11Window::restore_size);
     change_state([&](WindowState& state) {
         state.fullscreen = fullscreen;
@@ -360,7 +361,8 @@ void X11Window::restore_size() {
     const Rect work = system_.displays().nearest(now.frame).value_or(Display{}).work_area;
     const bool fills_display = now.frame.width >= work.width && now.frame.height >= work.height;
     const bool was_smaller = before_fullscreen_.width < work.width && before_fullscreen_.height < work.height;
-    if (fills_display && was_smaller && !now.fullscreen && !now.maximised) {
+    if (std::exchange(manager_is_new_, false) && fills_display && was_smaller && !now.fullscreen &&
+        !now.maximised) {
         place(before_fullscreen_);
         after(restoring_time, &X11Window::return_to_displays);
     } else {
@@ -422,6 +424,7 @@ void X11Window::handle(const xcb_generic_event_t& event) {
             break;
         case XCB_REPARENT_NOTIFY:
             has_parent_ = as<xcb_reparent_notify_event_t>(event).parent != system_.screen().root;
+            manager_is_new_ = true;
             // The window's size follows, so that it takes up as much room as before.
             reframing_ = true;
             after(reframing_time, [](X11Window& self) {

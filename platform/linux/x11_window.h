@@ -163,6 +163,7 @@ private:
     bool awaits_fullscreen_ = false;
     unsigned fullscreen_requests_ = 0;
     unsigned frame_requests_ = 0;
+    bool manager_is_new_ = false;   // has come or gone since fullscreen began
     Rect before_fullscreen_;        // for the way back when the manager has died, or there is none
     std::deque<Size> asked_sizes_;  // by `set_client`, and not reported yet
 

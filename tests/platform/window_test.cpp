@@ -306,6 +306,23 @@ TEST_F(WindowTest, LetsAWindowManagerDoItsPart) {
     EXPECT_EQ(window_->state().client.origin(), before.origin());
 }
 
+TEST_F(WindowTest, IsAfterFullscreenAsLargeAsTheViewerHadMadeIt) {
+    const Started manager = start_openbox();
+    show();
+    const Rect display{0, 0, 1920, 1080};
+    window_->set_client(display);
+    run_until_state([&](const WindowState& now) { return now.client == display; });
+    window_->set_fullscreen(true);
+    run_until_state([](const WindowState& now) { return now.fullscreen; });
+    window_->set_fullscreen(false);
+    run_until_state([](const WindowState& now) { return !now.fullscreen; });
+
+    const Deadline settled = 600ms;
+    windows_->post_at(Clock::now() + 600ms, [&] { window_->post_event(StateChanged{}); });
+    run_until([&](const WindowEvent&) { return settled.passed(); });
+    EXPECT_EQ(window_->state().client.size(), display.size());
+}
+
 TEST_F(WindowTest, ComesBackFromFullscreenWhenItsDisplayOrTheManagerIsGone) {
     const Started manager = start_openbox();
     show();
