@@ -302,15 +302,25 @@ TEST_F(Previews, ALinksFrameFromElsewhereIsNoPreview) {
     };
     serve("long.mkv", true);
     serve("slides.mkv", false);
-    const auto done = run_hovers(fmt::format(R"(
+    run_ffmpeg({"-i", player.folder / "long.mkv", "-c:v", "mpeg2video", "-f", "hls", "-hls_time", "6",
+                "-hls_playlist_type", "vod", player.folder / "part.m3u8"});
+    for (const char* name : {"part.m3u8", "part0.ts", "part9.ts"})  // the others are refused
+        server.answer(fmt::format("/{}", name), http_answer(200, player.text_of(name)));
+    const auto done =
+        run_hovers(fmt::format(R"(
         await play("{0}");
         console.log(await hover(50, "{0}") >= 500);
         console.log(await hover(10, "{0}"));
         await play("{1}");
         console.log(await hover(10, "{1}"));
+        await play("{2}");
+        console.log(await hover(10, "{2}"));
     )",
-                                             server.url("/long.mkv"), server.url("/slides.mkv")));
-    EXPECT_EQ(done.output, "true\nthis hover: the link's server refuses the seek\n500\n") << done.errors;
+                               server.url("/long.mkv"), server.url("/slides.mkv"), server.url("/part.m3u8")));
+    EXPECT_EQ(done.output,
+              "true\nthis hover: the link's server refuses the seek\n"
+              "500\nthis hover: the link's server refuses the seek\n")
+        << done.errors;
 }
 
 TEST_F(Previews, ASlowKindStaysOffAfterARestart) {

@@ -144,7 +144,7 @@ bool PreviewControl::was_seek_refused() {
         if (event.event_id == MPV_EVENT_NONE || event.event_id == MPV_EVENT_SHUTDOWN) return refused;
         if (event.event_id != MPV_EVENT_LOG_MESSAGE) continue;
         const std::string_view text = static_cast<const mpv_event_log_message*>(event.data)->text;
-        refused = refused || text.starts_with("Seek failed");
+        refused = refused || text.starts_with("Seek failed") || text.starts_with("failed to load segment");
     }
 }
 

@@ -4,6 +4,7 @@
 #include <array>
 #include <chrono>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "base/text.h"
@@ -25,7 +26,6 @@ constexpr auto frame_timeout = 10s;
 constexpr auto unused_core_life = 6s;
 constexpr auto tick_period = 1s;
 constexpr int max_link_attempts = 3;
-constexpr double max_keyframe_gap = 10;  // in seconds
 
 // The last one counts delayed frames, the others dropped ones.
 constexpr std::array drop_counts{"frame-drop-count", "decoder-frame-drop-count", "vo-delayed-frame-count"};
@@ -55,6 +55,15 @@ void apply_preview_wait(std::int64_t last_frame_ms, const std::stop_token& cance
     std::unique_lock lock(mutex);
     std::condition_variable_any().wait_for(lock, cancel, std::chrono::milliseconds(*ms - last_frame_ms),
                                            [] { return false; });
+}
+
+// How many seconds behind its place a link's frame may be. Some servers allow only two connections, and
+// playback has one. After a refused seek mpv reads on where it was, and a place further on is still reached.
+// Of HLS and DASH it leaves out refused segments, without a word.
+double max_delay(const ExactFrame& frame, const Mpv& mpv) {
+    if (frame.seek_refused) return 10;  // between two keyframes
+    const bool has_segments = is_one_of(mpv.text("file-format").value_or(""), "hls", "dash");
+    return has_segments ? 30 : std::numeric_limits<double>::infinity();
 }
 
 void trace_hover(double position, const Result<ExactFrame>& frame) {
@@ -249,8 +258,7 @@ Result<double> PreviewPlayer::seek(const Hover& hover, const std::shared_ptr<Pre
         const bool passing = hover.stream || frame.error().kind() == ErrorKind::cancelled;
         return fail(passing ? this_hover(frame.error()) : frame.error());
     }
-    // Some servers allow only two connections, and playback has one. A place further on is still reached.
-    if (frame->seek_refused && frame->time > position + max_keyframe_gap)
+    if (hover.stream && frame->time > position + max_delay(*frame, core->mpv()))
         return fail(this_hover(Error("the link's server refuses the seek")));
     QV_TRY(layer_->last_present());
     return frame->time;
