@@ -31,6 +31,14 @@ bool has_presentation_times(media::MediaInput& input, const AVStream& picture) {
     return false;
 }
 
+// ffmpeg searches all that follows the last picture for the time at which that is shown, once for each
+// packet.
+bool goes_on_long_after(const media::MediaInput& input, const AVStream& picture) {
+    constexpr double max_rest = 600;  // in seconds; takes ffmpeg 2 s
+    const auto end = media::stream_time(picture, picture.duration);
+    return end && input.duration() > *end + max_rest;
+}
+
 }  // namespace
 
 Result<PictureCopy> look_at_picture(const std::filesystem::path& film, Container container) {
@@ -49,12 +57,15 @@ Result<PictureCopy> look_at_picture(const std::filesystem::path& film, Container
     if (container == Container::mpeg_ts && codec == "mpeg4") copy.output_options = {"-bsf:v", "dump_extra"};
     const bool is_reordered = (*picture)->codecpar->video_delay > 0;
     if (!is_reordered) return copy;
-    if (!is_one_of(codec, "h264", "hevc")) {
+    bool times_are_known = true;
+    if (is_one_of(codec, "h264", "hevc")) {
+        times_are_known = has_presentation_times(*input, **picture);
+    } else {
         // These have so simple an order that ffmpeg can work out the times.
         copy.input_options = {"-fflags", "+genpts"};
-    } else if (!has_presentation_times(*input, **picture)) {
-        return fail("the film does not say when its frames are shown");
+        times_are_known = !goes_on_long_after(*input, **picture);
     }
+    if (!times_are_known) return fail("the film does not say when its frames are shown");
     return copy;
 }
 
