@@ -79,11 +79,11 @@ TEST_F(InterfaceTest, HandsTheViewersHandsToMpv) {
     on_window_ready = [&](Window& ready) { window = &ready; };
     EXPECT_TRUE(run());
     std::erase(notes, R"(keyup[""])");
-    EXPECT_THAT(
-        notes, ElementsAre(R"(loadfile["/films/a.mkv","replace"])", R"(loadfile["/films/b.mkv","replace"])",
-                           "pause=false", R"(keydown["A"])", R"(keydown["Ctrl+LEFT"])", R"(keydown["SPACE"])",
-                           "mouse[30,40]", "mouse[30,40]", R"(keydown["MBTN_RIGHT"])", "mouse[30,40]",
-                           R"(keyup["MBTN_RIGHT"])", R"(keypress["WHEEL_DOWN"])", R"(keydown["q"])"));
+    EXPECT_THAT(notes, ElementsAre(R"(loadfile["/films/a.mkv","replace"])",
+                                   R"(loadfile["/films/b.mkv","replace"])", R"(set["pause","no"])",
+                                   R"(keydown["A"])", R"(keydown["Ctrl+LEFT"])", R"(keydown["SPACE"])",
+                                   "mouse[30,40]", "mouse[30,40]", R"(keydown["MBTN_RIGHT"])", "mouse[30,40]",
+                                   R"(keyup["MBTN_RIGHT"])", R"(keypress["WHEEL_DOWN"])", R"(keydown["q"])"));
     EXPECT_EQ(window->place_of("video"), (Place{0, 0, 1280, 720}));
 }
 
