@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string>
+#include <string_view>
 
 #include "base/text.h"
 #include "src/media/decode/media_input.h"
@@ -31,12 +32,23 @@ bool has_presentation_times(media::MediaInput& input, const AVStream& picture) {
     return false;
 }
 
-// ffmpeg searches all that follows the last picture for the time at which that is shown, once for each
-// packet.
-bool goes_on_long_after(const media::MediaInput& input, const AVStream& picture) {
+// ffmpeg searches all that follows an AVI file's last picture for the time at which that is shown, once for
+// each packet. The header and the index must both say so: the one may state any length, and the other counts
+// PCM in bytes.
+bool goes_on_long_after(const media::MediaInput& input, AVStream& picture) {
     constexpr double max_rest = 600;  // in seconds; takes ffmpeg 2 s
-    const auto end = media::stream_time(picture, picture.duration);
-    return end && input.duration() > *end + max_rest;
+    const auto stated_end = media::stream_time(picture, picture.duration);
+    if (std::string_view(input.context().iformat->name) != "avi" || !stated_end ||
+        input.duration() <= *stated_end + max_rest)
+        return false;
+    const auto end_of = [](AVStream* stream) {
+        const int count = media::libav().avformat_index_get_entries_count(stream);
+        const AVIndexEntry* last = media::libav().avformat_index_get_entry(stream, count - 1);
+        return last ? media::stream_time(*stream, last->timestamp).value_or(0) : 0;
+    };
+    const double end = end_of(&picture);
+    return std::ranges::any_of(input.streams(),
+                               [&](AVStream* stream) { return end_of(stream) > end + max_rest; });
 }
 
 }  // namespace

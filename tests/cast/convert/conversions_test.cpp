@@ -84,6 +84,10 @@ TEST_F(Converting, APictureIsCopiedWholeAndInOrderOrNotAtAll) {
     EXPECT_THAT(
         copies("d.avi", {"-f", "lavfi", "-i", "anullsrc=r=8000:cl=mono:d=700", "-c:v", "mpeg4", "-bf", "2"}),
         ElementsAre(no_times, no_times, no_times));
+    // Says that its sound is 13 minutes longer, which is 58 s.
+    EXPECT_THAT(copies("e.avi", {"-f", "lavfi", "-i", "sine=d=60", "-c:v", "mpeg4", "-bf", "2", "-q:v", "1",
+                                 "-r", "50", "-c:a", "libmp3lame", "-seekable", "0"}),
+                ElementsAre("50", "50", "50"));
     EXPECT_THAT(copies("c.webm", {"-c:v", "libvpx-vp9", "-lossless", "1"}),
                 ElementsAre("50", "MPEG-TS cannot hold vp9", "50"));
 }
