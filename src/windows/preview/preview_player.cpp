@@ -59,11 +59,13 @@ void apply_preview_wait(std::int64_t last_frame_ms, const std::stop_token& cance
 
 // How many seconds behind its place a link's frame may be. Some servers allow only two connections, and
 // playback has one. After a refused seek mpv reads on where it was, and a place further on is still reached.
-// Of HLS and DASH it leaves out refused segments, without a word.
+// Of HLS and DASH it leaves out refused segments, without a word; a time past their end is no other place,
+// but that of a part with a clock of its own.
 double max_delay(const ExactFrame& frame, const Mpv& mpv) {
     if (frame.seek_refused) return 10;  // between two keyframes
     const bool has_segments = is_one_of(mpv.text("file-format").value_or(""), "hls", "dash");
-    return has_segments ? 30 : std::numeric_limits<double>::infinity();
+    return has_segments && frame.time <= mpv.number("duration") ? 30
+                                                                : std::numeric_limits<double>::infinity();
 }
 
 void trace_hover(double position, const Result<ExactFrame>& frame) {
