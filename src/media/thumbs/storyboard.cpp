@@ -22,6 +22,7 @@ constexpr double spacing_tolerance = 1e-9;
 constexpr std::chrono::seconds max_yield{1};
 // Each waiting request holds a worker, and other commands need those too.
 constexpr std::size_t max_waiting_for_network = 32;
+constexpr std::chrono::minutes max_network_wait{1};  // for a server, while a request waits
 
 }  // namespace
 
@@ -140,6 +141,7 @@ bool Storyboard::make_missing_cell(const std::string& source, std::uint32_t inde
     const std::scoped_lock lock(mutex_);
     if (board_.source != source) return false;
     in_background_ = true;
+    serving_since_ = Clock::now();
     static_cast<void>(cell(index));  // stays missing; a request for it tries again and learns the reason
     if (last || (dirty_ && pacer.take_due_save(Clock::now()))) save_cells();
     return true;
@@ -148,6 +150,7 @@ bool Storyboard::make_missing_cell(const std::string& source, std::uint32_t inde
 void Storyboard::serve(const Request& request) {
     in_background_ = false;
     served_source_changes_ = request.source_changes;
+    serving_since_ = Clock::now();
     switch_source(request.source);
 }
 
@@ -156,6 +159,8 @@ void Storyboard::serve(const Request& request) {
 bool Storyboard::should_give_up_read(bool from_network) {
     if (in_background_ && job_ && queue_.is_cancelled(*job_)) return true;
     if (from_network && queue_.length() > max_waiting_for_network) return true;
+    const bool somebody_waits = !in_background_ || queue_.length() > 0;
+    if (from_network && somebody_waits && Clock::now() > serving_since_ + max_network_wait) return true;
     return (in_background_ || from_network) &&
            status_.with([this](const Status& now) { return now.source_changes != served_source_changes_; });
 }

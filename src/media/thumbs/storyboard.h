@@ -20,6 +20,7 @@
 #include <thread>
 
 #include "base/result.h"
+#include "platform/clock.h"
 #include "platform/locked.h"
 #include "src/media/decode/picture.h"
 #include "src/media/thumbs/request_queue.h"
@@ -109,6 +110,7 @@ private:
     bool dirty_ = false;
     std::uint64_t served_source_changes_ = 0;  // of the request that was served last
     bool in_background_ = false;               // the lock's holder is the storyboard's thread
+    platform::Clock::time_point serving_since_;
     std::unique_ptr<FrameSource> decoder_;
     bool decoder_is_low_priority_ = false;  // its threads take after the one that opened it
 
