@@ -31,6 +31,7 @@ struct ExactFrame {
     std::string decoder;  // mpv's `hwdec-current`
     FrameTiming timing;
     bool seek_refused = false;  // by a link's server: mpv has read on where it was
+    double film_duration = 0;   // as stated when the film was opened
 };
 
 class FrameRequests {

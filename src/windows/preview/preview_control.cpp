@@ -98,7 +98,8 @@ void PreviewControl::on_loaded() {
     Restart restart = read_restart();
     restart.render_forced = true;
     renderer_.force_render();
-    judge_.on_loaded(decoder_kind(mpv_), mpv_.number("duration"), is_hardware_decoder(restart.decoder));
+    film_duration_ = mpv_.number("duration");
+    judge_.on_loaded(decoder_kind(mpv_), film_duration_, is_hardware_decoder(restart.decoder));
     wanted_ = Wanted{.restart = std::move(restart)};
 }
 
@@ -202,7 +203,8 @@ Deadline PreviewControl::look_for_frame(const Wanted& wanted, Restart& restart, 
 
 void PreviewControl::accept(const Wanted& wanted, const Restart& restart, const RenderStatus& status) {
     wanted_.reset();
-    ExactFrame frame{status.picture, restart.position, restart.decoder, {}, was_seek_refused()};
+    ExactFrame frame{status.picture,     restart.position, restart.decoder, {},
+                     was_seek_refused(), film_duration_};
     if (wanted.purpose == Wanted::For::opening) return requests_.report_first_frame(status.published_at);
     frame.timing = {.hardware = is_hardware_decoder(frame.decoder),
                     .seek_ms = std::max(0.0, in_ms(restart.at - wanted.issued)),

@@ -86,6 +86,7 @@ private:
     // The thread's own.
     DecoderJudge judge_;
     bool loaded_ = false;
+    double film_duration_ = 0;  // mpv's own grows with each later time that it reads
     std::optional<Wanted> wanted_;
     std::optional<QueuedSeek> queued_;
     std::uint64_t seek_id_ = 0;

@@ -64,8 +64,7 @@ void apply_preview_wait(std::int64_t last_frame_ms, const std::stop_token& cance
 double max_delay(const ExactFrame& frame, const Mpv& mpv) {
     if (frame.seek_refused) return 10;  // between two keyframes
     const bool has_segments = is_one_of(mpv.text("file-format").value_or(""), "hls", "dash");
-    return has_segments && frame.time <= mpv.number("duration") ? 30
-                                                                : std::numeric_limits<double>::infinity();
+    return has_segments && frame.time <= frame.film_duration ? 30 : std::numeric_limits<double>::infinity();
 }
 
 void trace_hover(double position, const Result<ExactFrame>& frame) {
