@@ -139,7 +139,6 @@ void Storage::flush() {
         if (fresh && !write(*std::move(fresh), changed)) {
             const std::scoped_lock lock(mutex_);
             unsaved_ = true;
-            changed_.keys.merge(changed.keys);
             changed_.records.merge(changed.records);
             std::ranges::move(callbacks, std::back_inserter(waiting_));
             return;
@@ -161,31 +160,49 @@ bool Storage::write(HostStorageFile content, const Changed& changed) {
                             written.error().message());
     }
     failure_reported_ = !written;
-    if (written) own_ = std::move(content);
+    if (written) {
+        own_ = std::move(content);
+        overdue_.clear();
+    }
     return written.has_value();
 }
 
-Result<> Storage::merge_into_file(const HostStorageFile& content, const Changed& changed) const {
+Result<> Storage::merge_into_file(const HostStorageFile& content, const Changed& changed) {
     const auto version = [file = folder_ / storage_file_name]() -> std::optional<FileVersion> {
         const auto info = platform::file_info(file);
         return info ? std::optional(FileVersion(info->inode, info->size, info->modified)) : std::nullopt;
     };
     const auto last_version = version();
     const auto unchanged = [&] { return version() == last_version; };
-    auto on_disk = HostStorageFile::read(folder_);
-    // When the file was deleted or damaged, all that this run knows is better than its changes alone.
-    if (!on_disk || !last_version || *on_disk == own_) return content.write(folder_, unchanged);
+    const auto on_disk = HostStorageFile::read(folder_);
+    const bool is_usable = on_disk && last_version;
+    const auto text_before = [&](const std::string& key) {
+        const std::string* text = find_storage_entry(is_usable ? on_disk->entries : own_.entries, key);
+        return text ? std::optional(*text) : std::nullopt;
+    };
+    // What another run has stored since the write of a key failed is newer.
+    if (is_usable)
+        std::erase_if(overdue_, [&](const auto& key) { return text_before(key.first) != key.second; });
 
-    for (const std::string& key : changed.keys) {
-        const std::string* text = find_storage_entry(content.entries, key);
-        if (text) {
-            set_storage_entry(on_disk->entries, key, *text);
-        } else {  // of a key that stands there twice, the second text would come back
-            while (set_storage_entry(on_disk->entries, key, std::nullopt)) continue;
-        }
+    // When the file was deleted or damaged, all that this run knows is better than its changes alone.
+    HostStorageFile merged = content;
+    if (is_usable && *on_disk != own_) {
+        merged = *on_disk;
+        const auto put = [&](const std::string& key) {
+            const std::string* text = find_storage_entry(content.entries, key);
+            if (text) return (void)set_storage_entry(merged.entries, key, *text);
+            // Of a key that stands there twice, the second text would come back.
+            while (set_storage_entry(merged.entries, key, std::nullopt)) continue;
+        };
+        for (const std::string& key : changed.keys) put(key);
+        for (const auto& [key, before] : overdue_) put(key);
+        for (const std::string& name : changed.records) merged.others.set(name, *content.others.find(name));
     }
-    for (const std::string& name : changed.records) on_disk->others.set(name, *content.others.find(name));
-    return on_disk->write(folder_, unchanged);
+    auto written = merged.write(folder_, unchanged);
+    if (!written) {
+        for (const std::string& key : changed.keys) overdue_.insert_or_assign(key, text_before(key));
+    }
+    return written;
 }
 
 bool Storage::close() {

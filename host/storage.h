@@ -7,6 +7,7 @@
 #include <condition_variable>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -63,13 +64,15 @@ private:
     void change(const std::string& key, std::optional<std::string> text);
     void write_later();
     bool write(HostStorageFile content, const Changed& changed);
-    Result<> merge_into_file(const HostStorageFile& content, const Changed& changed) const;
+    Result<> merge_into_file(const HostStorageFile& content, const Changed& changed);
 
     const std::filesystem::path folder_;
 
     std::mutex writing_;  // held for a whole write; taken before `mutex_`
     bool failure_reported_ = false;
     HostStorageFile own_;  // `content_` as last read or written: while the file equals it, nobody else wrote
+    // The keys whose write failed, each with the text that the file held then.
+    std::map<std::string, std::optional<std::string>> overdue_;
 
     mutable std::mutex mutex_;  // guards what follows
     std::condition_variable saved_;

@@ -85,6 +85,28 @@ TEST_F(StorageTest, TwoRunsKeepEachOthersChanges) {
     EXPECT_THAT(*platform::read_file(file), HasSubstr(R"([["volume","1"],["theme","3"])"));
 }
 
+// One that could not write for a while keeps what the other has stored since then.
+TEST_F(StorageTest, TheNewestChangeOfTwoRunsStandsAfterAFullDisk) {
+    const auto one = Storage::open(folder);
+    one->set("volume", "1");
+    one->flush();
+    const auto other = Storage::open(folder);
+    {
+        const test::FullDisk full;
+        one->set("long", std::string(10000, 'x'));
+        for (const char* key : {"volume", "theme", "speed"}) one->set(key, "2");
+        one->flush();
+    }
+    for (const char* key : {"volume", "speed"}) other->set(key, "3");
+    other->flush();
+    one->set("speed", "4");
+    one->flush();
+    const auto saved = Storage::open(folder);
+    EXPECT_EQ(saved->get("volume"), "3");
+    EXPECT_EQ(saved->get("theme"), "2");
+    EXPECT_EQ(saved->get("speed"), "4");
+}
+
 TEST_F(StorageTest, RunsKeepEachOthersChangesWhileAFrozenOneHoldsTheLock) {
     const auto quick = Storage::open(folder);
     quick->set("quick", "0");
