@@ -35,7 +35,7 @@ using FileVersion = std::tuple<std::uint64_t, std::uint64_t, std::chrono::system
 std::shared_ptr<Storage> Storage::open(const std::filesystem::path& folder) {
     std::shared_ptr<Storage> storage(new Storage(folder));
     if (auto content = HostStorageFile::read(folder)) {
-        storage->content_ = storage->own_ = *std::move(content);
+        storage->own_ = storage->content_ = *std::move(content);
     } else {
         storage->move_aside(content.error());
     }
@@ -163,6 +163,7 @@ bool Storage::write(HostStorageFile content, const Changed& changed) {
     if (written) {
         own_ = std::move(content);
         overdue_.clear();
+        file_at_failure_.reset();
     }
     return written.has_value();
 }
@@ -174,19 +175,22 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changed&
     };
     const auto last_version = version();
     const auto unchanged = [&] { return version() == last_version; };
-    const auto on_disk = HostStorageFile::read(folder_);
-    const bool is_usable = on_disk && last_version;
-    const auto text_before = [&](const std::string& key) {
-        const std::string* text = find_storage_entry(is_usable ? on_disk->entries : own_.entries, key);
-        return text ? std::optional(*text) : std::nullopt;
-    };
-    // What another run has stored since the write of a key failed is newer.
-    if (is_usable)
-        std::erase_if(overdue_, [&](const auto& key) { return text_before(key.first) != key.second; });
-
+    auto on_disk = HostStorageFile::read(folder_);
     // When the file was deleted or damaged, all that this run knows is better than its changes alone.
-    HostStorageFile merged = content;
-    if (is_usable && *on_disk != own_) {
+    const bool is_lost = !on_disk || (!last_version && *on_disk != own_);
+    const bool is_shared = !is_lost && *on_disk != own_;
+
+    HostStorageFile merged;
+    if (is_shared) {
+        own_.reset();
+        // What another run has stored since the write of a key failed is newer.
+        if (file_at_failure_ && *on_disk != *file_at_failure_) {
+            std::erase_if(overdue_, [&](const std::string& key) {
+                const std::string* before = find_storage_entry(file_at_failure_->entries, key);
+                const std::string* now = find_storage_entry(on_disk->entries, key);
+                return before && now ? *before != *now : before != now;
+            });
+        }
         merged = *on_disk;
         const auto put = [&](const std::string& key) {
             const std::string* text = find_storage_entry(content.entries, key);
@@ -194,13 +198,14 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changed&
             // Of a key that stands there twice, the second text would come back.
             while (set_storage_entry(merged.entries, key, std::nullopt)) continue;
         };
-        for (const std::string& key : changed.keys) put(key);
-        for (const auto& [key, before] : overdue_) put(key);
+        std::ranges::for_each(overdue_, put);
+        std::ranges::for_each(changed.keys, put);
         for (const std::string& name : changed.records) merged.others.set(name, *content.others.find(name));
     }
-    auto written = merged.write(folder_, unchanged);
+    auto written = (is_shared ? merged : content).write(folder_, unchanged);
     if (!written) {
-        for (const std::string& key : changed.keys) overdue_.insert_or_assign(key, text_before(key));
+        overdue_.insert(changed.keys.begin(), changed.keys.end());
+        file_at_failure_ = is_lost ? std::nullopt : std::optional(*std::move(on_disk));
     }
     return written;
 }

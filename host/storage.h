@@ -1,13 +1,13 @@
 // What the interface keeps from one run to the next: texts under keys, in `localStorage.json` in the data
 // folder. Others may change that file meanwhile: a development run in the same folder, or the viewer. A run
-// then writes only what it changes itself, and sees the rest at its next start. A file that was deleted or
-// damaged is written anew with all that the run knows.
+// then writes only what it changes itself, and sees the rest at its next start. A change that could not be
+// written gives way to what another run has stored under its key since. A file that was deleted or damaged is
+// written anew with all that the run knows.
 #pragma once
 
 #include <condition_variable>
 #include <filesystem>
 #include <functional>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -70,9 +70,11 @@ private:
 
     std::mutex writing_;  // held for a whole write; taken before `mutex_`
     bool failure_reported_ = false;
-    HostStorageFile own_;  // `content_` as last read or written: while the file equals it, nobody else wrote
-    // The keys whose write failed, each with the text that the file held then.
-    std::map<std::string, std::optional<std::string>> overdue_;
+    // `content_` as last read or written: while the file equals it, nobody else wrote. Once somebody did, it
+    // is nothing until the next write succeeds.
+    std::optional<HostStorageFile> own_;
+    std::set<std::string> overdue_;                   // the keys whose write failed
+    std::optional<HostStorageFile> file_at_failure_;  // as it was then, unless it was deleted or damaged
 
     mutable std::mutex mutex_;  // guards what follows
     std::condition_variable saved_;

@@ -107,6 +107,36 @@ TEST_F(StorageTest, TheNewestChangeOfTwoRunsStandsAfterAFullDisk) {
     EXPECT_EQ(saved->get("speed"), "4");
 }
 
+TEST_F(StorageTest, TheNewestChangeStandsAfterAFullDiskAlsoWhenTheFileIsAsBeforeOrDeleted) {
+    const auto one = Storage::open(folder);
+    one->set("theme", "dark");
+    one->flush();
+    const auto other = Storage::open(folder);
+    other->set("theme", "light");
+    other->flush();
+    {
+        const test::FullDisk full;
+        one->set("long", std::string(10000, 'x'));
+        one->set("theme", "blue");
+        one->flush();
+    }
+    other->set("theme", "dark");
+    other->flush();
+    one->flush();
+    EXPECT_EQ(Storage::open(folder)->get("theme"), "dark");
+
+    ASSERT_TRUE(platform::remove_file(file));
+    {
+        const test::FullDisk full;
+        one->set("theme", "green");
+        one->flush();
+    }
+    other->set("volume", "1");  // writes the file anew, with the older theme
+    other->flush();
+    one->flush();
+    EXPECT_EQ(Storage::open(folder)->get("theme"), "green");
+}
+
 TEST_F(StorageTest, RunsKeepEachOthersChangesWhileAFrozenOneHoldsTheLock) {
     const auto quick = Storage::open(folder);
     quick->set("quick", "0");
