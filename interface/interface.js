@@ -740,6 +740,7 @@ const keyNames = {
     ArrowLeft: "LEFT", ArrowRight: "RIGHT", ArrowUp: "UP", ArrowDown: "DOWN",
     AudioVolumeUp: "VOLUME_UP", AudioVolumeDown: "VOLUME_DOWN", AudioVolumeMute: "MUTE",
     MediaPlayPause: "PLAYPAUSE", MediaStop: "STOP", MediaTrackNext: "NEXT", MediaTrackPrevious: "PREV",
+    MediaPause: "PAUSE", Pause: "PAUSE", MediaFastForward: "FORWARD", MediaRewind: "REWIND",
 };
 const buttonNames = { left: "LEFT", middle: "MID", right: "RIGHT", back: "BACK", forward: "FORWARD" };
 
