@@ -49,13 +49,12 @@ bool is_language_code(std::string_view text) {
            std::ranges::all_of(text, [](char c) { return is_ascii_letter(c) || c == '-'; });
 }
 
-// Not a page or JSON about a fault, nor a packed file (ZIP, gzip).
+// Has cues (SubRip, which is asked for, or ASS), and is no page or packed file (ZIP, gzip) around them.
 bool may_be_subtitle(const Bytes& content) {
     constexpr std::string_view others[] = {"<", "PK\x03\x04", "\x1f"};
     const std::string text = decode_text(content, marked_encoding(content).value_or("utf-8"));
     const std::string_view begin = trim_start(text);
-    const bool is_json = begin.starts_with('{') && trim_start(begin.substr(1)).starts_with('"');
-    return !begin.empty() && !is_json &&
+    return (begin.contains("-->") || begin.contains("Dialogue:")) &&
            std::ranges::none_of(others, [&](std::string_view other) { return begin.starts_with(other); });
 }
 

@@ -296,10 +296,10 @@ TEST_F(Subtitles, ABadDownloadSavesNothing) {
     EXPECT_EQ(secure.requests(), Texts());
     const std::pair<std::string, std::string> cases[] = {
         {http_answer(200), "bad_answer"},
-        {http_answer(200, "\xef\xbb\xbf\n<!DOCTYPE html>"), "bad_answer"},
-        {http_answer(200, "{\n \"message\": \"try later\"}"), "bad_answer"},
-        {http_answer(200, "PK\x03\x04 film.srt"), "bad_answer"},
-        {http_answer(200, "\x1f\x8b\x08 film.srt"), "bad_answer"},
+        {http_answer(200, "\xef\xbb\xbf\n<!DOCTYPE html><!-- -->"), "bad_answer"},
+        {http_answer(200, "try later"), "bad_answer"},
+        {http_answer(200, "PK\x03\x04 film.srt " + cue), "bad_answer"},
+        {http_answer(200, "\x1f\x8b\x08 film.srt " + cue), "bad_answer"},
         {http_answer(410), "http_410"},
         {http_endless, "too_large"},
         {http_redirect(web.url("/file")), "error following redirect"},
