@@ -627,11 +627,15 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhyAnMp4FromAServerWithoutRangesIsNotPl
 
 TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
     test::make_film(player.folder / "film.mkv", "60");
-    player.write("data/config/mpv.conf", "speed=40\n");
-    const std::string whole = test::http_answer(200, player.text_of("film.mkv"));
+    player.write("data/config/mpv.conf", "speed=40\nstream-lavf-o=reconnect_delay_max=1\n");
+    const std::string film = player.text_of("film.mkv");
+    const std::string whole = test::http_answer(
+        206, film, fmt::format("Content-Range: bytes 0-{}/{}\r\n", film.size() - 1, film.size()));
     test::StandInService server;
     server.answer("/film.mkv", whole);
-    server.answer("/part.mkv", whole.substr(0, whole.size() / 2));
+    server.answer_with("/part.mkv", [&](const std::string& request) {
+        return request.contains("bytes=0-") ? whole.substr(0, whole.size() / 2) : test::http_answer(503);
+    });
     auto mpv = start({server.url("/film.mkv")});
     const auto ends = [&] { return eventually([&] { return mpv.property("pause") == Json(true); }); };
     ASSERT_TRUE(ends());
