@@ -97,6 +97,8 @@ Result<MpvConf> read_mpv_conf() {
     QV_TRY(const auto lines, read_lines(file));
     MpvConf conf{file, {}};
     for (const std::string& line : lines) {
+        // Left by a crash, or by UTF-16 that was appended. With such a text mpv would not start.
+        if (line.contains('\0')) continue;
         const auto option = parse_mpv_conf_line(line);
         // The window that mpv draws into is never the viewer's choice.
         if (!option || option->key.empty() || option->key == "wid") continue;

@@ -39,7 +39,8 @@ TEST_F(MpvConfFile, IsMadeWithCommentsAlone) {
 }
 
 TEST_F(MpvConfFile, IsReadAsMpvWouldReadIt) {
-    write("\ufeff\u00a0hwdec = 'no' \r\nglsl=\"a b\"\n #x=1\nwid=5\n=3\nplain\nsub=\nhwdec=a=b");
+    write("\ufeff\u00a0hwdec = 'no' \r\nglsl=\"a b\"\n #x=1\nwid=5\n=3\nplain\nsub=\nhwdec=a=b\nvo=gpu" +
+          std::string(1, '\0'));
     const std::vector<std::pair<std::string, std::string>> expected = {
         {"hwdec", "no"}, {"glsl", "a b"}, {"sub", ""}, {"hwdec", "a=b"}};
     EXPECT_EQ(read_mpv_conf().value().options, expected);
