@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <string>
-#include <string_view>
 
+#include "base/numbers.h"
 #include "base/text.h"
 #include "src/media/decode/media_input.h"
 #include "src/media/media_source.h"
@@ -32,23 +32,38 @@ bool has_presentation_times(media::MediaInput& input, const AVStream& picture) {
     return false;
 }
 
-// ffmpeg searches all that follows an AVI file's last picture for the time at which that is shown, once for
-// each packet. The header and the index must both say so: the one may state any length, and the other counts
-// PCM in bytes.
-bool goes_on_long_after(const media::MediaInput& input, AVStream& picture) {
-    constexpr double max_rest = 600;  // in seconds; takes ffmpeg 2 s
-    const auto stated_end = media::stream_time(picture, picture.duration);
-    if (std::string_view(input.context().iformat->name) != "avi" || !stated_end ||
-        input.duration() <= *stated_end + max_rest)
+// ffmpeg searches all that follows the last picture of an AVI or MPEG-PS film for the time at which that is
+// shown, once for each packet. The ends that the film states may be wrong, and its clock may start anew: they
+// only tell where to look, and the sound that is found there is counted.
+bool goes_on_long_after(media::MediaInput& input, const AVStream& picture) {
+    constexpr double max_rest = 600;  // in seconds; takes ffmpeg 4 to 10 s
+    constexpr int max_pictures = 10;  // the seek may lead to a place shortly before the last one
+    if (!is_one_of(input.context().iformat->name, "avi", "mpeg")) return false;
+    const auto end_of = [](const AVStream* stream) { return media::stream_time(*stream, stream->duration); };
+    const AVStream* sound = *std::ranges::max_element(input.streams(), {}, end_of);
+    if (sound->codecpar->codec_type != AVMEDIA_TYPE_AUDIO) return false;
+    const double sound_end = end_of(sound).value_or(0);
+    // Unknown when an MPEG-PS film's last 500 kB hold no picture.
+    const auto picture_end = end_of(&picture);
+    if (sound_end <= picture_end.value_or(0) + max_rest) return false;
+
+    const double place = picture_end.value_or(sound_end - 1.1 * max_rest) + media::stream_start_time(*sound);
+    const auto target = to_integer<std::int64_t>(place / av_q2d(sound->time_base));
+    AVFormatContext* film = &input.context();
+    if (media::libav().avformat_seek_file(film, sound->index, 0, target, target, AVSEEK_FLAG_ANY) < 0)
         return false;
-    const auto end_of = [](AVStream* stream) {
-        const int count = media::libav().avformat_index_get_entries_count(stream);
-        const AVIndexEntry* last = media::libav().avformat_index_get_entry(stream, count - 1);
-        return last ? media::stream_time(*stream, last->timestamp).value_or(0) : 0;
-    };
-    const double end = end_of(&picture);
-    return std::ranges::any_of(input.streams(),
-                               [&](AVStream* stream) { return end_of(stream) > end + max_rest; });
+    int pictures = 0;
+    for (double rest = 0; rest < max_rest;) {
+        const AVPacket* packet = input.read_packet().value_or(nullptr);
+        if (packet == nullptr) return false;
+        if (packet->stream_index == sound->index) {
+            rest += media::stream_time(*sound, packet->duration).value_or(0);
+        } else if (packet->stream_index == picture.index) {
+            if (++pictures > max_pictures) return false;
+            rest = 0;
+        }
+    }
+    return true;
 }
 
 }  // namespace

@@ -84,6 +84,9 @@ TEST_F(Converting, APictureIsCopiedWholeAndInOrderOrNotAtAll) {
     EXPECT_THAT(
         copies("d.avi", {"-f", "lavfi", "-i", "anullsrc=r=8000:cl=mono:d=700", "-c:v", "mpeg4", "-bf", "2"}),
         ElementsAre(no_times, no_times, no_times));
+    EXPECT_THAT(copies("f.vob", {"-f", "lavfi", "-i", "anullsrc=r=32000:cl=mono:d=700", "-c:v", "mpeg2video",
+                                 "-bf", "2", "-c:a", "ac3", "-b:a", "32k"}),
+                ElementsAre(no_times, no_times, no_times));
     // Says that its sound is 13 minutes longer, which is 58 s.
     EXPECT_THAT(copies("e.avi", {"-f", "lavfi", "-i", "sine=d=60", "-c:v", "mpeg4", "-bf", "2", "-q:v", "1",
                                  "-r", "50", "-c:a", "libmp3lame", "-seekable", "0"}),
