@@ -19,6 +19,16 @@ bool fits_mpeg_ts(const std::string& codec) {
                      "avs2", "avs3");
 }
 
+// Many DivX and Xvid films in AVI files hold two frames in one packet and nothing in the next one, which
+// gives both frames one time. Their header says so by a "p" after the encoder's version: "DivX503b1393p".
+bool has_packed_frames(const media::MediaInput& input, const AVStream& picture) {
+    if (std::string(input.context().iformat->name) != "avi") return false;
+    const AVCodecParameters& codec = *picture.codecpar;
+    const std::string header(codec.extradata, codec.extradata + codec.extradata_size);
+    const std::size_t version = header.find("DivX");
+    return version != std::string::npos && header.substr(0, header.find('\0', version)).ends_with('p');
+}
+
 // AVI files and bare streams have none.
 bool has_presentation_times(media::MediaInput& input, const AVStream& picture) {
     constexpr int packets_to_ask = 10;
@@ -87,6 +97,8 @@ Result<PictureCopy> look_at_picture(const std::filesystem::path& film, Container
     bool times_are_known = true;
     if (is_one_of(codec, "h264", "hevc")) {
         times_are_known = has_presentation_times(*input, **picture);
+    } else if (has_packed_frames(*input, **picture)) {
+        times_are_known = false;
     } else {
         // These have so simple an order that ffmpeg can work out the times.
         copy.input_options = {"-fflags", "+genpts"};
