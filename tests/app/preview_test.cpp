@@ -258,8 +258,9 @@ TEST_F(Previews, ABurstIsAnsweredWhereSeeksLandFarFromTheirTarget) {
             }
             console.log(typeof await last);
         }
+        console.log(await hover(19, "sparse.ts"));  // behind the last keyframe
     )");
-    EXPECT_EQ(done.output, "number\nnumber\nnumber\n") << done.errors;
+    EXPECT_EQ(done.output, "number\nnumber\nnumber\nthis hover: no frame was found there\n") << done.errors;
 }
 
 TEST_F(Previews, ALinkIsOpenedWithPlaybacksSettings) {
@@ -286,7 +287,9 @@ TEST_F(Previews, ALinkIsOpenedWithPlaybacksSettings) {
 }
 
 TEST_F(Previews, ALinksFrameFromElsewhereIsNoPreview) {
-    test::make_film(player.folder / "long.mkv", "60");
+    test::make_film(player.folder / "film.mkv", "60");
+    run_ffmpeg({"-i", player.folder / "film.mkv", "-c", "copy", "-cues_to_front", "1",
+                player.folder / "long.mkv"});  // or mpv reads on behind its index, at the end
     run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:r=1/50:d=200", "-c:v", "mpeg4",
                 player.folder / "slides.mkv"});
     StandInService server;
@@ -309,7 +312,7 @@ TEST_F(Previews, ALinksFrameFromElsewhereIsNoPreview) {
     const auto done =
         run_hovers(fmt::format(R"(
         await play("{0}");
-        console.log(await hover(50, "{0}") >= 500);
+        console.log(await hover(50, "{0}"));
         console.log(await hover(10, "{0}"));
         await play("{1}");
         console.log(await hover(10, "{1}"));
@@ -318,7 +321,7 @@ TEST_F(Previews, ALinksFrameFromElsewhereIsNoPreview) {
     )",
                                server.url("/long.mkv"), server.url("/slides.mkv"), server.url("/part.m3u8")));
     EXPECT_EQ(done.output,
-              "true\nthis hover: the link's server refuses the seek\n"
+              "500\nthis hover: the link's server refuses the seek\n"
               "500\nthis hover: the link's server refuses the seek\n")
         << done.errors;
 }

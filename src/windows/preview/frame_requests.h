@@ -32,6 +32,7 @@ struct ExactFrame {
     FrameTiming timing;
     bool seek_refused = false;  // by a link's server: mpv has read on where it was
     double film_duration = 0;   // as stated when the film was opened
+    bool is_older = false;      // the film ended before a frame came: the picture is of the seek before
 };
 
 class FrameRequests {

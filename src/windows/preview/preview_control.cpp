@@ -206,6 +206,7 @@ void PreviewControl::accept(const Wanted& wanted, const Restart& restart, const 
     ExactFrame frame{status.picture,     restart.position, restart.decoder, {},
                      was_seek_refused(), film_duration_};
     if (wanted.purpose == Wanted::For::opening) return requests_.report_first_frame(status.published_at);
+    frame.is_older = mpv_.flag("eof-reached");  // not so while the last frame shows
     frame.timing = {.hardware = is_hardware_decoder(frame.decoder),
                     .seek_ms = std::max(0.0, in_ms(restart.at - wanted.issued)),
                     .frame_ms = std::max(0.0, in_ms(status.published_at - wanted.request.asked_at))};

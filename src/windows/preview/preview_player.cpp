@@ -259,6 +259,7 @@ Result<double> PreviewPlayer::seek(const Hover& hover, const std::shared_ptr<Pre
         const bool passing = hover.stream || frame.error().kind() == ErrorKind::cancelled;
         return fail(passing ? this_hover(frame.error()) : frame.error());
     }
+    if (frame->is_older) return fail(this_hover(Error("no frame was found there")));
     if (hover.stream && frame->time > position + max_delay(*frame, core->mpv()))
         return fail(this_hover(Error("the link's server refuses the seek")));
     QV_TRY(layer_->last_present());
