@@ -326,6 +326,29 @@ TEST_F(Previews, ALinksFrameFromElsewhereIsNoPreview) {
         << done.errors;
 }
 
+TEST_F(Previews, OfALiveEventCountFromWherePlaybackCameIn) {
+    run_ffmpeg({"-f", "lavfi", "-i", "color=s=64x36:r=25:d=120", "-c:v", "mpeg2video", "-f", "hls",
+                "-hls_time", "10", "-hls_playlist_type", "event", player.folder / "event.m3u8"});
+    std::string list = player.text_of("event.m3u8");
+    list.resize(list.find("#EXT-X-ENDLIST"));
+    const std::string beginning = list.substr(0, list.rfind("#EXTINF", list.find("event3.ts")));
+    StandInService server;
+    server.answer_with("/event.m3u8", [&](const std::string& request) {
+        return http_answer(200, request.contains("an hour later") ? list : beginning);
+    });
+    for (int i = 0; i < 12; ++i) {
+        const std::string segment = fmt::format("event{}.ts", i);
+        server.answer("/" + segment, http_answer(200, player.text_of(segment)));
+    }
+    const auto done = run_hovers(fmt::format(R"(
+        await play("{0}");
+        mpv.setProperty("user-agent", "an hour later");
+        console.log(await hover(5, "{0}"));
+    )",
+                                             server.url("/event.m3u8")));
+    EXPECT_EQ(done.output, "50\n") << done.errors;
+}
+
 TEST_F(Previews, ASlowKindStaysOffAfterARestart) {
     player.environment.push_back({"QVUI_PREVIEW_AUTO_SLOW", "5000"});
     EXPECT_EQ(

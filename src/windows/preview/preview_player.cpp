@@ -82,6 +82,7 @@ struct PreviewPlayer::Hover {
     const PreviewRequest& request;
     CoreKey key;
     std::optional<std::string> stream;  // of a link
+    double start = 0;                   // the stream's own time at playback's 0
     std::optional<std::string> kind;    // of a file that is playing
     std::optional<Verdict> verdict;
     std::optional<std::uint64_t> measurement;
@@ -120,6 +121,7 @@ Result<PreviewPlayer::Hover> PreviewPlayer::describe(const PreviewRequest& reque
                  playback.text("video-aspect-override").value_or("")};
     if (source == PreviewSource::link) {
         QV_TRY(hover.stream, playback_stream_url(playback, request.source));
+        hover.start = playback.number("demuxer-start-time");
     } else if (playback.text("path") == request.playing) {
         const VideoFormat video = video_format_of(playback);
         hover.kind = file_kind(video, keyframe_gap(request.source, hover.request.film));
@@ -241,7 +243,11 @@ Result<double> PreviewPlayer::seek(const Hover& hover, const std::shared_ptr<Pre
     if (hover.stream && !core->mpv().flag("seekable", true))
         return fail(this_hover(Error("the link allows no seeking")));
     apply_preview_wait(last_frame_ms_, hover.request.film);
-    const auto frame = frame_in_call_order(hover.request, *core);
+    // A live event begins with other segments for each core.
+    const double shift =
+        hover.stream ? hover.start - core->mpv().number("demuxer-start-time", hover.start) : 0;
+    auto frame = frame_in_call_order(hover.request, shift, *core);
+    if (frame) frame->time -= shift;
     if (const auto file = dump_path(fmt::format("hover-{:.3f}.png", position))) {
         const auto picture = frame ? frame->picture : core->renderer().status().picture;
         dump_frame(*file, *picture);
@@ -266,11 +272,12 @@ Result<double> PreviewPlayer::seek(const Hover& hover, const std::shared_ptr<Pre
     return frame->time;
 }
 
-Result<ExactFrame> PreviewPlayer::frame_in_call_order(const PreviewRequest& request, PreviewCore& core) {
+Result<ExactFrame> PreviewPlayer::frame_in_call_order(const PreviewRequest& request, double shift,
+                                                      PreviewCore& core) {
     std::unique_lock lock(mutex_);
     if (request.order < newest_order_) return fail("superseded", ErrorKind::cancelled);
     newest_order_ = request.order;
-    const FrameRequest asked = core.request_frame(request.position);
+    const FrameRequest asked = core.request_frame(request.position + shift);
     lock.unlock();
     return core.wait_for(asked, frame_timeout);
 }
