@@ -318,11 +318,13 @@ TEST_F(Previews, ALinksFrameFromElsewhereIsNoPreview) {
         console.log(await hover(10, "{1}"));
         await play("{2}");
         console.log(await hover(10, "{2}"));
+        await mpv.thumbGet("{2}", 10, false).catch((error) => console.log(error.message));
     )",
                                server.url("/long.mkv"), server.url("/slides.mkv"), server.url("/part.m3u8")));
     EXPECT_EQ(done.output,
               "500\nthis hover: the link's server refuses the seek\n"
-              "500\nthis hover: the link's server refuses the seek\n")
+              "500\nthis hover: the link's server refuses the seek\n"
+              "the link's server refuses the seek\n")
         << done.errors;
 }
 

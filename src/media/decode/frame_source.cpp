@@ -17,6 +17,7 @@ constexpr int max_forward_frames = 900;
 // How far ahead decoding on is preferred to seeking.
 constexpr double exact_read_ahead = 1;
 constexpr double sparse_read_ahead = 6;
+constexpr double max_keyframe_gap = 30;  // of a link
 
 // Interlaced video may keep the second field in the next packet.
 bool is_whole_keyframe(const AVStream& stream, const AVPacket& packet) {
@@ -137,10 +138,18 @@ Result<> FrameSource::decode_first_frame(double time, double enough_after) {
     const bool alone = shown && *shown - start_time_ > enough_after;
     if (alone) drain_decoder();
     QV_TRY(const bool decoded, decode_next_frame());
+    if (decoded && is_elsewhere(time)) return fail("the link's server refuses the seek");
     if (decoded) return {};
     if (alone)
         return decode_first_frame(time, never);  // only a recovery point, which needs the frames after it
     return fail("no frame decoded");
+}
+
+// Where a server refuses the seek or leaves out segments, FFmpeg reads on wherever it can. A time past the
+// film's end is no other place, but that of a part with a clock of its own.
+bool FrameSource::is_elsewhere(double time) const {
+    return input_.is_from_network() && frame_time_ > time + max_keyframe_gap &&
+           frame_time_ <= input_.duration();
 }
 
 Result<> FrameSource::go_to_keyframe(double time) { return decode_first_frame(time, -never); }

@@ -55,6 +55,7 @@ private:
     Result<> seek_and_flush_decoder(double time);
     Result<> decode_first_frame(double time, double enough_after);
     bool is_just_ahead(double time, double max_distance) const;
+    bool is_elsewhere(double time) const;
     void decode_forward_to(double time);
     Result<const AVFrame*> scale_frame();
 

@@ -177,6 +177,8 @@ double MediaInput::start_time() const {
                                                   : static_cast<double>(context().start_time) / AV_TIME_BASE;
 }
 
+bool MediaInput::is_from_network() const { return state_->stream_io == nullptr; }
+
 ReadGuard& MediaInput::guard() const { return *state_->guard; }
 
 Result<> MediaInput::probe_streams() {

@@ -33,6 +33,7 @@ public:
     AVStream* best_stream(AVMediaType type) const;
     double duration() const;    // 0 when unknown
     double start_time() const;  // 0 when unknown
+    bool is_from_network() const;
     ReadGuard& guard() const;
 
     // Reads ahead to learn what the header does not say of the streams. Fails with FFmpeg's bare words.
