@@ -1,6 +1,7 @@
 // What was saved stays saved: older changes of other windows never come back over newer ones.
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/wait.h>
 
 #include <chrono>
 
@@ -34,6 +35,13 @@ struct KeptSettings : ScriptedPlayer {
     void leave(const std::string& volume) const {
         EXPECT_OK(guests::leave_guest_changes(
             data, fmt::format(R"({{"changes":[{{"k":"volume","v":"{}"}}]}})", volume)));
+    }
+    // Returns once it stands still: a signal alone lets it go on for a moment.
+    static void freeze(const platform::Process& process) {
+        const auto id = static_cast<pid_t>(process.id());
+        ASSERT_EQ(::kill(id, SIGSTOP), 0);
+        siginfo_t stopped{};
+        ASSERT_EQ(::waitid(P_PID, static_cast<id_t>(id), &stopped, WSTOPPED), 0);
     }
     std::string stored_volume() const {
         const auto storage = host::HostStorageFile::read(data).value();
@@ -108,7 +116,7 @@ TEST_F(KeptSettings, BatchesLeftForAFrozenPlayerAreTakenOnceAndInOrder) {
     ASSERT_EQ(first.output.next_line(), "ready");
     leave("before");
     EXPECT_EQ(first.output.next_line(), "before");
-    ASSERT_EQ(::kill(static_cast<pid_t>(first.process.id()), SIGSTOP), 0);
+    freeze(first.process);
     leave("older");
     leave("newer");
     ASSERT_EQ(::kill(static_cast<pid_t>(first.process.id()), SIGCONT), 0);
@@ -134,7 +142,7 @@ TEST_F(KeptSettings, AWindowLosesNothingWhenItClosesBesideAFrozenPlayerThatIsThe
         }
     )"));
     ASSERT_EQ(first.output.next_line(), "ready");
-    ASSERT_EQ(::kill(static_cast<pid_t>(first.process.id()), SIGSTOP), 0);
+    freeze(first.process);
     player.write("frozen", "");
     EXPECT_TRUE(eventually([&] { return fs::is_empty(data / "cache/guests"); }));
     first.process.kill();
