@@ -231,13 +231,11 @@ function breaksOff() {
     const allIsPlayed = property("demuxer-cache-duration", "double") === 0;
     const duration = property("duration", "double");
     const missing = duration - property("time-pos", "double");
-    if (!allIsPlayed || missing < 10) return false;
-    const place = property("stream-pos", "int64");
-    // HLS has none, and may state too long a duration: the sum of rounded ones.
-    if (place === null) return missing > 0.3 * duration;
+    // HLS has none, and its times do not tell: stated ones are rounded, and a part may have a clock of its own.
+    const place = property("stream-pos", "int64") ?? Infinity;
     // Unknown once mpv has tried in vain to reach the server again.
     const end = property("stream-end", "int64") ?? Infinity;
-    return missing > 0.1 * duration && place < 0.9 * end;
+    return allIsPlayed && missing > Math.max(10, 0.1 * duration) && place < 0.9 * end;
 }
 
 // mpv takes these for a plain end, also when it could read a film's index but none of its frames.

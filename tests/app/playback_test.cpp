@@ -636,16 +636,31 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
     server.answer_with("/part.mkv", [&](const std::string& request) {
         return request.contains("bytes=0-") ? whole.substr(0, whole.size() / 2) : test::http_answer(503);
     });
+    // Both halves begin at 0.
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", "-t", "30", "-an", player.folder / "half.ts"});
+    server.answer("/half.ts", test::http_answer(200, player.text_of("half.ts")));
+    server.answer("/film.m3u8", test::http_answer(200,
+                                                  "#EXTM3U\n#EXT-X-TARGETDURATION:30\n#EXTINF:30,\nhalf.ts\n"
+                                                  "#EXT-X-DISCONTINUITY\n#EXTINF:30,\nhalf.ts\n"
+                                                  "#EXT-X-ENDLIST\n"));
     auto mpv = start({server.url("/film.mkv")});
-    const auto ends = [&] { return eventually([&] { return mpv.property("pause") == Json(true); }); };
+    const auto ends = [&] {
+        const bool has_ended = eventually([&] { return mpv.property("pause") == Json(true); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));  // the interface looks at what has ended
+        return has_ended;
+    };
     ASSERT_TRUE(ends());
     mpv.command({"loadfile", server.url("/film.mkv"), "replace", "end=30"});
+    mpv.command({"set", "pause", "no"});
+    ASSERT_TRUE(ends());
+    mpv.command({"loadfile", server.url("/film.m3u8")});
     mpv.command({"set", "pause", "no"});
     ASSERT_TRUE(ends());
     mpv.command({"loadfile", server.url("/part.mkv")});
     mpv.command({"set", "pause", "no"});
     EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("/part.mkv breaks off here"); }));
-    EXPECT_FALSE(player.text_of("errors").contains("/film.mkv breaks off"));
+    for (const char* whole_link : {"/film.mkv", "/film.m3u8"})
+        EXPECT_FALSE(player.text_of("errors").contains(whole_link + std::string(" breaks off")));
 }
 
 }  // namespace
