@@ -7,6 +7,7 @@
 #include "base/text_parsing.h"
 #include "platform/file_lock.h"
 #include "platform/files.h"
+#include "platform/log.h"
 #include "src/home/folders.h"
 
 namespace qv::home {
@@ -98,7 +99,10 @@ Result<MpvConf> read_mpv_conf() {
     MpvConf conf{file, {}};
     for (const std::string& line : lines) {
         // Left by a crash, or by UTF-16 that was appended. With such a text mpv would not start.
-        if (line.contains('\0')) continue;
+        if (line.contains('\0')) {
+            platform::log_warn("home", "mpv.conf: a line with zero bytes in it is left out");
+            continue;
+        }
         const auto option = parse_mpv_conf_line(line);
         // The window that mpv draws into is never the viewer's choice.
         if (!option || option->key.empty() || option->key == "wid") continue;
