@@ -233,8 +233,8 @@ function breaksOff() {
     const missing = duration - property("time-pos", "double");
     // HLS has none, and its times do not tell: stated ones are rounded, and a part may have a clock of its own.
     const place = property("stream-pos", "int64") ?? Infinity;
-    // Unknown once mpv has tried in vain to reach the server again.
-    const end = property("stream-end", "int64") ?? Infinity;
+    // Also unknown once mpv has tried in vain to reach the server again, which it does where it can seek.
+    const end = property("stream-end", "int64") ?? (property("seekable", "flag") ? Infinity : 0);
     return allIsPlayed && missing > Math.max(10, 0.1 * duration) && place < 0.9 * end;
 }
 

@@ -643,6 +643,10 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
                                                   "#EXTM3U\n#EXT-X-TARGETDURATION:30\n#EXTINF:30,\nhalf.ts\n"
                                                   "#EXT-X-DISCONTINUITY\n#EXTINF:30,\nhalf.ts\n"
                                                   "#EXT-X-ENDLIST\n"));
+    // Its clock begins at 30 s, and its server does not say how long it is.
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", "-t", "30", "-c", "copy", "-output_ts_offset", "30",
+                      player.folder / "late.mkv"});
+    server.answer("/late.mkv", "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n" + player.text_of("late.mkv"));
     auto mpv = start({server.url("/film.mkv")});
     const auto ends = [&] {
         const bool has_ended = eventually([&] { return mpv.property("pause") == Json(true); });
@@ -653,13 +657,15 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
     mpv.command({"loadfile", server.url("/film.mkv"), "replace", "end=30"});
     mpv.command({"set", "pause", "no"});
     ASSERT_TRUE(ends());
-    mpv.command({"loadfile", server.url("/film.m3u8")});
-    mpv.command({"set", "pause", "no"});
-    ASSERT_TRUE(ends());
+    for (const char* whole_link : {"/film.m3u8", "/late.mkv"}) {
+        mpv.command({"loadfile", server.url(whole_link)});
+        mpv.command({"set", "pause", "no"});
+        ASSERT_TRUE(ends());
+    }
     mpv.command({"loadfile", server.url("/part.mkv")});
     mpv.command({"set", "pause", "no"});
     EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("/part.mkv breaks off here"); }));
-    for (const char* whole_link : {"/film.mkv", "/film.m3u8"})
+    for (const char* whole_link : {"/film.mkv", "/film.m3u8", "/late.mkv"})
         EXPECT_FALSE(player.text_of("errors").contains(whole_link + std::string(" breaks off")));
 }
 
