@@ -3,8 +3,11 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include <atomic>
+#include <chrono>
 #include <cstdlib>
 #include <string>
+#include <thread>
 
 #include "platform/descriptor.h"
 #include "tests/app/desktop_player.h"
@@ -342,13 +345,22 @@ TEST_F(Previews, OfALiveEventCountFromWherePlaybackCameIn) {
         const std::string segment = fmt::format("event{}.ts", i);
         server.answer("/" + segment, http_answer(200, player.text_of(segment)));
     }
+    std::atomic_bool playback_asked = false;
+    server.answer_with("/rest.m3u8", [&](const std::string&) {
+        if (!playback_asked.exchange(true)) std::this_thread::sleep_for(std::chrono::seconds(1));
+        return http_answer(
+            200, "#EXTM3U\n#EXT-X-TARGETDURATION:10\n" + list.substr(beginning.size()) + "#EXT-X-ENDLIST\n");
+    });
     const auto done = run_hovers(fmt::format(R"(
         await play("{0}");
         mpv.setProperty("user-agent", "an hour later");
         console.log(await hover(5, "{0}"));
+        play("{1}");
+        await sleep(200);
+        console.log(await hover(5, "{1}"));  // while playback still waits for the server
     )",
-                                             server.url("/event.m3u8")));
-    EXPECT_EQ(done.output, "50\n") << done.errors;
+                                             server.url("/event.m3u8"), server.url("/rest.m3u8")));
+    EXPECT_EQ(done.output, "50\n50\n") << done.errors;
 }
 
 TEST_F(Previews, ASlowKindStaysOffAfterARestart) {

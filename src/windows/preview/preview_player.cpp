@@ -82,7 +82,6 @@ struct PreviewPlayer::Hover {
     const PreviewRequest& request;
     CoreKey key;
     std::optional<std::string> stream;  // of a link
-    double start = 0;                   // the stream's own time at playback's 0
     std::optional<std::string> kind;    // of a file that is playing
     std::optional<Verdict> verdict;
     std::optional<std::uint64_t> measurement;
@@ -106,7 +105,7 @@ Result<double> PreviewPlayer::show(const PreviewRequest& request, const LayerTar
     QV_TRY(Hover hover, describe(request, target, playback));
     if (hover.kind) load_verdicts();
     QV_TRY(const auto core, core_for(hover, playback));
-    return seek(hover, core);
+    return seek(hover, core, playback);
 }
 
 Result<PreviewPlayer::Hover> PreviewPlayer::describe(const PreviewRequest& request, const LayerTarget& target,
@@ -121,7 +120,6 @@ Result<PreviewPlayer::Hover> PreviewPlayer::describe(const PreviewRequest& reque
                  playback.text("video-aspect-override").value_or("")};
     if (source == PreviewSource::link) {
         QV_TRY(hover.stream, playback_stream_url(playback, request.source));
-        hover.start = playback.number("demuxer-start-time");
     } else if (playback.text("path") == request.playing) {
         const VideoFormat video = video_format_of(playback);
         hover.kind = file_kind(video, keyframe_gap(request.source, hover.request.film));
@@ -237,15 +235,16 @@ void PreviewPlayer::note_failure(const Hover& hover) {
     failed_source_ = hover.key.source;
 }
 
-Result<double> PreviewPlayer::seek(const Hover& hover, const std::shared_ptr<PreviewCore>& core) {
+Result<double> PreviewPlayer::seek(const Hover& hover, const std::shared_ptr<PreviewCore>& core,
+                                   const Mpv& playback) {
     const double position = hover.request.position;
     // mpv would ignore the seek without a word.
     if (hover.stream && !core->mpv().flag("seekable", true))
         return fail(this_hover(Error("the link allows no seeking")));
     apply_preview_wait(last_frame_ms_, hover.request.film);
-    // A live event begins with other segments for each core.
-    const double shift =
-        hover.stream ? hover.start - core->mpv().number("demuxer-start-time", hover.start) : 0;
+    // A live event begins with other segments for each core. Playback may still be opening its stream.
+    const double start = core->mpv().number("demuxer-start-time");
+    const double shift = hover.stream ? playback.number("demuxer-start-time", start) - start : 0;
     auto frame = frame_in_call_order(hover.request, shift, *core);
     if (frame) frame->time -= shift;
     if (const auto file = dump_path(fmt::format("hover-{:.3f}.png", position))) {

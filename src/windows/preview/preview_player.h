@@ -57,7 +57,7 @@ private:
     Result<std::shared_ptr<PreviewCore>> core_for(Hover& hover, const Mpv& playback);
     Result<std::shared_ptr<PreviewCore>> open_core(const Hover& hover, const Mpv& playback,
                                                    bool software_only);
-    Result<double> seek(const Hover& hover, const std::shared_ptr<PreviewCore>& core);
+    Result<double> seek(const Hover& hover, const std::shared_ptr<PreviewCore>& core, const Mpv& playback);
     Result<ExactFrame> frame_in_call_order(const PreviewRequest& request, double shift, PreviewCore& core);
     void run_idle(const CoreTask& task);
 
