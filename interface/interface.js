@@ -703,10 +703,11 @@ function askForPreview(always = false) {
 function onPreview({ ok, error }) {
     const asked = previewInFlight;
     previewInFlight = null;
-    if (!ok && hover && error.startsWith("auto:")) askAtRest(hover);
-    if (!ok || !hover) return hidePreview();
-    placePreview();
-    if (hover.time !== asked.time) askForPreview();
+    if (!ok || !hover) hidePreview();
+    else placePreview();
+    if (!hover) return;
+    if (!ok && error.startsWith("auto:")) askAtRest(hover);
+    else if (hover.time !== asked.time) askForPreview();
 }
 
 // Previews of such films once made playback stutter, if only because the machine was busy. Rare ones do not.

@@ -143,6 +143,21 @@ TEST(PreviewLooks, TurnedAndPqFilmsLookAsInPlayback) {
         << shade(600) << " " << shade(250);
 }
 
+TEST(PreviewLooks, ThePointerMayComeInWhereThereIsNoFrame) {
+    const VirtualDisplay display;
+    const Screen screen;
+    Player player;
+    run_ffmpeg({"-f", "lavfi", "-i", "color=s=64x36:r=25:d=20,format=gbrp,geq=r='60+60*gte(T,8)':g=0:b=0",
+                "-c:v", "mpeg2video", "-q:v", "2", "-g", "200", player.folder / "film.ts"});
+    player.environment.push_back({"QVUI_MPV_EXTRA", "ao=null;pause=yes"});
+    const auto running = platform::start_program(player.command({"film.ts"})).value();
+    const auto [x, y] = screen.place_of(screen.wait_for_window()).origin();
+    ASSERT_TRUE(shows(screen, {x + 443, y + 550}, 60, 0, 0));
+    DesktopPlayer::xdotool(
+        fmt::format("mousemove {} {} sleep 0.03 mousemove {} {}", x + 860, y + 705, x + 443, y + 705));
+    EXPECT_TRUE(shows(screen, {x + 443, y + 550}, 120, 0, 0));
+}
+
 // A read from a silent pipe blocks as one from a stalled share does: nothing interrupts it.
 struct StalledPreviews : testing::Test {
     // Begins a hover in a film that has `beginning` and then the pipe, and waits until its core reads there.
