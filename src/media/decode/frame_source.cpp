@@ -138,7 +138,6 @@ Result<> FrameSource::decode_first_frame(double time, double enough_after) {
     const bool alone = shown && *shown - start_time_ > enough_after;
     if (alone) drain_decoder();
     QV_TRY(const bool decoded, decode_next_frame());
-    if (decoded && is_elsewhere(time)) return fail("the link's server refuses the seek");
     if (decoded) return {};
     if (alone)
         return decode_first_frame(time, never);  // only a recovery point, which needs the frames after it
@@ -147,9 +146,11 @@ Result<> FrameSource::decode_first_frame(double time, double enough_after) {
 
 // Where a server refuses the seek or leaves out segments, FFmpeg reads on wherever it can. A time past the
 // film's end is no other place, but that of a part with a clock of its own.
-bool FrameSource::is_elsewhere(double time) const {
-    return input_.is_from_network() && frame_time_ > time + max_keyframe_gap &&
-           frame_time_ <= input_.duration();
+Result<> FrameSource::check_place(double time) const {
+    const bool is_elsewhere =
+        input_.is_from_network() && frame_time_ > time + max_keyframe_gap && frame_time_ <= input_.duration();
+    if (is_elsewhere) return fail("the link's server refuses the seek");
+    return {};
 }
 
 Result<> FrameSource::go_to_keyframe(double time) { return decode_first_frame(time, -never); }
@@ -163,7 +164,7 @@ Result<> FrameSource::go_to_exact(double time) {
     time = std::fmax(time, 0);
     if (!is_just_ahead(time, exact_read_ahead)) QV_TRY(decode_first_frame(time, never));
     decode_forward_to(time);
-    return {};
+    return check_place(time);
 }
 
 Result<> FrameSource::go_to_near(double time, double window) {
@@ -174,7 +175,7 @@ Result<> FrameSource::go_to_near(double time, double window) {
         keyframes_are_sparse_ = frame_time_.value_or(0) <= window_start;
     }
     if (keyframes_are_sparse_) decode_forward_to(time);
-    return {};
+    return check_place(time);
 }
 
 // To RGB for SDR; HDR keeps its signal, which the scaler knows nothing of.

@@ -37,7 +37,7 @@ public:
     const std::optional<Error>& last_read_error() const { return last_read_error_; }
 
     // Each of these makes a frame the current one, or fails.
-    // The keyframe at or before a time.
+    // The keyframe at or before a time; of a link whose server refuses the seek any other.
     Result<> go_to_keyframe(double time);
     // The first frame at or after a time.
     Result<> go_to_exact(double time);
@@ -55,7 +55,7 @@ private:
     Result<> seek_and_flush_decoder(double time);
     Result<> decode_first_frame(double time, double enough_after);
     bool is_just_ahead(double time, double max_distance) const;
-    bool is_elsewhere(double time) const;
+    Result<> check_place(double time) const;
     void decode_forward_to(double time);
     Result<const AVFrame*> scale_frame();
 
