@@ -19,14 +19,23 @@ bool fits_mpeg_ts(const std::string& codec) {
                      "avs2", "avs3");
 }
 
-// Many DivX and Xvid films in AVI files hold two frames in one packet and nothing in the next one, which
-// gives both frames one time. Their header says so by a "p" after the encoder's version: "DivX503b1393p".
-bool has_packed_frames(const media::MediaInput& input, const AVStream& picture) {
-    if (std::string(input.context().iformat->name) != "avi") return false;
-    const AVCodecParameters& codec = *picture.codecpar;
-    const std::string header(codec.extradata, codec.extradata + codec.extradata_size);
-    const std::size_t version = header.find("DivX");
-    return version != std::string::npos && header.substr(0, header.find('\0', version)).ends_with('p');
+// Many DivX and Xvid films hold two frames in one packet and nothing in a later one, which gives both frames
+// one time. The second is a B-frame, so the first B-frame tells whether they do.
+bool has_packed_frames(media::MediaInput& input, const AVStream& picture) {
+    constexpr int packets_to_search = 300;
+    const std::string frame_start("\0\0\1\xb6", 4);  // ISO/IEC 14496-2: the frame's type follows in two bits
+    for (int searched = 0; searched < packets_to_search; ++searched) {
+        const AVPacket* packet = input.read_packet().value_or(nullptr);
+        if (packet == nullptr) break;
+        if (packet->stream_index != picture.index) continue;
+        const std::string data(packet->data, packet->data + packet->size);
+        const std::size_t frame = data.find(frame_start);
+        if (frame == std::string::npos) continue;
+        if (data.find(frame_start, frame + 1) != std::string::npos) return true;
+        const bool is_b_frame = (data[frame + frame_start.size()] & 0xc0) == 0x80;
+        if (is_b_frame) break;
+    }
+    return false;
 }
 
 // AVI files and bare streams have none.
@@ -82,27 +91,28 @@ Result<PictureCopy> look_at_picture(const std::filesystem::path& film, Container
     auto input = media::open_media_input(media::source_of_file(film));
     if (!input) return {};
     const auto streams = input->streams();
-    const auto picture = std::ranges::find_if(
+    const auto found = std::ranges::find_if(
         streams, [](const AVStream* stream) { return stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO; });
     // The cover of a song may get lost.
-    if (picture == streams.end() || ((*picture)->disposition & AV_DISPOSITION_ATTACHED_PIC) != 0) return {};
+    if (found == streams.end() || ((*found)->disposition & AV_DISPOSITION_ATTACHED_PIC) != 0) return {};
 
-    const std::string codec = media::libav().avcodec_get_name((*picture)->codecpar->codec_id);
+    const AVStream& picture = **found;  // stays, while reading on may replace the list
+    const std::string codec = media::libav().avcodec_get_name(picture.codecpar->codec_id);
     if (container == Container::mpeg_ts && !fits_mpeg_ts(codec)) return fail("MPEG-TS cannot hold " + codec);
     PictureCopy copy;
     // Other containers hold its header apart from the frames, and ffmpeg would leave it out.
     if (container == Container::mpeg_ts && codec == "mpeg4") copy.output_options = {"-bsf:v", "dump_extra"};
-    const bool is_reordered = (*picture)->codecpar->video_delay > 0;
+    const bool is_reordered = picture.codecpar->video_delay > 0;
     if (!is_reordered) return copy;
     bool times_are_known = true;
     if (is_one_of(codec, "h264", "hevc")) {
-        times_are_known = has_presentation_times(*input, **picture);
-    } else if (has_packed_frames(*input, **picture)) {
+        times_are_known = has_presentation_times(*input, picture);
+    } else if (codec == "mpeg4" && has_packed_frames(*input, picture)) {
         times_are_known = false;
     } else {
         // These have so simple an order that ffmpeg can work out the times.
         copy.input_options = {"-fflags", "+genpts"};
-        times_are_known = !goes_on_long_after(*input, **picture);
+        times_are_known = !goes_on_long_after(*input, picture);
     }
     if (!times_are_known) return fail("the film does not say when its frames are shown");
     return copy;

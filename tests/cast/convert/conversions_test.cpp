@@ -81,6 +81,8 @@ TEST_F(Converting, APictureIsCopiedWholeAndInOrderOrNotAtAll) {
     EXPECT_THAT(copies("a.mkv", {"-c:v", "mpeg4", "-bf", "2", "-q:v", "1"}), ElementsAre("50", "50", "50"));
     EXPECT_THAT(copies("b.avi", {"-c:v", "libx264"}), ElementsAre(no_times, no_times, no_times));
     EXPECT_THAT(copies("p.avi", {"-c:v", "libxvid", "-bf", "2"}), ElementsAre(no_times, no_times, no_times));
+    EXPECT_THAT(copies("p.mkv", {"-fflags", "+genpts", "-i", folder / "p.avi", "-map", "1", "-c", "copy"}),
+                ElementsAre(no_times, no_times, no_times));
     // ffmpeg would search the sound after the last picture for hours.
     EXPECT_THAT(
         copies("d.avi", {"-f", "lavfi", "-i", "anullsrc=r=8000:cl=mono:d=700", "-c:v", "mpeg4", "-bf", "2"}),
