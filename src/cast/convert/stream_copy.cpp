@@ -1,6 +1,7 @@
 #include "src/cast/convert/stream_copy.h"
 
 #include <algorithm>
+#include <memory>
 #include <string>
 
 #include "base/numbers.h"
@@ -9,6 +10,8 @@
 #include "src/media/media_source.h"
 
 namespace qv::cast {
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -54,7 +57,7 @@ bool has_presentation_times(media::MediaInput& input, const AVStream& picture) {
 // ffmpeg searches all that follows the last picture of an AVI or MPEG-PS film for the time at which that is
 // shown, once for each packet. The ends that the film states may be wrong, and its clock may start anew: they
 // only tell where to look, and the sound that is found there is counted.
-bool goes_on_long_after(media::MediaInput& input, const AVStream& picture) {
+bool goes_on_long_after(const std::string& source, const media::MediaInput& input, const AVStream& picture) {
     constexpr double max_rest = 600;  // in seconds; takes ffmpeg 4 to 10 s
     constexpr int max_pictures = 10;  // the seek may lead to a place shortly before the last one
     if (!is_one_of(input.context().iformat->name, "avi", "mpeg")) return false;
@@ -68,12 +71,15 @@ bool goes_on_long_after(media::MediaInput& input, const AVStream& picture) {
 
     const double place = picture_end.value_or(sound_end - 1.1 * max_rest) + media::stream_start_time(*sound);
     const auto target = to_integer<std::int64_t>(place / av_q2d(sound->time_base));
-    AVFormatContext* film = &input.context();
-    if (media::libav().avformat_seek_file(film, sound->index, 0, target, target, AVSEEK_FLAG_ANY) < 0)
+    // Where the clock starts anew, the seek may read the whole film.
+    const media::ReadLimits limits{.deadline = 4s};
+    auto film = media::open_media_input(source, std::make_shared<media::ReadGuard>(limits));
+    if (!film || media::libav().avformat_seek_file(&film->context(), sound->index, 0, target, target,
+                                                   AVSEEK_FLAG_ANY) < 0)
         return false;
     int pictures = 0;
     for (double rest = 0; rest < max_rest;) {
-        const AVPacket* packet = input.read_packet().value_or(nullptr);
+        const AVPacket* packet = film->read_packet().value_or(nullptr);
         if (packet == nullptr) return false;
         if (packet->stream_index == sound->index) {
             rest += media::stream_time(*sound, packet->duration).value_or(0);
@@ -88,7 +94,8 @@ bool goes_on_long_after(media::MediaInput& input, const AVStream& picture) {
 }  // namespace
 
 Result<PictureCopy> look_at_picture(const std::filesystem::path& film, Container container) {
-    auto input = media::open_media_input(media::source_of_file(film));
+    const std::string source = media::source_of_file(film);
+    auto input = media::open_media_input(source);
     if (!input) return {};
     const auto streams = input->streams();
     const auto found = std::ranges::find_if(
@@ -112,7 +119,7 @@ Result<PictureCopy> look_at_picture(const std::filesystem::path& film, Container
     } else {
         // These have so simple an order that ffmpeg can work out the times.
         copy.input_options = {"-fflags", "+genpts"};
-        times_are_known = !goes_on_long_after(*input, picture);
+        times_are_known = !goes_on_long_after(source, *input, picture);
     }
     if (!times_are_known) return fail("the film does not say when its frames are shown");
     return copy;
