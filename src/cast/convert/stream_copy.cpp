@@ -1,6 +1,7 @@
 #include "src/cast/convert/stream_copy.h"
 
 #include <algorithm>
+#include <limits>
 #include <memory>
 #include <string>
 
@@ -58,18 +59,25 @@ bool has_presentation_times(media::MediaInput& input, const AVStream& picture) {
 // shown, once for each packet. The ends that the film states may be wrong, and its clock may start anew: they
 // only tell where to look, and the sound that is found there is counted.
 bool goes_on_long_after(const std::string& source, const media::MediaInput& input, const AVStream& picture) {
-    constexpr double max_rest = 600;  // in seconds; takes ffmpeg 4 to 10 s
-    constexpr int max_pictures = 10;  // the seek may lead to a place shortly before the last one
-    if (!is_one_of(input.context().iformat->name, "avi", "mpeg")) return false;
-    const auto end_of = [](const AVStream* stream) { return media::stream_time(*stream, stream->duration); };
-    const AVStream* sound = *std::ranges::max_element(input.streams(), {}, end_of);
-    if (sound->codecpar->codec_type != AVMEDIA_TYPE_AUDIO) return false;
-    const double sound_end = end_of(sound).value_or(0);
+    constexpr double max_rest = 600;   // in seconds; takes ffmpeg 4 to 10 s
+    constexpr int max_pictures = 300;  // the seek may lead to a place some seconds before the last one
+    const std::string format = input.context().iformat->name;
+    if (!is_one_of(format, "avi", "mpeg")) return false;
+    // AVI files do not say how long sound of a constant bit rate is, only whether there is any.
+    const auto sound_end = [&](const AVStream* stream) {
+        if (stream->codecpar->codec_type != AVMEDIA_TYPE_AUDIO) return 0.0;
+        const bool may_be_long =
+            format == "avi" && media::libav().avformat_index_get_entries_count(stream) > 0;
+        return media::stream_time(*stream, stream->duration)
+            .value_or(may_be_long ? std::numeric_limits<double>::infinity() : 0);
+    };
+    const AVStream* sound = *std::ranges::max_element(input.streams(), {}, sound_end);
     // Unknown when an MPEG-PS film's last 500 kB hold no picture.
-    const auto picture_end = end_of(&picture);
-    if (sound_end <= picture_end.value_or(0) + max_rest) return false;
+    const auto picture_end = media::stream_time(picture, picture.duration);
+    if (sound_end(sound) <= picture_end.value_or(0) + max_rest) return false;
 
-    const double place = picture_end.value_or(sound_end - 1.1 * max_rest) + media::stream_start_time(*sound);
+    const double place =
+        picture_end.value_or(input.duration() - 1.1 * max_rest) + media::stream_start_time(*sound);
     const auto target = to_integer<std::int64_t>(place / av_q2d(sound->time_base));
     // Where the clock starts anew, the seek may read the whole film.
     const media::ReadLimits limits{.deadline = 4s};

@@ -84,9 +84,10 @@ TEST_F(Converting, APictureIsCopiedWholeAndInOrderOrNotAtAll) {
     EXPECT_THAT(copies("p.mkv", {"-fflags", "+genpts", "-i", folder / "p.avi", "-map", "1", "-c", "copy"}),
                 ElementsAre(no_times, no_times, no_times));
     // ffmpeg would search the sound after the last picture for hours.
-    EXPECT_THAT(
-        copies("d.avi", {"-f", "lavfi", "-i", "anullsrc=r=8000:cl=mono:d=700", "-c:v", "mpeg4", "-bf", "2"}),
-        ElementsAre(no_times, no_times, no_times));
+    for (const char* sound : {"libmp3lame", "pcm_u8"})
+        EXPECT_THAT(copies("d.avi", {"-f", "lavfi", "-i", "anullsrc=r=8000:cl=mono:d=700", "-c:v", "mpeg4",
+                                     "-bf", "2", "-c:a", sound}),
+                    ElementsAre(no_times, no_times, no_times));
     EXPECT_THAT(copies("f.vob", {"-f", "lavfi", "-i", "anullsrc=r=32000:cl=mono:d=700", "-c:v", "mpeg2video",
                                  "-bf", "2", "-c:a", "ac3", "-b:a", "32k"}),
                 ElementsAre(no_times, no_times, no_times));
