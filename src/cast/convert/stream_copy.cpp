@@ -2,17 +2,14 @@
 
 #include <algorithm>
 #include <limits>
-#include <memory>
 #include <string>
 
-#include "base/numbers.h"
 #include "base/text.h"
+#include "platform/files.h"
 #include "src/media/decode/media_input.h"
 #include "src/media/media_source.h"
 
 namespace qv::cast {
-
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -56,45 +53,28 @@ bool has_presentation_times(media::MediaInput& input, const AVStream& picture) {
 }
 
 // ffmpeg searches all that follows the last picture of an AVI or MPEG-PS film for the time at which that is
-// shown, once for each packet. The ends that the film states may be wrong, and its clock may start anew: they
-// only tell where to look, and the sound that is found there is counted.
-bool goes_on_long_after(const std::string& source, const media::MediaInput& input, const AVStream& picture) {
-    constexpr double max_rest = 600;   // in seconds; takes ffmpeg 4 to 10 s
-    constexpr int max_pictures = 300;  // the seek may lead to a place some seconds before the last one
-    const std::string format = input.context().iformat->name;
-    if (!is_one_of(format, "avi", "mpeg")) return false;
-    // AVI files do not say how long sound of a constant bit rate is, only whether there is any.
-    const auto sound_end = [&](const AVStream* stream) {
-        if (stream->codecpar->codec_type != AVMEDIA_TYPE_AUDIO) return 0.0;
-        const bool may_be_long =
-            format == "avi" && media::libav().avformat_index_get_entries_count(stream) > 0;
-        return media::stream_time(*stream, stream->duration)
-            .value_or(may_be_long ? std::numeric_limits<double>::infinity() : 0);
+// shown, once for each packet: for an hour of sound this takes minutes, for several hours.
+bool ends_with_long_sound(const std::filesystem::path& film, media::MediaInput& input,
+                          const AVStream& picture) {
+    constexpr int max_packets = 12'000;            // 4 to 6 minutes of one track; takes ffmpeg up to 3 s
+    constexpr std::int64_t mpeg_end = 30'000'000;  // in bytes; holds that many packets of sound
+    const auto seek = [&](int stream, std::int64_t place, int flags) {
+        return media::libav().avformat_seek_file(&input.context(), stream, 0, place, place, flags) >= 0;
     };
-    const AVStream* sound = *std::ranges::max_element(input.streams(), {}, sound_end);
-    // Unknown when an MPEG-PS film's last 500 kB hold no picture.
-    const auto picture_end = media::stream_time(picture, picture.duration);
-    if (sound_end(sound) <= picture_end.value_or(0) + max_rest) return false;
-
-    const double place =
-        picture_end.value_or(input.duration() - 1.1 * max_rest) + media::stream_start_time(*sound);
-    const auto target = to_integer<std::int64_t>(place / av_q2d(sound->time_base));
-    // Where the clock starts anew, the seek may read the whole film.
-    const media::ReadLimits limits{.deadline = 4s};
-    auto film = media::open_media_input(source, std::make_shared<media::ReadGuard>(limits));
-    if (!film || media::libav().avformat_seek_file(&film->context(), sound->index, 0, target, target,
-                                                   AVSEEK_FLAG_ANY) < 0)
-        return false;
-    int pictures = 0;
-    for (double rest = 0; rest < max_rest;) {
-        const AVPacket* packet = film->read_packet().value_or(nullptr);
+    const std::string format = input.context().iformat->name;
+    bool found = false;
+    if (format == "avi") {  // its index names the last picture
+        found = seek(picture.index, std::numeric_limits<std::int64_t>::max(), AVSEEK_FLAG_ANY);
+    } else if (format == "mpeg") {  // by bytes, as its clock may start anew
+        const auto size = platform::file_info(film).value_or(platform::FileInfo()).size;
+        found = seek(-1, static_cast<std::int64_t>(size) - mpeg_end, AVSEEK_FLAG_BYTE);
+    }
+    if (!found) return false;
+    int pictures = 0;  // the first may be the last one
+    for (int packets = 0; packets < max_packets; ++packets) {
+        const AVPacket* packet = input.read_packet().value_or(nullptr);
         if (packet == nullptr) return false;
-        if (packet->stream_index == sound->index) {
-            rest += media::stream_time(*sound, packet->duration).value_or(0);
-        } else if (packet->stream_index == picture.index) {
-            if (++pictures > max_pictures) return false;
-            rest = 0;
-        }
+        if (packet->stream_index == picture.index && ++pictures > 1) return false;
     }
     return true;
 }
@@ -102,8 +82,7 @@ bool goes_on_long_after(const std::string& source, const media::MediaInput& inpu
 }  // namespace
 
 Result<PictureCopy> look_at_picture(const std::filesystem::path& film, Container container) {
-    const std::string source = media::source_of_file(film);
-    auto input = media::open_media_input(source);
+    auto input = media::open_media_input(media::source_of_file(film));
     if (!input) return {};
     const auto streams = input->streams();
     const auto found = std::ranges::find_if(
@@ -127,7 +106,7 @@ Result<PictureCopy> look_at_picture(const std::filesystem::path& film, Container
     } else {
         // These have so simple an order that ffmpeg can work out the times.
         copy.input_options = {"-fflags", "+genpts"};
-        times_are_known = !goes_on_long_after(source, *input, picture);
+        times_are_known = !ends_with_long_sound(film, *input, picture);
     }
     if (!times_are_known) return fail("the film does not say when its frames are shown");
     return copy;

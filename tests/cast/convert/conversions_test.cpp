@@ -85,11 +85,11 @@ TEST_F(Converting, APictureIsCopiedWholeAndInOrderOrNotAtAll) {
                 ElementsAre(no_times, no_times, no_times));
     // ffmpeg would search the sound after the last picture for hours.
     for (const char* sound : {"libmp3lame", "pcm_u8"})
-        EXPECT_THAT(copies("d.avi", {"-f", "lavfi", "-i", "anullsrc=r=8000:cl=mono:d=700", "-c:v", "mpeg4",
+        EXPECT_THAT(copies("d.avi", {"-f", "lavfi", "-i", "anullsrc=r=48000:cl=mono:d=330", "-c:v", "mpeg4",
                                      "-bf", "2", "-c:a", sound}),
                     ElementsAre(no_times, no_times, no_times));
-    EXPECT_THAT(copies("f.vob", {"-f", "lavfi", "-i", "anullsrc=r=32000:cl=mono:d=700", "-c:v", "mpeg2video",
-                                 "-bf", "2", "-c:a", "ac3", "-b:a", "32k"}),
+    EXPECT_THAT(copies("f.vob", {"-f", "lavfi", "-i", "anullsrc=r=48000:d=200", "-c:v", "mpeg2video", "-bf",
+                                 "2", "-c:a", "pcm_dvd"}),
                 ElementsAre(no_times, no_times, no_times));
     // Says that its sound is 13 minutes longer, which is 58 s.
     EXPECT_THAT(copies("e.avi", {"-f", "lavfi", "-i", "sine=d=60", "-c:v", "mpeg4", "-bf", "2", "-q:v", "1",
