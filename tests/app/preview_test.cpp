@@ -334,6 +334,7 @@ TEST_F(Previews, ALinksFrameFromElsewhereIsNoPreview) {
         console.log(await hover(10, "{0}"));
         await play("{1}");
         console.log(await hover(10, "{1}"));
+        await mpv.thumbGet("{1}", 10, true).catch((error) => console.log(error.message));
         await play("{2}");
         console.log(await hover(10, "{2}"));
         await mpv.thumbGet("{2}", 10, false).catch((error) => console.log(error.message));

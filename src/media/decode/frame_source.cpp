@@ -162,9 +162,12 @@ bool FrameSource::is_just_ahead(double time, double max_distance) const {
 
 Result<> FrameSource::go_to_exact(double time) {
     time = std::fmax(time, 0);
-    if (!is_just_ahead(time, exact_read_ahead)) QV_TRY(decode_first_frame(time, never));
+    if (!is_just_ahead(time, exact_read_ahead)) {
+        QV_TRY(decode_first_frame(time, never));
+        QV_TRY(check_place(time));
+    }
     decode_forward_to(time);
-    return check_place(time);
+    return {};
 }
 
 Result<> FrameSource::go_to_near(double time, double window) {
@@ -172,10 +175,11 @@ Result<> FrameSource::go_to_near(double time, double window) {
         !is_just_ahead(time, std::min(window, sparse_read_ahead) + time_tolerance)) {
         const double window_start = time - window + time_tolerance;
         QV_TRY(decode_first_frame(time, window_start));
+        QV_TRY(check_place(time));
         keyframes_are_sparse_ = frame_time_.value_or(0) <= window_start;
     }
     if (keyframes_are_sparse_) decode_forward_to(time);
-    return check_place(time);
+    return {};
 }
 
 // To RGB for SDR; HDR keeps its signal, which the scaler knows nothing of.
