@@ -372,7 +372,8 @@ TEST_F(Previews, OfALiveEventCountFromWherePlaybackCameIn) {
         mpv.setProperty("user-agent", "an hour later");
         console.log(await hover(5, "{0}"));
         play("{1}");
-        await sleep(200);
+        const path = () => {{ try {{ return mpv.getProperty("path", "string"); }} catch {{ return null; }} }};
+        while (path() !== "{1}") await sleep(10);
         console.log(await hover(5, "{1}"));  // while playback still waits for the server
     )",
                                              server.url("/event.m3u8"), server.url("/rest.m3u8")));

@@ -368,6 +368,7 @@ TEST(HttpServer, EndsWhenDropped) {
 }
 
 TEST(HttpServer, ItsEndCanBeAwaited) {
+    RUN_IN_OWN_NETWORK();  // where nobody else takes the port
     Endpoint at{IpAddress::loopback_v4()};
     const auto held = std::make_shared<int>();
     for (int i = 0; i < 100; ++i) {
