@@ -231,13 +231,11 @@ function breaksOff() {
     const allIsPlayed = property("demuxer-cache-duration", "double") === 0;
     const duration = property("duration", "double");
     const missing = duration - property("time-pos", "double");
-    if (!allIsPlayed || missing < 10) return false;
-    const place = property("stream-pos", "int64");
-    // HLS has none, and may state rounded times. After a part with a clock of its own they do not tell.
-    if (place === null) return missing > 0.3 * duration && !film.hasNewClock;
+    // HLS has none, and its times do not tell: stated ones are rounded, and a part may have a clock of its own.
+    const place = property("stream-pos", "int64") ?? Infinity;
     // Also unknown once mpv has tried in vain to reach the server again, which it does where it can seek.
     const end = property("stream-end", "int64") ?? (property("seekable", "flag") ? Infinity : 0);
-    return missing > 0.1 * duration && place < 0.9 * end;
+    return allIsPlayed && missing > Math.max(10, 0.1 * duration) && place < 0.9 * end;
 }
 
 // mpv takes these for a plain end, also when it could read a film's index but none of its frames.
@@ -288,7 +286,7 @@ function readPlaylist(source = "playlist") {
 function beginFilm({ playlist_entry_id: id }) {
     readPlaylist();
     position = ids.includes(id) ? ids.indexOf(id) : Math.min(placeAfter(), playlist.length - 1);
-    film = { address: playlist[position] ?? "", opens: true, hasEnded: false, seeks: true, hasNewClock: false };
+    film = { address: playlist[position] ?? "", opens: true, hasEnded: false };
     keepTorrents(film.address);
     followOpening(film);
 }
@@ -803,11 +801,6 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
             ui.title(null);  // mpv can show texts again
         }
         if (event === "end-file") followPointer({ type: "leave" });
-        if (event === "seek") film.seeks = true;
-        if (event === "playback-restart") {
-            film.hasNewClock ||= !film.seeks;  // mpv begins anew by itself where the times jump
-            film.seeks = false;
-        }
         if (event === "render-failed") console.error(payload.error);
         if (event === "property-change" && name === "eof-reached" && data) reportFalseEnd();
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);

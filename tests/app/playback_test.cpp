@@ -637,15 +637,12 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
         return request.contains("bytes=0-") ? whole.substr(0, whole.size() / 2) : test::http_answer(503);
     });
     // Both halves begin at 0.
-    test::run_ffmpeg({"-i", player.folder / "film.mkv", "-t", "30", player.folder / "half.ts"});
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", "-t", "30", "-an", player.folder / "half.ts"});
     server.answer("/half.ts", test::http_answer(200, player.text_of("half.ts")));
     server.answer("/film.m3u8", test::http_answer(200,
                                                   "#EXTM3U\n#EXT-X-TARGETDURATION:30\n#EXTINF:30,\nhalf.ts\n"
                                                   "#EXT-X-DISCONTINUITY\n#EXTINF:30,\nhalf.ts\n"
                                                   "#EXT-X-ENDLIST\n"));
-    server.answer("/part.m3u8", test::http_answer(200,
-                                                  "#EXTM3U\n#EXT-X-TARGETDURATION:30\n#EXTINF:30,\nhalf.ts\n"
-                                                  "#EXTINF:30,\ngone.ts\n#EXT-X-ENDLIST\n"));
     // Its clock begins at 30 s, and its server does not say how long it is.
     test::run_ffmpeg({"-i", player.folder / "film.mkv", "-t", "30", "-c", "copy", "-output_ts_offset", "30",
                       player.folder / "late.mkv"});
@@ -665,13 +662,9 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
         mpv.command({"set", "pause", "no"});
         ASSERT_TRUE(ends());
     }
-    for (const char* broken_link : {"/part.m3u8", "/part.mkv"}) {
-        mpv.command({"loadfile", server.url(broken_link)});
-        mpv.command({"set", "pause", "no"});
-        EXPECT_TRUE(eventually([&] {
-            return player.text_of("errors").contains(broken_link + std::string(" breaks off here"));
-        }));
-    }
+    mpv.command({"loadfile", server.url("/part.mkv")});
+    mpv.command({"set", "pause", "no"});
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("/part.mkv breaks off here"); }));
     for (const char* whole_link : {"/film.mkv", "/film.m3u8", "/late.mkv"})
         EXPECT_FALSE(player.text_of("errors").contains(whole_link + std::string(" breaks off")));
 }
