@@ -13,6 +13,7 @@
 #include "platform/file_lock.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/random.h"
 #include "platform/retry.h"
 #include "platform/threads.h"
 
@@ -26,6 +27,16 @@ constexpr auto gather_time = 250ms;
 
 // After a failed write, as on a full disk.
 constexpr auto retry_time = 5s;
+
+// The member with a random text for each time that the file was written where none was, or a damaged one.
+// What stands in such a file may be older than what other runs knew.
+constexpr const char* rewrite_member = "rewrite";
+
+bool is_rewrite(const HostStorageFile& file, const HostStorageFile& before) {
+    const Json* rewrite = file.others.find(rewrite_member);
+    const Json* former = before.others.find(rewrite_member);
+    return rewrite && !(former && *rewrite == *former);
+}
 
 // Inode, size and time of change. The time alone would not do: FAT disks count in steps of two seconds.
 using FileVersion = std::tuple<std::uint64_t, std::uint64_t, std::chrono::system_clock::time_point>;
@@ -168,7 +179,7 @@ bool Storage::write(HostStorageFile content, const Changed& changed) {
     return written.has_value();
 }
 
-Result<> Storage::merge_into_file(const HostStorageFile& content, const Changed& changed) {
+Result<> Storage::merge_into_file(HostStorageFile& content, const Changed& changed) {
     const auto version = [file = folder_ / storage_file_name]() -> std::optional<FileVersion> {
         const auto info = platform::file_info(file);
         return info ? std::optional(FileVersion(info->inode, info->size, info->modified)) : std::nullopt;
@@ -177,14 +188,19 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changed&
     const auto unchanged = [&] { return version() == last_version; };
     auto on_disk = HostStorageFile::read(folder_);
     // When the file was deleted or damaged, all that this run knows is better than its changes alone.
-    const bool is_lost = !on_disk || (!last_version && *on_disk != own_);
+    const bool is_lost = !on_disk || !last_version;
     const bool is_shared = !is_lost && *on_disk != own_;
+    if (is_lost) {
+        content.others.set(rewrite_member, platform::random_token());
+        const std::scoped_lock lock(mutex_);
+        content_.others.set(rewrite_member, *content.others.find(rewrite_member));
+    }
 
     HostStorageFile merged;
     if (is_shared) {
         own_.reset();
         // What another run has stored since the write of a key failed is newer.
-        if (file_at_failure_ && *on_disk != *file_at_failure_) {
+        if (file_at_failure_ && *on_disk != *file_at_failure_ && !is_rewrite(*on_disk, *file_at_failure_)) {
             std::erase_if(overdue_, [&](const std::string& key) {
                 const std::string* before = find_storage_entry(file_at_failure_->entries, key);
                 const std::string* now = find_storage_entry(on_disk->entries, key);

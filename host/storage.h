@@ -1,8 +1,8 @@
 // What the interface keeps from one run to the next: texts under keys, in `localStorage.json` in the data
 // folder. Others may change that file meanwhile: a development run in the same folder, or the viewer. A run
-// then writes only what it changes itself, and sees the rest at its next start. A change that could not be
-// written gives way to what another run has stored under its key since. A file that was deleted or damaged is
-// written anew with all that the run knows.
+// then writes only what it changes itself, and sees the rest at its next start. A file that was deleted or
+// damaged is written anew with all that the run knows. A change that could not be written gives way to what
+// another run has stored under its key since, unless the file was written anew meanwhile.
 #pragma once
 
 #include <condition_variable>
@@ -64,7 +64,7 @@ private:
     void change(const std::string& key, std::optional<std::string> text);
     void write_later();
     bool write(HostStorageFile content, const Changed& changed);
-    Result<> merge_into_file(const HostStorageFile& content, const Changed& changed);
+    Result<> merge_into_file(HostStorageFile& content, const Changed& changed);
 
     const std::filesystem::path folder_;
 

@@ -82,8 +82,8 @@ TEST_F(HostTest, RunsAnInterfaceFromItsFirstLineToItsLast) {
     said.clear();
     EXPECT_TRUE(clean(run(std::move(second))));
     EXPECT_EQ(said[2], R"("1")");
-    EXPECT_EQ(*platform::read_file(folder / storage_file_name),
-              R"({"format":"quorvane-2/storage","version":1,"entries":[["visits","2"],["last","words"]]})");
+    EXPECT_THAT(*platform::read_file(folder / storage_file_name),
+                HasSubstr(R"("entries":[["visits","2"],["last","words"]])"));
 }
 
 // A command may forget what it handed over only when the disk has what the script made of it.

@@ -135,6 +135,21 @@ TEST_F(StorageTest, TheNewestChangeStandsAfterAFullDiskAlsoWhenTheFileIsAsBefore
     other->flush();
     one->flush();
     EXPECT_EQ(Storage::open(folder)->get("theme"), "green");
+
+    for (const std::string theme : {"red", "black"}) {
+        {
+            const test::FullDisk full;
+            one->set("long", std::string(10000, theme[0]));
+            one->set("theme", theme);
+            one->flush();
+            ASSERT_TRUE(platform::remove_file(file));                            // only now
+            const auto writer = theme == "red" ? other : Storage::open(folder);  // the second knows no file
+            writer->set("volume", theme);                                        // for which there is room
+            writer->flush();
+        }
+        one->flush();
+        EXPECT_EQ(Storage::open(folder)->get("theme"), theme);
+    }
 }
 
 TEST_F(StorageTest, RunsKeepEachOthersChangesWhileAFrozenOneHoldsTheLock) {
