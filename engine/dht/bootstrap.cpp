@@ -26,6 +26,13 @@ net::Task<Result<std::vector<Endpoint>>> resolve_host(std::string host) {
     co_return co_await net::resolve(host.substr(0, colon), *port);
 }
 
+bool has_good_contact(DhtNode& node) {
+    return std::ranges::any_of(std::array{Family::v4, Family::v6}, [&](Family family) {
+        return node.with_table(family,
+                               [](const RoutingTable& table) { return table.has_good_contact(net::now()); });
+    });
+}
+
 net::Task<Result<>> try_host(std::shared_ptr<DhtNode> node, std::string host) {
     const auto addresses = co_await resolve_host(host);
     if (!addresses) co_return fail(errors::bootstrap_lookup(host, addresses.error()));
@@ -37,16 +44,19 @@ net::Task<Result<>> try_host(std::shared_ptr<DhtNode> node, std::string host) {
     co_return std::get<0>(results) ? std::get<0>(results) : std::get<1>(results);
 }
 
-// Returns whether the host answered in the end.
+// Returns whether the host ever answered. One that has just started names nobody, and is asked again.
 net::Task<bool> bootstrap_host(std::shared_ptr<DhtNode> node, std::string host) {
     net::Backoff backoff(retry_policy);
-    for (;;) {
+    for (bool has_answered = false;;) {
         const auto attempt = co_await try_host(node, host);
-        if (attempt) co_return true;
+        has_answered |= attempt.has_value();
+        if (attempt && has_good_contact(*node)) co_return true;
         const auto delay = backoff.next();
-        if (!delay) co_return false;
-        platform::log_warn(log_target, "error in bootstrap: {} retry_in={} addr={}",
-                           attempt.error().message(), duration_text(*delay), host);
+        if (!delay) co_return has_answered;
+        if (!attempt) {
+            platform::log_warn(log_target, "error in bootstrap: {} retry_in={} addr={}",
+                               attempt.error().message(), duration_text(*delay), host);
+        }
         co_await net::sleep_for(*delay);
     }
 }

@@ -198,6 +198,12 @@ std::vector<Contact> RoutingTable::closest_to(const Id160& target, TimePoint now
     return contacts;
 }
 
+bool RoutingTable::has_good_contact(TimePoint now) const {
+    return std::ranges::any_of(all_nodes(), [&](const RoutingTableNode* node) {
+        return node->contact.id != id_ && node->status(now) == NodeStatus::good;
+    });
+}
+
 std::vector<Contact> RoutingTable::doubtful_contacts(TimePoint now) const {
     std::vector<Contact> contacts;
     for (const RoutingTableNode* node : all_nodes()) {

@@ -103,6 +103,8 @@ public:
     // The best `bucket_size` contacts for a target: by status first, then by distance.
     std::vector<Contact> closest_to(const Id160& target, TimePoint now) const;
 
+    // Whether a contact is good. The node itself, which others name to it, does not count.
+    bool has_good_contact(TimePoint now) const;
     // The contacts that are neither good nor bad.
     std::vector<Contact> doubtful_contacts(TimePoint now) const;
     // The buckets that have been silent for the inactivity timeout.

@@ -32,7 +32,8 @@ inline platform::Command libtorrent_command(const Json& config) {
 inline platform::Process start_libtorrent(const platform::Command& command) {
     if (!in_own_network()) throw std::logic_error("a client would reach the machine's own network");
     auto started = platform::start_program(command).value();
-    if (started.output.next_line() != "ready") throw std::runtime_error("libtorrent did not start");
+    const auto line = started.output.next_line();
+    if (line != "ready") throw std::runtime_error("libtorrent did not start: " + line.value_or("no output"));
     return started.process;
 }
 

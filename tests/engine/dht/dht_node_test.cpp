@@ -234,7 +234,8 @@ TEST(LookupNodes, AFullListDropsTheFarthestNodeThatNeverAnswered) {
 TEST_F(DhtWorld, TheBootstrapRetriesForADay) {
     const auto start = net::now();
     world = [&](const Endpoint&) {
-        return net::now() - start > 2min ? std::optional(Answer()) : std::nullopt;
+        return net::now() - start > 2min ? std::optional(Response{.nodes = std::vector{contact(1)}})
+                                         : std::nullopt;
     };
     EXPECT_OK(net::block_on(run_bootstrap(node, {"10.0.0.1:6881"})));
     EXPECT_LT(net::now() - start, 5min);
@@ -245,6 +246,26 @@ TEST_F(DhtWorld, TheBootstrapRetriesForADay) {
                 testing::HasSubstr("error in bootstrap: error looking up no port: invalid socket address"));
     EXPECT_GT(net::now() - start, 23h);
     EXPECT_EQ(failure_of(net::block_on(run_bootstrap(node, {}))), "bootstrapping failed");
+}
+
+TEST_F(DhtWorld, TheBootstrapAsksAHostAgainUntilItNamesAnotherNodeThatAnswers) {
+    world = [](const Endpoint&) { return Response(); };
+    const auto start = net::now();
+    EXPECT_OK(net::block_on(run_bootstrap(node, {"10.0.0.1:6881"})));
+    EXPECT_GT(net::now() - start, 23h);
+
+    const Endpoint bootstrap_host = host(9);
+    const Contact ourselves{node->id(), host(8)};
+    std::vector<std::vector<Contact>> named{{contact(1)}, {contact(2)}, {ourselves}, {}};  // the last first
+    world = [&](const Endpoint& to) -> std::optional<Answer> {
+        if (to == contact(2).address) return std::nullopt;
+        if (to != bootstrap_host) return Response();
+        const auto nodes = named.back();
+        named.pop_back();
+        return Response{.nodes = nodes};
+    };
+    EXPECT_OK(net::block_on(run_bootstrap(node, {bootstrap_host.text()})));
+    EXPECT_THAT(named, IsEmpty());
 }
 
 TEST_F(DhtWorld, MaintenancePingsDoubtfulContactsAndRefreshesSilentBuckets) {
