@@ -116,12 +116,19 @@ FfmpegArguments track_tags(std::span<const TrackSource> tracks, char kind) {
     return arguments;
 }
 
+// ffmpeg gives the first frame of a segment with an index the time at which the segment before it ends. In
+// open GOPs that is the time of another frame.
+FfmpegArguments fmp4_segments(const std::string& init_name) {
+    return {"-hls_segment_type",       "fmp4",   "-hls_segment_options", "movflags=+skip_sidx",
+            "-hls_fmp4_init_filename", init_name};
+}
+
 FfmpegArguments hls_segmenter_args(const std::string& rendition) {
     FfmpegArguments arguments{"-f", "hls", "-hls_time", "6", "-hls_playlist_type", "vod"};
     // By default ffmpeg moves each rendition until its first decoding time is not negative, and the picture,
     // whose frames are reordered, further than the sound.
     append(arguments, {"-avoid_negative_ts", "disabled"});
-    append(arguments, {"-hls_segment_type", "fmp4", "-hls_fmp4_init_filename", rendition + "_init.mp4"});
+    append(arguments, fmp4_segments(rendition + "_init.mp4"));
     append(arguments, {"-hls_segment_filename", rendition + "_%05d.m4s", rendition + ".m3u8"});
     return arguments;
 }
@@ -181,7 +188,7 @@ FfmpegArguments cast_hls_arguments(const PrepareArgs& args, const FfmpegArgument
     append(arguments, {"-f", "hls", "-hls_time", "4", "-hls_playlist_type", "vod"});
     append(arguments, {"-hls_flags", "independent_segments"});
     append(arguments, hevc_tag(args.fmp4));
-    if (args.fmp4) append(arguments, {"-hls_segment_type", "fmp4", "-hls_fmp4_init_filename", "init.mp4"});
+    if (args.fmp4) append(arguments, fmp4_segments("init.mp4"));
     const std::string segments = media::output_argument(folder, args.fmp4 ? "seg%05d.m4s" : "seg%05d.ts");
     append(arguments, {"-hls_segment_filename", segments, media::output_argument(folder, "index.m3u8")});
     return arguments;

@@ -99,6 +99,25 @@ TEST_F(Converting, APictureIsCopiedWholeAndInOrderOrNotAtAll) {
                 ElementsAre("50", "MPEG-TS cannot hold vp9", "50"));
 }
 
+// As in many HEVC films, some frames are shown before the keyframe that they follow in the file.
+TEST_F(Converting, FramesAtTheStartOfASegmentKeepTheirTimes) {
+    make_numbered_film("5", 100);
+    const fs::path source = folder / "reordered.mkv";
+    test::run_ffmpeg({"-i", film, "-c:v", "mpeg4", "-bf", "2", "-g", "10", source});
+    const auto count_times = [](const fs::path& playlist) {
+        auto package = media::open_media_input(playlist).value();
+        std::set<std::int64_t> times;
+        while (const AVPacket* packet = package.read_packet().value()) times.insert(packet->pts);
+        return times.size();
+    };
+    Preparations preparations(std::make_shared<CastCache>(folder / "cast"));
+    const auto ticket = preparations.slot.take_ticket();
+    const auto package = preparations.segment_hls_for_cast({.path = source, .fmp4 = true}, ticket);
+    EXPECT_EQ(count_times(package.value()), 100);
+    const auto for_airplay = preparations.segment_hls_for_airplay(source, {}, 0, ticket);
+    EXPECT_EQ(count_times(for_airplay.value() / "video.m3u8"), 100);
+}
+
 TEST_F(Converting, PictureAndSoundForAirPlayKeepTheirTimes) {
     make_numbered_film("25", 50);
     Preparations preparations(std::make_shared<CastCache>(folder / "cast"));
