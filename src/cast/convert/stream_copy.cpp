@@ -39,7 +39,8 @@ bool has_packed_frames(media::MediaInput& input, const AVStream& picture) {
     return false;
 }
 
-// AVI files and bare streams have none.
+// AVI files and bare streams have none. One is enough: second fields need none, and in MPEG-PS, where tiny
+// frames share one, ffmpeg guesses most of the others right.
 bool has_presentation_times(media::MediaInput& input, const AVStream& picture) {
     constexpr int packets_to_ask = 10;
     for (int asked = 0; asked < packets_to_ask;) {
