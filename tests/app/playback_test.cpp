@@ -60,6 +60,23 @@ protected:
         return test::MpvRemote(player.folder / "socket");
     }
 
+    // For the first film, whose events may come before mpv can be reached.
+    static bool comes_to_know(test::MpvRemote& mpv, const std::string& property) {
+        return eventually([&] {
+            return mpv.command({"expand-text", "${?" + property + ":yes}"}).text() == "yes";
+        });
+    }
+
+    // Has mpv wait for this list on a silent disk. The player knows the playlist of before, and whoever
+    // connects from now on reaches the mpv that takes this one's place.
+    void hang(const std::string& list) const {
+        test::MpvRemote mpv(player.folder / "socket");
+        mpv.command({"observe_property", 1, "playlist"});
+        mpv.wait_for("property-change");  // the player has listened for longer, and was told first
+        mpv.send({"loadlist", "lavf://" + list, "append"});
+        std::filesystem::remove(player.folder / "socket");
+    }
+
     static std::string shell(const std::string& line) {
         const auto done = platform::run_program({.program = "/bin/sh", .arguments = {"-c", line}}).value();
         EXPECT_EQ(done.exit_code, 0) << line << ": " << done.errors;
@@ -403,10 +420,10 @@ TEST_F(Playback, DevelopmentInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
     player.write("evening.m3u", "first.mkv\nfilm.mkv\n");
     player.write("data/config/mpv.conf", "idle=no\n");  // would end mpv while it has no film
     test::MpvRemote mpv = start({silent, "evening.m3u"});
-    mpv.wait_for("start-file");
+    ASSERT_TRUE(comes_to_know(mpv, "path"));
     EXPECT_TRUE(eventually([&] { return mpv.property("vo-configured") == Json(true); }));  // for texts
     // As when mpv looks for subtitles in a silent folder.
-    mpv.send({"loadlist", "lavf://" + list});
+    hang(list);
     EXPECT_TRUE(eventually([&] {
         return player.text_of("errors").contains(
             silent + " is opened without the subtitles beside it: its folder does not answer");
@@ -441,7 +458,7 @@ TEST_F(Playback, DevelopmentInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
     ASSERT_EQ(::mkfifo(list.c_str(), 0600), 0);
     test::make_film(player.folder / "first.mkv", "600");
     auto mpv = start({"first.mkv"});
-    mpv.wait_for("playback-restart");
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
     for (const char* film : {"first.mkv", "film.mkv"})  // as a script does
         mpv.command({"loadfile", (player.folder / film).native(), "append"});
     const std::string find_window = "xdotool search --sync --onlyvisible --name ";
@@ -457,9 +474,8 @@ TEST_F(Playback, DevelopmentInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
     mpv.set("fullscreen", true);
     EXPECT_TRUE(eventually(fills_the_screen));
     mpv.command({"playlist-move", "2", "1"});
-    shell("xdotool mousemove 100 100");  // which gives mpv the time to tell of that
-    mpv.send({"loadlist", "lavf://" + list, "append"});
-    shell("xdotool mousemove 200 100");
+    hang(list);
+    shell("xdotool mousemove 100 100");
     EXPECT_TRUE(eventually([&] { return !fills_the_screen(); }));  // for its title to be seen
     shell(find_window + "'^The film stands still' key greater");
     ASSERT_TRUE(eventually([&] {
@@ -489,10 +505,8 @@ TEST_F(Playback, DevelopmentInterfaceKeepsItsPlaceInThePlaylistAfterAScriptHasRe
     };
     const auto remove_and_hang = [&](const std::string& key, const std::string& text) {
         shell("xdotool search --sync --onlyvisible --name . windowfocus --sync sleep 0.5");  // now mpv waits
-        test::MpvRemote mpv(player.folder / "socket");
-        mpv.command({"playlist-remove", "2"});
-        shell("xdotool mousemove 100 100");  // which gives mpv the time to tell of that
-        mpv.send({"loadlist", "lavf://" + list, "append"});
+        test::MpvRemote(player.folder / "socket").command({"playlist-remove", "2"});
+        hang(list);
         shell("xdotool key " + key);
         return eventually([&] { return player.text_of("errors").contains(text); });
     };
@@ -508,8 +522,9 @@ TEST_F(Playback, DevelopmentInterfaceRestartsNoMpvThatTakesItsTimeToLeaveAFilm) 
     player.write("slow.lua", "mp.add_hook('on_unload', 50, function() os.execute('sleep 4') end)");
     player.write("data/config/mpv.conf", "scripts=slow.lua\n");
     auto mpv = start({"film.mkv"});
-    mpv.wait_for("playback-restart");
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
     mpv.command({"loadfile", "film.mkv"});
+    mpv.wait_for("end-file");
     mpv.wait_for("playback-restart");
 }
 
@@ -523,7 +538,7 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhyALinkStandsStill) {
     const std::string beginning = player.text_of("black.ts");
     ASSERT_EQ(::write(server.get(), beginning.data(), beginning.size()), std::ssize(beginning));
     auto mpv = start({link});
-    mpv.wait_for("file-loaded");
+    ASSERT_TRUE(comes_to_know(mpv, "paused-for-cache"));
     ASSERT_TRUE(eventually([&] { return mpv.property("paused-for-cache") == Json(true); }));
 
     const test::Screen screen;
@@ -545,7 +560,7 @@ TEST_F(Playback, DevelopmentInterfaceClosesAtTheQuitKeyWhileADiskIsSilent) {
     const std::string silent = player.folder / "silent.mkv";
     ASSERT_EQ(::mkfifo(silent.c_str(), 0600), 0);
     test::MpvRemote mpv = start({"lavf://" + silent});
-    mpv.wait_for("start-file");
+    ASSERT_TRUE(comes_to_know(mpv, "path"));
     shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key q");
     const auto launch = platform::start_program(player.command({"film.mkv"})).value();
     EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("exit clean=false"); }));
