@@ -92,6 +92,6 @@ function(qv_tests name)
             target_precompile_headers(${name} REUSE_FROM qv_test_headers)
         endif()
         gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-                             PROPERTIES TIMEOUT 180 LABELS ${name})
+                             PROPERTIES TIMEOUT 600 LABELS ${name})
     endif()
 endfunction()

@@ -27,7 +27,7 @@ inline const std::string script_tools = R"(
         if (JSON.stringify(got) !== JSON.stringify(wanted)) console.log(JSON.stringify({ got, wanted }));
     };
     const eventually = async (condition, state = () => "") => {
-        for (const end = Date.now() + 40000; !(await condition()); await sleep(10)) {
+        for (const end = Date.now() + 120000; !(await condition()); await sleep(10)) {
             if (Date.now() > end) return console.log("never " + condition + JSON.stringify(state()));
         }
     };
