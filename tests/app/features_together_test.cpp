@@ -82,10 +82,13 @@ struct FeaturesTogether : ScriptedPlayer {
                "} catch (error) { console.log(error.message); } console.log('end');";
     }
 
-    // Returns when the script has come to its end in both windows, which stay open.
-    void run_in_both(const std::string& script) {
-        auto logged = command(with_tools("if (!mpv.isGuest()) await mpv.openWindow([]);" + script),
-                              {"-c", R"(exec "$0" 2>log)", player.program});
+    // Returns when the script has come to its end in both windows, which stay open. The first one does
+    // `beforehand` before it opens the other. A plugin that both install at once may be refused to one of
+    // them.
+    void run_in_both(const std::string& script, const std::string& beforehand = "") {
+        auto logged = command(
+            with_tools("if (!mpv.isGuest()) {" + beforehand + "; await mpv.openWindow([]); }" + script),
+            {"-c", R"(exec "$0" 2>log)", player.program});
         logged.program = "/bin/sh";
         running = start(logged);
         for (int ended = 0; ended < 2;) {
@@ -194,13 +197,13 @@ TEST_F(FeaturesTogether, EachWindowFindsTheIntroInTorrentEpisodesAndInAPluginsFi
     ASSERT_NO_FATAL_FAILURE(run_in_both("const link = '" + swarm.link + R"(';
         const roughly = (found) => found?.end ? [found.start, found.end].map((time) => 10 * Math.round(time / 10)) : found;
         const film = (name) => ({ plugin: "one", reference: `plugin://one/${name}`, address: `${server}/${name}` });
-        await install("one");
         const { info_hash: infoHash } = await openTorrent(link);
         const found = await Promise.all([
             askTorrents("torrentSkipFind", "intro", { infoHash, index: 0 }, [[infoHash, 1]], 910, false),
             askerOf(plugins)("skipFind", "intro", film(2), [film(1)])]);
         expect(found.map(roughly), [[40, 100], [200, 260]]);
-    )"));
+    )",
+                                        R"(await install("one"))"));
     close_both();
 }
 
@@ -313,7 +316,6 @@ struct EverythingAtOnce : FeaturesTogether {
             exec /usr/bin/ffmpeg "$@")");
         player.environment.push_back({"QVUI_FFMPEG", slow_ffmpeg});
         run_in_both("const link = '" + swarm->link + R"js(';
-            await install("one");
             await inside("one", "api.storeSet(false, 'key', 'kept')");
             inside("one", `(async () => { for (;;) await plugin.fetch("${server}/silent").catch(() => {}); })();
                            (async () => { for (;;) await api.storeSet(false, "time", "" + Date.now()); })()`);
@@ -332,7 +334,8 @@ struct EverythingAtOnce : FeaturesTogether {
             cast.castConnect(device);
             expect(await ask("castLoadConverted", 0, null, false), null);
             await eventually(() => statusNow().fetches > 0, statusNow);
-        )js");
+        )js",
+                    R"(await install("one"))");
     }
 
     void end_and_see_no_child(ProcessId window, int signal) const {
