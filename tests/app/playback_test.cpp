@@ -68,9 +68,8 @@ protected:
     }
 
     // Has mpv wait for this list on a silent disk. The player knows the playlist of before, and whoever
-    // connects from now on reaches the mpv that takes this one's place.
-    void hang(const std::string& list) const {
-        test::MpvRemote mpv(player.folder / "socket");
+    // connects from now on reaches the mpv that takes this one's place. `mpv` must stay connected until then.
+    void hang(test::MpvRemote& mpv, const std::string& list) const {
         mpv.command({"observe_property", 1, "playlist"});
         mpv.wait_for("property-change");  // the player has listened for longer, and was told first
         mpv.send({"loadlist", "lavf://" + list, "append"});
@@ -423,7 +422,7 @@ TEST_F(Playback, DevelopmentInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
     ASSERT_TRUE(comes_to_know(mpv, "path"));
     EXPECT_TRUE(eventually([&] { return mpv.property("vo-configured") == Json(true); }));  // for texts
     // As when mpv looks for subtitles in a silent folder.
-    hang(list);
+    hang(mpv, list);
     EXPECT_TRUE(eventually([&] {
         return player.text_of("errors").contains(
             silent + " is opened without the subtitles beside it: its folder does not answer");
@@ -474,7 +473,7 @@ TEST_F(Playback, DevelopmentInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
     mpv.set("fullscreen", true);
     EXPECT_TRUE(eventually(fills_the_screen));
     mpv.command({"playlist-move", "2", "1"});
-    hang(list);
+    hang(mpv, list);
     shell("xdotool mousemove 100 100");
     EXPECT_TRUE(eventually([&] { return !fills_the_screen(); }));  // for its title to be seen
     shell(find_window + "'^The film stands still' key greater");
@@ -505,8 +504,9 @@ TEST_F(Playback, DevelopmentInterfaceKeepsItsPlaceInThePlaylistAfterAScriptHasRe
     };
     const auto remove_and_hang = [&](const std::string& key, const std::string& text) {
         shell("xdotool search --sync --onlyvisible --name . windowfocus --sync sleep 0.5");  // now mpv waits
-        test::MpvRemote(player.folder / "socket").command({"playlist-remove", "2"});
-        hang(list);
+        test::MpvRemote mpv(player.folder / "socket");
+        mpv.command({"playlist-remove", "2"});
+        hang(mpv, list);
         shell("xdotool key " + key);
         return eventually([&] { return player.text_of("errors").contains(text); });
     };
