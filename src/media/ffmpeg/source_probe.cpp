@@ -1,7 +1,10 @@
 #include "src/media/ffmpeg/source_probe.h"
 
 #include <algorithm>
+#include <utility>
+#include <vector>
 
+#include "platform/files.h"
 #include "src/media/decode/media_input.h"
 #include "src/media/media_source.h"
 
@@ -23,6 +26,14 @@ const AVStream* find_video(const MediaInput& input) {
     return found == streams.end() ? nullptr : *found;
 }
 
+// The next packet that says when it is shown. Null at the end, and where reading fails.
+const AVPacket* next_picture(MediaInput& input, const AVStream& video) {
+    while (const AVPacket* packet = input.read_packet().value_or(nullptr)) {
+        if (packet->stream_index == video.index && packet_time(video, *packet)) return packet;
+    }
+    return nullptr;
+}
+
 // When the last picture ends. The container's own duration may be that of a longer sound or subtitle track.
 double video_end_time(MediaInput& input, const AVStream& video) {
     const double tick = static_cast<double>(video.time_base.num) / std::max(video.time_base.den, 1);
@@ -33,14 +44,41 @@ double video_end_time(MediaInput& input, const AVStream& video) {
     static_cast<void>(
         input.seek(std::max(0.0, input.duration() + input.start_time() - measured_tail_seconds)));
     double end = 0;
-    while (const AVPacket* packet = input.read_packet().value_or(nullptr)) {
-        if (packet->stream_index != video.index) continue;
-        if (const auto time = packet_time(video, *packet)) {
-            end = std::max(end,
-                           *time + tick * static_cast<double>(std::max<std::int64_t>(packet->duration, 0)));
-        }
+    while (const AVPacket* packet = next_picture(input, video)) {
+        const auto ticks = static_cast<double>(std::max<std::int64_t>(packet->duration, 0));
+        end = std::max(end, *packet_time(video, *packet) + tick * ticks);
     }
     return end;
+}
+
+// FFmpeg takes the length of an MPEG film from its first and last times. That is too short for one that was
+// joined from parts and whose clock starts anew with each; nor does a time lead to one place there. This adds
+// up what passes between a few places. Where far more passes than mostly, the clock jumped, as it does before
+// and after an advert with a clock of its own: that counts for nothing.
+bool goes_on_after(double end, MediaInput& input, const AVStream& video, std::int64_t size) {
+    constexpr std::int64_t places = 25;
+    constexpr double longest_step = 2;  // times the usual one
+    constexpr double tolerance = 1.1;   // times the stated length: small jumps within a DVD film add up, too
+    if (input.context().duration_estimation_method != AVFMT_DURATION_FROM_PTS) return false;
+    const double start = stream_start_time(video);
+    double latest = start;
+    std::vector<double> steps;
+    for (std::int64_t place = 0; place < size; place += size / places + 1) {
+        if (libav().avformat_seek_file(&input.context(), -1, 0, place, place, AVSEEK_FLAG_BYTE) < 0) break;
+        const AVPacket* picture = next_picture(input, video);
+        // Pictures are not stored in the order in which they are shown.
+        while (picture != nullptr && picture->dts == AV_NOPTS_VALUE) picture = next_picture(input, video);
+        if (picture == nullptr) break;
+        place = std::max(place, picture->pos);  // pictures may be rare
+        const double time = *stream_time(video, picture->dts);
+        steps.push_back(time - std::exchange(latest, time));
+    }
+    if (steps.empty()) return false;
+    std::ranges::sort(steps);
+    const double limit = longest_step * steps[steps.size() / 2];
+    double length = 0;
+    for (const double step : steps) length += step > 0 && step <= limit ? step : 0;
+    return length > tolerance * (end - start);
 }
 
 }  // namespace
@@ -70,7 +108,9 @@ Result<SourceProbe> probe_conversion_source(const std::filesystem::path& source,
         probe.audio_channels =
             static_cast<std::uint32_t>(std::max(stream->codecpar->ch_layout.nb_channels, 0));
     }
-    if (const double end = video_end_time(*input, *video); end > 0) {
+    const double end = video_end_time(*input, *video);
+    const auto size = platform::file_info(source).value_or(platform::FileInfo()).size;
+    if (end > 0 && !goes_on_after(end, *input, *video, static_cast<std::int64_t>(size))) {
         probe.duration = std::max(0.0, end - input->start_time());
     }
     return probe;

@@ -15,7 +15,7 @@ struct SourceProbe {
     std::uint32_t audio_channels = 0;
     std::uint64_t video_index = 0;  // among all streams
     double frame_rate = 0;          // 0 when unknown
-    double duration = 0;            // of the picture, in seconds; 0 when unknown
+    double duration = 0;            // of the picture, in seconds; 0 when unknown or plainly wrong
     std::uint32_t width = 0;
     std::uint32_t height = 0;
     int bit_depth = 8;

@@ -210,5 +210,28 @@ TEST_F(Ffmpeg, ASourceIsAsLongAsItsPictureAndACoverIsNone) {
     EXPECT_EQ(failure_of(probe_conversion_source(stub(""), 0)), "unreadable");
 }
 
+// Its first and last times give the length of one part, and the others would be cut off.
+TEST_F(Ffmpeg, AFilmJoinedFromPartsWithClocksOfTheirOwnHasNoKnownLength) {
+    for (const std::string type : {".vob", ".ts"}) {
+        const auto make = [&](const std::string& name, const std::string& seconds, const std::string& start) {
+            test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:r=25:d=" + seconds, "-c:v", "mpeg2video",
+                              "-output_ts_offset", start, folder / (name + type)});
+            return platform::read_file(folder / (name + type)).value();
+        };
+        const std::string part = make("part", "60", "0");
+        make("overflow", "60", "95420");  // 33 bits at 90 kHz last for 95,443 s
+        ASSERT_OK(platform::create_file(folder / ("joined" + type), part + part));
+        ASSERT_OK(platform::create_file(folder / ("longer" + type), part + make("logo", "0.4", "0")));
+        std::vector<long> lengths;
+        for (const char* name : {"part", "overflow", "joined", "longer"})
+            lengths.push_back(std::lround(probe_conversion_source(folder / (name + type), 0)->duration));
+        EXPECT_THAT(lengths, ElementsAre(60, 60, 0, 60)) << type;
+    }
+    // Here a picture is shown seconds before others that were stored ahead of it.
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:r=1:d=300", "-c:v", "libx264", "-bf", "8",
+                      "-b_strategy", "0", folder / "slow.ts"});
+    EXPECT_NEAR(probe_conversion_source(folder / "slow.ts", 0)->duration, 300, 1);
+}
+
 }  // namespace
 }  // namespace qv::media
