@@ -50,7 +50,7 @@ net::Task<bool> bootstrap_host(std::shared_ptr<DhtNode> node, std::string host) 
     for (bool has_answered = false;;) {
         const auto attempt = co_await try_host(node, host);
         has_answered |= attempt.has_value();
-        if (attempt && has_good_contact(*node)) co_return true;
+        if (has_answered && has_good_contact(*node)) co_return true;
         const auto delay = backoff.next();
         if (!delay) co_return has_answered;
         if (!attempt) {

@@ -268,6 +268,17 @@ TEST_F(DhtWorld, TheBootstrapAsksAHostAgainUntilItNamesAnotherNodeThatAnswers) {
     EXPECT_THAT(named, IsEmpty());
 }
 
+TEST_F(DhtWorld, TheBootstrapDoesNotWaitForAHostThatAnsweredAndWentAway) {
+    bool gone = false;
+    world = [&](const Endpoint& to) -> std::optional<Answer> {
+        if (to != host(1)) return Response{.nodes = std::vector{contact(3)}};
+        return std::exchange(gone, true) ? std::nullopt : std::optional(Response());
+    };
+    const auto start = net::now();
+    EXPECT_OK(net::block_on(run_bootstrap(node, {host(1).text(), host(2).text()})));
+    EXPECT_LT(net::now() - start, 1min);
+}
+
 TEST_F(DhtWorld, MaintenancePingsDoubtfulContactsAndRefreshesSilentBuckets) {
     world = [](const Endpoint& to) { return to == host(1) ? std::optional(Answer()) : std::nullopt; };
     add_to_table(contact(1));
