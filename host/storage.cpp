@@ -13,7 +13,6 @@
 #include "platform/file_lock.h"
 #include "platform/files.h"
 #include "platform/log.h"
-#include "platform/random.h"
 #include "platform/retry.h"
 #include "platform/threads.h"
 
@@ -28,16 +27,6 @@ constexpr auto gather_time = 250ms;
 // After a failed write, as on a full disk.
 constexpr auto retry_time = 5s;
 
-// The member with a random text for each time that the file was written where none was, or a damaged one.
-// What stands in such a file may be older than what other runs knew.
-constexpr const char* rewrite_member = "rewrite";
-
-bool is_rewrite(const HostStorageFile& file, const HostStorageFile& before) {
-    const Json* rewrite = file.others.find(rewrite_member);
-    const Json* former = before.others.find(rewrite_member);
-    return rewrite && !(former && *rewrite == *former);
-}
-
 // Inode, size and time of change. The time alone would not do: FAT disks count in steps of two seconds.
 using FileVersion = std::tuple<std::uint64_t, std::uint64_t, std::chrono::system_clock::time_point>;
 
@@ -46,7 +35,7 @@ using FileVersion = std::tuple<std::uint64_t, std::uint64_t, std::chrono::system
 std::shared_ptr<Storage> Storage::open(const std::filesystem::path& folder) {
     std::shared_ptr<Storage> storage(new Storage(folder));
     if (auto content = HostStorageFile::read(folder)) {
-        storage->own_ = storage->content_ = *std::move(content);
+        storage->content_ = *std::move(content);
     } else {
         storage->move_aside(content.error());
     }
@@ -82,7 +71,8 @@ void Storage::remove(const std::string& key) { change(key, std::nullopt); }
 void Storage::change(const std::string& key, std::optional<std::string> text) {
     const std::scoped_lock lock(mutex_);
     if (!set_storage_entry(content_.entries, key, std::move(text))) return;
-    changed_.keys.insert(key);
+    std::erase_if(changes_.keys, [&](const auto& change) { return change.second == key; });
+    changes_.keys.emplace_back(platform::Clock::now(), key);
     unsaved_ = true;
     write_later();
 }
@@ -96,7 +86,7 @@ void Storage::commit_transaction(const std::string& name, Json record) {
     const std::scoped_lock lock(mutex_);
     open_transactions_ = std::max(open_transactions_ - 1, 0);
     content_.others.set(name, std::move(record));
-    changed_.records.insert(name);
+    changes_.records[name] = platform::Clock::now();
     unsaved_ = true;
     write_later();
 }
@@ -137,93 +127,87 @@ void Storage::flush() {
     {
         const std::scoped_lock one_at_a_time(writing_);
         std::optional<HostStorageFile> fresh;
-        Changed changed;
+        Changes changes;
+        Time now;
         {
             const std::scoped_lock lock(mutex_);
             if (keep_file_ || open_transactions_ > 0) return;  // committing writes later
             callbacks.swap(waiting_);
-            if (unsaved_) fresh = content_;
+            if (unsaved_) {
+                fresh = content_;
+                changes = changes_;
+            }
+            now = platform::Clock::now();
             unsaved_ = false;
-            changed = std::exchange(changed_, {});
             saved_.notify_all();
         }
-        if (fresh && !write(*std::move(fresh), changed)) {
+        if (fresh && !write(*fresh, changes)) {
             const std::scoped_lock lock(mutex_);
             unsaved_ = true;
-            changed_.records.merge(changed.records);
             std::ranges::move(callbacks, std::back_inserter(waiting_));
             return;
         }
+        if (fresh) saved_until_ = now;
     }
     for (Saved& saved : callbacks) saved();
 }
 
-bool Storage::write(HostStorageFile content, const Changed& changed) {
+bool Storage::write(const HostStorageFile& content, const Changes& changes) {
     // Another run that holds this for longer is frozen, or its disk is slow. This one then writes too, and
     // the other finds that out and begins anew. At the end, a write that waits already and the last one must
     // both fit into 2 s.
     const auto turn = platform::FileLock::exclusive_before(folder_ / "storage.lock", 800ms);
     const auto written = platform::retry(
-        {.max_attempts = 10}, [&] { return merge_into_file(content, changed); },
+        {.max_attempts = 10}, [&] { return merge_into_file(content, changes); },
         [](const Error& error) { return error.kind() == ErrorKind::busy; });
     if (!written && !failure_reported_) {
         platform::log_error("host", "{} cannot be saved: {}", path_text(folder_ / storage_file_name),
                             written.error().message());
     }
     failure_reported_ = !written;
-    if (written) {
-        own_ = std::move(content);
-        overdue_.clear();
-        file_at_failure_.reset();
-    }
     return written.has_value();
 }
 
-Result<> Storage::merge_into_file(HostStorageFile& content, const Changed& changed) {
+Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes& changes) {
     const auto version = [file = folder_ / storage_file_name]() -> std::optional<FileVersion> {
         const auto info = platform::file_info(file);
         return info ? std::optional(FileVersion(info->inode, info->size, info->modified)) : std::nullopt;
     };
     const auto last_version = version();
     const auto unchanged = [&] { return version() == last_version; };
-    auto on_disk = HostStorageFile::read(folder_);
+    const auto on_disk = HostStorageFile::read(folder_);
     // When the file was deleted or damaged, all that this run knows is better than its changes alone.
     const bool is_lost = !on_disk || !last_version;
-    const bool is_shared = !is_lost && *on_disk != own_;
-    if (is_lost) {
-        content.others.set(rewrite_member, platform::random_token());
-        const std::scoped_lock lock(mutex_);
-        content_.others.set(rewrite_member, *content.others.find(rewrite_member));
-    }
+    HostStorageFile merged = is_lost ? content : *on_disk;
+    ChangeTimes times(merged.others);
 
-    HostStorageFile merged;
-    if (is_shared) {
-        own_.reset();
-        // What another run has stored since the write of a key failed is newer.
-        if (file_at_failure_ && *on_disk != *file_at_failure_ && !is_rewrite(*on_disk, *file_at_failure_)) {
-            std::erase_if(overdue_, [&](const std::string& key) {
-                const std::string* before = find_storage_entry(file_at_failure_->entries, key);
-                const std::string* now = find_storage_entry(on_disk->entries, key);
-                return before && now ? *before != *now : before != now;
-            });
-        }
-        merged = *on_disk;
-        const auto put = [&](const std::string& key) {
-            const std::string* text = find_storage_entry(content.entries, key);
-            if (text) return (void)set_storage_entry(merged.entries, key, *text);
+    // What the file has had already stays as the viewer may have left it since, unless another run wrote the
+    // file anew and did not know of it.
+    const Time since = is_lost || times.rewritten > rewritten_ ? Time() : saved_until_;
+    bool is_due = false;
+    for (const auto& [time, key] : changes.keys) {
+        if (time <= since) continue;
+        is_due = true;
+        if (times.of(key) >= time) continue;
+        times.set(key, time);
+        if (const std::string* text = find_storage_entry(content.entries, key)) {
+            set_storage_entry(merged.entries, key, *text);
+        } else {
             // Of a key that stands there twice, the second text would come back.
             while (set_storage_entry(merged.entries, key, std::nullopt)) continue;
-        };
-        std::ranges::for_each(overdue_, put);
-        std::ranges::for_each(changed.keys, put);
-        for (const std::string& name : changed.records) merged.others.set(name, *content.others.find(name));
+        }
     }
-    auto written = (is_shared ? merged : content).write(folder_, unchanged);
-    if (!written) {
-        overdue_.insert(changed.keys.begin(), changed.keys.end());
-        file_at_failure_ = is_lost ? std::nullopt : std::optional(*std::move(on_disk));
+    for (const auto& [name, time] : changes.records) {
+        if (time <= since) continue;
+        is_due = true;
+        merged.others.set(name, *content.others.find(name));
     }
-    return written;
+    if (!is_due) return {};
+    if (is_lost) times.rewritten = platform::Clock::now();
+    times.put_into(merged.others);
+    QV_TRY(merged.write(folder_, unchanged));
+    rewritten_ = times.rewritten;
+    return {};
 }
 
 bool Storage::close() {
@@ -231,6 +215,8 @@ bool Storage::close() {
         // A script that hangs in the middle of its turn must not cost what was changed before.
         const std::scoped_lock lock(mutex_);
         open_transactions_ = 0;
+        // Another run may have written a deleted file anew, without what this one had stored.
+        if (!changes_.keys.empty() && platform::path_exists(folder_ / storage_file_name)) unsaved_ = true;
     }
     flush();
     const std::scoped_lock one_at_a_time(writing_);

@@ -1,21 +1,22 @@
 // What the interface keeps from one run to the next: texts under keys, in `localStorage.json` in the data
 // folder. Others may change that file meanwhile: a development run in the same folder, or the viewer. A run
-// then writes only what it changes itself, and sees the rest at its next start. A file that was deleted or
-// damaged is written anew with all that the run knows. A change that could not be written gives way to what
-// another run has stored under its key since, unless the file was written anew meanwhile.
+// then writes only what it changes itself, and sees the rest at its next start. The newest change of a key
+// counts, whichever run made it and however long a full disk held it back. A file that was deleted or damaged
+// is written anew, with the next change, with all that the run knows.
 #pragma once
 
 #include <condition_variable>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
 #include "base/result.h"
+#include "host/change_times.h"
 #include "host/module.h"
 #include "host/storage_file.h"
 
@@ -54,27 +55,27 @@ public:
     Module module();
 
 private:
-    struct Changed {
-        std::set<std::string> keys;
-        std::set<std::string> records;  // members of the file beside its entries
+    using Time = ChangeTimes::Time;
+
+    // What this run has changed since its start, and when it last did.
+    struct Changes {
+        std::vector<std::pair<Time, std::string>> keys;  // each once, oldest first
+        std::map<std::string, Time> records;             // members of the file beside its entries
     };
 
     explicit Storage(std::filesystem::path folder) : folder_(std::move(folder)) {}
     void move_aside(const Error& reason);
     void change(const std::string& key, std::optional<std::string> text);
     void write_later();
-    bool write(HostStorageFile content, const Changed& changed);
-    Result<> merge_into_file(HostStorageFile& content, const Changed& changed);
+    bool write(const HostStorageFile& content, const Changes& changes);
+    Result<> merge_into_file(const HostStorageFile& content, const Changes& changes);
 
     const std::filesystem::path folder_;
 
     std::mutex writing_;  // held for a whole write; taken before `mutex_`
     bool failure_reported_ = false;
-    // `content_` as last read or written: while the file equals it, nobody else wrote. Once somebody did, it
-    // is nothing until the next write succeeds.
-    std::optional<HostStorageFile> own_;
-    std::set<std::string> overdue_;                   // the keys whose write failed
-    std::optional<HostStorageFile> file_at_failure_;  // as it was then, unless it was deleted or damaged
+    Time saved_until_ = platform::Clock::now();  // the file has had every change made until then
+    Time rewritten_;                             // as the file said when this run last wrote it
 
     mutable std::mutex mutex_;  // guards what follows
     std::condition_variable saved_;
@@ -82,7 +83,7 @@ private:
     std::vector<Saved> waiting_;
     int open_transactions_ = 0;
     bool unsaved_ = false;
-    Changed changed_;            // since the last write
+    Changes changes_;
     bool write_wanted_ = false;  // since the writer last began to write
     bool writer_runs_ = false;
     // Nobody may overwrite the file: the storage is closed, or the file could be neither read nor moved.

@@ -33,8 +33,6 @@ struct HostStorageFile {
     // that of platform::ReplaceOptions.
     Result<> write(const std::filesystem::path& data_folder,
                    std::function<bool()> still_current = nullptr) const;
-
-    bool operator==(const HostStorageFile& other) const = default;
 };
 
 // The text under a key, or nullptr. Of several entries with one key the first alone counts, here and below.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 
 #include "base/result.h"
 
@@ -15,5 +16,8 @@ Result<std::uint64_t> private_memory();
 
 // True only when the machine says that it runs from a battery. A failure to find out means mains.
 bool on_battery();
+
+// Another text each time that the system starts; empty when unknown.
+std::string boot_id();
 
 }  // namespace qv::platform

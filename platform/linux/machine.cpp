@@ -45,4 +45,9 @@ bool on_battery() {
     return unplugged;
 }
 
+std::string boot_id() {
+    const auto id = read_file("/proc/sys/kernel/random/boot_id");
+    return id ? std::string(trim(*id)) : "";
+}
+
 }  // namespace qv::platform

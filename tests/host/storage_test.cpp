@@ -18,8 +18,11 @@ namespace qv::host {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::AllOf;
 using testing::ContainsRegex;
 using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
 
 class StorageTest : public testing::Test {
 protected:
@@ -38,9 +41,9 @@ TEST_F(StorageTest, KeepsTextsInTheirOrderWithWhatOthersPutThere) {
     storage->set("a", "3");
     storage->remove("gone");
     storage->flush();
-    const std::string saved = R"({"format":"quorvane-2/storage","version":1,"entries":)"
-                              R"([["a","3"],{"odd":true},["a","2"],["new","é \"quoted\""]]})";
-    EXPECT_EQ(*platform::read_file(file), saved);
+    EXPECT_THAT(*platform::read_file(file),
+                StartsWith(R"({"format":"quorvane-2/storage","version":1,"entries":)"
+                           R"([["a","3"],{"odd":true},["a","2"],["new","é \"quoted\""]],)"));
     EXPECT_EQ(Storage::open(folder)->get("new"), "é \"quoted\"");
     for (int entry = 0; entry < 2; ++entry) {
         storage->remove("a");
@@ -72,8 +75,8 @@ TEST_F(StorageTest, TwoRunsKeepEachOthersChanges) {
     while (one->get("twice")) one->remove("twice");
     one->commit_transaction("record", 7);
     one->flush();
-    EXPECT_EQ(*platform::read_file(file), R"({"format":"quorvane-2/storage","version":1,"entries":)"
-                                          R"([["volume","3"],["theme","2"]],"record":7})");
+    EXPECT_THAT(*platform::read_file(file),
+                AllOf(HasSubstr(R"("entries":[["volume","3"],["theme","2"]])"), HasSubstr(R"("record":7)")));
     for (const char* key : {"volume", "theme"}) one->remove(key);
     one->flush();
     other->set("new", "1");  // an empty storage has not been deleted
@@ -150,6 +153,38 @@ TEST_F(StorageTest, TheNewestChangeStandsAfterAFullDiskAlsoWhenTheFileIsAsBefore
         one->flush();
         EXPECT_EQ(Storage::open(folder)->get("theme"), theme);
     }
+}
+
+// However it came that the file was written anew by a run that did not know the newest change.
+TEST_F(StorageTest, TheNewestChangeOfTwoRunsStandsAfterTheFileWasDeleted) {
+    const auto one = Storage::open(folder);
+    one->set("theme", "dark");
+    one->set("private film", "1");
+    one->flush();
+    const auto other = Storage::open(folder);
+    {
+        const test::FullDisk full;
+        one->set("long", std::string(10000, 'x'));
+        one->set("theme", "blue");
+        one->flush();
+    }
+    ASSERT_TRUE(platform::remove_file(file));
+    other->set("theme", "light");
+    other->flush();
+    one->flush();  // "blue" has waited, and is older
+    EXPECT_EQ(Storage::open(folder)->get("theme"), "light");
+
+    other->remove("private film");
+    other->flush();
+    ASSERT_TRUE(platform::remove_file(file));
+    one->set("volume", "1");  // writes the file anew, with what it knows of the rest
+    one->flush();
+    EXPECT_EQ(Storage::open(folder)->get("theme"), "blue");
+    other->close();
+    const auto saved = Storage::open(folder);
+    EXPECT_EQ(saved->get("theme"), "light");
+    EXPECT_EQ(saved->get("volume"), "1");
+    EXPECT_THAT(*platform::read_file(file), Not(HasSubstr("private film")));  // not even for when it went
 }
 
 TEST_F(StorageTest, RunsKeepEachOthersChangesWhileAFrozenOneHoldsTheLock) {
