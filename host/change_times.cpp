@@ -19,7 +19,8 @@ std::string hash_of(std::string_view key) { return fmt::format("{:016x}", SipHas
 Json to_json(ChangeTimes::Time time) { return std::int64_t{time.time_since_epoch().count()}; }
 
 ChangeTimes::Time to_time(const Json& json) {
-    return ChangeTimes::Time(ChangeTimes::Time::duration(json.as_i64().value_or(0)));
+    const ChangeTimes::Time time(ChangeTimes::Time::duration(json.as_i64().value_or(0)));
+    return time <= platform::Clock::now() ? time : ChangeTimes::Time();
 }
 
 }  // namespace

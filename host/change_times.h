@@ -3,9 +3,10 @@
 //
 //     "changed":{"boot":"…","rewritten":81273…,"keys":{"a94f…":81274…, …}}
 //
-// All processes share the clock until the system restarts; times of an earlier boot count as none. Until then
-// a removed key keeps its time, too, or a run that knows an older text would bring it back. Keys are
-// therefore named by their hash: what the viewer removes may have been private.
+// All processes share the clock until the system restarts; times of an earlier boot count as none, and so do
+// those ahead of the clock, as after a virtual machine was set back. Until the restart a removed key keeps
+// its time, too, or a run that knows an older text would bring it back. Keys are therefore named by their
+// hash: what the viewer removes may have been private.
 #pragma once
 
 #include <map>

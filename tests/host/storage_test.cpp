@@ -187,6 +187,19 @@ TEST_F(StorageTest, TheNewestChangeOfTwoRunsStandsAfterTheFileWasDeleted) {
     EXPECT_THAT(*platform::read_file(file), Not(HasSubstr("private film")));  // not even for when it went
 }
 
+// As in a virtual machine that was set back.
+TEST_F(StorageTest, SavesAChangeThoughTheFileKnowsOneFromTheFuture) {
+    HostStorageFile known{.entries = {JsonArray{"theme", "dark"}}, .others = {}};
+    ChangeTimes times(known.others);
+    times.set("theme", platform::Clock::now() + 1h);
+    times.put_into(known.others);
+    ASSERT_TRUE(known.write(folder));
+    const auto storage = Storage::open(folder);
+    storage->set("theme", "light");
+    storage->flush();
+    EXPECT_EQ(Storage::open(folder)->get("theme"), "light");
+}
+
 TEST_F(StorageTest, RunsKeepEachOthersChangesWhileAFrozenOneHoldsTheLock) {
     const auto quick = Storage::open(folder);
     quick->set("quick", "0");
