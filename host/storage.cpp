@@ -216,7 +216,7 @@ bool Storage::close() {
         const std::scoped_lock lock(mutex_);
         open_transactions_ = 0;
         // Another run may have written a deleted file anew, without what this one had stored.
-        if (!changes_.keys.empty() && platform::path_exists(folder_ / storage_file_name)) unsaved_ = true;
+        if (!changes_.keys.empty() && platform::read_file(folder_ / storage_file_name)) unsaved_ = true;
     }
     flush();
     const std::scoped_lock one_at_a_time(writing_);

@@ -266,6 +266,16 @@ TEST_F(StorageTest, ReportsWhenTheDiskHasEverything) {
     at_once.get_future().get();
 }
 
+// As on a memory stick that was pulled out: nothing is lost, and the end waits for nothing.
+TEST_F(StorageTest, EndsWellWhenEverythingWasSavedAndTheFileCannotBeReadAnyMore) {
+    const auto storage = Storage::open(folder);
+    storage->set("a", "1");
+    storage->flush();
+    ASSERT_TRUE(platform::remove_file(file));
+    ASSERT_TRUE(platform::create_folder(file));
+    EXPECT_TRUE(storage->close());
+}
+
 TEST_F(StorageTest, LeavesTheFileToOthersOnceItIsClosed) {
     const auto storage = Storage::open(folder);
     storage->set("a", "1");
