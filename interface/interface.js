@@ -15,6 +15,7 @@ const options = [
 const observed = [
     ["fullscreen", "flag"], ["eof-reached", "flag"], ["volume", "double"], ["mute", "flag"],
     ["playlist-pos", "int64"], ["playlist-playing-pos", "int64"], ["paused-for-cache", "flag"],
+    ["time-pos", "int64"],  // changes once a second while a film plays
 ];
 const lasting = { volume: null, mute: null, fullscreen: null };  // what the viewer has set, for another core
 
@@ -384,6 +385,14 @@ function followHang(error) {
     if (hang || !isSilence(error)) return;
     hang = outlastHang().finally(() => ([hang, wanted] = [null, null]));
     readPlaylist("known-playlist");  // scripts, keys and remote commands may have changed it
+}
+
+let standstill = 0;  // a timer
+
+// Asks mpv once when a film's time has stopped: if it answers, the film is paused, say, or waits for more data.
+function followTime() {
+    clearTimeout(standstill);
+    standstill = setTimeout(() => property("pause"), patience);
 }
 
 // A key, a script or a remote command may have mpv read a silent disk. If that answers, mpv does all that it
@@ -811,6 +820,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
             leaveSilentFilm(position < 0 ? patience : patienceWithCore);
         }
         if (event === "property-change" && name === "paused-for-cache") followStall(data);
+        if (event === "property-change" && name === "time-pos") followTime();
         if (event === "shutdown") ui.close();  // the viewer quit with a key
     });
     torrents.on("done", settleRequest);

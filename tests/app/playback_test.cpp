@@ -466,6 +466,8 @@ TEST_F(Playback, DevelopmentInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
     shell(find_window + "'^The film stands still: a disk or server does not answer'");
     static_cast<void>(platform::Descriptor(::open(list.c_str(), O_WRONLY | O_NONBLOCK)));
     shell(find_window + "'^Quorvane'");
+    const double place = mpv.number("time-pos");
+    ASSERT_TRUE(eventually([&] { return mpv.number("time-pos") > place + 1; }));  // the film plays again
 
     const auto fills_the_screen = [&] {
         return shell(find_window + ". getwindowgeometry").contains("1920x1080");
@@ -474,8 +476,8 @@ TEST_F(Playback, DevelopmentInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
     EXPECT_TRUE(eventually(fills_the_screen));
     mpv.command({"playlist-move", "2", "1"});
     hang(mpv, list);
-    shell("xdotool mousemove 100 100");
-    EXPECT_TRUE(eventually([&] { return !fills_the_screen(); }));  // for its title to be seen
+    // For its title to be seen, though the viewer touches nothing.
+    EXPECT_TRUE(eventually([&] { return !fills_the_screen(); }));
     shell(find_window + "'^The film stands still' key greater");
     ASSERT_TRUE(eventually([&] {
         return player.text_of("errors").contains("The last film was left: a disk or server does not answer");
