@@ -1,6 +1,7 @@
 // This process: where its program lies, who runs it, and where its output goes.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <filesystem>
 #include <functional>
@@ -36,6 +37,9 @@ bool program_has_left(const std::filesystem::path& path);
 // Turns this process into another program, with the same id, streams and environment. Returns only a failure.
 // Called before other threads have work that must not be cut off.
 Error replace_program(const std::filesystem::path& program, std::span<const std::string> arguments);
+
+// How many files this process may have open at once, sockets included.
+std::size_t open_files_limit();
 
 std::uint32_t process_id();
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/program.h"
+
 namespace qv::platform {
 
 const rlimit& original_open_files_limit() {
@@ -18,6 +20,12 @@ void raise_open_files_limit() {
     rlimit limit = original_open_files_limit();
     limit.rlim_cur = std::max(limit.rlim_cur, std::min(limit.rlim_max, plenty));
     ::setrlimit(RLIMIT_NOFILE, &limit);
+}
+
+std::size_t open_files_limit() {
+    rlimit limit{};
+    ::getrlimit(RLIMIT_NOFILE, &limit);
+    return limit.rlim_cur;
 }
 
 }  // namespace qv::platform

@@ -88,7 +88,8 @@ net::Task<Result<DecodedAddInput>> resolve_magnet_link(const SessionCore& core, 
         .connector = core.services->connector};
     // Peers refuse a second connection, so of two adds of the same link only one may get an answer.
     auto found =
-        co_await net::race(resolve_magnet_metadata(fetch, *std::move(peers), core.services->peer_filter),
+        co_await net::race(resolve_magnet_metadata(fetch, *std::move(peers), core.services->peer_filter,
+                                                   core.services->search_permits),
                            core.table->wait_for(query.info_hash));
     if (const auto* known = std::get_if<1>(&found)) {
         const TorrentShared& torrent = (*known)->shared();

@@ -10,16 +10,26 @@ namespace {
 
 constexpr std::size_t max_concurrent_fetches = 128;
 
+// `next` lets one fetch of a search at a time wait for a permit, which makes the searches take turns.
+net::Task<Result<Bytes>> fetch_in_turn(MetadataFetch fetch, Endpoint peer, net::Mutex next,
+                                       net::Semaphore permits) {
+    std::optional turn = co_await next.lock();
+    const auto permit = co_await permits.acquire();
+    turn.reset();
+    co_return co_await fetch_metadata_from_peer(std::move(fetch), peer);
+}
+
 // Returns the info dictionary's bytes. `seen` receives every address, in the order in which they are asked.
 net::Task<Result<Bytes>> search(const MetadataFetch& fetch, PeerSource& peers, const PeerFilter& filter,
-                                std::vector<Endpoint>& seen) {
+                                const net::Semaphore& permits, std::vector<Endpoint>& seen) {
     std::unordered_set<Endpoint> known;
     std::size_t asked = 0;
+    const net::Mutex next;
     net::TaskSet<Result<Bytes>> fetches;
     bool source_ended = false;
     for (;;) {
         while (asked < seen.size() && fetches.size() < max_concurrent_fetches) {
-            fetches.add(fetch_metadata_from_peer(fetch, seen[asked++]));
+            fetches.add(fetch_in_turn(fetch, seen[asked++], next, permits));
         }
         std::optional<Result<Bytes>> fetched;
         if (source_ended) {
@@ -46,9 +56,9 @@ net::Task<Result<Bytes>> search(const MetadataFetch& fetch, PeerSource& peers, c
 }  // namespace
 
 net::Task<Result<ResolvedMagnet>> resolve_magnet_metadata(MetadataFetch fetch, PeerSource peers,
-                                                          const PeerFilter& filter) {
+                                                          const PeerFilter& filter, net::Semaphore permits) {
     std::vector<Endpoint> seen;
-    QV_CO_TRY(Bytes info_bytes, co_await search(fetch, peers, filter, seen));
+    QV_CO_TRY(Bytes info_bytes, co_await search(fetch, peers, filter, permits, seen));
     auto parsing = net::spawn_blocking(
         [bytes = std::move(info_bytes)]() mutable { return parse_info_dictionary(std::move(bytes)); });
     QV_CO_TRY(auto parsed, co_await parsing);

@@ -9,6 +9,7 @@
 #include "engine/torrent/formats/metainfo.h"
 #include "engine/torrent/ip_ranges/ip_range_set.h"
 #include "engine/torrent/peer_connection/metadata_fetch.h"
+#include "net/sync.h"
 
 namespace qv::engine {
 
@@ -18,9 +19,11 @@ struct ResolvedMagnet {
     PeerSource peers;                  // those again, then whatever the searches still find
 };
 
+// Holds one of the `permits` for each peer that it asks. Searches that share them take turns.
+//
 // Has no time limit: it fails only when the source has ended and every peer has failed. Peers that the filter
 // refuses are passed over; it must outlive the task.
 net::Task<Result<ResolvedMagnet>> resolve_magnet_metadata(MetadataFetch fetch, PeerSource peers,
-                                                          const PeerFilter& filter);
+                                                          const PeerFilter& filter, net::Semaphore permits);
 
 }  // namespace qv::engine

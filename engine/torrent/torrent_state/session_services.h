@@ -19,6 +19,7 @@
 #include "net/cancel.h"
 #include "net/sync.h"
 #include "platform/locked.h"
+#include "platform/program.h"
 
 namespace qv::engine {
 
@@ -48,6 +49,10 @@ struct SessionServices {
     // One for each open stream. Apart from the disks': streams that wait must not keep their pieces from
     // being stored.
     net::Semaphore stream_permits{default_blocking_job_limit};
+
+    // One for each peer that a search for a magnet link's metainfo asks. Many dead links would otherwise use
+    // up all files that the process may open.
+    net::Semaphore search_permits{platform::open_files_limit() / 2};
 
     SessionStatistics stats;
 };

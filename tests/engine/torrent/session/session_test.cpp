@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <future>
 #include <random>
@@ -134,6 +135,42 @@ TEST_F(SessionTest, ASearchForAMagnetLinkEndsWhenItsTorrentJoins) {
     const auto found = net::block_on(searching.result()).value();
     ASSERT_OK(found);
     EXPECT_EQ(found->listing.value().torrent_bytes, film.torrent_bytes);
+}
+
+TEST_F(SessionTest, DeadMagnetLinksLeaveFilesToOthersAndTurnsToALivingOne) {
+    RUN_IN_OWN_NETWORK();
+    // Whatever goes to 10.0.0.0/8 ends at a link where nobody has its address.
+    test::configure_network(
+        "ip link add v0 type veth peer name v1; ip link set v1 up; ip link set v0 arp off; ip link set v0 up;"
+        "ip addr add 10.0.0.1/8 dev v0");
+    const auto dead_peers = [](std::uint8_t swarm, std::uint8_t count) {
+        std::vector<Endpoint> peers;
+        while (count-- > 0) peers.push_back({{10, 1, swarm, count}, 6881});
+        return peers;
+    };
+    rlimit files{};
+    ::getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = 200;
+    ::setrlimit(RLIMIT_NOFILE, &files);
+
+    const Seeder seeder(film);
+    auto options = loopback_options();
+    options.connect.peer_connection.connect_timeout = 1s;
+    const auto session = start_session(folder.path(), options);
+    std::vector<net::JoinHandle<Result<TorrentAddResult>>> dead;
+    for (std::uint8_t i = 1; i <= 5; ++i) {
+        const TorrentAddOptions nobody{.initial_peers = dead_peers(i, 128)};
+        dead.push_back(net::spawn(session->add_torrent(Id160{{i}}.hex(), nobody)));
+    }
+    TorrentAddOptions somebody{.initial_peers = dead_peers(0, 20)};
+    somebody.initial_peers.push_back(seeder.address());
+    const auto living = net::spawn(session->add_torrent(film.magnet_link(), somebody));
+    while (!living.is_finished()) {
+        std::this_thread::sleep_for(10ms);
+        ASSERT_OK(platform::replace_file(folder / "settings", "louder"));
+    }
+    EXPECT_OK(net::block_on(living.result()).value());
+    for (const auto& search : dead) EXPECT_FALSE(search.is_finished());
 }
 
 TEST_F(SessionTest, ATorrentWithNothingSelectedIsNoSeederToItsTracker) {
