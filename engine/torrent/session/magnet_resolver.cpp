@@ -9,12 +9,14 @@ namespace qv::engine {
 namespace {
 
 constexpr std::size_t max_concurrent_fetches = 128;
+constexpr std::size_t own_permits = 2;
 
-// `next` lets one fetch of a search at a time wait for a permit, which makes the searches take turns.
+// `next` lets one fetch of a search at a time wait for a permit, which makes the searches take turns. `own`
+// are the search's: a living link need not wait until dead ones give the shared `permits` back.
 net::Task<Result<Bytes>> fetch_in_turn(MetadataFetch fetch, Endpoint peer, net::Mutex next,
-                                       net::Semaphore permits) {
+                                       net::Semaphore own, net::Semaphore permits) {
     std::optional turn = co_await next.lock();
-    const auto permit = co_await permits.acquire();
+    const auto permit = co_await net::race_in_order(own.acquire(), permits.acquire());
     turn.reset();
     co_return co_await fetch_metadata_from_peer(std::move(fetch), peer);
 }
@@ -25,11 +27,12 @@ net::Task<Result<Bytes>> search(const MetadataFetch& fetch, PeerSource& peers, c
     std::unordered_set<Endpoint> known;
     std::size_t asked = 0;
     const net::Mutex next;
+    const net::Semaphore own(own_permits);
     net::TaskSet<Result<Bytes>> fetches;
     bool source_ended = false;
     for (;;) {
         while (asked < seen.size() && fetches.size() < max_concurrent_fetches) {
-            fetches.add(fetch_in_turn(fetch, seen[asked++], next, permits));
+            fetches.add(fetch_in_turn(fetch, seen[asked++], next, own, permits));
         }
         std::optional<Result<Bytes>> fetched;
         if (source_ended) {

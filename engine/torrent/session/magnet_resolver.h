@@ -19,7 +19,8 @@ struct ResolvedMagnet {
     PeerSource peers;                  // those again, then whatever the searches still find
 };
 
-// Holds one of the `permits` for each peer that it asks. Searches that share them take turns.
+// Asks two peers at a time in any case, and holds one of the `permits` for each further one. Searches that
+// share them take turns.
 //
 // Has no time limit: it fails only when the source has ended and every peer has failed. Peers that the filter
 // refuses are passed over; it must outlive the task.

@@ -50,8 +50,8 @@ struct SessionServices {
     // being stored.
     net::Semaphore stream_permits{default_blocking_job_limit};
 
-    // One for each peer that a search for a magnet link's metainfo asks. Many dead links would otherwise use
-    // up all files that the process may open.
+    // For the peers that searches for magnet links' metainfo ask. Many dead links would otherwise use up all
+    // files that the process may open.
     net::Semaphore search_permits{platform::open_files_limit() / 2};
 
     SessionStatistics stats;

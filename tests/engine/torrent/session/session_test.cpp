@@ -11,6 +11,7 @@
 #include "tests/support/engine_session.h"
 #include "tests/support/eventually.h"
 #include "tests/support/network_namespace.h"
+#include "tests/support/process_status.h"
 #include "tests/support/results.h"
 #include "tests/support/silent_disk.h"
 #include "tests/support/stand_in_service.h"
@@ -137,22 +138,26 @@ TEST_F(SessionTest, ASearchForAMagnetLinkEndsWhenItsTorrentJoins) {
     EXPECT_EQ(found->listing.value().torrent_bytes, film.torrent_bytes);
 }
 
-TEST_F(SessionTest, DeadMagnetLinksLeaveFilesToOthersAndTurnsToALivingOne) {
-    RUN_IN_OWN_NETWORK();
-    // Whatever goes to 10.0.0.0/8 ends at a link where nobody has its address.
+// In the test's own network, whatever goes to 10.0.0.0/8 then ends at a link where nobody has its address.
+void allow_few_files_and_dead_peers() {
     test::configure_network(
         "ip link add v0 type veth peer name v1; ip link set v1 up; ip link set v0 arp off; ip link set v0 up;"
         "ip addr add 10.0.0.1/8 dev v0");
-    const auto dead_peers = [](std::uint8_t swarm, std::uint8_t count) {
-        std::vector<Endpoint> peers;
-        while (count-- > 0) peers.push_back({{10, 1, swarm, count}, 6881});
-        return peers;
-    };
     rlimit files{};
     ::getrlimit(RLIMIT_NOFILE, &files);
     files.rlim_cur = 200;
     ::setrlimit(RLIMIT_NOFILE, &files);
+}
 
+std::vector<Endpoint> dead_peers(std::uint8_t swarm, std::uint8_t count) {
+    std::vector<Endpoint> peers;
+    while (count-- > 0) peers.push_back({{10, 1, swarm, count}, 6881});
+    return peers;
+}
+
+TEST_F(SessionTest, DeadMagnetLinksLeaveFilesToOthersAndTurnsToALivingOne) {
+    RUN_IN_OWN_NETWORK();
+    allow_few_files_and_dead_peers();
     const Seeder seeder(film);
     auto options = loopback_options();
     options.connect.peer_connection.connect_timeout = 1s;
@@ -171,6 +176,22 @@ TEST_F(SessionTest, DeadMagnetLinksLeaveFilesToOthersAndTurnsToALivingOne) {
     }
     EXPECT_OK(net::block_on(living.result()).value());
     for (const auto& search : dead) EXPECT_FALSE(search.is_finished());
+}
+
+TEST_F(SessionTest, ALivingMagnetLinkIsFoundWhileADeadOneHoldsAllSharedPermits) {
+    RUN_IN_OWN_NETWORK();
+    allow_few_files_and_dead_peers();
+    const Seeder seeder(film);
+    auto options = loopback_options();
+    options.connect.peer_connection.connect_timeout = 1h;
+    const auto session = start_session(folder.path(), options);
+    const TorrentAddOptions nobody{.initial_peers = dead_peers(1, 128)};
+    const auto dead = net::spawn(session->add_torrent(Id160{{1}}.hex(), nobody));
+    const test::ProcessStatus status(platform::process_id());
+    ASSERT_TRUE(eventually([&] { return status.network_sockets() >= 100; }));
+
+    add_torrent(*session, film.magnet_link(), {.initial_peers = {seeder.address()}});
+    EXPECT_FALSE(dead.is_finished());
 }
 
 TEST_F(SessionTest, ATorrentWithNothingSelectedIsNoSeederToItsTracker) {
