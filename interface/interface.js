@@ -225,26 +225,38 @@ function reportFault({ error, playlist_entry_id: id }) {
     report(`${source} is not played: ${faults[error] ?? "mpv gave up on it"}`);
 }
 
-// Whether a link's server has sent a part only, or has been gone for longer than mpv tries to reach it.
+// Whether a link's film ends here, or within two seconds, although there is more of it: its server has sent a
+// part only, or has been gone for longer than mpv tries to reach it.
 function breaksOff() {
     if (playingTorrent || !property("demuxer-via-network", "flag")) return false;
+    const { eof, "fw-bytes": bytesLeft } = JSON.parse(property("demuxer-cache-state") ?? "{}");
     // Else the viewer has set an earlier end, or plays backwards.
-    const allIsPlayed = property("demuxer-cache-duration", "double") === 0;
+    const allIsPlayed = eof && (property("demuxer-cache-duration", "double") ?? Infinity) < 2;
     const duration = property("duration", "double");
     const missing = duration - property("time-pos", "double");
     // HLS has none, and its times do not tell: stated ones are rounded, and a part may have a clock of its own.
     const place = property("stream-pos", "int64") ?? Infinity;
     // Also unknown once mpv has tried in vain to reach the server again, which it does where it can seek.
     const end = property("stream-end", "int64") ?? (property("seekable", "flag") ? Infinity : 0);
-    return allIsPlayed && missing > Math.max(10, 0.1 * duration) && place < 0.9 * end;
+    return allIsPlayed && missing > Math.max(10, 0.1 * duration) && place + bytesLeft < 0.9 * end;
 }
+
+// mpv leaves a film that is not the last one as soon as it ends, and can then tell nothing of it. So this looks while
+// the film plays, and when a stall is over: perhaps because nothing more comes.
+function lookAhead() {
+    if (!haveLinks([film.address])) return;
+    const secondsLeft = property("demuxer-cache-duration", "double");
+    if (secondsLeft !== null) film.breaksOff = secondsLeft < 2 && (film.breaksOff || breaksOff());
+}
+
+const reportBreak = (address) => report(`${address} breaks off: its server sends no more of it`);
 
 // mpv takes these for a plain end, also when it could read a film's index but none of its frames.
 function reportFalseEnd() {
     if (!property("eof-reached", "flag")) return;
     const path = property("path");
     if (property("video-params/pixelformat") || property("audio-params")) {
-        if (breaksOff()) report(`${path} breaks off here: its server sends no more of it`);
+        if (breaksOff()) reportBreak(path);
         return;
     }
     const reason = property("seekable", "flag") === false
@@ -802,6 +814,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
     mpv.on("event", (payload) => {
         const { event, name, data } = payload;
         if (event === "end-file" && payload.reason === "error") reportFault(payload);
+        if (event === "end-file" && payload.reason === "eof" && film.breaksOff) reportBreak(film.address);
         if (event === "idle") resumePlaylist();
         if (event === "start-file") beginFilm(payload);
         if (event === "file-loaded" || event === "end-file") {
@@ -821,6 +834,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         }
         if (event === "property-change" && name === "paused-for-cache") followStall(data);
         if (event === "property-change" && name === "time-pos") followTime();
+        if (event === "property-change" && ["paused-for-cache", "time-pos"].includes(name)) lookAhead();
         if (event === "shutdown") ui.close();  // the viewer quit with a key
     });
     torrents.on("done", settleRequest);

@@ -681,9 +681,31 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
     }
     mpv.command({"loadfile", server.url("/part.mkv")});
     mpv.command({"set", "pause", "no"});
-    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("/part.mkv breaks off here"); }));
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("/part.mkv breaks off: "); }));
     for (const char* whole_link : {"/film.mkv", "/film.m3u8", "/late.mkv"})
         EXPECT_FALSE(player.text_of("errors").contains(whole_link + std::string(" breaks off")));
+}
+
+TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOffBeforeTheNextFilm) {
+    test::make_film(player.folder / "long.mkv", "22");
+    // Of its last picture mpv tells nothing until it has left the film, and only then that this has ended.
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=1/4:d=40", "-c:v", "libx264", "-g", "1",
+                      player.folder / "slides.mkv"});
+    player.write("data/config/mpv.conf",
+                 "speed=4\nvd-lavc-threads=1\n");  // more would take all slides at once
+    const std::string whole = test::http_answer(200, player.text_of("long.mkv"));
+    const std::string slides = test::http_answer(200, player.text_of("slides.mkv"));
+    test::StandInService server;
+    server.answer("/whole.mkv", whole);
+    server.answer("/part.mkv", whole.substr(0, whole.size() / 2));
+    server.answer("/slides.mkv", slides.substr(0, slides.size() / 2));
+    auto mpv =
+        start({server.url("/whole.mkv"), server.url("/part.mkv"), server.url("/slides.mkv"), "film.mkv"});
+    ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));  // at the last film's end
+    for (const std::string part : {"/part.mkv", "/slides.mkv"})
+        EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains(part + " breaks off: "); }))
+            << part;
+    EXPECT_FALSE(player.text_of("errors").contains("/whole.mkv breaks off"));
 }
 
 }  // namespace
