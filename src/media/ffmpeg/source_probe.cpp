@@ -1,11 +1,10 @@
 #include "src/media/ffmpeg/source_probe.h"
 
 #include <algorithm>
-#include <utility>
-#include <vector>
 
 #include "platform/files.h"
 #include "src/media/decode/media_input.h"
+#include "src/media/ffmpeg/running_time.h"
 #include "src/media/media_source.h"
 
 namespace qv::media {
@@ -51,34 +50,11 @@ double video_end_time(MediaInput& input, const AVStream& video) {
     return end;
 }
 
-// FFmpeg takes the length of an MPEG film from its first and last times. That is too short for one that was
-// joined from parts and whose clock starts anew with each; nor does a time lead to one place there. This adds
-// up what passes between a few places. Where far more passes than mostly, the clock jumped, as it does before
-// and after an advert with a clock of its own: that counts for nothing.
+// Whether a film was joined from parts and has far more than its first and last times say. Jumps within a DVD
+// film may add up to a little, too.
 bool goes_on_after(double end, MediaInput& input, const AVStream& video, std::int64_t size) {
-    constexpr std::int64_t places = 25;
-    constexpr double longest_step = 2;  // times the usual one
-    constexpr double tolerance = 1.1;   // times the stated length: small jumps within a DVD film add up, too
-    if (input.context().duration_estimation_method != AVFMT_DURATION_FROM_PTS) return false;
-    const double start = stream_start_time(video);
-    double latest = start;
-    std::vector<double> steps;
-    for (std::int64_t place = 0; place < size; place += size / places + 1) {
-        if (libav().avformat_seek_file(&input.context(), -1, 0, place, place, AVSEEK_FLAG_BYTE) < 0) break;
-        const AVPacket* picture = next_picture(input, video);
-        // Pictures are not stored in the order in which they are shown.
-        while (picture != nullptr && picture->dts == AV_NOPTS_VALUE) picture = next_picture(input, video);
-        if (picture == nullptr) break;
-        place = std::max(place, picture->pos);  // pictures may be rare
-        const double time = *stream_time(video, picture->dts);
-        steps.push_back(time - std::exchange(latest, time));
-    }
-    if (steps.empty()) return false;
-    std::ranges::sort(steps);
-    const double limit = longest_step * steps[steps.size() / 2];
-    double length = 0;
-    for (const double step : steps) length += step > 0 && step <= limit ? step : 0;
-    return length > tolerance * (end - start);
+    return input.context().duration_estimation_method == AVFMT_DURATION_FROM_PTS &&
+           measure_running_time(input, video, size) > 1.05 * (end - stream_start_time(video));
 }
 
 }  // namespace
