@@ -213,19 +213,24 @@ TEST_F(Ffmpeg, ASourceIsAsLongAsItsPictureAndACoverIsNone) {
 // Its first and last times give the length of one part, and the others would be cut off.
 TEST_F(Ffmpeg, AFilmJoinedFromPartsWithClocksOfTheirOwnHasNoKnownLength) {
     for (const std::string type : {".vob", ".ts"}) {
-        const auto make = [&](const std::string& name, const std::string& seconds, const std::string& start) {
+        const auto make = [&](const std::string& name, const std::string& seconds, const std::string& start,
+                              const std::string& filter = "null") {
             test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:r=25:d=" + seconds, "-c:v", "mpeg2video",
-                              "-output_ts_offset", start, folder / (name + type)});
+                              "-vf", filter, "-output_ts_offset", start, folder / (name + type)});
             return platform::read_file(folder / (name + type)).value();
         };
         const std::string part = make("part", "60", "0");
         make("overflow", "60", "95420");  // 33 bits at 90 kHz last for 95,443 s
         ASSERT_OK(platform::create_file(folder / ("joined" + type), part + part));
+        const std::string uneven = make("uneven", "60", "0", "noise=alls=90:allf=t:enable='lt(t,15)'");
+        ASSERT_OK(platform::create_file(folder / ("two_uneven" + type), uneven + uneven));
+        ASSERT_OK(platform::create_file(folder / ("short_first" + type), make("short", "6", "0") + part));
         ASSERT_OK(platform::create_file(folder / ("longer" + type), part + make("logo", "0.4", "0")));
         std::vector<long> lengths;
-        for (const char* name : {"part", "overflow", "joined", "longer"})
+        for (const char* name :
+             {"part", "overflow", "joined", "uneven", "two_uneven", "short_first", "longer"})
             lengths.push_back(std::lround(probe_conversion_source(folder / (name + type), 0)->duration));
-        EXPECT_THAT(lengths, ElementsAre(60, 60, 0, 60)) << type;
+        EXPECT_THAT(lengths, ElementsAre(60, 60, 0, 60, 0, 0, 60)) << type;
     }
     // Here a picture is shown seconds before others that were stored ahead of it.
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:r=1:d=300", "-c:v", "libx264", "-bf", "8",
