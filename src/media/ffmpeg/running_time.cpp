@@ -23,7 +23,9 @@ public:
     double run(std::int64_t size) {
         std::vector<Place> places;
         std::vector<double> paces;
-        for (std::int64_t byte = 0; byte < size; byte = places.back().byte + size / steps + 1) {
+        const std::int64_t last = size - size / 200;  // a film may end with minutes of black in few bytes
+        for (std::int64_t byte = 0; places.empty() || places.back().byte < last;
+             byte = std::min(places.back().byte + size / steps + 1, last)) {
             const auto place = look_at(byte);
             if (!place) break;
             if (!places.empty()) paces.push_back(pace_between(places.back(), *place));
