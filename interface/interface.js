@@ -241,10 +241,14 @@ function breaksOff() {
     return allIsPlayed && missing > Math.max(10, 0.1 * duration) && place + bytesLeft < 0.9 * end;
 }
 
-// mpv leaves a film that is not the last one as soon as it ends, and can then tell nothing of it. So this looks while
-// the film plays, and when a stall is over: perhaps because nothing more comes.
-function lookAhead() {
+let nextLook = 0;  // a timer
+
+// mpv leaves a film that is not the last one as soon as it ends, and can then tell nothing of it. So this looks twice a
+// second while the film plays, and when a stall is over: perhaps because nothing more comes.
+function lookAhead(nextPause = 500) {
+    clearTimeout(nextLook);
     if (!haveLinks([film.address])) return;
+    if (nextPause > 0) nextLook = setTimeout(lookAhead, nextPause, 0);
     const secondsLeft = property("demuxer-cache-duration", "double");
     if (secondsLeft !== null) film.breaksOff = secondsLeft < 2 && (film.breaksOff || breaksOff());
 }
