@@ -4,8 +4,9 @@
 //     const TestTorrent torrent;
 //     const Seeder seeder(torrent);
 //     const auto session = start_session(folder.path());
-//     const auto handle = add_torrent(*session, torrent.magnet_link(), {.initial_peers =
-//     {seeder.address()}}); ASSERT_OK(wait_until_completed(*handle));
+//     const auto handle =
+//         add_torrent(*session, torrent.magnet_link(), {.initial_peers = {seeder.address()}});
+//     ASSERT_OK(wait_until_completed(*handle));
 #pragma once
 
 #include <gtest/gtest.h>

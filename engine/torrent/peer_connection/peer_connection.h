@@ -1,8 +1,8 @@
 // One connection to one peer of one torrent, from the handshakes to its end.
 //
 //     net::Queue<WriterRequest> writer;
-//     const Result<> end = co_await run_outgoing_connection(connection, std::move(writer.receiver),
-//     haves.listen());
+//     const Result<> end = co_await run_outgoing_connection(
+//         connection, std::move(writer.receiver), haves.listen());
 //
 // It opens with our extended handshake (when the peer supports it), our bitfield (when the handler has one)
 // and Unchoke. Then it sends what is queued, a Have for completed pieces and keep-alives, and hands all it

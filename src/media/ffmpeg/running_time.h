@@ -5,8 +5,9 @@
 // all over the file and adds up what passes from one to the next:
 //
 //     bytes    |------part 1------||----------part 2----------|
-//     times    0    10    20    30  0    10    20    30    40      passed: 30 + 40, though the last time is
-//     40
+//     times    0    10    20    30  0    10    20    30    40
+//
+// Here 30 + 40 seconds pass, though the last time is 40.
 //
 // A jump of the clock counts for nothing, wherever it leads: adverts may have a clock of their own, after
 // which the film's goes on. A part that is shorter than the space between two places can be overlooked.

@@ -1,7 +1,8 @@
 // Keeps one peer busy: chooses a piece for it, and requests that piece's chunks within the peer's request
 // window and the download limits. It leaves a piece half requested when a reader begins to wait for another.
 //
-// No request has a timeout. Other peers take over what this one does not deliver (piece_picker.h).
+// No request has a timeout. Other peers take over what this one does not deliver
+// (engine/torrent/chunk_tracker/piece_picker.h).
 #pragma once
 
 #include <memory>
