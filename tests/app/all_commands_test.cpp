@@ -26,6 +26,7 @@ TEST(AllCommands, HaveTheirWorkAndHoldTheWholeContract) {
     const auto modules = all_commands({}, Subsystems("/nonexistent", "/nonexistent", {}));
     ASSERT_TRUE(modules) << modules.error().message();
 
+    // Interfaces rely on all that is there: these numbers grow with each addition, and never shrink.
     std::vector<std::string> totals;
     std::map<std::size_t, int> of_player;  // how many commands of "mpv" take so many arguments
     for (const host::Module& module : *modules) {

@@ -22,7 +22,7 @@ enum class Answer : std::uint8_t {
 struct CommandEntry {
     std::string_view name;
     Answer answer;
-    std::string_view parameters{};  // their names, with a blank between them
+    std::string_view parameters{};  // names, with a blank between them; "_" begins one that has no effect
 };
 
 struct ModuleEntry {

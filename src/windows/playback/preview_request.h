@@ -20,8 +20,8 @@ struct PlayerState;
 
 struct PreviewRequest {
     double id = 0;        // the interface's own, for the answer
-    std::string source;   // a path or link
-    std::string playing;  // the interface's text for the film that plays
+    std::string source;   // a path or link; the command calls it `path`
+    std::string playing;  // the interface's text for the film that plays; the command calls it `source`
     double position = 0;  // in seconds
     std::int64_t width = 0;
     bool force = false;  // also where exact frames turned out to take too long
