@@ -1,51 +1,38 @@
 // Thumbnails, posters and probes as an interface gets them from the real program.
 #include <gmock/gmock.h>
 
-#include "base/json.h"
-#include "tests/app/player.h"
+#include "tests/app/scripted_player.h"
 #include "tests/support/episode.h"
 #include "tests/support/network_namespace.h"
 #include "tests/support/silent_server.h"
-#include "tests/support/virtual_display.h"
 
 namespace qv::test {
 namespace {
 
 using testing::HasSubstr;
 
-class MediaCommands : public testing::Test {
+class MediaCommands : public ScriptedPlayer {
 protected:
-    MediaCommands() {
-        make_film(player.folder / "film.mkv", "4");
-        player.environment.push_back({"XDG_DATA_HOME", (player.folder / "share").native()});
-    }
+    MediaCommands() { make_film(player.folder / "film.mkv", "4"); }
 
-    // Runs the body of an interface, and returns what it has told, one JSON text a line.
+    // Returns what the script has told, one JSON text a line.
     std::string run(const std::string& body) {
-        const VirtualDisplay display;
-        player.write("interface.js", "const folder = " + write_json(player.folder.native()) + R"(;
-            const mpv = native("mpv"), film = folder + "/film.mkv";
+        const auto done = ScriptedPlayer::run(R"(
+            const film = here + "/film.mkv";
             const tell = (...values) => console.log(JSON.stringify(values));
             const message = (error) => error.message;
             const time = (picture) =>
                 picture[8] === 0xff && new DataView(picture.buffer, picture.byteOffset).getFloat64(0, true);
-            const files = async (name) => (await mpv.folderEntries(`${folder}/data/cache/${name}/x`).catch(() => []))
+            const files = async (name) => (await mpv.folderEntries(`${here}/data/cache/${name}/x`).catch(() => []))
                 .filter((file) => !file.endsWith(".tmp")).length;
             const until = async (condition) => {
-                for (const end = Date.now() + 30000; !await condition();) {
+                for (const end = Date.now() + 30000; !await condition(); await sleep(10))
                     if (Date.now() > end) throw new Error("never came true: " + condition);
-                    await new Promise((done) => setTimeout(done, 10));
-                }
             };
             try {)" + body + "} catch (error) { tell(error.message); } ui.close();");
-        auto command = player.command();
-        command.environment.push_back({"QVUI_PAYLOAD", (player.folder / "interface.js").native()});
-        const auto done = platform::run_program(command).value();
         EXPECT_EQ(done.exit_code, 0) << done.errors;
         return done.output;
     }
-
-    Player player;
 };
 
 TEST_F(MediaCommands, ThumbnailsKeepTheOrderOfTheirCallsAndGoWithTheFilm) {
@@ -65,7 +52,7 @@ TEST_F(MediaCommands, ThumbnailsKeepTheOrderOfTheirCallsAndGoWithTheFilm) {
         tell(await mpv.forgetPrivateThumbs(), await files("thumbs"));
         mpv.setPrivatePaths([], false, [], false, "");
 
-        await mpv.thumbStart(folder + "/none.mkv", 4);
+        await mpv.thumbStart(here + "/none.mkv", 4);
         await mpv.thumbStart(film, 4);
         await until(() => files("thumbs"));
         await mpv.trashFile(film);
@@ -107,16 +94,16 @@ TEST_F(MediaCommands, ProbesAnswerInTheirShapes) {
     Episode(1, 900).play(7, 50, 60).write(player.folder / "1.wav");
     Episode(2, 900).play(7, 90, 60).write(player.folder / "2.wav");
     EXPECT_EQ(run(R"(
-        const bars = folder + "/bars.mkv", both = [bars, "/none"];
+        const bars = here + "/bars.mkv", both = [bars, "/none"];
         tell(await mpv.cropDetect(bars), await mpv.cropDetect(film, null), await mpv.pictureShape(bars));
         tell(await mpv.containerTitles(both), await mpv.audioTrackNumbers(both), await mpv.audioDurations(both));
         const step = await mpv.frameStepProbe(bars, 0.5);
         tell({ ...step, ram: step.ram > 0 }, (await mpv.coverArt(bars)).length);
-        const intro = await mpv.introFind(folder + "/1.wav", folder + "/2.wav");
+        const intro = await mpv.introFind(here + "/1.wav", here + "/2.wav");
         tell(Math.round(intro.start / 10), Math.round(intro.end / 10), await files("intro"));
         tell(await mpv.introFind(film, bars), await mpv.creditsFind(film, [], []));
-        await mpv.forgetThumbs(folder + "/1.wav");
-        tell(await files("intro"), await mpv.forgetThumbsUnder(folder), await files("intro"));
+        await mpv.forgetThumbs(here + "/1.wav");
+        tell(await files("intro"), await mpv.forgetThumbsUnder(here), await files("intro"));
     )"),
               R"([{"x":0,"y":8,"w":64,"h":32},null,[64,48]]
 [["Bars",null],[[1,2],null],[4,null]]
@@ -131,7 +118,7 @@ TEST_F(MediaCommands, AForgetBeatsWhatWasCalledBeforeItAndStillWaits) {
     const SilentServer server;
     // Calls that wait for the server take up all workers, so the posters begin after the forgets.
     EXPECT_EQ(run("const link = '" + server.url("/film.mkv") + R"(';
-        const release = () => mpv.thumbGet(folder + "/none.mkv", 0, false).catch(message);
+        const release = () => mpv.thumbGet(here + "/none.mkv", 0, false).catch(message);
         for (let i = 0; i < 64; ++i) mpv.thumbGet(link, 0, false).catch(message);
         const posters = [mpv.posterFrame(film, 0, "a", -1), mpv.posterFrameWide(film, 0, 0, "b", -1)];
         mpv.forgetPoster("a");
@@ -161,7 +148,7 @@ TEST_F(MediaCommands, AFullDiskCostsNoAnswerAndLeavesNoFile) {
     EXPECT_EQ(run(R"(
         await mpv.thumbStart(film, 4);
         tell(time(await mpv.thumbGet(film, 2, false)), time(await mpv.posterFrameWide(film, 0, 0, "a", -1)));
-        await mpv.thumbGet(folder + "/none.mkv", 0, false).catch(message);  // saves the cells
+        await mpv.thumbGet(here + "/none.mkv", 0, false).catch(message);  // saves the cells
     )"),
               "[8,0]\n");
     for (const char* name : {"/thumbs", "/posters"}) EXPECT_TRUE(std::filesystem::is_empty(cache + name));
