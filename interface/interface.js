@@ -271,6 +271,8 @@ function reportFalseEnd() {
 
 // --- Disks and servers that do not answer -----------------------------------------------------------
 
+// In milliseconds.
+const progressPeriod = 500;  // after which a text about a wait is shown anew
 const patience = 3000;
 const patienceWithCore = 10000;  // a disk that wakes up takes less, and so does a busy machine
 const isSilence = ({ message }) => message.endsWith("mpv is waiting for a disk or server");
@@ -477,7 +479,6 @@ async function leaveIfAsked(key) {
 
 const torrents = native("torrents");
 const torrentPrefs = { seeding: false, portForward: false, encryption: "on", proxy: "" };
-const progressPeriod = 500;  // in milliseconds
 
 const isTorrent = (source) => /^magnet:|\.torrent$|^https?:[^?#]*\.torrent[?#]/i.test(source);
 const isVideo = ({ path }) => /\.(mkv|webm|mp4|m4v|mov|avi|ts|m2ts|mts|mpe?g|vob|wmv|flv|ogv)$/i.test(path);
