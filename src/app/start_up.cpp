@@ -3,13 +3,17 @@
 #include <fmt/core.h>
 
 #include <chrono>
+#include <cstdlib>
 #include <future>
 #include <memory>
+#include <optional>
 #include <stop_token>
+#include <thread>
 #include <utility>
 
 #include "base/json_record.h"
 #include "base/numbers.h"
+#include "host/event_sink.h"
 #include "host/host.h"
 #include "host/isolate_process.h"
 #include "host/window.h"
@@ -65,9 +69,9 @@ using namespace std::chrono_literals;
 using platform::log_line;
 
 constexpr auto retry_pause = 50ms;
-// After a restart the new player waits for the old one, whose exit must be over by then: its script may take
-// 5 s (close_timeout in host/host.h) and the clean-up 8 s, far more than either needs on a busy machine.
-constexpr auto predecessor_timeout = 15s;
+// The script may take 5 s (close_timeout in host/host.h) and the clean-up 8 s, far more than either needs on
+// a busy machine. After a restart the new player waits as long for the old one.
+constexpr auto exit_timeout = 20s;
 constexpr auto cleanup_timeout = 8s;
 constexpr auto torrents_end_timeout = 5s;  // within the clean-up
 
@@ -77,7 +81,7 @@ bool wait_for_predecessor() {
     const auto id = parse_number<std::uint32_t>(platform::environment_text("QV_AFTER_EXIT").value_or(""));
     if (!id) return false;
     platform::remove_environment("QV_AFTER_EXIT");
-    platform::wait_for_process(*id, predecessor_timeout);
+    platform::wait_for_process(*id, exit_timeout);
     return true;
 }
 
@@ -192,12 +196,27 @@ void preload_libmpv(host::Window& window, const std::filesystem::path& libmpv) {
     });
 }
 
+// A player that has no window any more must not go on casting, converting and uploading for as long as a disk
+// stays silent.
+void limit_exit() {
+    const auto cut_short = [] {
+        std::this_thread::sleep_for(exit_timeout);
+        log_line(
+            "[quorvane] the exit is cut short, as a disk may be silent: the latest settings may be lost");
+        std::_Exit(1);
+    };
+    if (auto started = platform::start_detached_thread("exit-limit", cut_short); !started) {
+        log_line("[quorvane] the exit has no time limit: {}", started.error().message());
+    }
+}
+
 // What the program holds from before its window opens until after it has closed.
 struct Running {
     const Subsystems& subsystems;
     std::unique_ptr<guests::StorageHold> storage;  // null in a guest window
     std::shared_ptr<guests::GuestServer> guest_server;
     std::stop_source end;
+    std::optional<std::stop_callback<void (*)()>> exit_limit;
 };
 
 // Runs once on the window's thread, when the main window exists.
@@ -211,6 +230,7 @@ void window_setup_hook(Running& running, host::Window& window) {
     player->window = &window;
     player->effects = &windows::WindowEffects::install(player, window);
     close_on_request(window);
+    running.exit_limit.emplace(host::closing_token(), limit_exit);
     home::log_start_mark(
         fmt::format("setup: the window's handle, visible {}", window.window().state().visible));
     home::claim_mpv_log_folder();  // not earlier: a launch that is handed over leaves the log alone

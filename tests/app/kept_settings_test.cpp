@@ -14,7 +14,9 @@
 #include "src/guests/waiting_changes.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fresh_process.h"
 #include "tests/support/results.h"
+#include "tests/support/silent_disk.h"
 
 namespace qv::test {
 namespace {
@@ -125,6 +127,29 @@ TEST_F(KeptSettings, BatchesLeftForAFrozenPlayerAreTakenOnceAndInOrder) {
     EXPECT_EQ(first.output.next_line(), std::nullopt);
     EXPECT_EQ(first.process.wait(), 0);
     EXPECT_EQ(stored_volume(), "newer");
+}
+
+TEST_F(KeptSettings, TheEndWaitsForASilentDiskButNotForEver) {
+    run_in_fresh_process([&] {
+        SilentDisk disk(data);
+        const auto close = [&](auto answer_after) {
+            auto closing = start(command(R"(
+                localStorage.setItem("volume", "older");
+                while (!(await mpv.pathsExist([`${here}/data/localStorage.json`]))[0]) await sleep(5);
+                console.log("ready");
+                ui.on("close", () => localStorage.setItem("volume", "newer"));
+            )"));
+            EXPECT_EQ(closing.output.next_line(), "ready");
+            disk.fall_silent();
+            ::kill(static_cast<pid_t>(closing.process.id()), SIGTERM);
+            const auto ended = closing.process.wait_before(answer_after);
+            disk.answer();
+            return ended ? *ended : closing.process.wait();
+        };
+        EXPECT_EQ(close(2s), 0);
+        EXPECT_EQ(stored_volume(), "newer");
+        EXPECT_EQ(close(60s), 1);
+    });
 }
 
 TEST_F(KeptSettings, AWindowLosesNothingWhenItClosesBesideAFrozenPlayerThatIsThenKilled) {
