@@ -213,14 +213,15 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes&
 bool Storage::close() {
     const bool has_changed = [&] {
         const std::scoped_lock lock(mutex_);
-        // A script that hangs in the middle of its turn must not cost what was changed before.
-        open_transactions_ = 0;
         return !changes_.keys.empty();
     }();
     // Another run may have written a deleted file anew, without what this one had stored.
-    if (has_changed && platform::read_file(folder_ / storage_file_name)) {
+    const bool may_lack_changes = has_changed && platform::read_file(folder_ / storage_file_name);
+    {
         const std::scoped_lock lock(mutex_);
-        unsaved_ = true;
+        // A script that hangs in the middle of its turn must not cost what was changed before.
+        open_transactions_ = 0;
+        if (may_lack_changes) unsaved_ = true;
     }
     flush();
     const std::scoped_lock one_at_a_time(writing_);

@@ -12,6 +12,7 @@
 #include "tests/support/eventually.h"
 #include "tests/support/fresh_process.h"
 #include "tests/support/full_disk.h"
+#include "tests/support/silent_disk.h"
 #include "tests/support/temporary_folder.h"
 
 namespace qv::host {
@@ -274,6 +275,21 @@ TEST_F(StorageTest, EndsWellWhenEverythingWasSavedAndTheFileCannotBeReadAnyMore)
     ASSERT_TRUE(platform::remove_file(file));
     ASSERT_TRUE(platform::create_folder(file));
     EXPECT_TRUE(storage->close());
+}
+
+TEST_F(StorageTest, SavesEverythingThoughAScriptTakesATurnWhileTheDiskKeepsTheEndWaiting) {
+    test::run_in_fresh_process([&] {
+        test::SilentDisk disk(folder);
+        const auto storage = Storage::open(folder);
+        storage->set("a", "1");
+        disk.fall_silent();
+        auto saved = std::async(std::launch::async, [&] { return storage->close(); });
+        std::this_thread::sleep_for(50ms);
+        storage->begin_transaction();
+        disk.answer();
+        EXPECT_TRUE(saved.get());
+        EXPECT_EQ(Storage::open(folder)->get("a"), "1");
+    });
 }
 
 TEST_F(StorageTest, LeavesTheFileToOthersOnceItIsClosed) {
