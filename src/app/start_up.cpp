@@ -201,8 +201,13 @@ void preload_libmpv(host::Window& window, const std::filesystem::path& libmpv) {
 void limit_exit() {
     const auto cut_short = [] {
         std::this_thread::sleep_for(exit_timeout);
-        log_line(
-            "[quorvane] the exit is cut short, as a disk may be silent: the latest settings may be lost");
+        const auto report = [] {
+            log_line(
+                "[quorvane] the exit is cut short, as a disk may be silent: the latest settings may be lost");
+        };
+        // The log may lie on that disk as well, and would then keep this thread waiting.
+        static_cast<void>(platform::start_detached_thread("exit-report", report));
+        std::this_thread::sleep_for(500ms);
         std::_Exit(1);
     };
     if (auto started = platform::start_detached_thread("exit-limit", cut_short); !started) {

@@ -132,23 +132,26 @@ TEST_F(KeptSettings, BatchesLeftForAFrozenPlayerAreTakenOnceAndInOrder) {
 TEST_F(KeptSettings, TheEndWaitsForASilentDiskButNotForEver) {
     run_in_fresh_process([&] {
         SilentDisk disk(data);
-        const auto close = [&](auto answer_after) {
-            auto closing = start(command(R"(
+        const auto close = [&](auto answer_after, const std::string& last_words) {
+            auto command = this->command(R"(
                 localStorage.setItem("volume", "older");
                 while (!(await mpv.pathsExist([`${here}/data/localStorage.json`]))[0]) await sleep(5);
                 console.log("ready");
-                ui.on("close", () => localStorage.setItem("volume", "newer"));
-            )"));
+                ui.on("close", () => { localStorage.setItem("volume", "newer"); console.error()" +
+                                         last_words + "); });");
+            command.errors = platform::Stream::pipe;  // nobody reads it
+            auto closing = start(std::move(command));
             EXPECT_EQ(closing.output.next_line(), "ready");
             disk.fall_silent();
             ::kill(static_cast<pid_t>(closing.process.id()), SIGTERM);
             const auto ended = closing.process.wait_before(answer_after);
             disk.answer();
-            return ended ? *ended : closing.process.wait();
+            return ended ? ended : closing.process.wait_before(30s);
         };
-        EXPECT_EQ(close(2s), 0);
+        EXPECT_EQ(close(2s, ""), 0);
         EXPECT_EQ(stored_volume(), "newer");
-        EXPECT_EQ(close(60s), 1);
+        // The log lies there as well, and takes no more than a pipe holds.
+        EXPECT_EQ(close(60s, "'x'.repeat(1e6)"), 1);
     });
 }
 
