@@ -70,8 +70,9 @@ using platform::log_line;
 
 constexpr auto retry_pause = 50ms;
 // The script may take 5 s (close_timeout in host/host.h) and the clean-up 8 s, far more than either needs on
-// a busy machine. After a restart the new player waits as long for the old one.
-constexpr auto exit_timeout = 20s;
+// a busy machine. But a disk to which a film is being copied may take 10 s for each write, and saving the
+// settings takes several. After a restart the new player waits as long for the old one.
+constexpr auto exit_timeout = 60s;
 constexpr auto cleanup_timeout = 8s;
 constexpr auto torrents_end_timeout = 5s;  // within the clean-up
 

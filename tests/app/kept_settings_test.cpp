@@ -151,7 +151,7 @@ TEST_F(KeptSettings, TheEndWaitsForASilentDiskButNotForEver) {
         EXPECT_EQ(close(2s, ""), 0);
         EXPECT_EQ(stored_volume(), "newer");
         // The log lies there as well, and takes no more than a pipe holds.
-        EXPECT_EQ(close(60s, "'x'.repeat(1e6)"), 1);
+        EXPECT_EQ(close(90s, "'x'.repeat(1e6)"), 1);
     });
 }
 
