@@ -84,7 +84,7 @@ void Storage::begin_transaction() {
 
 void Storage::commit_transaction(const std::string& name, Json record) {
     const std::scoped_lock lock(mutex_);
-    open_transactions_ = std::max(open_transactions_ - 1, 0);
+    --open_transactions_;
     content_.others.set(name, std::move(record));
     changes_.records[name] = platform::Clock::now();
     unsaved_ = true;
@@ -131,7 +131,9 @@ void Storage::flush() {
         Time now;
         {
             const std::scoped_lock lock(mutex_);
-            if (keep_file_ || open_transactions_ > 0) return;  // committing writes later
+            // Committing writes later. A script that hangs in the middle of its turn must not cost what was
+            // changed before.
+            if (keep_file_ || (open_transactions_ > 0 && !closing_)) return;
             callbacks.swap(waiting_);
             if (unsaved_) {
                 fresh = content_;
@@ -213,15 +215,13 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes&
 bool Storage::close() {
     const bool has_changed = [&] {
         const std::scoped_lock lock(mutex_);
+        closing_ = true;
         return !changes_.keys.empty();
     }();
     // Another run may have written a deleted file anew, without what this one had stored.
-    const bool may_lack_changes = has_changed && platform::read_file(folder_ / storage_file_name);
-    {
+    if (has_changed && platform::read_file(folder_ / storage_file_name)) {
         const std::scoped_lock lock(mutex_);
-        // A script that hangs in the middle of its turn must not cost what was changed before.
-        open_transactions_ = 0;
-        if (may_lack_changes) unsaved_ = true;
+        unsaved_ = true;
     }
     flush();
     const std::scoped_lock one_at_a_time(writing_);

@@ -82,6 +82,7 @@ private:
     HostStorageFile content_;
     std::vector<Saved> waiting_;
     int open_transactions_ = 0;
+    bool closing_ = false;  // writes no longer wait for transactions
     bool unsaved_ = false;
     Changes changes_;
     bool write_wanted_ = false;  // since the writer last began to write
