@@ -220,8 +220,7 @@ const faults = {
 };
 
 function reportFault({ error, playlist_entry_id: id }) {
-    const playlist = JSON.parse(mpv.getProperty("playlist", "string"));
-    const source = playlist.find((entry) => entry.id === id)?.filename ?? "This source";
+    const source = JSON.parse(property("playlist"))?.find((entry) => entry.id === id)?.filename ?? "This source";
     report(`${source} is not played: ${faults[error] ?? "mpv gave up on it"}`);
 }
 
@@ -266,7 +265,7 @@ function reportFalseEnd() {
     const reason = property("seekable", "flag") === false
         ? "it cannot be read from front to back, and its server allows no seeking"
         : faults["-16"];
-    report(`${path} is not played: ${reason}`);
+    if (!hang) report(`${path} is not played: ${reason}`);  // else mpv has told nothing
 }
 
 // --- Disks and servers that do not answer -----------------------------------------------------------
@@ -360,9 +359,9 @@ async function leaveSilentFilm(limit = patience) {
     } while (film !== silent);
     if (film.hasEnded) return;  // a script lets the next one wait
     const next = property("playlist-pos", "int64") ?? -1;
-    if (next < 0 || property("playlist-playing-pos", "int64") === next) return;
-    const addresses = JSON.parse(property("playlist")).map(({ filename }) => filename);
-    if (replaceCore(addresses, next)) report(`${silent.address} was left: its disk or server does not answer`);
+    if (next < 0 || (property("playlist-playing-pos", "int64") ?? next) === next) return;  // no answer proves nothing
+    readPlaylist();
+    if (replaceCore(playlist, next)) report(`${silent.address} was left: its disk or server does not answer`);
 }
 
 // Tells the viewer why there is no picture yet.

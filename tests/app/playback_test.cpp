@@ -530,6 +530,24 @@ TEST_F(Playback, DevelopmentInterfaceRestartsNoMpvThatTakesItsTimeToLeaveAFilm) 
     mpv.wait_for("playback-restart");
 }
 
+TEST_F(Playback, DevelopmentInterfaceLeavesNoFilmBecauseABusyMpvMissesAQuestion) {
+    player.install(R"(
+        const whole = native;
+        const missed = new Set(["playlist-playing-pos"]);
+        globalThis.native = (name) => name !== "mpv" ? whole(name) : { ...whole(name), getProperty(property, format) {
+            if (!missed.delete(property)) return whole(name).getProperty(property, format);
+            console.error(`missed: ${property}`);
+            throw new Error("mpv is waiting for a disk or server");
+        } };
+    )" + platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    test::make_film(player.folder / "long.mkv", "60");
+    auto mpv = start({"long.mkv"});
+    ASSERT_TRUE(eventually([&] { return player.text_of("errors").contains("missed: "); }));
+    const double place = mpv.number("time-pos");
+    EXPECT_TRUE(eventually([&] { return mpv.number("time-pos") > place + 1; }));
+    EXPECT_THAT(player.text_of("errors"), testing::Not(HasSubstr("starts anew")));
+}
+
 TEST_F(Playback, DevelopmentInterfaceSaysWhyALinkStandsStill) {
     player.write("data/config/mpv.conf", "cache=yes\n");  // mpv then waits for a pipe as for a server
     test::run_ffmpeg(
