@@ -228,11 +228,14 @@ function reportFault({ error, playlist_entry_id: id }) {
 // part only, or has been gone for longer than mpv tries to reach it.
 function breaksOff() {
     if (playingTorrent || !property("demuxer-via-network", "flag")) return false;
-    const { eof, "fw-bytes": bytesLeft } = JSON.parse(property("demuxer-cache-state") ?? "{}");
+    // Up to where it has come. The decoder may take a whole slide show before the first picture is over. Without a
+    // cache mpv tells only what is shown.
+    const { eof, "fw-bytes": bytesLeft, "cache-end": reached = property("time-pos", "double") } =
+        JSON.parse(property("demuxer-cache-state") ?? "{}");
     // Else the viewer has set an earlier end, or plays backwards.
     const allIsPlayed = eof && (property("demuxer-cache-duration", "double") ?? Infinity) < 2;
     const duration = property("duration", "double");
-    const missing = duration - property("time-pos", "double");
+    const missing = duration - reached;
     // HLS has none, and its times do not tell: stated ones are rounded, and a part may have a clock of its own.
     const place = property("stream-pos", "int64") ?? Infinity;
     // Also unknown once mpv has tried in vain to reach the server again, which it does where it can seek.

@@ -724,6 +724,19 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOffBeforeTheNextFilm) {
         EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains(part + " breaks off: "); }))
             << part;
     EXPECT_FALSE(player.text_of("errors").contains("/whole.mkv breaks off"));
+
+    // A decoder with several threads takes all of a short slide show at once.
+    test::run_ffmpeg(
+        {"-i", player.folder / "slides.mkv", "-t", "16", "-c", "copy", player.folder / "show.mkv"});
+    server.answer("/show.mkv", test::http_answer(200, player.text_of("show.mkv")));
+    mpv.set("vd-lavc-threads", 8);
+    mpv.command({"loadfile", server.url("/show.mkv")});
+    mpv.command({"loadfile", (player.folder / "film.mkv").native(), "append"});
+    mpv.set("pause", false);
+    ASSERT_TRUE(eventually([&] {
+        return mpv.command({"expand-text", "${playlist-pos} ${pause}"}) == Json("1 yes");
+    }));
+    EXPECT_FALSE(player.text_of("errors").contains("/show.mkv breaks off"));
 }
 
 }  // namespace
