@@ -24,12 +24,14 @@ public:
         std::vector<Place> places;
         std::vector<double> paces;
         const std::int64_t last = size - size / 200;  // a film may end with minutes of black in few bytes
-        for (std::int64_t byte = 0; places.empty() || places.back().byte < last;
-             byte = std::min(places.back().byte + size / steps + 1, last)) {
-            const auto place = look_at(byte);
-            if (!place) break;
+        std::int64_t byte = 0;
+        while (const auto place = look_at(byte)) {
             if (!places.empty()) paces.push_back(pace_between(places.back(), *place));
             places.push_back(*place);
+            if (place->byte >= last) break;
+            // Places lie closer at the start, where a short part may take few bytes.
+            const std::int64_t step = std::clamp(place->byte, size / steps / 8, size / steps);
+            byte = std::min(place->byte + step + 1, last);
         }
         if (paces.empty()) return 0;
         std::ranges::nth_element(paces, paces.begin() + paces.size() / 2);

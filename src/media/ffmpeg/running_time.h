@@ -19,7 +19,7 @@
 
 namespace qv::media {
 
-// In seconds, for a film of `size` bytes. Reads 50 to 350 pictures, and leaves the input anywhere.
+// In seconds, for a film of `size` bytes. Reads about 50 to 350 pictures, and leaves the input anywhere.
 double measure_running_time(MediaInput& input, const AVStream& video, std::int64_t size);
 
 }  // namespace qv::media

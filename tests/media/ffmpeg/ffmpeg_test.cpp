@@ -227,14 +227,16 @@ TEST_F(Ffmpeg, AFilmJoinedFromPartsWithClocksOfTheirOwnHasNoKnownLength) {
         ASSERT_OK(platform::create_file(folder / ("short_first" + type), make("short", "6", "0") + part));
         const std::string dark_end =
             make("dark_end", "60", "0", "noise=alls=90:allf=t,drawbox=t=fill:color=black:enable='gte(t,50)'");
-        ASSERT_OK(
-            platform::create_file(folder / ("joined_dark_end" + type), make("ten", "10", "0") + dark_end));
+        const std::string plain = make("plain", "10", "0");
+        ASSERT_OK(platform::create_file(folder / ("joined_dark_end" + type), plain + dark_end));
+        const std::string noisy = make("noisy", "60", "0", "scale=160:120,noise=alls=90:allf=t");
+        ASSERT_OK(platform::create_file(folder / ("small_first" + type), plain + noisy));
         ASSERT_OK(platform::create_file(folder / ("longer" + type), part + make("logo", "0.4", "0")));
         std::vector<long> lengths;
         for (const char* name : {"part", "overflow", "joined", "uneven", "two_uneven", "short_first",
-                                 "dark_end", "joined_dark_end", "longer"})
+                                 "dark_end", "joined_dark_end", "small_first", "longer"})
             lengths.push_back(std::lround(probe_conversion_source(folder / (name + type), 0)->duration));
-        EXPECT_THAT(lengths, ElementsAre(60, 60, 0, 60, 0, 0, 60, 0, 60)) << type;
+        EXPECT_THAT(lengths, ElementsAre(60, 60, 0, 60, 0, 0, 60, 0, 0, 60)) << type;
     }
     // Here a picture is shown seconds before others that were stored ahead of it.
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:r=1:d=300", "-c:v", "libx264", "-bf", "8",
