@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/text.h"
+#include "host/event_sink.h"
 #include "net/on_pool.h"
 #include "net/sync.h"
 #include "platform/clock.h"
@@ -36,9 +37,12 @@ net::Semaphore& decoder_slots() {
     return slots;
 }
 
-// For waits that only their timeout ends. Without one, the films on a silent disk would soon keep all threads
-// that answer the interface.
-Result<> always_wanted() { return {}; }
+// Ends waits for a disk early. They have a timeout as well, or the films on a silent disk would soon keep all
+// threads that make posters.
+Result<> wanted_until_closing() {
+    if (host::closing_token().stop_requested()) return fail("the player closes", ErrorKind::cancelled);
+    return {};
+}
 
 ImageSize poster_box(std::uint32_t width) {
     width = width == 0 ? max_poster_width : std::clamp(width, min_poster_width, max_poster_width);
@@ -57,7 +61,7 @@ Result<Picture> fit_poster_answer(Picture poster, std::uint32_t width) {
 }
 
 Result<PosterFileKey> key_of(const std::string& source) {
-    QV_TRY(is_file_in_time(source, always_wanted));
+    QV_TRY(is_file_in_time(source, wanted_until_closing));
     const auto info = platform::file_info(source);
     if (!info) return fail("file is gone", info.error().kind());
     return PosterFileKey(source, *info);
@@ -121,8 +125,8 @@ Decoded decode_poster(const PosterRequest& request, ImageSize box, const PosterL
     const auto slot = net::block_on(decoder_slots().acquire());
     // Only a silent disk takes longer than that.
     const auto longest_wait = std::chrono::ceil<std::chrono::seconds>(limits.timeout) + 2s;
-    auto decoded = net::block_on(
-        answer_in_time(net::on_pool(decode_within, limits, request, box), always_wanted, longest_wait));
+    auto decoded = net::block_on(answer_in_time(net::on_pool(decode_within, limits, request, box),
+                                                wanted_until_closing, longest_wait));
     if (!decoded) return {fail(decoded.error())};
     return *std::move(decoded);
 }
