@@ -16,9 +16,9 @@ namespace {
 
 using platform::Clock;
 
-// Some bodies block for minutes, so there is a thread for each, up to a number that no interface needs for
-// those alone. One that calls thousands at once has the rest done in turn.
-constexpr int max_body_threads = 64;
+// Some bodies block for minutes, so there is a thread for each. Of one command, such as posters for a whole
+// library, only so many run at a time; its further calls wait for them, those of other commands do not.
+constexpr int max_threads_of_a_command = 64;
 
 platform::ThreadPool& body_threads() {
     static auto& threads = *new platform::ThreadPool("qv-bodies");
@@ -153,21 +153,23 @@ void ScriptThread::close() {
 }
 
 void ScriptThread::start_body(Body body) {
+    Lane* lane = nullptr;
     {
         const std::scoped_lock lock(mutex_);
         ++running_;
-        bodies_.push_back(std::move(body));
-        if (body_threads_ == max_body_threads) return;
-        ++body_threads_;
+        lane = &lanes_[body.command];
+        lane->waiting.push_back(std::move(body));
+        if (lane->threads == max_threads_of_a_command) return;
+        ++lane->threads;
     }
-    auto started = body_threads().run([self = shared_from_this()] { self->work_on_bodies(); });
+    auto started = body_threads().run([self = shared_from_this(), lane] { self->work_on_bodies(*lane); });
     if (started) return;
     std::vector<Body> failed;
     {
         const std::scoped_lock lock(mutex_);
-        if (--body_threads_ > 0) return;  // the others will come to it
-        std::ranges::move(bodies_, std::back_inserter(failed));
-        bodies_.clear();
+        if (--lane->threads > 0) return;  // the others will come to it
+        std::ranges::move(lane->waiting, std::back_inserter(failed));
+        lane->waiting.clear();
         running_ -= static_cast<int>(failed.size());
     }
     for (const Body& each : failed) {
@@ -177,8 +179,8 @@ void ScriptThread::start_body(Body body) {
     }
 }
 
-void ScriptThread::work_on_bodies() {
-    while (auto body = next_body()) {
+void ScriptThread::work_on_bodies(Lane& lane) {
+    while (auto body = next_body(lane)) {
         Result<Json> answer = run_command(*body->command, body->work);
         body->work = nullptr;  // what it holds goes here, not on the script's thread
         push([call = body->call, answer = std::move(answer)](ScriptEngine& engine) mutable {
@@ -190,14 +192,14 @@ void ScriptThread::work_on_bodies() {
     }
 }
 
-std::optional<ScriptThread::Body> ScriptThread::next_body() {
+std::optional<ScriptThread::Body> ScriptThread::next_body(Lane& lane) {
     const std::scoped_lock lock(mutex_);
-    if (bodies_.empty()) {
-        --body_threads_;
+    if (lane.waiting.empty()) {
+        --lane.threads;
         return std::nullopt;
     }
-    Body body = std::move(bodies_.front());
-    bodies_.pop_front();
+    Body body = std::move(lane.waiting.front());
+    lane.waiting.pop_front();
     return body;
 }
 

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -68,6 +69,11 @@ private:
         Command::Job work;
         std::uint64_t call;
     };
+    // The bodies of one command. Those that find no thread wait here, in their order.
+    struct Lane {
+        int threads = 0;
+        std::deque<Body> waiting;
+    };
 
     ScriptThread() = default;
     Module own_module();
@@ -76,8 +82,8 @@ private:
     void end_turn();
     void fire_due_timers(ScriptEngine& engine);
     void start_body(Body body);
-    void work_on_bodies();
-    std::optional<Body> next_body();
+    void work_on_bodies(Lane& lane);
+    std::optional<Body> next_body(Lane& lane);
 
     std::shared_ptr<const ModuleTable> modules_;
     std::stop_source stop_;
@@ -92,10 +98,9 @@ private:
     std::mutex mutex_;  // guards what follows
     std::condition_variable changed_;
     std::vector<Task> queue_;
-    bool open_ = true;         // the queue takes tasks
-    int running_ = 0;          // the script's thread and the bodies, also those that wait
-    std::deque<Body> bodies_;  // wait for one of their threads
-    int body_threads_ = 0;
+    bool open_ = true;  // the queue takes tasks
+    int running_ = 0;   // the script's thread and the bodies, also those that wait
+    std::map<const ModuleTable::Entry*, Lane> lanes_;
 };
 
 }  // namespace qv::host

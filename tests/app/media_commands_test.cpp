@@ -4,6 +4,7 @@
 #include "tests/app/scripted_player.h"
 #include "tests/support/episode.h"
 #include "tests/support/network_namespace.h"
+#include "tests/support/silent_disk.h"
 #include "tests/support/silent_server.h"
 
 namespace qv::test {
@@ -115,18 +116,33 @@ TEST_F(MediaCommands, ProbesAnswerInTheirShapes) {
 }
 
 TEST_F(MediaCommands, AForgetBeatsWhatWasCalledBeforeItAndStillWaits) {
-    const SilentServer server;
-    // Calls that wait for the server take up all workers, so the posters begin after the forgets.
-    EXPECT_EQ(run("const link = '" + server.url("/film.mkv") + R"(';
-        const release = () => mpv.thumbGet(here + "/none.mkv", 0, false).catch(message);
-        for (let i = 0; i < 64; ++i) mpv.thumbGet(link, 0, false).catch(message);
-        const posters = [mpv.posterFrame(film, 0, "a", -1), mpv.posterFrameWide(film, 0, 0, "b", -1)];
+    RUN_IN_OWN_NETWORK();
+    SilentDisk share(player.folder / "share");
+    share.fall_silent();
+    // Those that wait for the disk take up all workers of their command, so the last begin after the forgets.
+    EXPECT_EQ(run(R"(
+        const silent = here + "/share/film.mkv", posters = [];
+        for (let i = 0; i < 64; ++i) {
+            posters.push(mpv.posterFrame(silent, 0, "", -1), mpv.posterFrameWide(silent, 0, 0, "", -1));
+        }
+        posters.push(mpv.posterFrame(film, 0, "a", -1), mpv.posterFrameWide(film, 0, 0, "b", -1));
         mpv.forgetPoster("a");
         mpv.forgetPoster("b");
-        await Promise.all([release(), ...posters]);
-        tell(await files("posters"));
+        tell((await Promise.allSettled(posters)).filter(({ value }) => value).length, await files("posters"));
     )"),
-              "[0]\n");
+              "[2,0]\n");
+}
+
+TEST_F(MediaCommands, PostersFromASilentDiskHoldUpNoOtherCommand) {
+    RUN_IN_OWN_NETWORK();
+    SilentDisk share(player.folder / "share");
+    share.fall_silent();
+    EXPECT_EQ(run(R"(
+        const poster = () => mpv.posterFrame(here + "/share/film.mkv", 0, "", -1).catch(message);
+        const posters = Array.from({ length: 100 }, poster);
+        tell(await Promise.race([...posters, mpv.pathsExist([film])]));
+    )"),
+              "[[true]]\n");
 }
 
 TEST_F(MediaCommands, HoveringOverASilentServerLeavesWorkersForAForget) {
