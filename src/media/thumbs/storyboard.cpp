@@ -20,7 +20,7 @@ using platform::Clock;
 constexpr double spacing_tolerance = 1e-9;
 // How long the thread lets a stream of requests go first before it makes its next cell anyway.
 constexpr std::chrono::seconds max_yield{1};
-// Each waiting request holds a worker, and other commands need those too.
+// While a server is slow, more requests than these would only wait for minutes.
 constexpr std::size_t max_waiting_for_network = 32;
 constexpr std::chrono::minutes max_network_wait{1};  // for a server, while a request waits
 
