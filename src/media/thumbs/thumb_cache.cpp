@@ -58,7 +58,6 @@ Result<bool> ThumbCache::write(const fs::path& path, const ThumbFile& file, Cach
 
 void ThumbCache::remove(const CacheStore::Lock& /*lock*/, const std::string& source) {
     const fs::path folder = store_.folder(CacheKind::thumbs);
-    if (const auto name = thumb_file_name(source)) remove_cache_file(folder / *name);
     const Bytes prefix = thumb_file_prefix(source);
     remove_cache_files(
         folder, [&](const fs::path& file) { return is_thumb_file(file) && begins_with(file, prefix); });

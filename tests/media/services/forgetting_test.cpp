@@ -6,6 +6,7 @@
 #include "src/media/media_source.h"
 #include "tests/media/media_fixture.h"
 #include "tests/support/fresh_process.h"
+#include "tests/support/silent_disk.h"
 #include "tests/support/silent_file.h"
 
 namespace qv::media {
@@ -131,6 +132,18 @@ TEST_F(Forgetting, ASilentDiskHoldsUpNobodyElse) {
             longest = std::max(longest, Clock::now() - asked);
         }
         EXPECT_LT(longest * 2, Clock::now() - begin);
+    });
+}
+
+TEST_F(Forgetting, AFilmOnASilentDiskHoldsUpNobodyElse) {
+    test::run_in_fresh_process([this] {
+        test::SilentDisk share(folder / "films");
+        share.fall_silent();
+        auto forgetting = std::async(std::launch::async,
+                                     [this] { media.forget_cached_thumbs_and_fingerprints(gone); });
+        EXPECT_EQ(forgetting.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+        EXPECT_EQ(files_naming(gone), 1);
+        share.answer();
     });
 }
 
