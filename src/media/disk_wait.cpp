@@ -2,11 +2,17 @@
 
 #include <cstdint>
 
+#include "host/event_sink.h"
 #include "net/on_pool.h"
 #include "platform/files.h"
 #include "platform/open_file.h"
 
 namespace qv::media {
+
+Result<> wanted_until_closing() {
+    if (host::closing_token().stop_requested()) return fail("the player closes", ErrorKind::cancelled);
+    return {};
+}
 
 bool is_file_that_answers(const std::filesystem::path& path) {
     if (!platform::is_file(path)) return false;

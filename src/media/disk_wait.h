@@ -43,6 +43,9 @@ net::Task<Result<T>> answer_in_time(net::Task<Result<T>> work, Check is_wanted,
     co_return std::get<0>(std::move(first));
 }
 
+// For waits that nothing but the end of the player cuts short.
+Result<> wanted_until_closing();
+
 // Whether there is such a file, once its disk has answered. A share may know a file and still be silent when
 // it is read.
 bool is_file_that_answers(const std::filesystem::path& path);

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "base/text.h"
-#include "host/event_sink.h"
 #include "net/on_pool.h"
 #include "net/sync.h"
 #include "platform/clock.h"
@@ -35,13 +34,6 @@ constexpr double keyframe_window = 10;  // seconds
 net::Semaphore& decoder_slots() {
     static auto& slots = *new net::Semaphore(std::max(std::thread::hardware_concurrency(), 1U));
     return slots;
-}
-
-// Ends waits for a disk early. They have a timeout as well, or the films on a silent disk would soon keep all
-// threads that make posters.
-Result<> wanted_until_closing() {
-    if (host::closing_token().stop_requested()) return fail("the player closes", ErrorKind::cancelled);
-    return {};
 }
 
 ImageSize poster_box(std::uint32_t width) {

@@ -9,6 +9,7 @@
 #include "platform/paths.h"
 #include "platform/threads.h"
 #include "src/media/decode/frame_source.h"
+#include "src/media/disk_wait.h"
 #include "src/media/media_source.h"
 #include "src/media/thumbs/cell_pacer.h"
 
@@ -47,9 +48,19 @@ bool Storyboard::has_pq_layers(const std::string& source) const {
     return status.layered && status.current == source;
 }
 
+// A disk that has gone silent would else keep the lock, and with it the thumbnails of all films.
+Result<> Storyboard::take_turn(const Request& request) const {
+    const auto path = path_of_source(request.source);
+    if (path && request.source != status_.get().current) {
+        QV_TRY(is_file_in_time(*path, wanted_until_closing));
+    }
+    request.ticket.wait_for_turn();
+    return {};
+}
+
 Result<> Storyboard::start(Request request, double duration) {
     const RequestQueue::Number job = request.ticket.number();
-    request.ticket.wait_for_turn();
+    QV_TRY(take_turn(request));
     queue_.cancel_jobs_before(job);
     thread_ = {};  // joins the earlier one
 
@@ -65,7 +76,7 @@ Result<> Storyboard::start(Request request, double duration) {
 }
 
 Result<FramePictures> Storyboard::pictures_for(Request request, double position, Precision precision) {
-    request.ticket.wait_for_turn();
+    QV_TRY(take_turn(request));
     const std::scoped_lock lock(mutex_);
     serve(request);
     if (precision == Precision::exact) {

@@ -139,8 +139,8 @@ TEST_F(Forgetting, AFilmOnASilentDiskHoldsUpNobodyElse) {
     test::run_in_fresh_process([this] {
         test::SilentDisk share(folder / "films");
         share.fall_silent();
-        auto forgetting = std::async(std::launch::async,
-                                     [this] { media.forget_cached_thumbs_and_fingerprints(gone); });
+        auto forgetting =
+            std::async(std::launch::async, [this] { media.forget_cached_thumbs_and_fingerprints(gone); });
         EXPECT_EQ(forgetting.wait_for(std::chrono::seconds(5)), std::future_status::ready);
         EXPECT_EQ(files_naming(gone), 1);
         share.answer();

@@ -5,6 +5,8 @@
 #include "src/media/thumbs/cell_pacer.h"
 #include "tests/media/media_fixture.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fresh_process.h"
+#include "tests/support/silent_disk.h"
 #include "tests/support/silent_server.h"
 
 namespace qv::media {
@@ -165,6 +167,19 @@ TEST_F(Storyboards, ASilentServerHoldsUpNoOtherFilm) {
     auto between = board.request(path);
     const auto back_again = board.request(server.url("/film.mkv"));
     EXPECT_OK(board.get_thumb_image(std::move(between), 1, Precision::grid));
+}
+
+TEST_F(Storyboards, AFilmOnASilentDiskHoldsUpOthersForSecondsOnly) {
+    test::run_in_fresh_process([this] {
+        const std::string silent = write("share/a.mkv", "a");
+        test::SilentDisk share(folder / "share");
+        share.fall_silent();
+        auto start = std::async(std::launch::async, [&, request = board.request(silent)]() mutable {
+            return board.start(std::move(request), 100);
+        });
+        EXPECT_OK(hover(path, 1));
+        EXPECT_EQ(failure_of(start.get()), "the disk does not answer");
+    });
 }
 
 TEST_F(Storyboards, AStopEndsTheReadOfTheCellInTheMaking) {
