@@ -6,6 +6,7 @@
 #include <set>
 
 #include "platform/files.h"
+#include "src/media/disk_wait.h"
 #include "src/plugins/disk/reach.h"
 #include "src/plugins/package/value_rules.h"
 
@@ -65,6 +66,9 @@ Result<PluginPackage> read_installed_package(const PluginFolders& folders, const
     QV_TRY(check_plugin_id(id));
     if (record == nullptr && !platform::path_exists(folders.plugins / id)) return fail("no such plugin");
     const auto developer_folder = record != nullptr ? record->developer_folder() : std::nullopt;
+    // Its disk may have gone silent, and all other plugins would wait for the locks.
+    if (developer_folder)
+        QV_TRY(media::is_file_in_time(*developer_folder / "plugin.json", media::wanted_until_closing));
     QV_TRY(PluginPackage package, developer_folder
                                       ? read_plugin_folder(*developer_folder, HostRules::developer)
                                       : read_plugin_folder(folders.plugins / id, HostRules::published));

@@ -20,10 +20,12 @@
 #include "src/plugins/disk/primitives.h"
 #include "src/plugins/disk/removal.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fresh_process.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/keyring_session.h"
 #include "tests/support/plugin_package.h"
 #include "tests/support/results.h"
+#include "tests/support/silent_disk.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/temporary_variable.h"
 
@@ -392,6 +394,23 @@ TEST_F(InstalledPlugins, ADevelopersFolderRunsAsItIsUntilAFileReplacesIt) {
     fs::current_path(home.path());
     EXPECT_TRUE(list_developer_links(folders).value().empty());
     fs::current_path(before);
+}
+
+TEST_F(InstalledPlugins, ADevelopersFolderOnASilentDiskHoldsUpOthersForSecondsOnly) {
+    test::run_in_fresh_process([this] {
+        const PluginCopy other = run("other");
+        for (const auto& [name, content] : plugin_files("demo")) write("share/" + name, content);
+        ASSERT_OK(link_developer_folder(folders, home / "share"));
+        test::SilentDisk share(home / "share");
+        share.fall_silent();
+        auto done = std::async(std::launch::async, [&] {
+            EXPECT_EQ(list_plugins(folders).value().at(0).error, "the disk does not answer");
+            EXPECT_OK(store(other).set("a", "1"));
+            EXPECT_OK(disable_plugin(folders, "demo"));
+        });
+        EXPECT_EQ(done.wait_for(std::chrono::seconds(40)), std::future_status::ready);
+        share.answer();
+    });
 }
 
 // Goes round: nothing, installed, updated, nothing. The delay of the kill follows the length of each step.
