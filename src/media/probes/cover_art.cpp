@@ -9,6 +9,7 @@
 #include "platform/files.h"
 #include "platform/paths.h"
 #include "src/media/decode/media_input.h"
+#include "src/media/disk_wait.h"
 #include "src/media/probes/media_tags.h"
 
 namespace qv::media {
@@ -66,7 +67,7 @@ std::optional<fs::path> cover_beside(const fs::path& song) {
 }  // namespace
 
 Bytes read_cover_art(const std::string& path) {
-    if (!lacks_url_scheme(path)) return {};
+    if (!lacks_url_scheme(path) || !is_file_in_time(path, wanted_until_closing)) return {};
     if (Bytes embedded = embedded_cover(path); !embedded.empty()) return embedded;
     const auto cover = cover_beside(path);
     if (!cover) return {};

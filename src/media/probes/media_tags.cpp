@@ -10,6 +10,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "src/media/decode/media_input.h"
+#include "src/media/disk_wait.h"
 #include "src/media/probes/probe_limits.h"
 
 namespace qv::media {
@@ -77,6 +78,7 @@ std::optional<double> known_duration(const MediaInput& input) {
 
 Result<MediaInput> open_local_container(const std::string& path) {
     if (!lacks_url_scheme(path)) return fail("not a local file");
+    QV_TRY(is_file_in_time(path, wanted_until_closing));
     return open_media_header(path);
 }
 
@@ -89,7 +91,7 @@ std::optional<std::string> read_container_title(const std::string& source) {
 }
 
 std::optional<ImageSize> read_picture_shape(const std::string& path) {
-    if (path.contains("://")) return std::nullopt;
+    if (path.contains("://") || !is_file_in_time(path, wanted_until_closing)) return std::nullopt;
     const auto input = open_media_header(path);
     if (!input) return std::nullopt;
     for (const AVStream* stream : input->streams()) {

@@ -1,7 +1,8 @@
 // What a container's header says of its film or song. Nothing is decoded.
 //
 // Whatever cannot be opened or does not say it answers nothing. All but the title are read from local files
-// alone. Each call blocks; any thread.
+// alone, for whole libraries at once, so a file whose disk has gone silent answers nothing after ten seconds.
+// Each call blocks; any thread.
 #pragma once
 
 #include <cstdint>

@@ -1,8 +1,13 @@
+#include <chrono>
+#include <future>
+
 #include "src/media/probes/cover_art.h"
 #include "src/media/probes/crop_detection.h"
 #include "src/media/probes/keyframe_groups.h"
 #include "src/media/probes/media_tags.h"
 #include "tests/media/media_fixture.h"
+#include "tests/support/fresh_process.h"
+#include "tests/support/silent_disk.h"
 #include "tests/support/stand_in_service.h"
 
 namespace qv::media {
@@ -85,6 +90,22 @@ TEST_F(Probes, ALinkThatFallsSilentIsAnErrorAndNoHalfAnswer) {
     constexpr std::chrono::milliseconds idle_timeout{300};
     EXPECT_EQ(failure_of(detect_crop(server.url("/a.mkv"), {}, idle_timeout)), "the link took too long");
     EXPECT_EQ(failure_of(probe_frame_step(server.url("/a.mkv"), 15, idle_timeout)), "the link took too long");
+}
+
+TEST_F(Probes, AFileOnASilentDiskKeepsNobodyWaiting) {
+    test::run_in_fresh_process([this] {
+        const std::string song = write("share/song.flac", "song");
+        test::SilentDisk share(folder / "share");
+        share.fall_silent();
+        auto answers = std::async(std::launch::async, [&] {
+            auto shape = std::async(std::launch::async, read_picture_shape, song);
+            auto duration = std::async(std::launch::async, read_duration, song);
+            return read_cover_art(song).empty() && !shape.get() && !duration.get();
+        });
+        EXPECT_EQ(answers.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+        share.answer();
+        EXPECT_TRUE(answers.get());
+    });
 }
 
 TEST_F(Probes, ALinkThatKeepsSendingIsNotIdle) {
