@@ -2,7 +2,6 @@
 
 #include <pulse/pulseaudio.h>
 
-#include <memory>
 #include <string_view>
 #include <thread>
 #include <utility>

@@ -16,7 +16,6 @@
 #include <memory>
 #include <mutex>
 #include <semaphore>
-#include <thread>
 #include <vector>
 
 #include "platform/linux/open_files.h"

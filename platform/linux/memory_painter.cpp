@@ -2,7 +2,6 @@
 #include <xcb/shm.h>
 
 #include <algorithm>
-#include <array>
 #include <map>
 #include <span>
 #include <string>

@@ -1,7 +1,6 @@
 #include "src/media/credits/dark_run.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 #include <numeric>
 

@@ -8,7 +8,6 @@
 #include <numeric>
 #include <thread>
 #include <utility>
-#include <vector>
 
 #include "platform/files.h"
 #include "platform/log.h"

@@ -1,7 +1,6 @@
 #include "src/media/subtitles/subtitle_cache.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "base/json_record.h"
 #include "platform/files.h"

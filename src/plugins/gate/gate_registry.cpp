@@ -1,6 +1,5 @@
 #include "src/plugins/gate/gate_registry.h"
 
-#include <array>
 #include <utility>
 
 #include "base/signature.h"

@@ -1,6 +1,5 @@
 #include "src/torrent/session/tracker_seeding.h"
 
-#include <array>
 #include <set>
 
 #include "base/digest.h"

@@ -1,7 +1,6 @@
 #include "src/windows/tonemap/colour_space.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "base/transfer_functions.h"
 
