@@ -23,6 +23,7 @@ bool is_file_that_answers(const std::filesystem::path& path) {
 }
 
 Result<bool> is_file_in_time(const std::filesystem::path& path, std::function<Result<>()> is_wanted) {
+    QV_TRY(is_wanted());
     return net::block_on(answer_in_time(net::on_pool(is_file_that_answers, path), std::move(is_wanted)));
 }
 

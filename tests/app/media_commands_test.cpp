@@ -133,13 +133,13 @@ TEST_F(MediaCommands, AForgetBeatsWhatWasCalledBeforeItAndStillWaits) {
               "[2,0]\n");
 }
 
-TEST_F(MediaCommands, PostersFromASilentDiskHoldUpNoOtherCommand) {
+TEST_F(MediaCommands, PostersFromASilentDiskHoldUpNeitherOtherCommandsNorTheEnd) {
     RUN_IN_OWN_NETWORK();
     SilentDisk share(player.folder / "share");
     share.fall_silent();
     EXPECT_EQ(run(R"(
         const poster = () => mpv.posterFrame(here + "/share/film.mkv", 0, "", -1).catch(message);
-        const posters = Array.from({ length: 100 }, poster);
+        const posters = Array.from({ length: 5000 }, poster);
         tell(await Promise.race([...posters, mpv.pathsExist([film])]));
     )"),
               "[[true]]\n");
