@@ -16,9 +16,11 @@ namespace {
 
 using platform::Clock;
 
-// Some bodies block for minutes, so there is a thread for each. Of one command, such as posters for a whole
-// library, only so many run at a time; its further calls wait for them, those of other commands do not.
-constexpr int max_threads_of_a_command = 64;
+// Some bodies block for minutes, so there is a thread for each, up to a number that leaves the script its
+// share of the processors. One command may take them all, such as posters for a whole library; every other
+// then still gets a few.
+constexpr int max_threads = 64;
+constexpr int assured_threads_of_a_command = 4;
 
 platform::ThreadPool& body_threads() {
     static auto& threads = *new platform::ThreadPool("qv-bodies");
@@ -159,14 +161,16 @@ void ScriptThread::start_body(Body body) {
         ++running_;
         lane = &lanes_[body.command];
         lane->waiting.push_back(std::move(body));
-        if (lane->threads == max_threads_of_a_command) return;
+        if (body_threads_ >= max_threads && lane->threads >= assured_threads_of_a_command) return;
+        ++body_threads_;
         ++lane->threads;
     }
-    auto started = body_threads().run([self = shared_from_this(), lane] { self->work_on_bodies(*lane); });
+    auto started = body_threads().run([self = shared_from_this(), lane] { self->work_on_bodies(lane); });
     if (started) return;
     std::vector<Body> failed;
     {
         const std::scoped_lock lock(mutex_);
+        --body_threads_;
         if (--lane->threads > 0) return;  // the others will come to it
         std::ranges::move(lane->waiting, std::back_inserter(failed));
         lane->waiting.clear();
@@ -179,7 +183,7 @@ void ScriptThread::start_body(Body body) {
     }
 }
 
-void ScriptThread::work_on_bodies(Lane& lane) {
+void ScriptThread::work_on_bodies(Lane* lane) {
     while (auto body = next_body(lane)) {
         Result<Json> answer = run_command(*body->command, body->work);
         body->work = nullptr;  // what it holds goes here, not on the script's thread
@@ -192,14 +196,21 @@ void ScriptThread::work_on_bodies(Lane& lane) {
     }
 }
 
-std::optional<ScriptThread::Body> ScriptThread::next_body(Lane& lane) {
+std::optional<ScriptThread::Body> ScriptThread::next_body(Lane*& lane) {
     const std::scoped_lock lock(mutex_);
-    if (lane.waiting.empty()) {
-        --lane.threads;
-        return std::nullopt;
+    if (lane->waiting.empty()) {
+        --lane->threads;
+        const auto other =
+            std::ranges::find_if(lanes_, [](auto& each) { return !each.second.waiting.empty(); });
+        if (other == lanes_.end() || body_threads_ > max_threads) {
+            --body_threads_;
+            return std::nullopt;
+        }
+        lane = &other->second;
+        ++lane->threads;
     }
-    Body body = std::move(lane.waiting.front());
-    lane.waiting.pop_front();
+    Body body = std::move(lane->waiting.front());
+    lane->waiting.pop_front();
     return body;
 }
 

@@ -82,8 +82,9 @@ private:
     void end_turn();
     void fire_due_timers(ScriptEngine& engine);
     void start_body(Body body);
-    void work_on_bodies(Lane& lane);
-    std::optional<Body> next_body(Lane& lane);
+    void work_on_bodies(Lane* lane);
+    // When the lane has none left, the thread goes over to another one, or ends.
+    std::optional<Body> next_body(Lane*& lane);
 
     std::shared_ptr<const ModuleTable> modules_;
     std::stop_source stop_;
@@ -98,8 +99,9 @@ private:
     std::mutex mutex_;  // guards what follows
     std::condition_variable changed_;
     std::vector<Task> queue_;
-    bool open_ = true;  // the queue takes tasks
-    int running_ = 0;   // the script's thread and the bodies, also those that wait
+    bool open_ = true;      // the queue takes tasks
+    int running_ = 0;       // the script's thread and the bodies, also those that wait
+    int body_threads_ = 0;  // of all lanes
     std::map<const ModuleTable::Entry*, Lane> lanes_;
 };
 

@@ -119,10 +119,10 @@ TEST_F(MediaCommands, AForgetBeatsWhatWasCalledBeforeItAndStillWaits) {
     RUN_IN_OWN_NETWORK();
     SilentDisk share(player.folder / "share");
     share.fall_silent();
-    // Those that wait for the disk take up all workers of their command, so the last begin after the forgets.
+    // Those that wait for the disk take up all workers for posters, so the last begin after the forgets.
     EXPECT_EQ(run(R"(
         const silent = here + "/share/film.mkv", posters = [];
-        for (let i = 0; i < 64; ++i) {
+        for (let i = 0; i < 32; ++i) {
             posters.push(mpv.posterFrame(silent, 0, "", -1), mpv.posterFrameWide(silent, 0, 0, "", -1));
         }
         posters.push(mpv.posterFrame(film, 0, "a", -1), mpv.posterFrameWide(film, 0, 0, "b", -1));

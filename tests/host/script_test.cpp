@@ -162,17 +162,27 @@ TEST_F(Script, EventsAndAnswersKeepTheirOrder) {
                 ElementsAre("[true,50000,50000]", "50000"));
 }
 
+// How many bodies run at a time.
+class Crowd {
+public:
+    void count(const std::function<void()>& work) {
+        const int now = ++running_;
+        for (int before = peak_; before < now && !peak_.compare_exchange_weak(before, now);) {
+        }
+        work();
+        --running_;
+    }
+    int peak() const { return peak_; }
+
+private:
+    std::atomic<int> running_ = 0;
+    std::atomic<int> peak_ = 0;
+};
+
 // A body that blocks holds up neither the script nor other bodies. Thousands at once take turns.
 TEST_F(Script, BodiesRunSideBySide) {
-    std::atomic<int> running = 0;
-    std::atomic<int> peak = 0;
-    test.body("count", {}, [&] {
-        const int now = ++running;
-        for (int before = peak; before < now && !peak.compare_exchange_weak(before, now);) {
-        }
-        std::this_thread::sleep_for(1ms);
-        --running;
-    });
+    Crowd crowd;
+    test.body("count", {}, [&] { crowd.count([] { std::this_thread::sleep_for(1ms); }); });
     std::promise<void> release;
     test.body("wait", {}, [released = release.get_future().share()] { released.wait(); });
     test.body("release", {}, [&] { release.set_value(); });
@@ -185,7 +195,27 @@ TEST_F(Script, BodiesRunSideBySide) {
         test.done();
     )"),
                 ElementsAre(R"("all back")"));
-    EXPECT_LE(peak, 64);
+    EXPECT_LE(crowd.peak(), 64);
+}
+
+// Hundreds of threads would take the processors from the script.
+TEST_F(Script, CommandsCalledByTheHundredLeaveThreadsForOthersButAreFewTogether) {
+    Crowd crowd;
+    std::promise<void> release;
+    const auto released = release.get_future().share();
+    for (const char name : std::string_view("abcdefghij")) {
+        test.body({name}, {}, [&crowd, released] { crowd.count([&] { released.wait(); }); });
+    }
+    test.body("release", {}, [&] { release.set_value(); });
+    EXPECT_THAT(run(R"(
+        const calls = Array.from({ length: 1000 }, (_, i) => test["abcdefghij"[Math.floor(i / 100)]]());
+        await test.release();
+        await Promise.all(calls);
+        test.say("all back");
+        test.done();
+    )"),
+                ElementsAre(R"("all back")"));
+    EXPECT_LE(crowd.peak(), 100);
 }
 
 TEST_F(Script, TimersFireInTheirOrder) {
