@@ -78,7 +78,6 @@ std::optional<double> known_duration(const MediaInput& input) {
 
 Result<MediaInput> open_local_container(const std::string& path) {
     if (!lacks_url_scheme(path)) return fail("not a local file");
-    QV_TRY(is_file_in_time(path, wanted_until_closing));
     return open_media_header(path);
 }
 

@@ -1,8 +1,7 @@
 // What a container's header says of its film or song. Nothing is decoded.
 //
 // Whatever cannot be opened or does not say it answers nothing. All but the title are read from local files
-// alone, for whole libraries at once, so a file whose disk has gone silent answers nothing after ten seconds.
-// Each call blocks; any thread.
+// alone. Each call blocks, for as long as the disk does; any thread.
 #pragma once
 
 #include <cstdint>
@@ -17,6 +16,7 @@ namespace qv::media {
 std::optional<std::string> read_container_title(const std::string& source);
 
 // The size at which the first video stream is shown: stretched by its aspect ratio, and turned.
+// Nothing for a file whose disk is silent for ten seconds.
 std::optional<ImageSize> read_picture_shape(const std::string& path);
 
 struct TrackNumber {

@@ -92,19 +92,22 @@ TEST_F(Probes, ALinkThatFallsSilentIsAnErrorAndNoHalfAnswer) {
     EXPECT_EQ(failure_of(probe_frame_step(server.url("/a.mkv"), 15, idle_timeout)), "the link took too long");
 }
 
-TEST_F(Probes, AFileOnASilentDiskKeepsNobodyWaiting) {
+// A list of durations takes up one thread, and whoever asked for it keeps what it says.
+TEST_F(Probes, ASilentDiskHoldsUpNoCoverAndCostsNoDuration) {
     test::run_in_fresh_process([this] {
-        const std::string song = write("share/song.flac", "song");
+        std::filesystem::create_directory(folder / "share");
+        const std::string song = render("share/song.flac", "sine=d=2");
         test::SilentDisk share(folder / "share");
         share.fall_silent();
-        auto answers = std::async(std::launch::async, [&] {
+        auto duration = std::async(std::launch::async, read_duration, song);
+        auto picture = std::async(std::launch::async, [&] {
             auto shape = std::async(std::launch::async, read_picture_shape, song);
-            auto duration = std::async(std::launch::async, read_duration, song);
-            return read_cover_art(song).empty() && !shape.get() && !duration.get();
+            return !read_cover_art(song).empty() || shape.get();
         });
-        EXPECT_EQ(answers.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+        EXPECT_EQ(picture.wait_for(std::chrono::seconds(30)), std::future_status::ready);
         share.answer();
-        EXPECT_TRUE(answers.get());
+        EXPECT_FALSE(picture.get());
+        EXPECT_EQ(duration.get(), 2);
     });
 }
 
