@@ -48,10 +48,11 @@ bool Storyboard::has_pq_layers(const std::string& source) const {
     return status.layered && status.current == source;
 }
 
-// A disk that has gone silent would else keep the lock, and with it the thumbnails of all films.
-Result<> Storyboard::take_turn(const Request& request) const {
+// A disk that has gone silent would else keep the lock, and with it the thumbnails of all films. What is
+// there already of the current film needs no disk.
+Result<> Storyboard::take_turn(const Request& request, bool reads_film) const {
     const auto path = path_of_source(request.source);
-    if (path && request.source != status_.get().current) {
+    if (path && (reads_film || request.source != status_.get().current)) {
         QV_TRY(is_file_in_time(*path, wanted_until_closing));
     }
     request.ticket.wait_for_turn();
@@ -60,7 +61,7 @@ Result<> Storyboard::take_turn(const Request& request) const {
 
 Result<> Storyboard::start(Request request, double duration) {
     const RequestQueue::Number job = request.ticket.number();
-    QV_TRY(take_turn(request));
+    QV_TRY(take_turn(request, /*reads_film=*/true));
     queue_.cancel_jobs_before(job);
     thread_ = {};  // joins the earlier one
 
@@ -76,7 +77,7 @@ Result<> Storyboard::start(Request request, double duration) {
 }
 
 Result<FramePictures> Storyboard::pictures_for(Request request, double position, Precision precision) {
-    QV_TRY(take_turn(request));
+    QV_TRY(take_turn(request, precision == Precision::exact));
     const std::scoped_lock lock(mutex_);
     serve(request);
     if (precision == Precision::exact) {

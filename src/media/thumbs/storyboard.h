@@ -82,7 +82,7 @@ private:
         bool layered = false;
     };
 
-    Result<> take_turn(const Request& request) const;
+    Result<> take_turn(const Request& request, bool reads_film) const;
     Result<FramePictures> pictures_for(Request request, double position, Precision precision);
     void drop_source_if(const std::function<bool(const std::string&)>& matches);
     void run_thread(RequestQueue::Number job, const std::string& source, std::uint32_t cell_count);

@@ -182,6 +182,23 @@ TEST_F(Storyboards, AFilmOnASilentDiskHoldsUpOthersForSecondsOnly) {
     });
 }
 
+TEST_F(Storyboards, TheCurrentFilmsDiskMayFallSilentToo) {
+    test::run_in_fresh_process([this] {
+        std::filesystem::create_directory(folder / "share");
+        const std::string silent = film("share/a.mkv");
+        test::SilentDisk share(folder / "share");
+        start_stopped(silent);
+        share.fall_silent();
+        auto start = std::async(std::launch::async, [&, request = board.request(silent)]() mutable {
+            return board.start(std::move(request), 4);
+        });
+        auto other = std::async(std::launch::async, [&] { return hover(path, 1); });
+        EXPECT_EQ(other.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+        share.answer();
+        EXPECT_EQ(failure_of(start.get()), "the disk does not answer");
+    });
+}
+
 TEST_F(Storyboards, AStopEndsTheReadOfTheCellInTheMaking) {
     const test::SilentServer server;
     ASSERT_OK(board.start(board.request(server.url("/film.mkv")), 100));
