@@ -160,8 +160,21 @@ function openAtOnce(sources) {
 // A launch whose player closes at once opens a window itself.
 const openLater = ({ sources }) => (quits ? ui.close() : openAtOnce(sources));
 
+// What mpv takes for subtitles when it is dropped on its own window.
+const isSubtitle = (source) => /\.(utf-?8?|idx|sub|srt|rt|ssa|ass|mks|vtt|sup|scc|smi|lrc|pgs)$/i.test(source);
+
+function addSubtitles(source) {
+    try {
+        mpv.command("sub-add", [source]);
+    } catch (error) {
+        followHang(error);
+        report(`${source} is not shown: its subtitles cannot be read`);
+    }
+}
+
 function openDropped({ addresses }) {
     const sources = addresses.map((address) => (address.startsWith("file:") ? pathOf(address) : address));
+    if (!film.hasEnded && sources.every(isSubtitle)) return sources.forEach(addSubtitles);
     if (!quits) return openAtOnce(sources);
     openWindow(sources).then((fault) => fault && console.error(fault));
 }

@@ -115,6 +115,17 @@ TEST(Drop, PlaysTheFilmsThatAreDraggedOntoTheWindow) {
     ASSERT_TRUE(test::eventually([&] { return mpv.property("playlist-count") == Json(1); }));
     EXPECT_EQ(mpv.property("playlist/0/filename"), Json((player.folder / "Noël 100%.mkv").native()));
 
+    const std::filesystem::path subtitles = player.folder / "words.SRT";
+    player.write("words.SRT", "1\n00:00:00,000 --> 00:00:09,000\nThe film goes on.\n");
+    ASSERT_TRUE(test::eventually([&] {
+        return mpv.command({"expand-text", "${?time-pos:plays}"}) == Json("plays");
+    }));
+    EXPECT_TRUE(files.drag("file://" + subtitles.native() + "\r\n", window));
+    EXPECT_TRUE(test::eventually([&] {
+        return mpv.command({"expand-text", "${filename} ${current-tracks/sub/external-filename}"}) ==
+               Json("Noël 100%.mkv " + subtitles.native());
+    }));
+
     EXPECT_TRUE(files.drag(dragged + dragged + dragged, window, FileManager::Travels::in_pieces));
     EXPECT_TRUE(test::eventually([&] { return mpv.property("playlist-count") == Json(3); }));
 }
