@@ -11,6 +11,8 @@ const options = [
     ["keep-open", true],
     ["force-window", true],  // the controller is there without a film, too
     ["script-opts", "osc-idlescreen=no"],
+    ["watch-later-directory", "~~/watch_later"],  // where mpv's key Q keeps the place in the film
+    ["watch-later-options", "aid,sid"],  // without "vf", in which the player has filters of its own
 ];
 const observed = [
     ["fullscreen", "flag"], ["eof-reached", "flag"], ["volume", "double"], ["mute", "flag"],

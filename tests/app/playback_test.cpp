@@ -574,6 +574,18 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhyALinkStandsStill) {
     EXPECT_TRUE(eventually([&] { return !has_text(); }));
 }
 
+TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) {
+    test::make_film(player.folder / "long.mkv", "120");
+    for (const int place : {0, 60}) {
+        test::MpvRemote mpv = start({"long.mkv"});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        EXPECT_GE(mpv.number("time-pos"), place);
+        mpv.command({"seek", 60, "absolute+exact"});
+        shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q");
+        EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
+    }
+}
+
 // mpv itself ends only after it has left its film. What the viewer opens meanwhile is not lost.
 TEST_F(Playback, DevelopmentInterfaceClosesAtTheQuitKeyWhileADiskIsSilent) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
