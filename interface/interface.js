@@ -684,7 +684,8 @@ function dragWindow({ type, button, x, y }) {
 
 // --- Previews ---------------------------------------------------------------------------------------
 
-const previewWidth = () => (ui.size().width < 640 ? 160 : 320);  // or it would cover the mini player
+const previewLength = () => (ui.size().width < 640 ? 160 : 320);  // or it would cover the mini player
+const previewWidth = () => Math.round(previewLength() * Math.min(1, filmAspect()));
 const previewMargin = 8;  // of glass around it
 const previewBudgetMs = 200;
 const previewRestMs = 300;

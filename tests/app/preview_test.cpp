@@ -97,12 +97,13 @@ TEST_P(PreviewPixels, FollowThePointerOverTheSeekBarOfTheDevelopmentInterface) {
     };
     // Only a preview that is higher than wide reaches up there.
     const auto red_above = [&](int x, int red) {
-        return shows(screen, {corner.x + x, corner.y + 100}, red, 0, 0);
+        return shows(screen, {corner.x + x, corner.y + 400}, red, 0, 0);
     };
     ASSERT_TRUE(red_above(640, 228));
 
     point_at(443, 705);  // 0.65 s on a bar from 236 to 872
     EXPECT_TRUE(red_above(443, 84));
+    EXPECT_TRUE(shows(screen, {corner.x + 443, corner.y + 300}, 228, 0, 0));  // the film, not covered
     point_at(697, 705);
     EXPECT_TRUE(red_above(697, 180));
     point_at(570, 705);
