@@ -276,6 +276,11 @@ const reportBreak = (address) => report(`${address} breaks off: its server sends
 function reportFalseEnd() {
     if (!property("eof-reached", "flag")) return;
     const path = property("path");
+    const isSilenced = property("aid") === "no" && property("options/aid") !== "no";  // by mpv, not by the viewer
+    if (isSilenced && property("current-tracks/video/albumart", "flag")) {
+        report(`${path} is not played: ${faults["-14"]}`);
+        return;
+    }
     if (property("video-params/pixelformat") || property("audio-params")) {
         if (breaksOff()) reportBreak(path);
         return;

@@ -51,8 +51,9 @@ protected:
     }
 
     // Starts the development interface; what it writes goes to the file "errors".
-    test::MpvRemote start(std::vector<std::string> sources) {
-        set("QVUI_MPV_EXTRA", "ao=null;input-ipc-server=" + (player.folder / "socket").native());
+    test::MpvRemote start(std::vector<std::string> sources, const std::string& sound_output = "null") {
+        set("QVUI_MPV_EXTRA",
+            "ao=" + sound_output + ";input-ipc-server=" + (player.folder / "socket").native());
         sources.insert(sources.begin(), {"-c", R"(exec "$0" "$@" 2>errors)", player.program.native()});
         auto command = player.command(std::move(sources));
         command.program = "/bin/sh";
@@ -670,6 +671,16 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhyAnMp4FromAServerWithoutRangesIsNotPl
     const auto mpv = start({"http://" + server.local().text() + "/film.mp4"});
     EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("its server allows no seeking"); }))
         << player.text_of("errors");
+}
+
+TEST_F(Playback, DevelopmentInterfaceSaysThatMusicWithACoverHasNoSoundOutput) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "sine=d=2", "-f", "lavfi", "-i", "color=s=64x64:d=1", "-map", "0",
+                      "-map", "1", "-frames:v", "1", "-disposition:v", "attached_pic",
+                      player.folder / "song.mp3"});
+    const auto mpv = start({"song.mp3"}, "pcm;ao-pcm-file=/");  // no file that can be written
+    EXPECT_TRUE(eventually([&] {
+        return player.text_of("errors").contains("song.mp3 is not played: there is no sound output");
+    })) << player.text_of("errors");
 }
 
 TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
