@@ -483,6 +483,11 @@ function commandAt(key) {
         .reduce((best, binding) => (binding.priority > best.priority ? binding : best), { cmd: "", priority: -1 }).cmd;
 }
 
+// Before mpv quits. It may keep the place in the film, and would show nothing but the last picture next time.
+function leaveEnd() {
+    if (!hang && property("eof-reached", "flag")) tell("stop");
+}
+
 let quits = false;  // what is opened from then on goes to another window
 
 // mpv leaves its film and says that it quits only when no disk keeps it waiting.
@@ -493,6 +498,7 @@ async function leaveIfAsked(key) {
     if (hang && full && /\bfullscreen\b/.test(command)) lasting.fullscreen = false;
     if (!/^quit\b/.test(command)) return;
     quits = true;
+    leaveEnd();
     if (!hang) await sleep(patience);
     ui.close();
 }
@@ -879,6 +885,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
     mpv.on("preview", onPreview);
     ui.on("wheel", handOnWheel);
     ui.on("drop", openDropped);
+    ui.on("close", leaveEnd);
     fillWindow(ui.size());
     if (mpv.takeFullscreenRequest()) mpv.setProperty("fullscreen", true);
     if (property("fullscreen", "flag")) mpv.setProperty(...speaksAtOnce);  // there is no title bar

@@ -585,6 +585,17 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) 
         shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q");
         EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
     }
+
+    // A film that has ended begins anew.
+    test::MpvRemote mpv = start({"long.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 119, "absolute+exact"});
+    ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q");
+    EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
+    mpv = start({"long.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    EXPECT_LT(mpv.number("time-pos"), 60);
 }
 
 // mpv itself ends only after it has left its film. What the viewer opens meanwhile is not lost.
