@@ -170,7 +170,9 @@ function addSubtitles(source) {
         mpv.command("sub-add", [source]);
     } catch (error) {
         followHang(error);
-        report(`${source} is not shown: its subtitles cannot be read`);
+        const isLate = isSilence(error);  // mpv still adds them when they come
+        report(`${source} is not shown${isLate ? " yet: its disk or server is slow to answer"
+                                               : ": its subtitles cannot be read"}`);
     }
 }
 

@@ -1,5 +1,6 @@
 // Dragging a film from another program onto the player, after the protocol XDND.
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <xcb/xcb.h>
 
 #include <array>
@@ -105,7 +106,9 @@ TEST(Drop, PlaysTheFilmsThatAreDraggedOntoTheWindow) {
     test::make_film(player.folder / "Noël 100%.mkv", "2");
     player.environment.push_back(
         {"QVUI_MPV_EXTRA", "ao=null;input-ipc-server=" + (player.folder / "socket").native()});
-    const auto running = platform::start_program(player.command()).value();
+    auto command = player.command({"-c", R"(exec "$0" 2>errors)", player.program.native()});
+    command.program = "/bin/sh";
+    const auto running = platform::start_program(command).value();
     test::MpvRemote mpv(player.folder / "socket");
 
     FileManager files;
@@ -124,6 +127,16 @@ TEST(Drop, PlaysTheFilmsThatAreDraggedOntoTheWindow) {
     EXPECT_TRUE(test::eventually([&] {
         return mpv.command({"expand-text", "${filename} ${current-tracks/sub/external-filename}"}) ==
                Json("Noël 100%.mkv " + subtitles.native());
+    }));
+
+    const std::string slow = player.folder / "slow.srt";  // as on a disk that has to wake up
+    ASSERT_EQ(::mkfifo(slow.c_str(), 0600), 0);
+    EXPECT_TRUE(files.drag("file://" + slow + "\r\n", window));
+    ASSERT_TRUE(test::eventually([&] { return player.text_of("errors").contains("slow.srt is not shown"); }));
+    EXPECT_TRUE(player.text_of("errors").contains("slow.srt is not shown yet: "));
+    player.write("slow.srt", player.text_of("words.SRT"));
+    EXPECT_TRUE(test::eventually([&] {
+        return mpv.command({"expand-text", "${current-tracks/sub/external-filename}"}) == Json(slow);
     }));
 
     EXPECT_TRUE(files.drag(dragged + dragged + dragged, window, FileManager::Travels::in_pieces));
