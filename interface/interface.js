@@ -485,9 +485,11 @@ function commandAt(key) {
         .reduce((best, binding) => (binding.priority > best.priority ? binding : best), { cmd: "", priority: -1 }).cmd;
 }
 
+let isAtEnd = false;  // the last picture of the last film stays
+
 // Before mpv quits. It may keep the place in the film, and would show nothing but the last picture next time.
 function leaveEnd() {
-    if (!hang && property("eof-reached", "flag")) tell("stop");
+    if (isAtEnd) tell("stop");
 }
 
 let quits = false;  // what is opened from then on goes to another window
@@ -860,7 +862,10 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         }
         if (event === "end-file") followPointer({ type: "leave" });
         if (event === "render-failed") console.error(payload.error);
-        if (event === "property-change" && name === "eof-reached" && data) reportFalseEnd();
+        if (event === "property-change" && name === "eof-reached") {
+            isAtEnd = data;
+            if (isAtEnd) reportFalseEnd();
+        }
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);
         if (event === "property-change" && name in lasting) lasting[name] = data;
         if (event === "property-change" && name === "playlist-pos") leaveSilentFilm();
