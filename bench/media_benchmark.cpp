@@ -94,7 +94,7 @@ void measure_posters(MediaServices& media, const std::string& film, double durat
 }
 
 void measure_storyboard(MediaServices& media, const std::string& film, double duration) {
-    Storyboard& board = media.storyboard;
+    Storyboard& board = media.storyboard();
     const auto start = [&] { board.start(board.request(film), duration).value(); };
     const auto hover = [&](double share) {
         board.get_thumb_image(board.request(film), share * duration, Precision::grid).value();

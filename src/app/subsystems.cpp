@@ -48,7 +48,7 @@ std::shared_ptr<torrent::TorrentModuleState> make_torrents(const fs::path& cache
                                                            const home::Services& services,
                                                            std::shared_ptr<media::MediaServices> media) {
     auto forget_media_under = [media = std::move(media)](const fs::path& folder) {
-        media->storyboard.cancel_thumb_work_for(folder);
+        media->storyboard().cancel_thumb_work_for(folder);
         media->forget_thumbs_for_source(folder);
     };
     return std::make_shared<torrent::TorrentModuleState>(

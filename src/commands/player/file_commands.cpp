@@ -56,7 +56,7 @@ Result<Json> release_hash(std::string path) {
 
 Result<> trash_file(media::MediaServices& media, const std::string& path) {
     // First, so that nothing reads the file any more.
-    media.storyboard.stop(path);
+    media.storyboard().stop(path);
     media.forget_cached_thumbs_and_fingerprints(path);
     if (!fs::path(path).is_absolute()) return fail("not an absolute path");
     QV_TRY(const auto info, platform::file_info(path));

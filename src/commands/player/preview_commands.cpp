@@ -18,12 +18,13 @@ void add_preview_commands(Commands& commands, const std::shared_ptr<windows::Pla
     commands.implement_in_two_steps(
         "mpv", "thumbShow",
         [=](std::string path, double position, bool exact, double number, std::vector<double> crop) {
-            windows::CellRequest request{media->storyboard.request(std::move(path)),
+            media::Storyboard& board = media->storyboard();
+            windows::CellRequest request{board.request(std::move(path)),
                                          position,
                                          {to_integer<std::uint64_t>(number), exact},
                                          std::move(crop)};
-            return [player, layer, media, request = std::move(request)]() mutable {
-                return windows::show_thumb_cell(*player, *layer, media->storyboard, std::move(request));
+            return [player, layer, media, &board, request = std::move(request)]() mutable {
+                return windows::show_thumb_cell(*player, *layer, board, std::move(request));
             };
         });
 }

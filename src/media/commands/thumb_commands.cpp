@@ -11,26 +11,27 @@ namespace qv::media {
 void add_thumb_commands(commands::Commands& commands, const std::shared_ptr<MediaServices>& media,
                         std::function<bool()> hdr_output_active) {
     commands.implement_in_two_steps("mpv", "thumbStart", [media](std::string path, double duration) {
+        Storyboard& board = media->storyboard();
         std::optional<Storyboard::Request> request;
-        if (!home::switch_is_on("QVUI_NO_THUMBS")) request = media->storyboard.request(std::move(path));
-        return [media, request = std::move(request), duration]() mutable -> Result<> {
-            return request ? media->storyboard.start(*std::move(request), duration) : Result<>();
+        if (!home::switch_is_on("QVUI_NO_THUMBS")) request = board.request(std::move(path));
+        return [media, &board, request = std::move(request), duration]() mutable -> Result<> {
+            return request ? board.start(*std::move(request), duration) : Result<>();
         };
     });
     commands.implement_in_two_steps(
         "mpv", "thumbGet", [media](std::string path, double position, bool exact) {
-            return [media, request = media->storyboard.request(std::move(path)), position,
+            Storyboard& board = media->storyboard();
+            return [media, &board, request = board.request(std::move(path)), position,
                     exact]() mutable -> Result<Bytes> {
                 const Precision precision = exact ? Precision::exact : Precision::grid;
-                QV_TRY(const auto picture,
-                       media->storyboard.get_thumb_image(std::move(request), position, precision));
+                QV_TRY(const auto picture, board.get_thumb_image(std::move(request), position, precision));
                 return picture_answer(picture);
             };
         });
-    commands.implement("mpv", "thumbStop", [media] { media->storyboard.stop_thread(); });
+    commands.implement("mpv", "thumbStop", [media] { media->storyboard().stop_thread(); });
     commands.implement("mpv", "thumbLayered",
                        [media, hdr = std::move(hdr_output_active)](const std::string& path) {
-                           return hdr() && media->storyboard.has_pq_layers(path);
+                           return hdr() && media->storyboard().has_pq_layers(path);
                        });
 
     commands.implement("mpv", "forgetThumbs", [media](const std::string& path) {

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "base/text.h"
+#include "platform/threads.h"
 
 namespace qv::media {
 
@@ -26,6 +27,18 @@ std::size_t remove_picked(CacheStore& store, const SourceFilter& filter, const R
 }
 
 }  // namespace
+
+Storyboard& MediaServices::storyboard() {
+    return storyboards_.with([this](std::deque<Storyboard>& all) -> Storyboard& {
+        if (!all.empty() && !all.back().is_stuck()) return all.back();
+        if (!all.empty()) {
+            // Without a thread it keeps its film open.
+            static_cast<void>(
+                platform::start_detached_thread("left-storyboard", [&left = all.back()] { left.close(); }));
+        }
+        return all.emplace_back(thumbs);
+    });
+}
 
 std::size_t MediaServices::remove_where(const SourceFilter& filter) {
     // What a crash left half written names its source too.

@@ -5,9 +5,11 @@
 #pragma once
 
 #include <cstddef>
+#include <deque>
 #include <filesystem>
 #include <string>
 
+#include "platform/locked.h"
 #include "src/media/cache/cache_store.h"
 #include "src/media/intro/fingerprint_cache.h"
 #include "src/media/posters/poster_maker.h"
@@ -35,6 +37,11 @@ struct MediaServices {
     std::size_t forget_private(PrivateMediaList list);
     void clear();
 
+    // The one in use. When a film's disk falls silent while the storyboard reads it, that one is left behind,
+    // and others get their thumbnails from a new one. What was requested of one is to be fetched from the
+    // same.
+    Storyboard& storyboard();
+
     CacheStore store;
     ThumbCache thumbs{store};
     PosterCache posters{store};
@@ -42,10 +49,11 @@ struct MediaServices {
     SubtitleCache subtitles{store};
     PosterMaker poster_maker{posters, thumbs};
     ScreenFrame screen_frame{store.root(), posters};
-    Storyboard storyboard{thumbs};
 
 private:
     std::size_t remove_where(const SourceFilter& filter);
+
+    platform::Locked<std::deque<Storyboard>> storyboards_;  // the last one is in use
 };
 
 }  // namespace qv::media

@@ -207,7 +207,7 @@ private:
     }
 
     MediaServices& media_;
-    Storyboard& storyboard_ = media_.storyboard;
+    Storyboard& storyboard_ = media_.storyboard();
     const std::string path_;
     const double duration_;
     const std::string prefix_;

@@ -4,9 +4,9 @@
 
 namespace qv::media {
 
-void RequestQueue::Ticket::wait_for_turn() const {
+bool RequestQueue::Ticket::wait_for_turn(platform::Clock::time_point until) const {
     std::unique_lock lock(queue_->mutex_);
-    queue_->changed_.wait(lock, [this] { return *queue_->waiting_.begin() == number(); });
+    return queue_->changed_.wait_until(lock, until, [this] { return *queue_->waiting_.begin() == number(); });
 }
 
 void RequestQueue::Ticket::Leave::operator()(RequestQueue* queue) const {

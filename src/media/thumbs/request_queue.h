@@ -20,8 +20,8 @@ public:
     class Ticket {
     public:
         Number number() const { return queue_.get_deleter().number; }
-        // Blocks until all earlier tickets are gone.
-        void wait_for_turn() const;
+        // Blocks until all earlier tickets are gone. False when the time is up.
+        bool wait_for_turn(platform::Clock::time_point until) const;
 
     private:
         friend RequestQueue;

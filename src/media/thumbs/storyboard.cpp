@@ -29,9 +29,13 @@ constexpr std::chrono::minutes max_network_wait{1};  // for a server, while a re
 
 Storyboard::Storyboard(ThumbCache& cache) : cache_(cache) {}
 
-Storyboard::~Storyboard() {
+Storyboard::~Storyboard() { close(); }
+
+void Storyboard::close() {
     stop_thread();
-    drop_source_if([](const std::string&) { return true; });
+    forget_wish_if([](const std::string&) { return true; });
+    const Lock held = lock();
+    switch_source("");
 }
 
 Storyboard::Request Storyboard::request(std::string source) {
@@ -48,6 +52,35 @@ bool Storyboard::has_pq_layers(const std::string& source) const {
     return status.layered && status.current == source;
 }
 
+void Storyboard::Unlock::operator()(const Storyboard* board) const {
+    board->stuck_from_ = Clock::time_point::max();
+    board->mutex_.unlock();
+}
+
+Storyboard::Lock Storyboard::lock() const {
+    mutex_.lock();
+    note_progress();
+    return Lock(this);
+}
+
+Result<Storyboard::Lock> Storyboard::lock_unless_stuck() const {
+    QV_TRY(wait_unless_stuck([this](auto time) { return mutex_.try_lock_until(time); }));
+    note_progress();
+    return Lock(this);
+}
+
+template <class WaitUntil>
+Result<> Storyboard::wait_unless_stuck(const WaitUntil& wait_until) const {
+    while (!wait_until(std::min(stuck_from_.load(), Clock::now() + film_disk_timeout))) {
+        if (is_stuck()) return fail("a disk does not answer", ErrorKind::timed_out);
+    }
+    return {};
+}
+
+void Storyboard::note_progress() const { stuck_from_ = Clock::now() + film_disk_timeout; }
+
+bool Storyboard::is_stuck() const { return Clock::now() >= stuck_from_.load(); }
+
 // A disk that has gone silent would else keep the lock, and with it the thumbnails of all films. What is
 // there already of the current film needs no disk.
 Result<> Storyboard::take_turn(const Request& request, bool reads_film) const {
@@ -55,17 +88,17 @@ Result<> Storyboard::take_turn(const Request& request, bool reads_film) const {
     if (path && (reads_film || request.source != status_.get().current)) {
         QV_TRY(is_file_in_time(*path, wanted_until_closing));
     }
-    request.ticket.wait_for_turn();
-    return {};
+    return wait_unless_stuck([&](auto time) { return request.ticket.wait_for_turn(time); });
 }
 
 Result<> Storyboard::start(Request request, double duration) {
     const RequestQueue::Number job = request.ticket.number();
     QV_TRY(take_turn(request, /*reads_film=*/true));
     queue_.cancel_jobs_before(job);
-    thread_ = {};  // joins the earlier one
+    QV_TRY(lock_unless_stuck());  // else the earlier thread may never end
+    thread_ = {};                 // joins it
 
-    const std::scoped_lock lock(mutex_);
+    QV_TRY(const Lock held, lock_unless_stuck());
     serve(request);
     began_ = request.began;
     load_cells(duration);
@@ -78,7 +111,7 @@ Result<> Storyboard::start(Request request, double duration) {
 
 Result<FramePictures> Storyboard::pictures_for(Request request, double position, Precision precision) {
     QV_TRY(take_turn(request, precision == Precision::exact));
-    const std::scoped_lock lock(mutex_);
+    QV_TRY(const Lock held, lock_unless_stuck());
     serve(request);
     if (precision == Precision::exact) {
         QV_TRY(FrameSource* const decoder, open_decoder());
@@ -113,25 +146,29 @@ void Storyboard::cancel_thumb_work_for(const std::filesystem::path& path) {
 }
 
 void Storyboard::drop_source_if(const std::function<bool(const std::string&)>& matches) {
-    const bool is_current = status_.with([&](Status& status) {
+    if (!forget_wish_if(matches)) return;
+    const auto held = lock_unless_stuck();
+    if (held && matches(board_.source)) switch_source("");
+}
+
+// Whether the current source matches.
+bool Storyboard::forget_wish_if(const std::function<bool(const std::string&)>& matches) {
+    return status_.with([&](Status& status) {
         if (matches(status.wanted)) {
             status.wanted.clear();
             ++status.source_changes;
         }
         return matches(status.current);
     });
-    if (!is_current) return;
-    const std::scoped_lock lock(mutex_);
-    if (matches(board_.source)) switch_source("");
 }
 
 std::size_t Storyboard::cells_made() const {
-    const std::scoped_lock lock(mutex_);
+    const Lock held = lock();
     return board_.cells.size();
 }
 
 ThumbFile Storyboard::snapshot() const {
-    const std::scoped_lock lock(mutex_);
+    const Lock held = lock();
     return board_;
 }
 
@@ -150,7 +187,7 @@ void Storyboard::run_thread(RequestQueue::Number job, const std::string& source,
 // False when the source is no longer the one that was started.
 bool Storyboard::make_missing_cell(const std::string& source, std::uint32_t index, bool last,
                                    CellPacer& pacer) {
-    const std::scoped_lock lock(mutex_);
+    const Lock held = lock();
     if (board_.source != source) return false;
     in_background_ = true;
     serving_since_ = Clock::now();
@@ -169,6 +206,7 @@ void Storyboard::serve(const Request& request) {
 // A server may stay silent and a file go on for ever, and everybody else waits for the lock meanwhile. Only a
 // request for a local file is always answered.
 bool Storyboard::should_give_up_read(bool from_network) {
+    note_progress();
     if (in_background_ && job_ && queue_.is_cancelled(*job_)) return true;
     if (from_network && queue_.length() > max_waiting_for_network) return true;
     const bool somebody_waits = !in_background_ || queue_.length() > 0;

@@ -11,16 +11,18 @@
 // and hands it to its worker. Locks: this one, then the cache lock.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <thread>
 
 #include "base/result.h"
 #include "platform/clock.h"
+#include "platform/fair_mutex.h"
 #include "platform/locked.h"
 #include "src/media/decode/picture.h"
 #include "src/media/thumbs/request_queue.h"
@@ -69,6 +71,12 @@ public:
     // The same, but only if the current source is the path or lies in it.
     void cancel_thumb_work_for(const std::filesystem::path& path);
 
+    // Whether the disk of a film fell silent ten seconds ago while that was read. Until it answers, all of
+    // the above fail, and `close` waits. To be replaced by a new one (see MediaServices::storyboard).
+    bool is_stuck() const;
+    // Ends the thread, closes the source and drops its unsaved cells.
+    void close();
+
     std::size_t cells_made() const;
     // A copy of all cells, for reports.
     ThumbFile snapshot() const;
@@ -82,9 +90,21 @@ private:
         bool layered = false;
     };
 
+    // Holds `mutex_`.
+    struct Unlock {
+        void operator()(const Storyboard* board) const;
+    };
+    using Lock = std::unique_ptr<const Storyboard, Unlock>;
+    Lock lock() const;
+    Result<Lock> lock_unless_stuck() const;
+    template <class WaitUntil>
+    Result<> wait_unless_stuck(const WaitUntil& wait_until) const;
+    void note_progress() const;
+
     Result<> take_turn(const Request& request, bool reads_film) const;
     Result<FramePictures> pictures_for(Request request, double position, Precision precision);
     void drop_source_if(const std::function<bool(const std::string&)>& matches);
+    bool forget_wish_if(const std::function<bool(const std::string&)>& matches);
     void run_thread(RequestQueue::Number job, const std::string& source, std::uint32_t cell_count);
     bool make_missing_cell(const std::string& source, std::uint32_t index, bool last, CellPacer& pacer);
 
@@ -102,7 +122,9 @@ private:
     RequestQueue queue_;
     platform::Locked<Status> status_;
 
-    mutable std::mutex mutex_;  // held while a picture is decoded; guards the following
+    // `max` while nobody has the lock.
+    mutable std::atomic<platform::Clock::time_point> stuck_from_ = platform::Clock::time_point::max();
+    mutable platform::FairMutex mutex_;  // held while a picture is decoded; guards the following
     ThumbFile board_;
     double duration_ = 0;                        // 0 until the source is started
     std::optional<std::filesystem::path> file_;  // nothing until then, and for what is not to be kept

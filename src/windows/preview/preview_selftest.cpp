@@ -332,7 +332,7 @@ private:
     }
 
     void compare_with_thumbnails() const {
-        media::Storyboard& storyboard = setup_.media.storyboard;
+        media::Storyboard& storyboard = setup_.media.storyboard();
         setup_.media.forget_cached_thumbs_and_fingerprints(path_);
         make_storyboard(storyboard);
         Times times;

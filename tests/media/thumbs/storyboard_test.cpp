@@ -7,6 +7,7 @@
 #include "tests/support/eventually.h"
 #include "tests/support/fresh_process.h"
 #include "tests/support/silent_disk.h"
+#include "tests/support/silent_file.h"
 #include "tests/support/silent_server.h"
 
 namespace qv::media {
@@ -31,7 +32,7 @@ protected:
         ASSERT_OK(board.start(std::move(request), 4));
     }
 
-    Storyboard& board = media.storyboard;
+    Storyboard& board = media.storyboard();
     const std::string path = film();
 };
 
@@ -196,6 +197,20 @@ TEST_F(Storyboards, TheCurrentFilmsDiskMayFallSilentToo) {
         EXPECT_EQ(other.wait_for(std::chrono::seconds(30)), std::future_status::ready);
         share.answer();
         EXPECT_EQ(failure_of(start.get()), "the disk does not answer");
+    });
+}
+
+// The storyboard that reads there is left behind.
+TEST_F(Storyboards, ADiskThatFallsSilentWhileAFilmIsReadKeepsOthersWaitingForSecondsOnly) {
+    test::run_in_fresh_process([this] {
+        const std::string silent = write("a.mkv", "a");
+        test::make_file_silent(silent, SYS_openat, 1);  // after the question whether it is there
+        std::thread([&] { static_cast<void>(hover(silent, 1)); }).detach();
+        std::this_thread::sleep_for(500ms);  // so that it reads the film
+        EXPECT_EQ(failure_of(hover(path, 1)), "a disk does not answer");
+        Storyboard& next = media.storyboard();
+        EXPECT_OK(next.get_thumb_image(next.request(path), 1, Precision::grid));
+        EXPECT_EQ(&media.storyboard(), &next);
     });
 }
 

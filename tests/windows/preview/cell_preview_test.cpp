@@ -43,8 +43,8 @@ TEST(CellPreview, ShowsThePartAskedForUnlessANewerRequestCameFirst) {
     layer.place(host::Place{0, 0, 100, 100});
 
     const auto show = [&](PreviewTicket ticket, std::vector<double> crop) {
-        return show_thumb_cell(*player, layer, media.storyboard,
-                               {media.storyboard.request(film), 0.4, ticket, std::move(crop)});
+        return show_thumb_cell(*player, layer, media.storyboard(),
+                               {media.storyboard().request(film), 0.4, ticket, std::move(crop)});
     };
     const auto bright_at = [&](std::size_t y) {
         return std::to_integer<int>(composition->read_picture().value().pixels[(y * 100 + 50) * 4 + 1]) > 100;
