@@ -18,7 +18,7 @@ void add_preview_commands(Commands& commands, const std::shared_ptr<windows::Pla
     commands.implement_in_two_steps(
         "mpv", "thumbShow",
         [=](std::string path, double position, bool exact, double number, std::vector<double> crop) {
-            media::Storyboard& board = media->storyboard();
+            media::Storyboard& board = media->storyboard_for(path);
             windows::CellRequest request{board.request(std::move(path)),
                                          position,
                                          {to_integer<std::uint64_t>(number), exact},

@@ -11,7 +11,7 @@ namespace qv::media {
 void add_thumb_commands(commands::Commands& commands, const std::shared_ptr<MediaServices>& media,
                         std::function<bool()> hdr_output_active) {
     commands.implement_in_two_steps("mpv", "thumbStart", [media](std::string path, double duration) {
-        Storyboard& board = media->storyboard();
+        Storyboard& board = media->storyboard_for(path);
         std::optional<Storyboard::Request> request;
         if (!home::switch_is_on("QVUI_NO_THUMBS")) request = board.request(std::move(path));
         return [media, &board, request = std::move(request), duration]() mutable -> Result<> {
@@ -20,7 +20,7 @@ void add_thumb_commands(commands::Commands& commands, const std::shared_ptr<Medi
     });
     commands.implement_in_two_steps(
         "mpv", "thumbGet", [media](std::string path, double position, bool exact) {
-            Storyboard& board = media->storyboard();
+            Storyboard& board = media->storyboard_for(path);
             return [media, &board, request = board.request(std::move(path)), position,
                     exact]() mutable -> Result<Bytes> {
                 const Precision precision = exact ? Precision::exact : Precision::grid;

@@ -28,14 +28,20 @@ std::size_t remove_picked(CacheStore& store, const SourceFilter& filter, const R
 
 }  // namespace
 
+MediaServices::MediaServices(const std::filesystem::path& cache_folder) : store(cache_folder) {
+    storyboards_.with([this](auto& all) { all.emplace_back(thumbs); });
+}
+
 Storyboard& MediaServices::storyboard() {
-    return storyboards_.with([this](std::deque<Storyboard>& all) -> Storyboard& {
-        if (!all.empty() && !all.back().is_stuck()) return all.back();
-        if (!all.empty()) {
-            // Without a thread it keeps its film open.
-            static_cast<void>(
-                platform::start_detached_thread("left-storyboard", [&left = all.back()] { left.close(); }));
-        }
+    return storyboards_.with([](auto& all) -> Storyboard& { return all.back(); });
+}
+
+Storyboard& MediaServices::storyboard_for(const std::string& source) {
+    return storyboards_.with([&](std::deque<Storyboard>& all) -> Storyboard& {
+        if (!all.back().is_stuck_on_other(source)) return all.back();
+        // Without a thread it keeps its film open.
+        static_cast<void>(
+            platform::start_detached_thread("left-storyboard", [&left = all.back()] { left.close(); }));
         return all.emplace_back(thumbs);
     });
 }

@@ -21,7 +21,7 @@
 namespace qv::media {
 
 struct MediaServices {
-    explicit MediaServices(const std::filesystem::path& cache_folder) : store(cache_folder) {}
+    explicit MediaServices(const std::filesystem::path& cache_folder);
 
     // Forgetting deletes files, and refuses those that work which is under way would write later. It blocks
     // on the disk but never waits for a decode; what the storyboard has in memory stays.
@@ -37,10 +37,11 @@ struct MediaServices {
     std::size_t forget_private(PrivateMediaList list);
     void clear();
 
-    // The one in use. When a film's disk falls silent while the storyboard reads it, that one is left behind,
-    // and others get their thumbnails from a new one. What was requested of one is to be fetched from the
-    // same.
+    // The one in use.
     Storyboard& storyboard();
+    // The same, for a request. When another film's disk has fallen silent while the storyboard reads it, that
+    // one is left behind, and a new one is in use. What was requested of one is to be fetched from the same.
+    Storyboard& storyboard_for(const std::string& source);
 
     CacheStore store;
     ThumbCache thumbs{store};

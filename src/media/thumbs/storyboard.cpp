@@ -81,6 +81,10 @@ void Storyboard::note_progress() const { stuck_from_ = Clock::now() + film_disk_
 
 bool Storyboard::is_stuck() const { return Clock::now() >= stuck_from_.load(); }
 
+bool Storyboard::is_stuck_on_other(const std::string& source) const {
+    return is_stuck() && status_.get().current != source;
+}
+
 // A disk that has gone silent would else keep the lock, and with it the thumbnails of all films. What is
 // there already of the current film needs no disk.
 Result<> Storyboard::take_turn(const Request& request, bool reads_film) const {

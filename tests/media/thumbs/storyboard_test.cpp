@@ -208,9 +208,29 @@ TEST_F(Storyboards, ADiskThatFallsSilentWhileAFilmIsReadKeepsOthersWaitingForSec
         std::thread([&] { static_cast<void>(hover(silent, 1)); }).detach();
         std::this_thread::sleep_for(500ms);  // so that it reads the film
         EXPECT_EQ(failure_of(hover(path, 1)), "a disk does not answer");
-        Storyboard& next = media.storyboard();
+        Storyboard& next = media.storyboard_for(path);
         EXPECT_OK(next.get_thumb_image(next.request(path), 1, Precision::grid));
-        EXPECT_EQ(&media.storyboard(), &next);
+        EXPECT_EQ(&media.storyboard_for(silent), &next);
+    });
+}
+
+// Nobody starts it anew.
+TEST_F(Storyboards, AFilmKeepsItsStoryboardWhileItsDiskIsSilent) {
+    test::run_in_fresh_process([this] {
+        std::filesystem::create_directory(folder / "share");
+        const std::string silent = film("share/a.mkv");
+        test::SilentDisk share(folder / "share");
+        start_stopped(silent);
+        share.fall_silent();
+        auto cell = std::async(std::launch::async, [&] { return hover(silent, 1); });
+        ASSERT_TRUE(eventually([&] { return board.is_stuck(); }));
+        Storyboard& same = media.storyboard_for(silent);
+        EXPECT_EQ(failure_of(same.get_thumb_image(same.request(silent), 1, Precision::grid)),
+                  "a disk does not answer");
+        share.answer();
+        EXPECT_OK(cell.get());
+        EXPECT_EQ(same.get_thumb_image(same.request(silent), 1, Precision::grid).value().time, 4);
+        EXPECT_EQ(&media.storyboard_for(path), &same);
     });
 }
 
