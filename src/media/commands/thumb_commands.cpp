@@ -15,7 +15,7 @@ void add_thumb_commands(commands::Commands& commands, const std::shared_ptr<Medi
         std::optional<Storyboard::Request> request;
         if (!home::switch_is_on("QVUI_NO_THUMBS")) request = board.request(std::move(path));
         return [media, &board, request = std::move(request), duration]() mutable -> Result<> {
-            return request ? board.start(*std::move(request), duration) : Result<>();
+            return request ? media->start_storyboard(board, *std::move(request), duration) : Result<>();
         };
     });
     commands.implement_in_two_steps(

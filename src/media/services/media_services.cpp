@@ -46,6 +46,14 @@ Storyboard& MediaServices::storyboard_for(const std::string& source) {
     });
 }
 
+Result<> MediaServices::start_storyboard(Storyboard& board, Storyboard::Request request, double duration) {
+    const std::string source = request.source;
+    auto started = board.start(std::move(request), duration);
+    if (started || !board.is_stuck_on_other(source) || !board.wants(source)) return started;
+    Storyboard& next = storyboard_for(source);
+    return next.start(next.request(source), duration);
+}
+
 std::size_t MediaServices::remove_where(const SourceFilter& filter) {
     // What a crash left half written names its source too.
     for (const CacheKind kind : {CacheKind::thumbs, CacheKind::intro})

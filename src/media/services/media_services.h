@@ -42,6 +42,9 @@ struct MediaServices {
     // The same, for a request. When another film's disk has fallen silent while the storyboard reads it, that
     // one is left behind, and a new one is in use. What was requested of one is to be fetched from the same.
     Storyboard& storyboard_for(const std::string& source);
+    // Storyboard::start for what was requested of `board`. If that is left behind meanwhile, the new one does
+    // it.
+    Result<> start_storyboard(Storyboard& board, Storyboard::Request request, double duration);
 
     CacheStore store;
     ThumbCache thumbs{store};

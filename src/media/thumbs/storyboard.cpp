@@ -52,6 +52,8 @@ bool Storyboard::has_pq_layers(const std::string& source) const {
     return status.layered && status.current == source;
 }
 
+bool Storyboard::wants(const std::string& source) const { return status_.get().wanted == source; }
+
 void Storyboard::Unlock::operator()(const Storyboard* board) const {
     board->stuck_from_ = Clock::time_point::max();
     board->mutex_.unlock();

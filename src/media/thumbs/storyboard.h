@@ -58,6 +58,8 @@ public:
     void stop_thread();
     // Whether the source is the current one and is known to be HDR.
     bool has_pq_layers(const std::string& source) const;
+    // Whether the latest request was for the source.
+    bool wants(const std::string& source) const;
 
     // These block for the earlier requests, the cell in the making and their own work.
     // Loads the source's file, and makes the missing cells in the background.

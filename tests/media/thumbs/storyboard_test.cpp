@@ -207,9 +207,13 @@ TEST_F(Storyboards, ADiskThatFallsSilentWhileAFilmIsReadKeepsOthersWaitingForSec
         test::make_file_silent(silent, SYS_openat, 1);  // after the question whether it is there
         std::thread([&] { static_cast<void>(hover(silent, 1)); }).detach();
         std::this_thread::sleep_for(500ms);  // so that it reads the film
+        auto start = std::async(std::launch::async, [&, request = board.request(path)]() mutable {
+            return media.start_storyboard(board, std::move(request), 4);
+        });
         EXPECT_EQ(failure_of(hover(path, 1)), "a disk does not answer");
+        EXPECT_OK(start.get());
         Storyboard& next = media.storyboard_for(path);
-        EXPECT_OK(next.get_thumb_image(next.request(path), 1, Precision::grid));
+        EXPECT_EQ(next.get_thumb_image(next.request(path), 1, Precision::grid).value().time, 4);
         EXPECT_EQ(&media.storyboard_for(silent), &next);
     });
 }
