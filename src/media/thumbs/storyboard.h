@@ -76,8 +76,8 @@ public:
     // Whether the disk of a film fell silent ten seconds ago while that was read. Until it answers, all of
     // the above fail, and `close` waits.
     bool is_stuck() const;
-    // To be replaced by a new one (see MediaServices::storyboard_for). Its own film keeps it, for nobody would
-    // start that again.
+    // To be replaced by a new one (see MediaServices::storyboard_for). Its own film keeps it, for nobody
+    // would start that again.
     bool is_stuck_on_other(const std::string& source) const;
     // Ends the thread, closes the source and drops its unsaved cells.
     void close();
