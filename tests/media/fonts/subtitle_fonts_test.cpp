@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <ctime>
 #include <string>
 
-#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/open_file.h"
 #include "src/media/fonts/font_names.h"
@@ -109,9 +109,9 @@ TEST_F(SubtitleFonts, AreReadInTimeWhenAllTheirNamesAreOneLongString) {
     for (std::size_t i = 0; i < fonts; ++i) file += number(font_at, 4);
     file += number(0x10000, 4) + number(1, 2) + std::string(6, '\0') + "name" + number(0, 4) +
             number(font_at + 28, 4) + number(table.size(), 4) + table;
-    const double began = platform::now_ms();
+    const std::clock_t began = std::clock();  // of the processor: other tests may keep it busy
     EXPECT_EQ(families(file).size(), 1u);
-    EXPECT_LT(platform::now_ms() - began, 20'000);
+    EXPECT_LT((std::clock() - began) / CLOCKS_PER_SEC, 20);
 }
 
 TEST_F(SubtitleFonts, ThatWereHalfCopiedInACrashAreCleared) {
