@@ -12,6 +12,7 @@ namespace qv::host {
 namespace {
 
 constexpr std::chrono::milliseconds new_size_timeout{300};
+constexpr std::chrono::seconds unexplained_wait{5};
 constexpr double max_aspect = 100;
 
 constexpr const char* glass_element = "qvui-video-picture";
@@ -116,7 +117,8 @@ Module MainWindow::module() {
     module.body("frame", {"on"}, [this](bool on) { return set_frame(on); });
     module.at_once("aspect", {"ratio"}, [this](std::optional<double> ratio) { return set_aspect(ratio); });
     module.at_once("title", {"text"}, [this](const std::optional<std::string>& text) {
-        window_->set_title(text.value_or(title_));
+        script_title_ = text.value_or(title_);
+        window_->set_title(script_title_);
     });
     module.at_once("drag", {}, [this] { window_->start_drag(platform::Edge::none); });
     module.at_once("minimise", {}, [this] { window_->minimise(); });
@@ -128,7 +130,7 @@ Module MainWindow::module() {
 
 Result<> MainWindow::open(const Setup& setup) {
     QV_TRY(system_, platform::WindowSystem::open());
-    title_ = setup.title;
+    script_title_ = title_ = setup.title;
     QV_TRY(window_, system_->create({.title = title_}));
     if (auto composition =
             platform::Composition::create(*system_, *window_, {.exact_feedback = setup.exact_feedback})) {
@@ -240,6 +242,21 @@ Result<> MainWindow::set_aspect(std::optional<double> aspect) {
         return fail("no window can have this aspect ratio");
     window_->set_aspect(aspect);
     return {};
+}
+
+std::shared_ptr<void> MainWindow::explain_wait(std::string text) {
+    const std::shared_ptr<bool> explained(new bool(false), [this, title = script_title_](const bool* shown) {
+        if (*shown) window_->set_title(title);
+        delete shown;
+    });
+    system_->post_at(platform::Clock::now() + unexplained_wait,
+                     [this, text = std::move(text), wait = std::weak_ptr(explained)] {
+                         const auto shown = wait.lock();
+                         if (!shown) return;
+                         *shown = true;
+                         window_->set_title(text);
+                     });
+    return explained;
 }
 
 std::optional<Place> MainWindow::place_of(std::string_view element) const {

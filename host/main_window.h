@@ -43,6 +43,7 @@ public:
     void provide_layer(std::string name, LayerProvider make) override;
     void fill_client_area(const std::string& name) override;
     void set_filter(std::shared_ptr<WindowFilter> filter) override;
+    std::shared_ptr<void> explain_wait(std::string text) override;
 
 private:
     // An element that the program shows.
@@ -78,6 +79,8 @@ private:
     std::shared_ptr<platform::Visual> cover_;
     std::unique_ptr<PictureSurface> picture_surface_;
     std::function<void(std::uint64_t, const DisplayInfo&)> on_display_change_;
+
+    std::string script_title_;  // the script's thread alone uses it
 
     // The window's thread alone changes these.
     std::optional<DisplayInfo> display_;  // as last reported

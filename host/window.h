@@ -121,6 +121,10 @@ public:
 
     // There is one filter, which the window keeps. To be called on the window's thread.
     virtual void set_filter(std::shared_ptr<WindowFilter> filter) = 0;
+
+    // For what keeps the script waiting: if it takes longer than 5 s, the title is `text` until the returned
+    // object goes. On the script's thread.
+    virtual std::shared_ptr<void> explain_wait(std::string text) = 0;
 };
 
 }  // namespace qv::host

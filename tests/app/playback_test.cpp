@@ -20,8 +20,10 @@
 #include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/mpv_remote.h"
+#include "tests/support/network_namespace.h"
 #include "tests/support/process_status.h"
 #include "tests/support/screen.h"
+#include "tests/support/silent_disk.h"
 #include "tests/support/stand_in_service.h"
 #include "tests/support/virtual_display.h"
 
@@ -173,6 +175,32 @@ TEST_F(Playback, AnotherFilmPlaysWhileMpvReadsAListOnASilentDisk) {
     player.write("end", "");
     EXPECT_EQ(running->output.next_line(), std::nullopt);
     EXPECT_EQ(running->process.wait(), 0);
+}
+
+TEST_F(Playback, TheTitleTellsWhyMpvIsStillStarting) {
+    RUN_IN_OWN_NETWORK();
+    const std::string share = player.folder / "share";
+    player.write("share/script.lua", "");
+    player.write("data/config/mpv.conf", "scripts=" + share + "/script.lua\n");
+    player.write("script.js", R"(
+        const mpv = native("mpv");
+        mpv.on("event", ({ event }) => { if (event === "playback-restart") console.log("plays"); });
+        ui.place("video", { x: 0, y: 0, width: 320, height: 240 });
+        ui.title("A film");
+        mpv.init([...mpv.userMpvConf().options, ["keep-open", true]], []);
+        mpv.command("loadfile", ["film.mkv"]);)");
+    set("QVUI_PAYLOAD", player.folder / "script.js");
+    set("QVUI_MUTE", "1");
+    test::SilentDisk disk(share);
+    disk.fall_silent();
+    auto command = player.command();
+    command.output = platform::Stream::pipe;
+    running = platform::start_program(command).value();
+    const std::string find_window = "timeout 30 xdotool search --sync --onlyvisible --name ";
+    shell(find_window + "'^Still starting: mpv.s options name a file'");
+    disk.answer();
+    EXPECT_EQ(running->output.next_line(), "plays");
+    shell(find_window + "'^A film$'");
 }
 
 TEST_F(Playback, WhatCropDetectFindsCropsThePictureWhateverFiltersComeAndGo) {

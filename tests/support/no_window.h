@@ -17,6 +17,7 @@ public:
     void provide_layer(std::string, LayerProvider) override {}
     void fill_client_area(const std::string&) override {}
     void set_filter(std::shared_ptr<host::WindowFilter>) override {}
+    std::shared_ptr<void> explain_wait(std::string) override { return nullptr; }
 };
 
 }  // namespace qv::test

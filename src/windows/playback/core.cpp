@@ -198,6 +198,12 @@ Result<> start_render_thread(MpvCore& core, const CoreTask& task) {
     }
 }
 
+// For steps that open the scripts, the log and other files that the viewer's options name.
+std::shared_ptr<void> explain_slow_disk(const PlayerState& player) {
+    return player.window.load()->explain_wait(
+        "Still starting: mpv's options name a file whose disk or server is slow to answer");
+}
+
 // A graphics driver that does not answer may never let the render thread go.
 std::unexpected<Error> give_up(std::shared_ptr<MpvCore> core, const Error& reason) {
     if (reason.kind() == ErrorKind::timed_out) {
@@ -275,7 +281,9 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     note_options(player, options);
     // Older versions of mpv start with "no", which would count as the viewer's choice of SDR.
     QV_TRY(core->mpv->set(output_choice_option, "auto"));
+    auto explanation = explain_slow_disk(player);
     QV_TRY(set_options(*core->mpv, options, true));
+    explanation.reset();
 
     // The render context comes first: mpv turns `force-window` off for good when it starts without one.
     const CoreTask task{player, *core->mpv, core->stop.get_token(), core->lease};
@@ -283,6 +291,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
         const Result<> drawing = start_render_thread(*core, task);
         if (!drawing) return give_up(std::move(core), drawing.error());
     }
+    explanation = explain_slow_disk(player);
     QV_TRY(core->mpv->start());
     QV_TRY(set_options(*core->mpv, options, false));
     QV_TRY(core->calls, BoundedCalls::create(*core->mpv, player.libmpv));
