@@ -219,7 +219,7 @@ bool Storage::close() {
         return !changes_.keys.empty();
     }();
     // Another run may have written a deleted file anew, without what this one had stored.
-    if (has_changed && platform::read_file(folder_ / storage_file_name)) {
+    if (has_changed && platform::read_file(folder_ / storage_file_name, max_storage_bytes)) {
         const std::scoped_lock lock(mutex_);
         unsaved_ = true;
     }

@@ -24,7 +24,7 @@ Result<HostStorageFile> HostStorageFile::read(const std::filesystem::path& data_
     const auto path = data_folder / storage_file_name;
     auto text = platform::retry(
         {.max_attempts = 21, .pause = std::chrono::milliseconds(100)},
-        [&] { return platform::read_file(path); },
+        [&] { return platform::read_file(path, max_storage_bytes); },
         [&](const Error& error) {
             return error.system_code() != 0 && error.kind() != ErrorKind::not_found &&
                    error.kind() != ErrorKind::access_denied && !platform::is_folder(path);

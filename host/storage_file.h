@@ -6,6 +6,7 @@
 // after a crash, always see a whole file.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <functional>
 #include <optional>
@@ -20,6 +21,7 @@ namespace qv::host {
 inline constexpr std::string_view storage_file_name = "localStorage.json";
 inline constexpr std::string_view storage_format = "quorvane-2/storage";
 inline constexpr int storage_version = 1;
+inline constexpr std::uint64_t max_storage_bytes = 1'000'000'000;  // no interface keeps as much
 
 struct HostStorageFile {
     JsonArray entries;  // with whatever others may have put there

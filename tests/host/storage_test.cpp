@@ -237,6 +237,10 @@ TEST_F(StorageTest, MovesAsideWhatItCannotRead) {
         EXPECT_EQ(*platform::read_file(folder / aside), text);
         EXPECT_EQ(Storage::open(folder)->get("a"), "1");
     }
+
+    std::filesystem::resize_file(file, std::uintmax_t{1} << 40);  // more than there is memory for
+    EXPECT_EQ(Storage::open(folder)->get("a"), std::nullopt);
+    EXPECT_FALSE(platform::path_exists(file));
 }
 
 // As on a network share that comes back, or when all files that may be open are.
