@@ -227,9 +227,12 @@ void Storyboard::switch_source(const std::string& source) {
     if (!source.empty()) save_cells();
     if (job_) queue_.cancel_jobs_before(*job_ + 1);
     job_.reset();
+    // Elsewhere, as its disk may have fallen silent. Without a thread it is closed here.
+    if (decoder_ && !source.empty() && path_of_source(board_.source))
+        static_cast<void>(platform::start_detached_thread("film-close", [film = std::move(decoder_)] {}));
+    decoder_.reset();
     board_.source = source;
     board_.cells.clear();
-    decoder_.reset();
     duration_ = 0;
     file_.reset();
     dirty_ = false;

@@ -200,6 +200,21 @@ TEST_F(Storyboards, TheCurrentFilmsDiskMayFallSilentToo) {
     });
 }
 
+TEST_F(Storyboards, TheNextFilmWaitsForNoSilentDiskToCloseTheLastOne) {
+    test::run_in_fresh_process([this] {
+        std::filesystem::create_directory(folder / "share");
+        const std::string silent = film("share/a.mkv");
+        test::SilentDisk share(folder / "share");
+        ASSERT_OK(hover(silent, 1));
+        share.fall_silent();
+        auto start = std::async(std::launch::async, [&, request = board.request(path)]() mutable {
+            return board.start(std::move(request), 4);
+        });
+        EXPECT_EQ(start.wait_for(5s), std::future_status::ready);
+        share.answer();
+    });
+}
+
 // The storyboard that reads there is left behind.
 TEST_F(Storyboards, ADiskThatFallsSilentWhileAFilmIsReadKeepsOthersWaitingForSecondsOnly) {
     test::run_in_fresh_process([this] {
