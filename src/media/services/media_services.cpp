@@ -49,7 +49,7 @@ Storyboard& MediaServices::storyboard_for(const std::string& source) {
 Result<> MediaServices::start_storyboard(Storyboard& board, Storyboard::Request request, double duration) {
     const std::string source = request.source;
     auto started = board.start(std::move(request), duration);
-    if (started || !board.is_stuck_on_other(source) || !board.wants(source)) return started;
+    if (started || !board.is_stuck_on_other(source) || !storyboard().wants(source)) return started;
     Storyboard& next = storyboard_for(source);
     return next.start(next.request(source), duration);
 }

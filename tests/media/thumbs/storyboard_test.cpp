@@ -225,11 +225,13 @@ TEST_F(Storyboards, ADiskThatFallsSilentWhileAFilmIsReadKeepsOthersWaitingForSec
         auto start = std::async(std::launch::async, [&, request = board.request(path)]() mutable {
             return media.start_storyboard(board, std::move(request), 4);
         });
+        auto late = board.request(path);
         EXPECT_EQ(failure_of(hover(path, 1)), "a disk does not answer");
         EXPECT_OK(start.get());
         Storyboard& next = media.storyboard_for(path);
         EXPECT_EQ(next.get_thumb_image(next.request(path), 1, Precision::grid).value().time, 4);
         EXPECT_EQ(&media.storyboard_for(silent), &next);
+        EXPECT_OK(media.start_storyboard(board, std::move(late), 4));  // its film is still the wanted one
     });
 }
 
