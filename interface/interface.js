@@ -284,7 +284,8 @@ function reportFalseEnd() {
         return;
     }
     if (property("video-params/pixelformat") || property("audio-params")) {
-        if (breaksOff()) reportBreak(path);
+        film.breaksOff = breaksOff();
+        if (film.breaksOff) reportBreak(path);
         return;
     }
     const reason = property("seekable", "flag") === false
@@ -487,9 +488,10 @@ function commandAt(key) {
 
 let isAtEnd = false;  // the last picture of the last film stays
 
-// Before mpv quits. It may keep the place in the film, and would show nothing but the last picture next time.
+// Before mpv quits. It may keep the place in the film, and would show nothing but the last picture next time. Of a link
+// that broke off, the rest may come then.
 function leaveEnd() {
-    if (isAtEnd) tell("stop");
+    if (isAtEnd && !film.breaksOff) tell("stop");
 }
 
 let quits = false;  // what is opened from then on goes to another window

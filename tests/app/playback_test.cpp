@@ -764,6 +764,15 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
     EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("/part.mkv breaks off: "); }));
     for (const char* whole_link : {"/film.mkv", "/film.m3u8", "/late.mkv"})
         EXPECT_FALSE(player.text_of("errors").contains(whole_link + std::string(" breaks off")));
+
+    // The viewer sees the rest another time.
+    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q");
+    EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
+    server.answer("/part.mkv", whole);
+    player.write("data/config/mpv.conf", "pause=yes\n");
+    mpv = start({server.url("/part.mkv")});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    EXPECT_GT(mpv.number("time-pos"), 20);
 }
 
 TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOffBeforeTheNextFilm) {
