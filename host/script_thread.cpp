@@ -170,8 +170,8 @@ void ScriptThread::start_body(Body body) {
     std::vector<Body> failed;
     {
         const std::scoped_lock lock(mutex_);
-        --lane->threads;
-        if (--body_threads_ > 0) return;  // the others will come to it
+        --body_threads_;
+        if (--lane->threads > 0) return;  // the others will come to it
         std::ranges::move(lane->waiting, std::back_inserter(failed));
         lane->waiting.clear();
         running_ -= static_cast<int>(failed.size());
@@ -200,11 +200,9 @@ std::optional<ScriptThread::Body> ScriptThread::next_body(Lane*& lane) {
     const std::scoped_lock lock(mutex_);
     if (lane->waiting.empty()) {
         --lane->threads;
-        const auto other = std::ranges::find_if(lanes_, [this](const auto& each) {
-            // One without threads is there when none could be started for it.
-            return !each.second.waiting.empty() && (body_threads_ <= max_threads || each.second.threads == 0);
-        });
-        if (other == lanes_.end()) {
+        const auto other =
+            std::ranges::find_if(lanes_, [](auto& each) { return !each.second.waiting.empty(); });
+        if (other == lanes_.end() || body_threads_ > max_threads) {
             --body_threads_;
             return std::nullopt;
         }

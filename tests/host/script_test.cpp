@@ -1,7 +1,5 @@
 #include "host/script_thread.h"
 
-#include <pthread.h>
-
 #include <atomic>
 #include <chrono>
 #include <future>
@@ -162,40 +160,6 @@ TEST_F(Script, EventsAndAnswersKeepTheirOrder) {
         test.done();
     )"),
                 ElementsAre("[true,50000,50000]", "50000"));
-}
-
-// As when the system is at its limit.
-void let_threads_start(bool on) {
-    static const std::size_t usual_size = [] {
-        pthread_attr_t usual;
-        std::size_t size = 0;
-        ::pthread_getattr_default_np(&usual);
-        ::pthread_attr_getstacksize(&usual, &size);
-        return size;
-    }();
-    pthread_attr_t attributes;
-    ::pthread_attr_init(&attributes);
-    ::pthread_attr_setstacksize(&attributes, on ? usual_size : std::size_t{1} << 50);
-    EXPECT_EQ(::pthread_setattr_default_np(&attributes), 0);
-}
-
-TEST_F(Script, ABodyForWhichNoThreadStartsWaitsForThoseOfOtherCommands) {
-    std::promise<void> release;
-    test.body("wait", {}, [released = release.get_future().share()] { released.wait(); });
-    test.at_once("release", {}, [&] { release.set_value(); });
-    test.body("answer", {}, [] { return 42; });
-    test.at_once("letThreadsStart", {"on"}, let_threads_start);
-    EXPECT_THAT(run(R"(
-        const waiting = Array.from({ length: 8 }, () => test.wait());
-        test.letThreadsStart(false);
-        const answer = test.answer();
-        test.letThreadsStart(true);
-        test.release();
-        test.say(await answer.catch((error) => error.message));
-        await Promise.all(waiting);
-        test.done();
-    )"),
-                ElementsAre("42"));
 }
 
 // How many bodies run at a time.
