@@ -24,6 +24,7 @@ protected:
                        std::vector<std::string> arguments = {}) const {
         arguments.insert(arguments.begin(), {"-f", "lavfi", "-i", graph});
         arguments.push_back(folder / name);
+        std::filesystem::create_directories((folder / name).parent_path());
         test::run_ffmpeg(std::move(arguments));
         return folder / name;
     }

@@ -48,10 +48,10 @@ Storyboard& MediaServices::storyboard_for(const std::string& source) {
 
 Result<> MediaServices::start_storyboard(Storyboard& board, Storyboard::Request request, double duration) {
     const std::string source = request.source;
-    auto started = board.start(std::move(request), duration);
-    if (started || !board.is_stuck_on_other(source) || !storyboard().wants(source)) return started;
-    Storyboard& next = storyboard_for(source);
-    return next.start(next.request(source), duration);
+    const auto started = board.start(std::move(request), duration);
+    if (!storyboard().wants(source)) return started;
+    Storyboard& in_use = storyboard_for(source);
+    return &in_use == &board ? started : in_use.start(in_use.request(source), duration);
 }
 
 std::size_t MediaServices::remove_where(const SourceFilter& filter) {

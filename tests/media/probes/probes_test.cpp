@@ -95,7 +95,6 @@ TEST_F(Probes, ALinkThatFallsSilentIsAnErrorAndNoHalfAnswer) {
 // A list of durations takes up one thread, and whoever asked for it keeps what it says.
 TEST_F(Probes, ASilentDiskHoldsUpNoCoverAndCostsNoDuration) {
     test::run_in_fresh_process([this] {
-        std::filesystem::create_directory(folder / "share");
         const std::string song = render("share/song.flac", "sine=d=2");
         test::SilentDisk share(folder / "share");
         share.fall_silent();

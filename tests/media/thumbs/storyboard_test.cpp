@@ -7,7 +7,6 @@
 #include "tests/support/eventually.h"
 #include "tests/support/fresh_process.h"
 #include "tests/support/silent_disk.h"
-#include "tests/support/silent_file.h"
 #include "tests/support/silent_server.h"
 
 namespace qv::media {
@@ -185,10 +184,10 @@ TEST_F(Storyboards, AFilmOnASilentDiskHoldsUpOthersForSecondsOnly) {
 
 TEST_F(Storyboards, TheCurrentFilmsDiskMayFallSilentToo) {
     test::run_in_fresh_process([this] {
-        std::filesystem::create_directory(folder / "share");
         const std::string silent = film("share/a.mkv");
         test::SilentDisk share(folder / "share");
         start_stopped(silent);
+        ASSERT_OK(hover(silent, 1));  // it is open now, and the next film closes it
         share.fall_silent();
         auto start = std::async(std::launch::async, [&, request = board.request(silent)]() mutable {
             return board.start(std::move(request), 4);
@@ -200,45 +199,36 @@ TEST_F(Storyboards, TheCurrentFilmsDiskMayFallSilentToo) {
     });
 }
 
-TEST_F(Storyboards, TheNextFilmWaitsForNoSilentDiskToCloseTheLastOne) {
-    test::run_in_fresh_process([this] {
-        std::filesystem::create_directory(folder / "share");
-        const std::string silent = film("share/a.mkv");
-        test::SilentDisk share(folder / "share");
-        ASSERT_OK(hover(silent, 1));
-        share.fall_silent();
-        auto start = std::async(std::launch::async, [&, request = board.request(path)]() mutable {
-            return board.start(std::move(request), 4);
-        });
-        EXPECT_EQ(start.wait_for(5s), std::future_status::ready);
-        share.answer();
-    });
-}
-
 // The storyboard that reads there is left behind.
 TEST_F(Storyboards, ADiskThatFallsSilentWhileAFilmIsReadKeepsOthersWaitingForSecondsOnly) {
     test::run_in_fresh_process([this] {
-        const std::string silent = write("a.mkv", "a");
-        test::make_file_silent(silent, SYS_openat, 1);  // after the question whether it is there
-        std::thread([&] { static_cast<void>(hover(silent, 1)); }).detach();
+        const std::string silent = film("share/a.mkv");
+        const std::string third = film("b.mkv");
+        test::SilentDisk share(folder / "share");
+        start_stopped(silent);
+        share.fall_silent();
+        auto cell = std::async(std::launch::async, [&] { return hover(silent, 1); });
         std::this_thread::sleep_for(500ms);  // so that it reads the film
         auto start = std::async(std::launch::async, [&, request = board.request(path)]() mutable {
             return media.start_storyboard(board, std::move(request), 4);
         });
-        auto late = board.request(path);
+        auto late = board.request(third);
         EXPECT_EQ(failure_of(hover(path, 1)), "a disk does not answer");
         EXPECT_OK(start.get());
         Storyboard& next = media.storyboard_for(path);
         EXPECT_EQ(next.get_thumb_image(next.request(path), 1, Precision::grid).value().time, 4);
         EXPECT_EQ(&media.storyboard_for(silent), &next);
-        EXPECT_OK(media.start_storyboard(board, std::move(late), 4));  // its film is still the wanted one
+        share.answer();
+        EXPECT_OK(cell.get());
+        EXPECT_OK(next.get_thumb_image(next.request(third), 1, Precision::grid));
+        EXPECT_OK(media.start_storyboard(board, std::move(late), 4));
+        EXPECT_TRUE(eventually([&] { return next.cells_made() == 16; }));
     });
 }
 
 // Nobody starts it anew.
 TEST_F(Storyboards, AFilmKeepsItsStoryboardWhileItsDiskIsSilent) {
     test::run_in_fresh_process([this] {
-        std::filesystem::create_directory(folder / "share");
         const std::string silent = film("share/a.mkv");
         test::SilentDisk share(folder / "share");
         start_stopped(silent);
