@@ -488,11 +488,9 @@ function commandAt(key) {
 
 let isAtEnd = false;  // the last picture of the last film stays
 
-// Before mpv quits. It may keep the place in the film, and would show nothing but the last picture next time. Of a link
+// Then mpv must not keep the place when the viewer quits: it would show nothing but the last picture next time. Of a link
 // that broke off, the rest may come then.
-function leaveEnd() {
-    if (isAtEnd && !film.breaksOff) tell("stop");
-}
+const hasSeenAll = () => isAtEnd && !film.breaksOff;
 
 let quits = false;  // what is opened from then on goes to another window
 
@@ -504,8 +502,7 @@ async function leaveIfAsked(key) {
     if (hang && full && /\bfullscreen\b/.test(command)) lasting.fullscreen = false;
     if (!/^quit\b/.test(command)) return;
     quits = true;
-    leaveEnd();
-    if (!hang) await sleep(patience);
+    if (!hang && !hasSeenAll()) await sleep(patience);
     ui.close();
 }
 
@@ -826,7 +823,7 @@ function handOnKey(event) {
     } else if (event.pressed) {
         const key = withModifiers(name, event);
         leaveIfAsked(key);
-        tell("keydown", key);
+        if (!quits || !hasSeenAll()) tell("keydown", key);  // else the window closes without mpv's key
     } else {
         tell("keyup", "");  // all keys: a modifier may have gone first
     }
@@ -894,7 +891,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
     mpv.on("preview", onPreview);
     ui.on("wheel", handOnWheel);
     ui.on("drop", openDropped);
-    ui.on("close", leaveEnd);
+    ui.on("close", () => hasSeenAll() && tell("set", "save-position-on-quit", "no"));
     fillWindow(ui.size());
     if (mpv.takeFullscreenRequest()) mpv.setProperty("fullscreen", true);
     if (property("fullscreen", "flag")) mpv.setProperty(...speaksAtOnce);  // there is no title bar

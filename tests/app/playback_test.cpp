@@ -85,6 +85,12 @@ protected:
         return done.output;
     }
 
+    void quit_with_capital_q() const {
+        shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q");
+        EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
+        shell("xdotool keyup Q");  // it may still be down when the window closes at once
+    }
+
     const test::VirtualDisplay display;
     test::Player player;
     std::optional<platform::Started> running;
@@ -610,8 +616,7 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) 
         ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
         EXPECT_GE(mpv.number("time-pos"), place);
         mpv.command({"seek", 60, "absolute+exact"});
-        shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q");
-        EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
+        quit_with_capital_q();
     }
 
     // A film that has ended begins anew.
@@ -619,8 +624,8 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) 
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
     mpv.command({"seek", 119, "absolute+exact"});
     ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
-    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q");
-    EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
+    quit_with_capital_q();
+    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/watch_later"), testing::IsEmpty());
     mpv = start({"long.mkv"});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
     EXPECT_LT(mpv.number("time-pos"), 60);
@@ -766,8 +771,7 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
         EXPECT_FALSE(player.text_of("errors").contains(whole_link + std::string(" breaks off")));
 
     // The viewer sees the rest another time.
-    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q");
-    EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
+    quit_with_capital_q();
     server.answer("/part.mkv", whole);
     player.write("data/config/mpv.conf", "pause=yes\n");
     mpv = start({server.url("/part.mkv")});
