@@ -631,6 +631,28 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) 
     EXPECT_LT(mpv.number("time-pos"), 60);
 }
 
+// libmpv quits twice then, and it is a matter of time what it still knows of the film.
+TEST_F(Playback, KeepsThePlaceInTheFilmAtMpvsEndWhereItIsToldTo) {
+    const auto done = run(R"(
+        let plays = false;
+        mpv.on("event", ({ event }) => { plays ||= event === "playback-restart"; });
+        for (let i = 0; i < 20; ++i) {
+            plays = false;
+            mpv.init([["pause", true], ["save-position-on-quit", true],
+                      ["watch-later-directory", `~~/places/${i}`]], []);
+            mpv.command("loadfile", ["film.mkv"]);
+            await until(() => plays);
+            mpv.destroy();
+        })");
+    EXPECT_EQ(done.exit_code, 0) << done.errors;
+    for (int i = 0; i < 20; ++i) {
+        const auto places =
+            platform::readable_entries(player.folder / "data/mpv-home/places" / std::to_string(i));
+        ASSERT_EQ(places.size(), 1);
+        EXPECT_THAT(platform::read_file(places[0].path).value(), HasSubstr("start="));
+    }
+}
+
 // mpv itself ends only after it has left its film. What the viewer opens meanwhile is not lost.
 TEST_F(Playback, DevelopmentInterfaceClosesAtTheQuitKeyWhileADiskIsSilent) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());

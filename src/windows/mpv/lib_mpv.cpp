@@ -51,6 +51,7 @@ Result<std::shared_ptr<const LibMpv>> load_libmpv(const std::filesystem::path& p
     find(lib->mpv_free, "mpv_free");
     find(lib->mpv_command, "mpv_command");
     find(lib->mpv_command_async, "mpv_command_async");
+    find(lib->mpv_wait_async_requests, "mpv_wait_async_requests");
     find(lib->mpv_command_ret, "mpv_command_ret");
     find(lib->mpv_free_node_contents, "mpv_free_node_contents");
     find(lib->mpv_wait_event, "mpv_wait_event");

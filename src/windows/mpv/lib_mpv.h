@@ -35,6 +35,7 @@ struct LibMpv {
     decltype(&::mpv_free) mpv_free = nullptr;
     decltype(&::mpv_command) mpv_command = nullptr;
     decltype(&::mpv_command_async) mpv_command_async = nullptr;
+    decltype(&::mpv_wait_async_requests) mpv_wait_async_requests = nullptr;
     decltype(&::mpv_command_ret) mpv_command_ret = nullptr;
     decltype(&::mpv_free_node_contents) mpv_free_node_contents = nullptr;
     decltype(&::mpv_wait_event) mpv_wait_event = nullptr;

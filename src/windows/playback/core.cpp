@@ -74,6 +74,10 @@ struct MpvCore {
         side_threads.clear();
         all_let_go.wait();
         calls.reset();
+        // libmpv quits once more at its end. Where it keeps the film's place it has done so by now, and would
+        // write over it what it still knows.
+        mpv->lib().mpv_wait_async_requests(mpv->handle());
+        mpv->lib().mpv_set_property_string(mpv->handle(), "save-position-on-quit", "no");
         mpv.reset();
         --count;
     }
