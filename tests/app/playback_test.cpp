@@ -79,8 +79,11 @@ protected:
         std::filesystem::remove(player.folder / "socket");
     }
 
+    // Fails after a minute: xdotool would wait for ever for a window that does not come.
     static std::string shell(const std::string& line) {
-        const auto done = platform::run_program({.program = "/bin/sh", .arguments = {"-c", line}}).value();
+        const auto done =
+            platform::run_program({.program = "/usr/bin/timeout", .arguments = {"60", "/bin/sh", "-c", line}})
+                .value();
         EXPECT_EQ(done.exit_code, 0) << line << ": " << done.errors;
         return done.output;
     }
@@ -202,7 +205,7 @@ TEST_F(Playback, TheTitleTellsWhyMpvIsStillStarting) {
     auto command = player.command();
     command.output = platform::Stream::pipe;
     running = platform::start_program(command).value();
-    const std::string find_window = "timeout 30 xdotool search --sync --onlyvisible --name ";
+    const std::string find_window = "xdotool search --sync --onlyvisible --name ";
     shell(find_window + "'^Still starting: mpv.s options name a file'");
     disk.answer();
     EXPECT_EQ(running->output.next_line(), "plays");
