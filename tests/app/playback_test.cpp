@@ -528,6 +528,17 @@ TEST_F(Playback, DevelopmentInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
     }));
 }
 
+TEST_F(Playback, DevelopmentInterfaceKnowsAFilmToBeOpenWhenMpvHangsFromItsFirstPictureOn) {
+    player.write("data/config/mpv.conf", "demuxer-thread=no\n");  // mpv then hangs with the film's disk
+    const auto silent = player.folder / "silent.mkv";
+    ASSERT_EQ(::mkfifo(silent.c_str(), 0600), 0);
+    const platform::Descriptor disk(::open(silent.c_str(), O_RDWR));
+    const std::string beginning = player.text_of("film.mkv").substr(0, 10'000);
+    ASSERT_EQ(::write(disk.get(), beginning.data(), beginning.size()), std::ssize(beginning));
+    const auto mpv = start({silent});
+    shell("xdotool search --sync --onlyvisible --name '^The film stands still'");
+}
+
 // As when a film's disk has gone silent, which keeps mpv from leaving it, and then another one.
 TEST_F(Playback, DevelopmentInterfaceKeepsItsPlaceInThePlaylistAfterAScriptHasRemovedTheFilm) {
     const std::string silent = "lavf://" + (player.folder / "silent.mkv").native();

@@ -100,9 +100,10 @@ void mark_start(mpv_event_id id) {
     }
 }
 
-// The `reply_userdata` of the hooks "on_load" and "on_before_start_file".
+// The `reply_userdata` of the hooks "on_load", "on_before_start_file" and "on_preloaded".
 constexpr std::uint64_t load_hook = picture_control_observer - 1;
 constexpr std::uint64_t start_hook = load_hook - 1;
+constexpr std::uint64_t loaded_hook = start_hook - 3;  // those between are in playlist_copy.cpp
 
 void prepare_load(const Mpv& mpv) {
     const std::string source = mpv.text("path").value_or("");
@@ -111,13 +112,24 @@ void prepare_load(const Mpv& mpv) {
     bypass_proxy_for_torrent(mpv, source);
 }
 
-// Only now is it known whether the film is made of other files, which may be private.
+// Only once a film is open is it known whether it is made of other files, which may be private.
 void note_indirect_film(const Mpv& mpv) {
     const auto text = [&](const char* property) { return mpv.text(property).value_or(""); };
     const std::string source = text("path");
     if (!media::is_indirect_source(source, text("current-demuxer"), text("file-format"))) return;
     media::note_indirect_source(source);
     home::note_film(source);
+}
+
+// What is done while mpv waits in one of the hooks. Elsewhere a question to mpv would keep the events from
+// the interface for as long as mpv hangs.
+void (*work_in_hook(std::uint64_t id))(const Mpv&) {
+    switch (id) {
+        case load_hook: return prepare_load;
+        case start_hook: return prepare_link_search;
+        case loaded_hook: return note_indirect_film;
+        default: return nullptr;
+    }
 }
 
 void hand_on(const mpv_event& event, PictureState& picture) {
@@ -162,7 +174,9 @@ std::optional<JsonObject> event_payload(const mpv_event& event) {
 }
 
 void add_load_hooks(const Mpv& mpv) {
-    for (const auto& [id, name] : {std::pair(load_hook, "on_load"), {start_hook, "on_before_start_file"}}) {
+    for (const auto& [id, name] : {std::pair(load_hook, "on_load"),
+                                   {start_hook, "on_before_start_file"},
+                                   {loaded_hook, "on_preloaded"}}) {
         const int code = mpv.lib().mpv_hook_add(mpv.handle(), id, name, 0);
         if (code < 0) platform::log_line("[quorvane mpv] no hook {}: {}", name, mpv.lib().error_text(code));
     }
@@ -183,12 +197,11 @@ void run_mpv_event_loop(const CoreTask& task) {
             task.player.control_signal.notify();
             continue;
         }
-        if (event.reply_userdata == load_hook || event.reply_userdata == start_hook) {
-            (event.reply_userdata == load_hook ? prepare_load : prepare_link_search)(task.mpv);
+        if (const auto work = work_in_hook(event.reply_userdata)) {
+            work(task.mpv);
             task.mpv.lib().mpv_hook_continue(task.mpv.handle(), static_cast<mpv_event_hook*>(event.data)->id);
             continue;
         }
-        if (event.event_id == MPV_EVENT_FILE_LOADED) note_indirect_film(task.mpv);
         if (const auto held = task.lease.hold()) hand_on(event, task.player.picture);
         if (event.event_id == MPV_EVENT_SHUTDOWN) return;
     }
