@@ -383,9 +383,11 @@ async function leaveSilentFilm(limit = patience) {
         await sleep(limit);
         if (own !== departures) return;
     } while (film !== silent);
-    if (film.hasEnded) return;  // a script lets the next one wait
+    if (silent.hasEnded) return;  // a script lets the next one wait
     const next = property("playlist-pos", "int64") ?? -1;
     if (next < 0 || (property("playlist-playing-pos", "int64") ?? next) === next) return;  // no answer proves nothing
+    await sleep(progressPeriod);  // mpv may have begun to leave it only now, and then says so
+    if (own !== departures || silent.hasEnded) return;
     readPlaylist();
     if (replaceCore(playlist, next)) report(`${silent.address} was left: its disk or server does not answer`);
 }

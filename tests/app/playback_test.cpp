@@ -579,6 +579,29 @@ TEST_F(Playback, DevelopmentInterfaceRestartsNoMpvThatTakesItsTimeToLeaveAFilm) 
     mpv.wait_for("playback-restart");
 }
 
+// As when the film ends, or the viewer goes on, just when the interface looks whether mpv hangs in the one
+// before.
+TEST_F(Playback, DevelopmentInterfaceRestartsNoMpvThatHasJustBegunToLeaveAFilm) {
+    player.install(R"(
+        const whole = native;
+        let goesOn = false;
+        globalThis.native = (name) => name !== "mpv" ? whole(name) : { ...whole(name), getProperty(property, format) {
+            if (property === "playlist-pos" && !goesOn) {
+                goesOn = true;
+                whole(name).command("playlist-next", []);
+            }
+            return whole(name).getProperty(property, format);
+        } };
+    )" + platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    player.write("slow.lua", "mp.add_hook('on_unload', 50, function() os.execute('sleep 0.2') end)");
+    player.write("data/config/mpv.conf", "scripts=slow.lua\n");
+    test::make_film(player.folder / "long.mkv", "60");
+    auto mpv = start({"long.mkv", "film.mkv"});
+    EXPECT_TRUE(eventually([&] {  // by the same mpv
+        return mpv.command({"expand-text", "${filename} ${eof-reached}"}) == Json("film.mkv yes");
+    }));
+}
+
 TEST_F(Playback, DevelopmentInterfaceLeavesNoFilmBecauseABusyMpvMissesAQuestion) {
     player.install(R"(
         const whole = native;
