@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include <array>
 #include <utility>
 
 #include "base/text.h"
@@ -100,11 +101,6 @@ void mark_start(mpv_event_id id) {
     }
 }
 
-// The `reply_userdata` of the hooks "on_load", "on_before_start_file" and "on_preloaded".
-constexpr std::uint64_t load_hook = picture_control_observer - 1;
-constexpr std::uint64_t start_hook = load_hook - 1;
-constexpr std::uint64_t loaded_hook = start_hook - 3;  // those between are in playlist_copy.cpp
-
 void prepare_load(const Mpv& mpv) {
     const std::string source = mpv.text("path").value_or("");
     media::note_opened_source(source);
@@ -121,16 +117,15 @@ void note_indirect_film(const Mpv& mpv) {
     home::note_film(source);
 }
 
-// What is done while mpv waits in one of the hooks. Elsewhere a question to mpv would keep the events from
-// the interface for as long as mpv hangs.
-void (*work_in_hook(std::uint64_t id))(const Mpv&) {
-    switch (id) {
-        case load_hook: return prepare_load;
-        case start_hook: return prepare_link_search;
-        case loaded_hook: return note_indirect_film;
-        default: return nullptr;
-    }
-}
+// What is done while mpv waits in a hook. Elsewhere a question to mpv would keep the events from the
+// interface for as long as mpv hangs. A hook's `reply_userdata` is its place here.
+struct LoadHook {
+    const char* name;
+    void (*work)(const Mpv&);
+};
+constexpr std::array<LoadHook, 3> load_hooks{{{"on_before_start_file", prepare_link_search},
+                                              {"on_load", prepare_load},
+                                              {"on_preloaded", note_indirect_film}}};
 
 void hand_on(const mpv_event& event, PictureState& picture) {
     if (event.event_id == MPV_EVENT_START_FILE) {
@@ -174,10 +169,9 @@ std::optional<JsonObject> event_payload(const mpv_event& event) {
 }
 
 void add_load_hooks(const Mpv& mpv) {
-    for (const auto& [id, name] : {std::pair(load_hook, "on_load"),
-                                   {start_hook, "on_before_start_file"},
-                                   {loaded_hook, "on_preloaded"}}) {
-        const int code = mpv.lib().mpv_hook_add(mpv.handle(), id, name, 0);
+    for (std::size_t i = 0; i < load_hooks.size(); ++i) {
+        const char* name = load_hooks[i].name;
+        const int code = mpv.lib().mpv_hook_add(mpv.handle(), i, name, 0);
         if (code < 0) platform::log_line("[quorvane mpv] no hook {}: {}", name, mpv.lib().error_text(code));
     }
 }
@@ -197,8 +191,8 @@ void run_mpv_event_loop(const CoreTask& task) {
             task.player.control_signal.notify();
             continue;
         }
-        if (const auto work = work_in_hook(event.reply_userdata)) {
-            work(task.mpv);
+        if (event.event_id == MPV_EVENT_HOOK) {
+            load_hooks[event.reply_userdata].work(task.mpv);
             task.mpv.lib().mpv_hook_continue(task.mpv.handle(), static_cast<mpv_event_hook*>(event.data)->id);
             continue;
         }

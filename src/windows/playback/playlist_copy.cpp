@@ -13,7 +13,7 @@ namespace qv::windows {
 namespace {
 
 // The `reply_userdata` of "playlist", observed without its value and as a text.
-constexpr std::uint64_t change_observer = picture_control_observer - 3;
+constexpr std::uint64_t change_observer = picture_control_observer - 1;
 constexpr std::uint64_t text_observer = change_observer - 1;
 
 constexpr std::size_t short_list = 10'000;  // bytes: some 80 films, written within 0.1 ms
