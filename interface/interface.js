@@ -481,10 +481,13 @@ let bindings = Object.entries({
     f: "cycle fullscreen", ESC: "set fullscreen no",
 }).map(([key, cmd]) => ({ key, cmd, priority: 0 }));
 
-function commandAt(key) {
+// A binding may also be for several keys in a row, "g-q", and the longest one wins.
+function commandAt(key, keysBefore = []) {
     bindings = JSON.parse(property("input-bindings")) ?? bindings;
     const typed = [...key].length === 1 ? "ANY_UNICODE" : key;  // a text that mpv asks for
-    return bindings.filter((binding) => binding.key === key || binding.key === typed)
+    const keys = ["", ...keysBefore, key].join("-");
+    return bindings.filter((binding) => keys.endsWith(`-${binding.key}`) || binding.key === typed)
+        .sort((a, b) => b.key.length - a.key.length)
         .reduce((best, binding) => (binding.priority > best.priority ? binding : best), { cmd: "", priority: -1 }).cmd;
 }
 
@@ -495,10 +498,12 @@ let isAtEnd = false;  // the last picture of the last film stays
 const hasSeenAll = () => isAtEnd && !film.breaksOff;
 
 let quits = false;  // what is opened from then on goes to another window
+let lastKeys = [];
 
 // mpv leaves its film and says that it quits only when no disk keeps it waiting.
 async function leaveIfAsked(key) {
-    const command = commandAt(key);
+    const command = commandAt(key, lastKeys);
+    lastKeys = [...lastKeys.slice(-2), key];  // mpv allows four in a row
     if (hang && /playlist-next/.test(command) && placeAfter() in playlist) wanted = placeAfter();
     if (hang && /playlist-prev/.test(command) && placeBefore() in playlist) wanted = placeBefore();
     if (hang && full && /\bfullscreen\b/.test(command)) lasting.fullscreen = false;

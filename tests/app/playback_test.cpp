@@ -668,6 +668,17 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) 
     EXPECT_LT(mpv.number("time-pos"), 60);
 }
 
+TEST_F(Playback, DevelopmentInterfaceStaysOpenWhenAKeySequenceOfTheViewersEndsInQ) {
+    player.write("input.conf", "q quit\ng-q set volume 12\n");
+    player.write("data/config/mpv.conf", "input-conf=" + (player.folder / "input.conf").native() + "\n");
+    auto mpv = start({"film.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    // At the end, where q closes the window at once.
+    ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key g key q");
+    EXPECT_TRUE(eventually([&] { return mpv.property("volume") == Json(12.0); }));
+}
+
 // libmpv quits twice then, and it is a matter of time what it still knows of the film.
 TEST_F(Playback, KeepsThePlaceInTheFilmAtMpvsEndWhereItIsToldTo) {
     const auto done = run(R"(
