@@ -679,8 +679,10 @@ TEST_F(Playback, DevelopmentInterfaceStaysOpenWhenAKeySequenceOfTheViewersEndsIn
     EXPECT_TRUE(eventually([&] { return mpv.property("volume") == Json(12.0); }));
 }
 
-// libmpv quits twice then, and it is a matter of time what it still knows of the film.
+// libmpv quits twice then, and it is a matter of time what it still knows of the film. Without its picture it
+// would leave a film that has no sound.
 TEST_F(Playback, KeepsThePlaceInTheFilmAtMpvsEndWhereItIsToldTo) {
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", "-an", "-c", "copy", player.folder / "mute.mkv"});
     const auto done = run(R"(
         let plays = false;
         mpv.on("event", ({ event }) => { plays ||= event === "playback-restart"; });
@@ -688,7 +690,7 @@ TEST_F(Playback, KeepsThePlaceInTheFilmAtMpvsEndWhereItIsToldTo) {
             plays = false;
             mpv.init([["pause", true], ["save-position-on-quit", true],
                       ["watch-later-directory", `~~/places/${i}`]], []);
-            mpv.command("loadfile", ["film.mkv"]);
+            mpv.command("loadfile", [i % 2 ? "film.mkv" : "mute.mkv"]);
             await until(() => plays);
             mpv.destroy();
         })");
@@ -699,6 +701,22 @@ TEST_F(Playback, KeepsThePlaceInTheFilmAtMpvsEndWhereItIsToldTo) {
         ASSERT_EQ(places.size(), 1);
         EXPECT_THAT(platform::read_file(places[0].path).value(), HasSubstr("start="));
     }
+}
+
+// mpv has kept it at the key, and quits again while it still waits for the disk to close the film.
+TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatIsQuitAfterItsDiskHasFallenSilent) {
+    RUN_IN_OWN_NETWORK();
+    player.write("data/config/mpv.conf", "save-position-on-quit=yes\npause=yes\n");
+    player.write("share/film.mkv", player.text_of("film.mkv"));
+    test::SilentDisk disk(player.folder / "share");
+    auto mpv = start({"share/film.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    disk.fall_silent();
+    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key q");
+    EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 1);
+    const auto places = platform::readable_entries(player.folder / "data/mpv-home/watch_later");
+    ASSERT_EQ(places.size(), 1);
+    EXPECT_THAT(platform::read_file(places[0].path).value(), HasSubstr("start="));
 }
 
 // mpv itself ends only after it has left its film. What the viewer opens meanwhile is not lost.

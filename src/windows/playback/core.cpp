@@ -67,15 +67,11 @@ struct MpvCore {
     }
     ~MpvCore() {
         if (shared) let_next_start();
-        // At once: nobody wants to hear the film while the others are awaited.
-        const char* quit[] = {"quit", nullptr};
-        mpv->lib().mpv_command_async(mpv->handle(), 0, quit);
         render.reset();
         side_threads.clear();
         all_let_go.wait();
         calls.reset();
-        // libmpv quits once more at its end. Where it keeps the film's place it has done so by now, and would
-        // write over it what it still knows.
+        // libmpv quits once more at its end.
         mpv->lib().mpv_wait_async_requests(mpv->handle());
         mpv->lib().mpv_set_property_string(mpv->handle(), "save-position-on-quit", "no");
         mpv.reset();
@@ -89,11 +85,25 @@ struct MpvCore {
         shared.reset();
         all_let_go.wait_for(let_go_timeout);
         stop.request_stop();
-        if (render) render->ended.wait_for(thread_end_timeout);
         mpv->lib().mpv_wakeup(mpv->handle());
         const platform::Deadline deadline = thread_end_timeout;
         for (const CoreThread& side : side_threads) side.ended.wait_until(deadline.at());
         lease.end();
+        // While there is a picture: without one mpv leaves a film that has no sound, and plays the next.
+        quit();
+        render_stop.request_stop();
+        if (render) render->ended.wait_for(thread_end_timeout);
+    }
+
+    // Where mpv keeps the film's place it does so each time that it quits, with what it still knows of the
+    // film. Only the first time counts, which was the viewer's if mpv is leaving the film already.
+    void quit() {
+        const char* keep_once[] = {
+            "expand-properties", "set", "save-position-on-quit",
+            "${?playback-abort==yes:no}${!playback-abort==yes:${save-position-on-quit}}", nullptr};
+        mpv->lib().mpv_command_async(mpv->handle(), 0, keep_once);
+        const char* quit[] = {"quit", nullptr};
+        mpv->lib().mpv_command_async(mpv->handle(), 0, quit);
     }
 
     std::atomic<int>& count;
@@ -102,6 +112,7 @@ struct MpvCore {
     std::shared_ptr<Mpv> shared;  // copies are what lock_mpv_core hands out
     std::future<void> all_let_go;
     std::stop_source stop;
+    std::stop_source render_stop;
     CoreLease lease;
     std::optional<CoreThread> render;
     std::vector<CoreThread> side_threads;
@@ -292,7 +303,8 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     // The render context comes first: mpv turns `force-window` off for good when it starts without one.
     const CoreTask task{player, *core->mpv, core->stop.get_token(), core->lease};
     if (player.threads.render) {
-        const Result<> drawing = start_render_thread(*core, task);
+        const CoreTask drawing_task{player, *core->mpv, core->render_stop.get_token(), core->lease};
+        const Result<> drawing = start_render_thread(*core, drawing_task);
         if (!drawing) return give_up(std::move(core), drawing.error());
     }
     explanation = explain_slow_disk(player);
