@@ -146,8 +146,15 @@ constexpr std::pair<std::string_view, Sources (*)(std::string_view rest)> wrappe
     {"subfile,", behind<':'>},
 };
 
-// False when wrappers are nested too deeply.
+// Addresses that hold a file's whole content, which may be a list in any format.
+bool is_content(std::string_view source) {
+    return starts_with_ignoring_ascii_case(source, "memory://") ||
+           starts_with_ignoring_ascii_case(source, "hex://");
+}
+
+// False when nobody can tell.
 bool add_wrapped_sources(std::string_view source, int depth, Sources& found) {
+    if (is_content(source)) return false;
     const auto wrapper = std::ranges::find_if(
         wrappers, [&](const auto& each) { return starts_with_ignoring_ascii_case(source, each.first); });
     if (wrapper == std::end(wrappers)) {

@@ -11,7 +11,8 @@
 namespace qv::media {
 
 // The innermost sources that stand inside of one; none for a plain path or link. Judged by the text alone: a
-// file that lists others is not read. Nothing when wrappers are nested too deeply to tell.
+// file that lists others is not read. Nothing when that cannot tell: wrappers are nested too deeply, or the
+// address is itself a file's content ("memory://…").
 std::optional<std::vector<std::string>> wrapped_sources(std::string_view source);
 
 }  // namespace qv::media

@@ -154,7 +154,8 @@ TEST_F(ListsOfPrivateFilms, LeaveNoPosterCopyOrName) {
     const auto done = run(tools + R"(
         keepPrivate("secret");
         for (const source of [`${here}/open/a.edl`, `${here}/open/a.cue`, `${here}/open/a.m3u8`, "concat.txt",
-                              "lavf://concatf:open/parts", `lavf://${"cache:".repeat(8)}secret/Night.ts`]) {
+                              "lavf://concatf:open/parts", `lavf://${"cache:".repeat(8)}secret/Night.ts`,
+                              `memory://#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${here}/secret/Night.ts\n`]) {
             expect([source, await keepsPoster(source)], [source, false]);
         }
         expect(await keepsPoster(`${here}/open/Day.mkv`), true);

@@ -195,6 +195,14 @@ TEST(PrivateMedia, WhatIsWrappedTooDeeplyToTellIsPrivate) {
     }
 }
 
+TEST(PrivateMedia, AFileInAnAddressMayListPrivateOnes) {
+    const PrivateMediaList list{.paths = {"/films/hide"}};
+    for (const char* source : {"memory://#EXTM3U\n/films/hide/a.mkv", "slice://0@HEX://23455854"}) {
+        EXPECT_TRUE(source_matches_private_list(source, list)) << source;
+        EXPECT_FALSE(source_matches_private_list(source, {})) << source;
+    }
+}
+
 // The words are those that mpv reports for such films.
 TEST(IndirectSource, MayLeadToFilesThatItDoesNotName) {
     const struct {
