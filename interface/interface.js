@@ -503,7 +503,8 @@ let lastKeys = [];
 // mpv leaves its film and says that it quits only when no disk keeps it waiting.
 async function leaveIfAsked(key) {
     const command = commandAt(key, lastKeys);
-    lastKeys = [...lastKeys.slice(-2), key];  // mpv allows four in a row
+    // Up to four count, and a key that does something ends the row.
+    lastKeys = /^(ignore)?$/.test(command) ? [...lastKeys.slice(-2), key] : [];
     if (hang && /playlist-next/.test(command) && placeAfter() in playlist) wanted = placeAfter();
     if (hang && /playlist-prev/.test(command) && placeBefore() in playlist) wanted = placeBefore();
     if (hang && full && /\bfullscreen\b/.test(command)) lasting.fullscreen = false;

@@ -669,13 +669,14 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) 
 }
 
 TEST_F(Playback, DevelopmentInterfaceStaysOpenWhenAKeySequenceOfTheViewersEndsInQ) {
-    player.write("input.conf", "q quit\ng-q set volume 12\n");
+    // The last one never comes about, since the first ESC does something by itself.
+    player.write("input.conf", "q quit\ng-q set volume 12\nESC-ESC quit\n");
     player.write("data/config/mpv.conf", "input-conf=" + (player.folder / "input.conf").native() + "\n");
     auto mpv = start({"film.mkv"});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
     // At the end, where q closes the window at once.
     ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
-    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key g key q");
+    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Escape Escape g q");
     EXPECT_TRUE(eventually([&] { return mpv.property("volume") == Json(12.0); }));
 }
 
