@@ -134,7 +134,8 @@ struct ListsOfPrivateFilms : PrivateFilms {
         make_h264_film(player.folder / "secret/Night.ts", "1");
         make_tagged_film("open/Day.mkv", "title=A Day");
         player.write("open/a.edl", "# mpv EDL v0\n../secret/Night.ts\n");
-        player.write("open/a.cue", "FILE \"../secret/Night.ts\" WAVE\nTRACK 01 AUDIO\nINDEX 01 00:00:00\n");
+        // mpv looks only beside a cue sheet.
+        player.write("open/a.cue", "FILE \"a.edl\" WAVE\nTRACK 01 AUDIO\nINDEX 01 00:00:00\n");
         player.write("open/a.m3u8",
                      "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n../secret/Night.ts\n#EXT-X-ENDLIST\n");
         player.write("concat.txt", "ffconcat version 1.0\nfile secret/Night.ts\n");
