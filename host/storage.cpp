@@ -36,26 +36,25 @@ std::shared_ptr<Storage> Storage::open(const std::filesystem::path& folder) {
     std::shared_ptr<Storage> storage(new Storage(folder));
     if (auto content = HostStorageFile::read(folder)) {
         storage->content_ = *std::move(content);
-    } else {
-        storage->move_aside(content.error());
+    } else if (auto moved = storage->move_aside(content.error()); !moved) {
+        storage->keep_file_ = true;
+        platform::log_error("host", "{} cannot be used and nothing will be saved: {}; {}",
+                            path_text(folder / storage_file_name), content.error().message(),
+                            moved.error().message());
     }
     return storage;
 }
 
-void Storage::move_aside(const Error& reason) {
+Result<> Storage::move_aside(const Error& reason) const {
     const auto file = folder_ / storage_file_name;
     std::filesystem::path aside;
     for (int number = 1; aside.empty() || platform::path_exists(aside, platform::Links::keep); ++number) {
         aside = folder_ / fmt::format("localStorage.broken-{}.json", number);
     }
-    if (auto moved = platform::rename_path(file, aside); !moved) {
-        keep_file_ = true;
-        platform::log_error("host", "{} cannot be used and nothing will be saved: {}; {}", path_text(file),
-                            reason.message(), moved.error().message());
-        return;
-    }
+    QV_TRY(platform::rename_path(file, aside));
     platform::log_error("host", "{} cannot be used and is now {}: {}", path_text(file),
                         path_text(aside.filename()), reason.message());
+    return {};
 }
 
 std::optional<std::string> Storage::get(const std::string& key) const {
@@ -176,8 +175,12 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes&
         return info ? std::optional(FileVersion(info->inode, info->size, info->modified)) : std::nullopt;
     };
     const auto last_version = version();
-    const auto unchanged = [&] { return version() == last_version; };
     const auto on_disk = HostStorageFile::read(folder_);
+    // The viewer keeps what he has damaged in an editor. What merely cannot be read may still be whole.
+    const bool is_damaged = !on_disk && on_disk.error().system_code() == 0;
+    const auto may_replace = [&] {
+        return version() == last_version && (!is_damaged || move_aside(on_disk.error()).has_value());
+    };
     // When the file was deleted or damaged, all that this run knows is better than its changes alone.
     const bool is_lost = !on_disk || !last_version;
     HostStorageFile merged = is_lost ? content : *on_disk;
@@ -207,7 +210,7 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes&
     if (!is_due) return {};
     if (is_lost) times.rewritten = platform::Clock::now();
     times.put_into(merged.others);
-    QV_TRY(merged.write(folder_, unchanged));
+    QV_TRY(merged.write(folder_, may_replace));
     rewritten_ = times.rewritten;
     return {};
 }

@@ -2,7 +2,7 @@
 // folder. Others may change that file meanwhile: a development run in the same folder, or the viewer. A run
 // then writes only what it changes itself, and sees the rest at its next start. The newest change of a key
 // counts, whichever run made it and however long a full disk held it back. A file that was deleted or damaged
-// is written anew, with the next change, with all that the run knows.
+// is written anew, with the next change, with all that the run knows; a damaged one is kept beside it.
 #pragma once
 
 #include <condition_variable>
@@ -64,7 +64,7 @@ private:
     };
 
     explicit Storage(std::filesystem::path folder) : folder_(std::move(folder)) {}
-    void move_aside(const Error& reason);
+    Result<> move_aside(const Error& reason) const;
     void change(const std::string& key, std::optional<std::string> text);
     void write_later();
     bool write(const HostStorageFile& content, const Changes& changes);

@@ -236,6 +236,15 @@ TEST_F(StorageTest, MovesAsideWhatItCannotRead) {
         const auto aside = "localStorage.broken-" + std::to_string(++number) + ".json";
         EXPECT_EQ(*platform::read_file(folder / aside), text);
         EXPECT_EQ(Storage::open(folder)->get("a"), "1");
+
+        // Damaged in an editor while the run goes on, which knows everything.
+        ASSERT_TRUE(platform::replace_file(file, text));
+        storage->set("b", "2");
+        storage->flush();
+        const auto edited = "localStorage.broken-" + std::to_string(++number) + ".json";
+        EXPECT_EQ(platform::read_file(folder / edited).value_or("none"), text);
+        EXPECT_EQ(Storage::open(folder)->get("a"), "1");
+        EXPECT_EQ(Storage::open(folder)->get("b"), "2");
     }
 
     std::filesystem::resize_file(file, std::uintmax_t{1} << 40);  // more than there is memory for
