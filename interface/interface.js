@@ -813,10 +813,11 @@ const keyNames = {
 };
 const buttonNames = { left: "LEFT", middle: "MID", right: "RIGHT", back: "BACK", forward: "FORWARD" };
 
+// The order is mpv's own.
 function withModifiers(name, { shift, control, alt, super: meta }) {
     const typesText = [...name].length === 1;  // a letter says by itself whether it is a capital
-    return (control ? "Ctrl+" : "") + (alt ? "Alt+" : "") + (meta ? "Meta+" : "") +
-           (shift && !typesText ? "Shift+" : "") + name;
+    return (shift && !typesText ? "Shift+" : "") + (control ? "Ctrl+" : "") + (alt ? "Alt+" : "") +
+           (meta ? "Meta+" : "") + name;
 }
 
 function handOnKey(event) {
@@ -842,12 +843,14 @@ function handOnPointer(event) {
     if (event.type === "leave") return tell("keypress", "MOUSE_LEAVE");
     tell("mouse", event.x, event.y);
     if (event.type === "move") return;
+    if (event.type === "press") lastKeys = [];  // in mpv, too, it ends a row of keys
     const name = `MBTN_${buttonNames[event.button]}`;
     tell(event.type === "press" ? "keydown" : "keyup", withModifiers(name, event));
 }
 
 function handOnWheel(event) {
     if (hang) return;
+    lastKeys = [];  // as a button does
     const name = event.down > 0 ? "DOWN" : event.down < 0 ? "UP" : event.right > 0 ? "RIGHT" : "LEFT";
     tell("keypress", withModifiers(`WHEEL_${name}`, event));
 }

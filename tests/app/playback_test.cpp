@@ -669,15 +669,21 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) 
 }
 
 TEST_F(Playback, DevelopmentInterfaceStaysOpenWhenAKeySequenceOfTheViewersEndsInQ) {
-    // The last one never comes about, since the first ESC does something by itself.
-    player.write("input.conf", "q quit\ng-q set volume 12\nESC-ESC quit\n");
+    // Those that quit never come about: the first ESC does something by itself, and a click or the wheel
+    // parts two x.
+    player.write("input.conf",
+                 "q quit\ng-q set volume 12\nESC-ESC quit\nx ignore\nx-x quit\nWHEEL_UP ignore\n"
+                 "Ctrl+Shift+F5 ignore\nCtrl+Shift+F5-q ignore\n");
     player.write("data/config/mpv.conf", "input-conf=" + (player.folder / "input.conf").native() + "\n");
     auto mpv = start({"film.mkv"});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
     // At the end, where q closes the window at once.
     ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
-    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Escape Escape g q");
+    shell(
+        "xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync "
+        "mousemove --window %1 200 100 key Escape Escape x click 2 key x click 4 key x ctrl+shift+F5 q g q");
     EXPECT_TRUE(eventually([&] { return mpv.property("volume") == Json(12.0); }));
+    EXPECT_FALSE(running->process.wait_before(std::chrono::seconds(1)));
 }
 
 // libmpv quits twice then, and it is a matter of time what it still knows of the film. Without its picture it
