@@ -1,11 +1,13 @@
 #include "host/script_engine.h"
 
 #include <JavaScriptCore/JavaScript.h>
+#include <jsc/jsc.h>
 
 #include <algorithm>
 #include <cmath>
 #include <exception>
 #include <map>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -21,6 +23,8 @@ extern "C" __attribute__((weak)) void JSGlobalContextSetUnhandledRejectionCallba
                                                                                    JSObjectRef, JSValueRef*);
 // Likewise. JSGarbageCollect is only a hint, and frees nothing in a thread without the engine's own loop.
 extern "C" __attribute__((weak)) void JSSynchronousGarbageCollectForDebugging(JSContextRef);
+// Likewise: how long the thread that returns free memory to the system sleeps before it ends.
+extern "C" __attribute__((weak)) double pas_scavenger_deep_sleep_timeout_in_milliseconds;
 
 namespace qv::host {
 namespace {
@@ -292,6 +296,19 @@ Result<> ScriptEngine::check_address_space() {
     return fail(
         "the script engine needs 5.5 GB of address space, and a limit on this process leaves less "
         "(see `ulimit -v`)");
+}
+
+void ScriptEngine::make_do_with_one_thread() {
+    static std::once_flag once;  // the options cannot be written any more once there is an engine
+    std::call_once(once, [] {
+        jsc_options_set_boolean("useConcurrentGC", FALSE);
+        jsc_options_set_uint("numberOfGCMarkers", 1);
+        jsc_options_set_boolean("useConcurrentJIT", FALSE);
+        jsc_options_set_boolean(JSC_OPTIONS_USE_DFG, FALSE);  // optimizing would hold the script up
+        if (&pas_scavenger_deep_sleep_timeout_in_milliseconds) {
+            pas_scavenger_deep_sleep_timeout_in_milliseconds = 365.0 * 24 * 3600 * 1000;
+        }
+    });
 }
 
 ScriptEngine::ScriptEngine(std::shared_ptr<const ModuleTable> modules, StartBody start_body, Caller caller)

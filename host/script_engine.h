@@ -26,6 +26,12 @@ public:
     // Fails where the system leaves this process too little address space: making an engine would abort it.
     static Result<> check_address_space();
 
+    // The engine aborts the process when the system refuses it a thread. From now on it starts one, with
+    // the first script, and keeps that; it compiles code and collects garbage on the script's own thread.
+    // Only for WebAssembly does it still start others. Long calculations take up to four times as long. To
+    // be called before the first engine is made: afterwards it crashes.
+    static void make_do_with_one_thread();
+
     // `caller` says whose script this is: the interface's, or a plugin's, which gets no console, time, window
     // or storage.
     ScriptEngine(std::shared_ptr<const ModuleTable> modules, StartBody start_body, Caller caller = {});

@@ -113,6 +113,52 @@ TEST_F(Playback, WaitingForAFramesTimeIsNotBusy) {
     EXPECT_EQ(done.output, "true\n") << done.errors;
 }
 
+// Root has no limit on its threads. This user has one, and may use the same files.
+platform::Command with_limited_threads(platform::Command command) {
+    if (::geteuid() != 0) return command;
+    const std::vector<std::string> prefix{"--reuid=65534", "--inh-caps=+dac_override",
+                                          "--ambient-caps=+dac_override", command.program};
+    command.arguments.insert(command.arguments.begin(), prefix.begin(), prefix.end());
+    command.program = "/usr/bin/setpriv";
+    return command;
+}
+
+TEST_F(Playback, GoesOnWhenTheSystemStartsNoFurtherThread) {
+    player.write("script.js", R"(
+        const mpv = native("mpv");
+        mpv.on("event", async ({ event }) => {
+            if (event !== "playback-restart") return;
+            console.log("plays");
+            await new Promise((done) => setTimeout(done, 13000));  // an idle thread of the engine ends after 10 s
+            let text = "";
+            for (let i = 0; i < 300; ++i) {
+                text = JSON.stringify(Array.from({ length: 3000 }, (_, n) => ({ n })));
+                await new Promise((done) => setTimeout(done));  // garbage may be collected across turns
+            }
+            console.log(JSON.parse(text).length, mpv.getProperty("core-idle", "flag"));
+        });
+        mpv.init([["ao", "null"], ["keep-open", true]], []);
+        mpv.command("loadfile", ["long.mkv"]);)");
+    test::make_film(player.folder / "long.mkv", "60");
+    set("QVUI_PAYLOAD", player.folder / "script.js");
+    auto command = with_limited_threads(player.command());
+    command.output = platform::Stream::pipe;
+    auto started = platform::start_program(command).value();
+    const auto limit_threads = [&](const std::string& most) {
+        const std::vector<std::string> limit{"--pid=" + std::to_string(started.process.id()),
+                                             "--nproc=" + most};
+        const auto done =
+            platform::run_program(with_limited_threads({.program = "/usr/bin/prlimit", .arguments = limit}));
+        EXPECT_EQ(done.value().exit_code, 0) << done->errors;
+    };
+    ASSERT_EQ(started.output.next_line(), "plays");
+    limit_threads("0:");
+    EXPECT_EQ(started.output.next_line(), "3000 false");
+    limit_threads("4096:");
+    started.process.ask_to_end();
+    EXPECT_EQ(started.process.wait(), 0);
+}
+
 TEST_F(Playback, AnswersTheInterfaceWhileMpvReadsAListOnASilentDisk) {
     ASSERT_EQ(::mkfifo((player.folder / "films.m3u").c_str(), 0600), 0);
     const auto done = run(R"(
