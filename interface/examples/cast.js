@@ -86,6 +86,7 @@ try {
         console.log("The receiver cannot play it as it is: converting.");
         await ask("castConvertStart", { path, target: kind.target });
         ({ error } = await play(kind, kind.loadConverted(title)));
+        error ??= cast.castConvertStatus().error;
     }
     if (error) console.error(error);
 } catch (error) {

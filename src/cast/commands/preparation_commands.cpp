@@ -95,9 +95,12 @@ void add_conversion_commands(commands::Commands& commands, const State& state) {
     commands.implement("cast", "castConvertStatus", [state] {
         const auto conversion = state->conversions.current();
         const auto progress = conversion ? conversion->job->progress() : media::JobProgress();
-        return JsonObject{{"info", conversion ? to_json(conversion->status) : Json()},
+        JsonObject status{{"info", conversion ? to_json(conversion->status) : Json()},
                           {"speed", progress.speed},
                           {"running", progress.running}};
+        if (const auto& error = progress.failure ? progress.failure : progress.shortfall)
+            status.set("error", *error);
+        return status;
     });
     commands.implement_in_two_steps("cast", "castConvertStop", [state] {
         return [turn = state->conversions.supersede()]() mutable {

@@ -1,5 +1,7 @@
 #include "src/media/ffmpeg/conversion_job.h"
 
+#include <fmt/chrono.h>
+
 #include <algorithm>
 #include <array>
 #include <utility>
@@ -29,6 +31,12 @@ std::optional<double> progress_speed(std::string_view line) {
     std::string_view value = trim(line.substr(line.find('=') + 1));
     while (value.ends_with('x')) value.remove_suffix(1);
     return parse_decimal(value);
+}
+
+// The number of a progress line such as "frame=12".
+std::optional<std::uint64_t> progress_count(std::string_view line, std::string_view key) {
+    if (!line.starts_with(key)) return std::nullopt;
+    return parse_number<std::uint64_t>(trim(line.substr(key.size())));
 }
 
 }  // namespace
@@ -95,16 +103,16 @@ std::optional<ConversionJob::RunPlan> ConversionJob::plan_job_restart(RunState& 
     std::uint64_t end = settings_.single_file ? settings_.segment_count : segment + 1;
     while (end < settings_.segment_count && !job_segment_exists(settings_.output_dir, end)) ++end;
 
-    RunPlan plan{.run_id = ++state.run_id, .start_segment = segment};
+    RunPlan plan{.run_id = ++state.run_id, .start_segment = segment, .end_segment = end};
     plan.start_s =
         settings_.single_file ? settings_.start_offset : static_cast<double>(segment * segment_seconds);
-    plan.length_s = end < settings_.segment_count ? static_cast<double>((end - segment) * segment_seconds)
-                                                  : std::max(settings_.total_duration - plan.start_s, 0.0);
     state.first_segment = state.next_missing = segment;
     state.end_segment = end;
     state.progress.running = true;
     state.progress.progressed = false;
     state.converted_us = -1;
+    state.frames = state.dropped_frames = state.longest_gap = 0;
+    state.dropped_before_gap.reset();
     state.last_progress = platform::Clock::now();
     if (const auto superseded = std::exchange(state.child, std::nullopt)) superseded->kill();
     return plan;
@@ -123,7 +131,7 @@ void ConversionJob::run_ffmpeg_job(const RunPlan& plan) {
     if (!state_.get().is_current(plan.run_id)) return;
     const auto started = FfmpegChild::start(
         {.program = settings_.ffmpeg_path,
-         .arguments = job_arguments(settings_, plan.start_s, plan.start_segment, plan.length_s),
+         .arguments = job_arguments(settings_, plan.start_s, plan.start_segment, plan.end_segment),
          .folder = settings_.output_dir},
         [&](std::string_view line) { note_progress(plan.run_id, line); });
     if (!started) {
@@ -151,7 +159,9 @@ void ConversionJob::run_ffmpeg_job(const RunPlan& plan) {
         if (exit_code != 0) failure = "encoder_failed";
         // The disk may fill between two checks, and ffmpeg may take that for success.
         if (child.ran_out_of_space() || is_disk_full()) failure = "no_space";
-        is_recorded = finish_job_run(plan.run_id, failure);
+        const auto shortfall = failure ? std::nullopt : find_shortfall();
+        if (shortfall) platform::log_line("[cast] conversion lacks a part: {}", *shortfall);
+        is_recorded = finish_job_run(plan.run_id, failure, shortfall);
     }
     if (!is_recorded) {
         if (state_.get().run_id == plan.run_id) platform::log_line("[cast] conversion ended: canceled");
@@ -167,8 +177,22 @@ void ConversionJob::run_ffmpeg_job(const RunPlan& plan) {
 void ConversionJob::note_progress(std::uint64_t run_id, std::string_view line) {
     const auto speed = progress_speed(line);
     const auto time = progress_microseconds(line);
+    const auto frames = progress_count(line, "frame=");
+    const auto dropped = progress_count(line, "drop_frames=");
     state_.with([&](RunState& state) {
         if (state.run_id != run_id) return;
+        // A damaged time may carry the clock far ahead, where it stands while the pictures go on.
+        if (frames > state.frames || dropped > state.dropped_frames)
+            state.last_progress = platform::Clock::now();
+        if (frames > state.frames) {
+            state.frames = *frames;
+            state.dropped_before_gap.reset();
+        }
+        if (dropped) {
+            state.dropped_frames = std::max(state.dropped_frames, *dropped);
+            if (!state.dropped_before_gap) state.dropped_before_gap = state.dropped_frames;
+            state.longest_gap = std::max(state.longest_gap, state.dropped_frames - *state.dropped_before_gap);
+        }
         if (speed && state.progress.progressed) state.progress.speed = *speed;
         if (time && *time > state.converted_us) {
             state.converted_us = *time;
@@ -176,6 +200,20 @@ void ConversionJob::note_progress(std::uint64_t run_id, std::string_view line) {
             state.progress.progressed = *time > 0;
         }
     });
+}
+
+std::optional<std::string> ConversionJob::find_shortfall() const {
+    if (job_lacks_film_end(settings_)) {
+        const std::chrono::seconds end(to_integer<std::int64_t>(settings_.total_duration));
+        return fmt::format("the film goes on after {:%T}, where its conversion ends", end);
+    }
+    // After a damaged time far ahead, ffmpeg drops all pictures until then. Segments that are missing for it
+    // are converted when they are asked for. Where a film's frame rate rises, it drops only some.
+    const RunState state = state_.get();
+    if (settings_.single_file && state.longest_gap > std::uint64_t{2} * settings_.gop)
+        return fmt::format("the film's times are damaged: {} of its pictures were not converted",
+                           state.dropped_frames);
+    return std::nullopt;
 }
 
 // Returns nothing when the child has ended, or else why it must be ended.
@@ -198,12 +236,14 @@ bool ConversionJob::is_disk_full() const {
 }
 
 // False when the run was superseded or canceled; it then records nothing.
-bool ConversionJob::finish_job_run(std::uint64_t run_id, std::optional<std::string> failure) {
+bool ConversionJob::finish_job_run(std::uint64_t run_id, std::optional<std::string> failure,
+                                   std::optional<std::string> shortfall) {
     return state_.with([&](RunState& state) {
         if (!state.is_current(run_id)) return false;
         state.child.reset();
         state.progress.running = false;
         state.progress.failure = std::move(failure);
+        if (shortfall) state.progress.shortfall = std::move(shortfall);
         return true;
     });
 }

@@ -42,6 +42,8 @@ struct JobProgress {
     double speed = 0;         // 2 is twice as fast as the film
     // Why the job has stopped for good: "canceled", "no_ffmpeg", "encoder_failed", "no_space" or "stalled".
     std::optional<std::string> failure;
+    // What the output lacks of the film, although ffmpeg has succeeded. The rest can still be had.
+    std::optional<std::string> shortfall;
 };
 
 enum class Restart : std::uint8_t { forbidden, allowed };
@@ -76,8 +78,8 @@ private:
     struct RunPlan {
         std::uint64_t run_id = 0;
         std::uint64_t start_segment = 0;
+        std::uint64_t end_segment = 0;  // exclusive
         double start_s = 0;
-        double length_s = 0;
     };
     struct RunState {
         JobProgress progress;
@@ -87,6 +89,11 @@ private:
         std::uint64_t end_segment = 0;   // exclusive
         std::uint64_t next_missing = 0;  // the run's first segment not yet seen on the disk
         std::int64_t converted_us = -1;
+        std::uint64_t frames = 0;  // converted
+        std::uint64_t dropped_frames = 0;
+        // A gap is where frames are dropped and none is converted. Unset until its first report.
+        std::optional<std::uint64_t> dropped_before_gap;
+        std::uint64_t longest_gap = 0;  // in dropped frames
         platform::Clock::time_point last_progress;
 
         bool is_current(std::uint64_t id) const { return run_id == id && !progress.failure; }
@@ -99,9 +106,11 @@ private:
     // Not held when the last run's ffmpeg has been killed and still waits for a silent disk.
     std::unique_lock<std::mutex> wait_for_turn();
     void note_progress(std::uint64_t run_id, std::string_view line);
+    std::optional<std::string> find_shortfall() const;
     std::optional<std::string> watch_conversion_job(const platform::Process& child) const;
     bool is_disk_full() const;
-    bool finish_job_run(std::uint64_t run_id, std::optional<std::string> failure);
+    bool finish_job_run(std::uint64_t run_id, std::optional<std::string> failure,
+                        std::optional<std::string> shortfall = {});
 
     const JobSettings settings_;
     const JobLimits limits_;

@@ -11,6 +11,8 @@ namespace qv::media {
 
 namespace {
 
+constexpr std::uint64_t segments_beyond_end = 2;
+
 std::string seconds_text(double seconds) { return fmt::format("{:.3f}", seconds); }
 
 std::string video_filters(const JobSettings& job) {
@@ -23,16 +25,19 @@ std::string video_filters(const JobSettings& job) {
     return filters + "scale=trunc(iw/2)*2:trunc(ih/2)*2,format=nv12";
 }
 
-FfmpegArguments audio_arguments(const JobSettings& job, double start_s) {
+FfmpegArguments audio_arguments(const JobSettings& job, double start_s, bool looks_beyond_end) {
     if (job.audio_mode == AudioMode::none) return {};
     const auto audio = audio_encoding(job, start_s);
     if (!audio) return {"-c:a", "copy"};
     FfmpegArguments arguments{"-c:a", audio->codec, "-b:a", fmt::format("{}k", audio->kbps)};
-    if (audio->downmix) {
-        append(arguments, {"-af", stereo_downmix_filter});
-    } else {
-        append(arguments, {"-ac", std::to_string(audio->channels)});
+    if (!audio->downmix) append(arguments, {"-ac", std::to_string(audio->channels)});
+    std::string filters = audio->downmix ? stereo_downmix_filter : "";
+    if (looks_beyond_end) {
+        // The run looks for pictures there. Sound would only lengthen the last segment.
+        if (audio->downmix) filters += ',';
+        filters += "atrim=duration=" + seconds_text(std::max(job.total_duration - start_s, 0.0));
     }
+    if (!filters.empty()) append(arguments, {"-af", filters});
     return arguments;
 }
 
@@ -62,18 +67,25 @@ std::optional<AudioEncoding> audio_encoding(const JobSettings& job, double start
 }
 
 FfmpegArguments job_arguments(const JobSettings& job, double start_s, std::uint64_t start_segment,
-                              double length_s) {
+                              std::uint64_t end_segment) {
     FfmpegArguments arguments{"-y", "-hide_banner", "-loglevel", "error", "-nostats", "-nostdin"};
     append(arguments, {"-progress", "pipe:1"});
     if (start_s > 0) append(arguments, {"-ss", seconds_text(start_s)});
     append(arguments, {"-i", job.input_path, "-map", fmt::format("0:{}", job.video_stream)});
     if (job.audio_mode != AudioMode::none)
         append(arguments, {"-map", fmt::format("0:a:{}?", job.audio_stream)});
-    append(arguments, {"-sn", "-t", seconds_text(length_s), "-vf", video_filters(job)});
+    arguments.push_back("-sn");
+    const bool looks_beyond_end = !job.single_file && end_segment >= job.segment_count;
+    if (looks_beyond_end) end_segment += segments_beyond_end;
+    if (!job.single_file) {
+        const auto length_s = static_cast<double>((end_segment - start_segment) * segment_seconds);
+        append(arguments, {"-t", seconds_text(length_s)});
+    }
+    append(arguments, {"-vf", video_filters(job)});
     append(arguments, hardware_encoder_args(job.encoder, job.video_kbps, job.h264_level));
     append(arguments, {"-g", std::to_string(job.gop)});
     append(arguments, {"-force_key_frames", fmt::format("expr:gte(t,n_forced*{})", segment_seconds)});
-    append(arguments, audio_arguments(job, start_s));
+    append(arguments, audio_arguments(job, start_s, looks_beyond_end));
     append(arguments, output_arguments(job, start_s, start_segment));
     return arguments;
 }
@@ -89,6 +101,11 @@ std::optional<std::uint64_t> segment_number(std::string_view name) {
 
 bool job_segment_exists(const std::filesystem::path& output_dir, std::uint64_t segment) {
     return platform::is_file(output_dir / segment_name(segment), platform::Links::keep);
+}
+
+bool job_lacks_film_end(const JobSettings& job) {
+    return !job.single_file &&
+           job_segment_exists(job.output_dir, job.segment_count + segments_beyond_end - 1);
 }
 
 std::uint64_t job_stream_length(const std::filesystem::path& output_dir) {

@@ -57,9 +57,11 @@ struct JobSettings {
 // How a run that begins at `start_s` encodes the sound; nothing when it copies it, or there is none.
 std::optional<AudioEncoding> audio_encoding(const JobSettings& job, double start_s);
 
-// For an ffmpeg that runs in the output folder.
+// For an ffmpeg that runs in the output folder. It converts up to `end_segment`, or to the film's end when
+// that is `segment_count`. The end may come later than the film says: a single file holds all there is, and
+// segments go on for a little, so that job_lacks_film_end can tell.
 FfmpegArguments job_arguments(const JobSettings& job, double start_s, std::uint64_t start_segment,
-                              double length_s);
+                              std::uint64_t end_segment);
 
 // "seg00007.ts". A segment has this name only once it is complete.
 std::string segment_name(std::uint64_t segment);
@@ -67,6 +69,8 @@ std::string segment_name(std::uint64_t segment);
 std::optional<std::uint64_t> segment_number(std::string_view name);
 
 bool job_segment_exists(const std::filesystem::path& output_dir, std::uint64_t segment);
+// Whether a run has found that the film goes on for over a segment after the announced ones.
+bool job_lacks_film_end(const JobSettings& job);
 // The length of "stream.ts"; 0 when it is not there.
 std::uint64_t job_stream_length(const std::filesystem::path& output_dir);
 

@@ -9,9 +9,12 @@
 #include "platform/files.h"
 #include "src/cast/convert/preparations.h"
 #include "src/media/decode/media_input.h"
+#include "tests/support/eventually.h"
+#include "tests/support/ffmpeg_stub.h"
 #include "tests/support/film.h"
 #include "tests/support/results.h"
 #include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_variable.h"
 
 namespace qv::cast {
 namespace {
@@ -55,6 +58,52 @@ TEST_F(Converting, RunsJoinWithoutALostFrameAtARateThatDoesNotFitTheSegments) {
         ASSERT_EQ(net::block_on(job->wait_for_segment(segment, media::Restart::allowed)),
                   media::SegmentWait::ready);
     EXPECT_THAT(numbers_shown(job->settings().output_dir / "index.m3u8"), testing::SizeIs(100));
+    conversions.close().clean_up();
+}
+
+// A joined film's clock starts anew, here after a part that is too short to be noticed before.
+TEST_F(Converting, AConversionReachesTheFilmsEndOrSaysWhatItLacks) {
+    const auto make_part = [&](const std::string& seconds) {
+        test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:r=5:d=" + seconds, "-c:v", "libx264",
+                          folder / "part.ts"});
+        return platform::read_file(folder / "part.ts").value();
+    };
+    const std::string plain = make_part("240");
+    ASSERT_OK(platform::create_file(folder / "plain.ts", plain));
+    ASSERT_OK(platform::create_file(folder / "joined.ts", make_part("10") + plain));
+
+    Conversions conversions(std::make_shared<CastCache>(folder / "cast"));
+    const auto convert = [&](const char* name, ConvertTarget target) {
+        EXPECT_OK(conversions.run_conversion_job({folder / name, target}, conversions.supersede()));
+        const auto job = conversions.current().value().job;
+        EXPECT_TRUE(test::eventually([&] { return !job->progress().running; }, std::chrono::minutes(2)));
+        return job;
+    };
+    const auto stream = convert("joined.ts", ConvertTarget::ts)->settings().output_dir;
+    auto converted = media::open_media_input(stream / media::stream_file_name).value();
+    int frames = 0;
+    while (converted.read_packet().value()) ++frames;
+    EXPECT_EQ(frames, 1250);
+    const auto shortfall_of = [&](const char* name, ConvertTarget target) {
+        return convert(name, target)->progress().shortfall.value_or("");
+    };
+    EXPECT_EQ(shortfall_of("plain.ts", ConvertTarget::ts), "");
+    EXPECT_EQ(shortfall_of("plain.ts", ConvertTarget::hls), "");
+    EXPECT_EQ(shortfall_of("joined.ts", ConvertTarget::hls),
+              "the film goes on after 00:04:00, where its conversion ends");
+
+    // One picture is dated far ahead. Short films need more reports than ffmpeg gives by itself.
+    const test::TemporaryVariable ffmpeg(
+        "QVUI_FFMPEG",
+        test::write_ffmpeg_stub(folder / "ffmpeg", R"(exec /usr/bin/ffmpeg -stats_period 0.001 "$@")"));
+    test::run_ffmpeg({"-i", folder / "plain.ts", "-c", "copy", "-bsf:v",
+                      R"(setts=pts=PTS+if(eq(N\,99)\,90000000\,0))", folder / "damaged.ts"});
+    EXPECT_THAT(shortfall_of("damaged.ts", ConvertTarget::ts),
+                testing::StartsWith("the film's times are damaged: "));
+    // ffmpeg drops pictures also where the frame rate rises, but never many in a row.
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:r=10:d=60", "-vf",
+                      "select=gt(t\\,20)+not(mod(n\\,2))", "-fps_mode", "vfr", folder / "faster.mp4"});
+    EXPECT_EQ(shortfall_of("faster.mp4", ConvertTarget::ts), "");
     conversions.close().clean_up();
 }
 

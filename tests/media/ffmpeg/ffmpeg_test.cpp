@@ -183,6 +183,18 @@ TEST_F(Ffmpeg, AFailedRunStopsItsJobForGood) {
     }
 }
 
+// As after a damaged time far ahead.
+TEST_F(Ffmpeg, ARunWhoseClockStandsHasNotStalledWhilePicturesCome) {
+    const auto job = std::make_shared<ConversionJob>(settings(stub(R"(for i in $(seq 40); do printf 'frame=%s
+out_time_us=9
+' $i; sleep 0.1; done)")),
+                                                     JobLimits{.stall_timeout = 2s, .min_free_bytes = 0});
+    job->start_run(0);
+    EXPECT_TRUE(eventually([&] { return !job->progress().running; }));
+    EXPECT_EQ(job->progress().failure, std::nullopt);
+    job->stop_conversion_job();
+}
+
 TEST_F(Ffmpeg, ARunHasStalledTooWhenTheLastOneCannotEnd) {
     const fs::path ffmpeg = immortal_stub();
     const auto job = std::make_shared<ConversionJob>(settings(ffmpeg),
