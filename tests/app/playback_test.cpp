@@ -756,6 +756,76 @@ TEST_F(Playback, KeepsThePlaceInTheFilmAtMpvsEndWhereItIsToldTo) {
     }
 }
 
+// mpv deletes it as it opens the film, and goes there only later. From then on the viewer's new place counts.
+TEST_F(Playback, KeepsThePlaceInAFilmThatIsLeftWhileItOpensOrCannotBeOpened) {
+    for (const std::string moment : {"on_load", "on_preloaded"})
+        player.write(moment + ".lua", "mp.add_hook('" + moment + "', 50, function() mp.command('quit') end)");
+    const auto done = run(R"(
+        let events = [];
+        mpv.on("event", ({ event }) => events.push(event));
+        const open = async (film, end, ...options) => {
+            mpv.init([["pause", true], ["start", 0], ["watch-later-directory", "~~/places"], ...options], []);
+            events = [];
+            mpv.command("loadfile", [film]);
+            await until(() => events.includes(end));
+        };
+        for (const [place, keeps] of [[1, true], [1.2, false]]) {
+            await open("film.mkv", "playback-restart", ["save-position-on-quit", true]);
+            console.log(mpv.getProperty("time-pos", "double"));
+            mpv.command("seek", [place, "absolute+exact"]);
+            mpv.destroy();
+            for (const fault of [["scripts", "on_load.lua"], ["scripts", "on_preloaded.lua"], ["demuxer", "edl"]]) {
+                await open("film.mkv", "end-file", ["save-position-on-quit", keeps], fault);
+                mpv.destroy();
+            }
+        }
+        await open("film.mkv", "playback-restart");
+        console.log(mpv.getProperty("time-pos", "double"));
+        mpv.destroy();
+        await open("never watched.mkv", "end-file");)");
+    EXPECT_EQ(done.output, "0\n1\n1.2\n") << done.errors;
+    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty());
+}
+
+// mpv begins a list with the first film that has a place.
+TEST_F(Playback, ReachesThePlaceInAListBehindAFilmThatIsGone) {
+    test::make_film(player.folder / "gone.mkv", "2");
+    test::make_film(player.folder / "last.mkv", "2");
+    player.write("list.m3u", "gone.mkv\nfilm.mkv\nlast.mkv\n");
+    const std::string open = R"(
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        const open = async (command, source) => {
+            isOpen = false;
+            mpv.init([["pause", true], ["watch-later-directory", "~~/places"]], []);
+            mpv.command(command, [source]);
+            await until(() => isOpen);
+            console.log(mpv.getProperty("filename", "string"));
+        };)";
+    const auto leave = [](const std::string& film) {
+        return "await open('loadfile', '" + film +
+               "'); mpv.command('write-watch-later-config', []); mpv.destroy();";
+    };
+    EXPECT_EQ(run(open + leave("gone.mkv")).output, "gone.mkv\n");
+    std::filesystem::remove(player.folder / "gone.mkv");
+    const auto done = run(open + "await open('loadlist', 'list.m3u'); mpv.destroy();" + leave("last.mkv") +
+                          "await open('loadlist', 'list.m3u'); mpv.destroy();");
+    EXPECT_EQ(done.output, "film.mkv\nlast.mkv\nlast.mkv\n") << done.errors;
+}
+
+TEST_F(Playback, LeavesNoTraceOfAFilmThatCannotBeOpenedWhileFilmsArePrivate) {
+    const auto done = run(R"(
+        let hasEnded = false;
+        mpv.on("event", ({ event }) => (hasEnded ||= event === "end-file"));
+        mpv.setPrivatePaths(["/"], false, [], false, "");
+        mpv.init([["idle", true], ["watch-later-directory", "~~/places"]], []);
+        mpv.command("loadfile", ["gone.mkv", "replace", "start=1"]);
+        await until(() => hasEnded);
+        console.log(hasEnded);)");
+    EXPECT_EQ(done.output, "true\n") << done.errors;
+    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty());
+}
+
 // mpv has kept it at the key, and quits again while it still waits for the disk to close the film.
 TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatIsQuitAfterItsDiskHasFallenSilent) {
     RUN_IN_OWN_NETWORK();

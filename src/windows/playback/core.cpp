@@ -172,13 +172,15 @@ std::optional<std::string> log_file_of(const Mpv& mpv) {
     return !file || file->empty() ? file : mpv.expand_path(*file);
 }
 
+void append_to_list(const Mpv& mpv, const char* option, const char* item) {
+    const char* command[] = {"change-list", option, "append", item, nullptr};
+    const int code = mpv.lib().mpv_command(mpv.handle(), command);
+    if (code < 0) log_line("[quorvane mpv] {}: {}", option, mpv.lib().error_text(code));
+}
+
 // yt-dlp obeys the "yt-dlp.conf" of its output folder, by default the current one, where the file may have
 // come with a download and can name commands to run. mpv has it write nothing, so any other folder will do.
-void keep_ytdlp_from_current_folder(const Mpv& mpv) {
-    const char* command[] = {"change-list", "ytdl-raw-options", "append", "paths=/", nullptr};
-    const int code = mpv.lib().mpv_command(mpv.handle(), command);
-    if (code < 0) log_line("[quorvane mpv] ytdl-raw-options: {}", mpv.lib().error_text(code));
-}
+void keep_ytdlp_from_current_folder(const Mpv& mpv) { append_to_list(mpv, "ytdl-raw-options", "paths=/"); }
 
 Result<> observe(const Mpv& mpv, const ObservedProperties& properties) {
     std::uint64_t id = 0;
@@ -312,6 +314,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     QV_TRY(set_options(*core->mpv, options, false));
     QV_TRY(core->calls, BoundedCalls::create(*core->mpv, player.libmpv));
     keep_ytdlp_from_current_folder(*core->mpv);
+    append_to_list(*core->mpv, "watch-later-options", "start");  // see kept_place.h
     add_load_hooks(*core->mpv);
     home::note_mpv_log(log_file_of(*core->mpv));
     home::log_start_mark("mpv initialized");

@@ -16,6 +16,7 @@
 #include "src/windows/mpv/software_filters.h"
 #include "src/windows/mpv/video_crop.h"
 #include "src/windows/playback/environment_proxy.h"
+#include "src/windows/playback/kept_place.h"
 #include "src/windows/playback/link_search.h"
 #include "src/windows/playback/picture_control.h"
 #include "src/windows/playback/player_state.h"
@@ -123,8 +124,10 @@ struct LoadHook {
     const char* name;
     void (*work)(const Mpv&);
 };
-constexpr std::array<LoadHook, 3> load_hooks{{{"on_before_start_file", prepare_link_search},
+constexpr std::array<LoadHook, 5> load_hooks{{{"on_before_start_file", prepare_link_search},
                                               {"on_load", prepare_load},
+                                              {"on_load", restore_kept_place},
+                                              {"on_load_fail", forget_place_in_list},
                                               {"on_preloaded", note_indirect_film}}};
 
 void hand_on(const mpv_event& event, PictureState& picture) {
@@ -196,6 +199,7 @@ void run_mpv_event_loop(const CoreTask& task) {
             task.mpv.lib().mpv_hook_continue(task.mpv.handle(), static_cast<mpv_event_hook*>(event.data)->id);
             continue;
         }
+        if (event.event_id == MPV_EVENT_FILE_LOADED) release_kept_place(task.mpv);
         if (const auto held = task.lease.hold()) hand_on(event, task.player.picture);
         if (event.event_id == MPV_EVENT_SHUTDOWN) return;
     }

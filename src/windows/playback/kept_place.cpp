@@ -1,0 +1,34 @@
+#include "src/windows/playback/kept_place.h"
+
+#include "src/media/private_media.h"
+#include "src/windows/playback/picture_control.h"
+
+namespace qv::windows {
+
+void restore_kept_place(const Mpv& mpv) {
+    // Else "start" is the viewer's own, for all films.
+    const bool is_for_film = mpv.flag("option-info/start/set-locally") && mpv.text("start") != "none";
+    // It may also come from whoever opens the film, and of a private one nothing is to stay.
+    const bool may_stay = !media::may_have_opened_private_media();
+    const char* command[] = {"write-watch-later-config", nullptr};
+    if (is_for_film && may_stay && mpv.flag("resume-playback")) mpv.lib().mpv_command(mpv.handle(), command);
+}
+
+void forget_place_in_list(const Mpv& mpv) {
+    const char* command[] = {"delete-watch-later-config", nullptr};
+    if (mpv.text("playlist-count") != "1" && mpv.flag("resume-playback"))
+        mpv.lib().mpv_command(mpv.handle(), command);
+}
+
+void release_kept_place(const Mpv& mpv) {
+    // Where the viewer has left the film by now, or has mpv ignore all places, this is no film's name.
+    const char* forget[] = {"expand-properties", "delete-watch-later-config",
+                            "${?playback-abort==yes:!}${?resume-playback==no:!}${path}", nullptr};
+    const char* leave_start[] = {"change-list", "file-local-options/watch-later-options", "remove", "start",
+                                 nullptr};
+    // Under this number the answers are not for the interface.
+    for (const char** command : {forget, leave_start})
+        mpv.lib().mpv_command_async(mpv.handle(), picture_control_observer, command);
+}
+
+}  // namespace qv::windows

@@ -1,0 +1,24 @@
+// Keeps the place in a film ("watch later") until mpv has opened the film.
+//
+// mpv deletes it as it begins to open the film, and until it goes there it knows it from its option "start"
+// alone. So the place is put back at once, and deleted when the film is open. Each core has "start" among
+// its "watch-later-options" too, which mpv writes when the viewer quits. But once the film is open, mpv 0.35
+// would write it behind the place that the viewer has reached, and it would win.
+//
+// For the thread "mpv-events".
+#pragma once
+
+#include "src/windows/mpv/mpv.h"
+
+namespace qv::windows {
+
+// For mpv's hook "on_load".
+void restore_kept_place(const Mpv& mpv);
+
+// For "on_load_fail". mpv begins a list with the first film that has a place: for ever, if that film is gone.
+void forget_place_in_list(const Mpv& mpv);
+
+// When the film is open, and mpv goes to the place. Does not wait for mpv.
+void release_kept_place(const Mpv& mpv);
+
+}  // namespace qv::windows
