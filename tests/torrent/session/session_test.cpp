@@ -6,6 +6,7 @@
 #include "src/torrent/session/folder_removal.h"
 #include "src/torrent/state/file_progress.h"
 #include "tests/support/full_disk.h"
+#include "tests/support/sent_packets.h"
 #include "tests/support/silent_disk.h"
 #include "tests/support/stand_in_service.h"
 #include "tests/support/torrent_clients.h"
@@ -644,13 +645,7 @@ TEST_F(Sessions, WithARouteNothingLeavesByAnotherInterfaceEvenWhenItGoesDown) {
     dht_hosts = {dht_node.local().text()};
     module = make_module();
     prefs.route = InterfaceRoute{"safe0"};
-    const auto sent_in_the_open = [] {
-        return platform::run_program(
-                   {.program = "/usr/bin/awk", .arguments = {"/open0/ { print $11 }", "/proc/net/dev"}})
-            .value()
-            .output;
-    };
-    const std::string before = sent_in_the_open();
+    test::SentPackets sent_in_the_open("open0");
     const AddedTorrent added = open(torrent.magnet_link_with_trackers());
     EXPECT_EQ(read(added.files[0]), torrent.file_content(0));
     Bytes query(1500);
@@ -674,8 +669,7 @@ TEST_F(Sessions, WithARouteNothingLeavesByAnotherInterfaceEvenWhenItGoesDown) {
     open(torrent.magnet_link());
     while (next_query_from() == first_socket) {
     }
-    EXPECT_THAT(before, testing::MatchesRegex("[0-9]+\n"));
-    EXPECT_EQ(sent_in_the_open(), before);
+    EXPECT_EQ(sent_in_the_open.count(), 0);
 }
 
 }  // namespace
