@@ -397,11 +397,12 @@ async function followOpening(own) {
     await sleep(patience);
     for (; own === film && own.opens; await sleep(progressPeriod)) {
         if (playlistTorrents.has(own.address)) continue;  // followDownload tells
-        const text = `Still opening ${own.address}: its disk or server is slow to answer`;
+        const text = `Still opening ${own.address}: ${own.delay ?? "its disk or server is slow to answer"}`;
         if (property("force-window") === "yes" && property("vo-configured", "flag") === false) {
             ui.title(withoutPasswords(text));
             await sleep(patienceWithCore);
             if (own !== film || !own.opens) return;
+            if (own.delay) continue;  // another core would wait as well
             readPlaylist();
             if (property("playlist-pos", "int64") !== position) return;  // leaveSilentFilm goes on
             if (replaceCore(playlist, position)) report(text);  // by one that can show it
@@ -865,6 +866,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         if (event === "end-file" && payload.reason === "eof" && film.breaksOff) reportBreak(film.address);
         if (event === "idle") resumePlaylist();
         if (event === "start-file") beginFilm(payload);
+        if (event === "load-delayed") film.delay = payload.error;
         if (event === "file-loaded" || event === "end-file") {
             film.opens = false;
             film.hasEnded = event === "end-file";

@@ -19,6 +19,10 @@ namespace qv::platform {
 Result<std::jthread> start_thread(std::string_view name, std::move_only_function<void()> work);
 Result<> start_detached_thread(std::string_view name, std::move_only_function<void()> work);
 
+// Fails when the system starts no further thread just now. For use before calls into a library that crashes
+// or hangs in that case.
+Result<> check_for_free_thread();
+
 // From now on the calling thread, and those that it starts, get about a tenth of a processor that another
 // thread wants too. There is no way back, so it is not for a thread of a pool.
 void lower_thread_priority();

@@ -44,6 +44,11 @@ Result<> start_detached_thread(std::string_view name, std::move_only_function<vo
     return {};
 }
 
+Result<> check_for_free_thread() {
+    QV_TRY(const auto thread, start_thread("qv-check", [] {}));
+    return {};
+}
+
 // On Linux the "nice" value belongs to the thread.
 void lower_thread_priority() {
     constexpr int nice_steps = 10;  // each takes a fifth off its weight

@@ -126,9 +126,14 @@ platform::Command with_limited_threads(platform::Command command) {
 TEST_F(Playback, GoesOnWhenTheSystemStartsNoFurtherThread) {
     player.write("script.js", R"(
         const mpv = native("mpv");
-        mpv.on("event", async ({ event }) => {
+        const films = ["left.mkv", "film.mkv"];
+        const playNext = () => films.length && mpv.command("loadfile", [films.shift()]);
+        mpv.on("event", async ({ event, error }) => {
+            if (event === "load-delayed") console.log(error ? "waits:" : "opens:", mpv.getProperty("path", "string"));
+            if (event === "load-delayed") playNext();
             if (event !== "playback-restart") return;
-            console.log("plays");
+            console.log("plays:", mpv.getProperty("path", "string"));
+            if (films.length === 0) return;
             await new Promise((done) => setTimeout(done, 13000));  // an idle thread of the engine ends after 10 s
             let text = "";
             for (let i = 0; i < 300; ++i) {
@@ -136,6 +141,7 @@ TEST_F(Playback, GoesOnWhenTheSystemStartsNoFurtherThread) {
                 await new Promise((done) => setTimeout(done));  // garbage may be collected across turns
             }
             console.log(JSON.parse(text).length, mpv.getProperty("core-idle", "flag"));
+            playNext();
         });
         mpv.init([["ao", "null"], ["keep-open", true]], []);
         mpv.command("loadfile", ["long.mkv"]);)");
@@ -151,10 +157,14 @@ TEST_F(Playback, GoesOnWhenTheSystemStartsNoFurtherThread) {
             platform::run_program(with_limited_threads({.program = "/usr/bin/prlimit", .arguments = limit}));
         EXPECT_EQ(done.value().exit_code, 0) << done->errors;
     };
-    ASSERT_EQ(started.output.next_line(), "plays");
+    ASSERT_EQ(started.output.next_line(), "plays: long.mkv");
     limit_threads("0:");
     EXPECT_EQ(started.output.next_line(), "3000 false");
+    EXPECT_EQ(started.output.next_line(), "waits: left.mkv");
+    EXPECT_EQ(started.output.next_line(), "waits: film.mkv");
     limit_threads("4096:");
+    EXPECT_EQ(started.output.next_line(), "opens: film.mkv");
+    EXPECT_EQ(started.output.next_line(), "plays: film.mkv");
     started.process.ask_to_end();
     EXPECT_EQ(started.process.wait(), 0);
 }

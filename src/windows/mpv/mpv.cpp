@@ -8,6 +8,7 @@
 
 #include "base/text.h"
 #include "platform/log.h"
+#include "platform/threads.h"
 #include "src/windows/mpv/video_crop.h"
 
 namespace qv::windows {
@@ -27,6 +28,7 @@ bool is_newer_value(std::string_view option, std::string_view value) {
 }  // namespace
 
 Result<std::unique_ptr<Mpv>> Mpv::create(std::shared_ptr<const LibMpv> lib) {
+    QV_TRY(platform::check_for_free_thread());  // mpv_create would never return
     mpv_handle* handle = lib->mpv_create();
     if (!handle) return fail("mpv_create failed");
     const Destroy destroy = lib->mpv_terminate_destroy;

@@ -3,11 +3,14 @@
 #include <fmt/core.h>
 
 #include <array>
+#include <chrono>
+#include <thread>
 #include <utility>
 
 #include "base/text.h"
 #include "host/module.h"
 #include "platform/log.h"
+#include "platform/threads.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/home/switches.h"
 #include "src/media/indirect_sources.h"
@@ -25,6 +28,8 @@
 namespace qv::windows {
 
 namespace {
+
+using namespace std::chrono_literals;
 
 const char* event_name(mpv_event_id id) {
     switch (id) {
@@ -102,6 +107,25 @@ void mark_start(mpv_event_id id) {
     }
 }
 
+void tell_of_delay(const CoreTask& task, Json reason) {
+    if (const auto held = task.lease.hold())
+        host::emit_module_event("mpv", "event",
+                                JsonObject{{"event", "load-delayed"}, {"error", std::move(reason)}});
+}
+
+// libmpv crashes when it gets no thread to open a film with. So the film waits for one, or until it is left.
+void wait_for_free_thread(const CoreTask& task) {
+    bool told = false;
+    for (; !platform::check_for_free_thread(); std::this_thread::sleep_for(100ms)) {
+        if (task.stop.stop_requested() || task.mpv.flag("playback-abort")) return;
+        if (std::exchange(told, true)) continue;
+        const char* reason = "the system starts no further thread until others end";
+        platform::log_line("[quorvane mpv] a film waits: {}", reason);
+        tell_of_delay(task, reason);
+    }
+    if (told) tell_of_delay(task, nullptr);
+}
+
 void prepare_load(const Mpv& mpv) {
     const std::string source = mpv.text("path").value_or("");
     media::note_opened_source(source);
@@ -122,13 +146,18 @@ void note_indirect_film(const Mpv& mpv) {
 // interface for as long as mpv hangs. A hook's `reply_userdata` is its place here.
 struct LoadHook {
     const char* name;
-    void (*work)(const Mpv&);
+    void (*work)(const CoreTask&);
 };
-constexpr std::array<LoadHook, 5> load_hooks{{{"on_before_start_file", prepare_link_search},
-                                              {"on_load", prepare_load},
-                                              {"on_load", restore_kept_place},
-                                              {"on_load_fail", forget_place_in_list},
-                                              {"on_preloaded", note_indirect_film}}};
+template <void (*work)(const Mpv&)>
+void with_mpv(const CoreTask& task) {
+    work(task.mpv);
+}
+constexpr std::array<LoadHook, 6> load_hooks{{{"on_before_start_file", with_mpv<prepare_link_search>},
+                                              {"on_load", with_mpv<prepare_load>},
+                                              {"on_load", with_mpv<restore_kept_place>},
+                                              {"on_load", wait_for_free_thread},
+                                              {"on_load_fail", with_mpv<forget_place_in_list>},
+                                              {"on_preloaded", with_mpv<note_indirect_film>}}};
 
 void hand_on(const mpv_event& event, PictureState& picture) {
     if (event.event_id == MPV_EVENT_START_FILE) {
@@ -195,7 +224,7 @@ void run_mpv_event_loop(const CoreTask& task) {
             continue;
         }
         if (event.event_id == MPV_EVENT_HOOK) {
-            load_hooks[event.reply_userdata].work(task.mpv);
+            load_hooks[event.reply_userdata].work(task);
             task.mpv.lib().mpv_hook_continue(task.mpv.handle(), static_cast<mpv_event_hook*>(event.data)->id);
             continue;
         }
