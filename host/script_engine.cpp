@@ -305,6 +305,7 @@ void ScriptEngine::make_do_with_one_thread() {
         jsc_options_set_uint("numberOfGCMarkers", 1);
         jsc_options_set_boolean("useConcurrentJIT", FALSE);
         jsc_options_set_boolean(JSC_OPTIONS_USE_DFG, FALSE);  // optimizing would hold the script up
+        jsc_options_set_boolean("useWasm", FALSE);            // its compiler starts threads of its own
         if (&pas_scavenger_deep_sleep_timeout_in_milliseconds) {
             pas_scavenger_deep_sleep_timeout_in_milliseconds = 365.0 * 24 * 3600 * 1000;
         }

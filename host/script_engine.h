@@ -28,8 +28,8 @@ public:
 
     // The engine aborts the process when the system refuses it a thread. From now on it starts one, with
     // the first script, and keeps that; it compiles code and collects garbage on the script's own thread.
-    // Only for WebAssembly does it still start others. Long calculations take up to four times as long. To
-    // be called before the first engine is made: afterwards it crashes.
+    // There is no WebAssembly then, and long calculations take up to four times as long. To be called before
+    // the first engine is made: afterwards it crashes.
     static void make_do_with_one_thread();
 
     // `caller` says whose script this is: the interface's, or a plugin's, which gets no console, time, window

@@ -140,6 +140,7 @@ TEST_F(Playback, GoesOnWhenTheSystemStartsNoFurtherThread) {
                 text = JSON.stringify(Array.from({ length: 3000 }, (_, n) => ({ n })));
                 await new Promise((done) => setTimeout(done));  // garbage may be collected across turns
             }
+            await globalThis.WebAssembly?.compile(new Uint8Array([0, 97, 115, 109, 1, 0, 0, 0]));  // takes a thread
             console.log(JSON.parse(text).length, mpv.getProperty("core-idle", "flag"));
             playNext();
         });
