@@ -176,10 +176,11 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes&
     };
     const auto last_version = version();
     const auto on_disk = HostStorageFile::read(folder_);
-    // The viewer keeps what he has damaged in an editor. What merely cannot be read may still be whole.
-    const bool is_damaged = !on_disk && on_disk.error().system_code() == 0;
+    // The viewer keeps what he has damaged in an editor, or saved as another user.
+    const bool is_viewers = !on_disk && (on_disk.error().system_code() == 0 ||
+                                         on_disk.error().kind() == ErrorKind::access_denied);
     const auto may_replace = [&] {
-        return version() == last_version && (!is_damaged || move_aside(on_disk.error()).has_value());
+        return version() == last_version && (!is_viewers || move_aside(on_disk.error()).has_value());
     };
     // When the file was deleted or damaged, all that this run knows is better than its changes alone.
     const bool is_lost = !on_disk || !last_version;

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <future>
 #include <thread>
@@ -250,6 +252,21 @@ TEST_F(StorageTest, MovesAsideWhatItCannotRead) {
     std::filesystem::resize_file(file, std::uintmax_t{1} << 40);  // more than there is memory for
     EXPECT_EQ(Storage::open(folder)->get("a"), std::nullopt);
     EXPECT_FALSE(platform::path_exists(file));
+}
+
+// As when the viewer edits it as the administrator while the player runs.
+TEST_F(StorageTest, MovesAsideWhatAnotherUserHasSaved) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only the administrator can play another user";
+    std::filesystem::permissions(folder, std::filesystem::perms::all);
+    const auto storage = Storage::open(folder);
+    ASSERT_TRUE(platform::create_file(file, "the viewer's", platform::Access::owner_only));
+    std::thread([&] {
+        ::syscall(SYS_setresuid, -1, 65534, -1);  // this thread alone
+        storage->set("a", "1");
+        storage->flush();
+    }).join();
+    EXPECT_EQ(platform::read_file(folder / "localStorage.broken-1.json").value_or("none"), "the viewer's");
+    EXPECT_EQ(Storage::open(folder)->get("a"), "1");
 }
 
 // As on a network share that comes back, or when all files that may be open are.
