@@ -91,7 +91,8 @@ function(qv_tests name)
         if(NOT CMAKE_DISABLE_PRECOMPILE_HEADERS)
             target_precompile_headers(${name} REUSE_FROM qv_test_headers)
         endif()
+        # Not /tmp: from a folder that lies in memory, nothing can go to the trash.
         gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-                             PROPERTIES TIMEOUT 600 LABELS ${name})
+                             PROPERTIES TIMEOUT 600 LABELS ${name} ENVIRONMENT TMPDIR=/var/tmp)
     endif()
 endfunction()
