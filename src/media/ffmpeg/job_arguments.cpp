@@ -12,16 +12,26 @@ namespace qv::media {
 namespace {
 
 constexpr std::uint64_t segments_beyond_end = 2;
+constexpr double end_tolerance = 0.5;  // in seconds
 
 std::string seconds_text(double seconds) { return fmt::format("{:.3f}", seconds); }
 
-std::string video_filters(const JobSettings& job) {
+std::string video_filters(const JobSettings& job, double start_s, bool looks_beyond_end) {
     std::string filters = "bwdif=mode=send_frame:deint=interlaced,";
     if (job.frame_step >= 2) filters += fmt::format("framestep={},", job.frame_step);
     // A first frame that comes over half a period after the run's start would be shown twice, and push the
     // last frame before the next run's segment out. So it is moved to the start, by one period at most.
     if (job.unaligned_frame_period > 0)
         filters += fmt::format("setpts='PTS-min(STARTPTS,{:.6f}/TB)',", job.unaligned_frame_period);
+    // One picture from after the film's end is enough for job_lacks_film_end: it is shown no earlier than in
+    // the middle of the last segment. The output's length would not tell, for ffmpeg may repeat a film's last
+    // picture for seconds.
+    if (looks_beyond_end) {
+        const double middle = static_cast<double>(job.segment_count + segments_beyond_end) - 0.5;
+        filters +=
+            fmt::format("setpts='if(gt(T,{:.3f}),max(PTS,{:.3f}/TB),PTS)',",
+                        job.total_duration + end_tolerance - start_s, middle * segment_seconds - start_s);
+    }
     return filters + "scale=trunc(iw/2)*2:trunc(ih/2)*2,format=nv12";
 }
 
@@ -81,7 +91,7 @@ FfmpegArguments job_arguments(const JobSettings& job, double start_s, std::uint6
         const auto length_s = static_cast<double>((end_segment - start_segment) * segment_seconds);
         append(arguments, {"-t", seconds_text(length_s)});
     }
-    append(arguments, {"-vf", video_filters(job)});
+    append(arguments, {"-vf", video_filters(job, start_s, looks_beyond_end)});
     append(arguments, hardware_encoder_args(job.encoder, job.video_kbps, job.h264_level));
     append(arguments, {"-g", std::to_string(job.gop)});
     append(arguments, {"-force_key_frames", fmt::format("expr:gte(t,n_forced*{})", segment_seconds)});

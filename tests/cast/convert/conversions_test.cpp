@@ -71,6 +71,7 @@ TEST_F(Converting, AConversionReachesTheFilmsEndOrSaysWhatItLacks) {
     const std::string plain = make_part("240");
     ASSERT_OK(platform::create_file(folder / "plain.ts", plain));
     ASSERT_OK(platform::create_file(folder / "joined.ts", make_part("10") + plain));
+    ASSERT_OK(platform::create_file(folder / "longer.ts", make_part("1") + plain));
 
     Conversions conversions(std::make_shared<CastCache>(folder / "cast"));
     const auto convert = [&](const char* name, ConvertTarget target) {
@@ -89,8 +90,13 @@ TEST_F(Converting, AConversionReachesTheFilmsEndOrSaysWhatItLacks) {
     };
     EXPECT_EQ(shortfall_of("plain.ts", ConvertTarget::ts), "");
     EXPECT_EQ(shortfall_of("plain.ts", ConvertTarget::hls), "");
-    EXPECT_EQ(shortfall_of("joined.ts", ConvertTarget::hls),
-              "the film goes on after 00:04:00, where its conversion ends");
+    for (const char* name : {"joined.ts", "longer.ts"})
+        EXPECT_EQ(shortfall_of(name, ConvertTarget::hls),
+                  "the film goes on after 00:04:00, where its conversion ends");
+    // ffmpeg shows the last picture for as long as those before it, here a second after the film's end.
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:r=10:d=24", "-vf",
+                      "select=lt(t\\,20)+not(mod(n\\,10))", "-fps_mode", "vfr", folder / "slower.mkv"});
+    EXPECT_EQ(shortfall_of("slower.mkv", ConvertTarget::hls), "");
 
     // One picture is dated far ahead. Short films need more reports than ffmpeg gives by itself.
     const test::TemporaryVariable ffmpeg(
