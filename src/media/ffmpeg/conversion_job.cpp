@@ -205,7 +205,8 @@ void ConversionJob::note_progress(std::uint64_t run_id, std::string_view line) {
 std::optional<std::string> ConversionJob::find_shortfall() const {
     if (job_lacks_film_end(settings_)) {
         const std::chrono::seconds end(to_integer<std::int64_t>(settings_.total_duration));
-        return fmt::format("the film goes on after {:%T}, where its conversion ends", end);
+        return fmt::format("the film goes on after {:02}:{:%M:%S}, where its conversion ends",
+                           end / std::chrono::hours(1), end);
     }
     // After a damaged time far ahead, ffmpeg drops all pictures until then. Segments that are missing for it
     // are converted when they are asked for. Where a film's frame rate rises, it drops only some.

@@ -16,6 +16,11 @@ constexpr double end_tolerance = 0.5;  // in seconds
 
 std::string seconds_text(double seconds) { return fmt::format("{:.3f}", seconds); }
 
+// Where the announced segments end. What a film holds beyond the end that it states is converted until there.
+double announced_end(const JobSettings& job) {
+    return std::max(job.total_duration, static_cast<double>(job.segment_count * segment_seconds));
+}
+
 std::string video_filters(const JobSettings& job, double start_s, bool looks_beyond_end) {
     std::string filters = "bwdif=mode=send_frame:deint=interlaced,";
     if (job.frame_step >= 2) filters += fmt::format("framestep={},", job.frame_step);
@@ -23,14 +28,14 @@ std::string video_filters(const JobSettings& job, double start_s, bool looks_bey
     // last frame before the next run's segment out. So it is moved to the start, by one period at most.
     if (job.unaligned_frame_period > 0)
         filters += fmt::format("setpts='PTS-min(STARTPTS,{:.6f}/TB)',", job.unaligned_frame_period);
-    // One picture from after the film's end is enough for job_lacks_film_end: it is shown no earlier than in
-    // the middle of the last segment. The output's length would not tell, for ffmpeg may repeat a film's last
-    // picture for seconds.
+    // One picture from after the announced end is enough for job_lacks_film_end: it is shown no earlier than
+    // in the middle of the last segment. The output's length would not tell, for ffmpeg may repeat a film's
+    // last picture for seconds.
     if (looks_beyond_end) {
         const double middle = static_cast<double>(job.segment_count + segments_beyond_end) - 0.5;
         filters +=
             fmt::format("setpts='if(gt(T,{:.3f}),max(PTS,{:.3f}/TB),PTS)',",
-                        job.total_duration + end_tolerance - start_s, middle * segment_seconds - start_s);
+                        announced_end(job) + end_tolerance - start_s, middle * segment_seconds - start_s);
     }
     return filters + "scale=trunc(iw/2)*2:trunc(ih/2)*2,format=nv12";
 }
@@ -45,7 +50,7 @@ FfmpegArguments audio_arguments(const JobSettings& job, double start_s, bool loo
     if (looks_beyond_end) {
         // The run looks for pictures there. Sound would only lengthen the last segment.
         if (audio->downmix) filters += ',';
-        filters += "atrim=duration=" + seconds_text(std::max(job.total_duration - start_s, 0.0));
+        filters += "atrim=duration=" + seconds_text(announced_end(job) - start_s);
     }
     if (!filters.empty()) append(arguments, {"-af", filters});
     return arguments;

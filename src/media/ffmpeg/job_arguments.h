@@ -69,7 +69,7 @@ std::string segment_name(std::uint64_t segment);
 std::optional<std::uint64_t> segment_number(std::string_view name);
 
 bool job_segment_exists(const std::filesystem::path& output_dir, std::uint64_t segment);
-// Whether a run has found that the film goes on for over half a second after the end that it states.
+// Whether a run has found that the film goes on for over half a second after the announced segments.
 bool job_lacks_film_end(const JobSettings& job);
 // The length of "stream.ts"; 0 when it is not there.
 std::uint64_t job_stream_length(const std::filesystem::path& output_dir);

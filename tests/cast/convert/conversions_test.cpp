@@ -72,6 +72,7 @@ TEST_F(Converting, AConversionReachesTheFilmsEndOrSaysWhatItLacks) {
     ASSERT_OK(platform::create_file(folder / "plain.ts", plain));
     ASSERT_OK(platform::create_file(folder / "joined.ts", make_part("10") + plain));
     ASSERT_OK(platform::create_file(folder / "longer.ts", make_part("1") + plain));
+    ASSERT_OK(platform::create_file(folder / "fits.ts", make_part("1") + make_part("238")));
 
     Conversions conversions(std::make_shared<CastCache>(folder / "cast"));
     const auto convert = [&](const char* name, ConvertTarget target) {
@@ -80,11 +81,14 @@ TEST_F(Converting, AConversionReachesTheFilmsEndOrSaysWhatItLacks) {
         EXPECT_TRUE(test::eventually([&] { return !job->progress().running; }, std::chrono::minutes(2)));
         return job;
     };
-    const auto stream = convert("joined.ts", ConvertTarget::ts)->settings().output_dir;
-    auto converted = media::open_media_input(stream / media::stream_file_name).value();
-    int frames = 0;
-    while (converted.read_packet().value()) ++frames;
-    EXPECT_EQ(frames, 1250);
+    const auto count_frames = [&](const char* name, ConvertTarget target, std::string_view list) {
+        auto converted = media::open_media_input(convert(name, target)->settings().output_dir / list).value();
+        int frames = 0;
+        while (converted.read_packet().value()) ++frames;
+        return frames;
+    };
+    EXPECT_EQ(count_frames("joined.ts", ConvertTarget::ts, media::stream_file_name), 1250);
+    EXPECT_EQ(count_frames("fits.ts", ConvertTarget::hls, "ffmpeg.m3u8"), 1195);  // in the announced segments
     const auto shortfall_of = [&](const char* name, ConvertTarget target) {
         return convert(name, target)->progress().shortfall.value_or("");
     };
