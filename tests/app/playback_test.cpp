@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstdio>
 #include <optional>
 #include <sstream>
@@ -947,6 +948,51 @@ TEST_F(Playback, DevelopmentInterfaceSaysThatMusicWithACoverHasNoSoundOutput) {
     EXPECT_TRUE(eventually([&] {
         return player.text_of("errors").contains("song.mp3 is not played: there is no sound output");
     })) << player.text_of("errors");
+}
+
+TEST_F(Playback, ALinkEndsWhoseSoundIsSwitchedOnWhenAllOfItHasCome) {
+    // In neither can mpv go back for the sound: this server allows no seeking, and both parts begin at 0.
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", player.folder / "part.ts"});
+    test::StandInService server;
+    server.answer("/film.mkv", test::http_answer(200, player.text_of("film.mkv")));
+    server.answer("/part.ts", test::http_answer(200, player.text_of("part.ts")));
+    server.answer("/film.m3u8", test::http_answer(200,
+                                                  "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\npart.ts\n"
+                                                  "#EXT-X-DISCONTINUITY\n#EXTINF:2,\npart.ts\n"
+                                                  "#EXT-X-ENDLIST\n"));
+    player.write("data/config/mpv.conf", "speed=4\n");
+    auto mpv = start({});
+    for (const std::string link : {"/film.mkv", "/film.m3u8"}) {
+        mpv.set("aid", "no");
+        mpv.set("pause", true);
+        mpv.command({"loadfile", server.url(link)});
+        mpv.command({"loadfile", (player.folder / "film.mkv").native(), "append"});
+        ASSERT_TRUE(eventually([&] {
+            const std::string state =
+                mpv.command({"expand-text", "${path} ${seeking} ${demuxer-cache-state}"}).text();
+            return state.contains(link + " no") && state.contains(R"("eof":true)");
+        })) << link;
+        mpv.set("aid", 1);
+        mpv.set("pause", false);
+        EXPECT_TRUE(eventually([&] { return mpv.property("playlist-pos") == Json(1); })) << link;
+    }
+}
+
+TEST_F(Playback, ALiveStreamWhoseServerHasGoneIsNotAskedForAllTheTime) {
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", player.folder / "part.ts"});
+    test::StandInService server;
+    std::atomic<int> requests = 0;
+    server.answer("/part.ts", test::http_answer(200, player.text_of("part.ts")));
+    server.answer_with("/live.m3u8", [&](const std::string&) {
+        const int number = ++requests;
+        if (number > 2) return test::http_answer(503);
+        return test::http_answer(200, fmt::format("#EXTM3U\n#EXT-X-TARGETDURATION:1\n"
+                                                  "#EXT-X-MEDIA-SEQUENCE:{}\n#EXTINF:1,\npart.ts\n",
+                                                  number));
+    });
+    auto mpv = start({server.url("/live.m3u8")});
+    ASSERT_TRUE(eventually([&] { return mpv.command({"expand-text", "${eof-reached}"}).text() == "yes"; }));
+    EXPECT_LT(requests, 10);
 }
 
 TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {

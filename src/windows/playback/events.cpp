@@ -142,6 +142,15 @@ void note_indirect_film(const Mpv& mpv) {
     home::note_film(source);
 }
 
+// The viewer may switch on another language, or the sound, when the whole link has come. Where mpv cannot go
+// back for it, it waits for that track for ever, unless it reads on at the link's end. Not in a live stream,
+// whose length is unknown before it plays: it would ask a server that has gone for more all the time.
+void let_link_end(const Mpv& mpv) {
+    if (!mpv.flag("demuxer-via-network") || mpv.number("duration") <= 0) return;
+    const int code = mpv.set_property("file-local-options/demuxer-force-retry-on-eof", "yes");
+    if (code < 0) platform::log_line("[quorvane mpv] a link may not end: {}", mpv.lib().error_text(code));
+}
+
 // What is done while mpv waits in a hook. Elsewhere a question to mpv would keep the events from the
 // interface for as long as mpv hangs. A hook's `reply_userdata` is its place here.
 struct LoadHook {
@@ -152,12 +161,13 @@ template <void (*work)(const Mpv&)>
 void with_mpv(const CoreTask& task) {
     work(task.mpv);
 }
-constexpr std::array<LoadHook, 6> load_hooks{{{"on_before_start_file", with_mpv<prepare_link_search>},
+constexpr std::array<LoadHook, 7> load_hooks{{{"on_before_start_file", with_mpv<prepare_link_search>},
                                               {"on_load", with_mpv<prepare_load>},
                                               {"on_load", with_mpv<restore_kept_place>},
                                               {"on_load", wait_for_free_thread},
                                               {"on_load_fail", with_mpv<forget_place_in_list>},
-                                              {"on_preloaded", with_mpv<note_indirect_film>}}};
+                                              {"on_preloaded", with_mpv<note_indirect_film>},
+                                              {"on_preloaded", with_mpv<let_link_end>}}};
 
 void hand_on(const mpv_event& event, PictureState& picture) {
     if (event.event_id == MPV_EVENT_START_FILE) {
