@@ -117,7 +117,7 @@ void tell_of_delay(const CoreTask& task, Json reason) {
 void wait_for_free_thread(const CoreTask& task) {
     bool told = false;
     for (; !platform::check_for_free_thread(); std::this_thread::sleep_for(100ms)) {
-        if (task.stop.stop_requested() || task.mpv.flag("playback-abort")) return;
+        if (task.mpv.flag("playback-abort")) return;
         if (std::exchange(told, true)) continue;
         const char* reason = "the system starts no further thread until others end";
         platform::log_line("[quorvane mpv] a film waits: {}", reason);

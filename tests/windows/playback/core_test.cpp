@@ -2,7 +2,9 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -12,7 +14,9 @@
 
 #include "platform/descriptor.h"
 #include "src/windows/playback/properties.h"
+#include "tests/support/event_recorder.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fresh_process.h"
 #include "tests/support/no_window.h"
 #include "tests/support/temporary_folder.h"
 
@@ -133,6 +137,23 @@ TEST_F(Core, AnswersTheInterfaceWhileItWaitsForASilentDisk) {
     EXPECT_EQ(told.error().message(), "mpv command 'ignore' failed: mpv is waiting for a disk or server");
     EXPECT_EQ(asked.error().message(), "Failed to get property 'pause': mpv is waiting for a disk or server");
     EXPECT_TRUE(test::eventually([&] { return get_mpv_property(player, "pause", "flag").has_value(); }));
+}
+
+// libmpv would crash if the film were opened then.
+TEST_F(Core, EndsWhileItsFilmWaitsForAThread) {
+    test::run_in_fresh_process([this] {
+        test::EventRecorder events;
+        ASSERT_TRUE(create_mpv_core(player, {{"idle", true}}, {}));
+        constexpr uid_t nobody = 65534;  // root has no limit on its threads
+        ASSERT_TRUE(::geteuid() != 0 || ::setresuid(nobody, nobody, nobody) == 0);
+        const rlimit none{0, 0};
+        ASSERT_EQ(::setrlimit(RLIMIT_NPROC, &none), 0);
+        ASSERT_TRUE(run_mpv_command(player, "loadfile", {"av://lavfi:testsrc"}));
+        for (std::string event; !event.contains("load-delayed");) {
+            ASSERT_NE(event = events.next("mpv", "event"), "no event");
+        }
+        destroy_mpv_core(player);
+    });
 }
 
 TEST_F(Core, DoesNotStartWithoutItsRenderContext) {
