@@ -85,6 +85,8 @@ FfmpegArguments job_arguments(const JobSettings& job, double start_s, std::uint6
                               std::uint64_t end_segment) {
     FfmpegArguments arguments{"-y", "-hide_banner", "-loglevel", "error", "-nostats", "-nostdin"};
     append(arguments, {"-progress", "pipe:1"});
+    // The job looks for dropped frames there, and in the usual half second ffmpeg drops hundreds.
+    if (job.single_file) append(arguments, {"-stats_period", "0.01"});
     if (start_s > 0) append(arguments, {"-ss", seconds_text(start_s)});
     append(arguments, {"-i", job.input_path, "-map", fmt::format("0:{}", job.video_stream)});
     if (job.audio_mode != AudioMode::none)

@@ -10,11 +10,9 @@
 #include "src/cast/convert/preparations.h"
 #include "src/media/decode/media_input.h"
 #include "tests/support/eventually.h"
-#include "tests/support/ffmpeg_stub.h"
 #include "tests/support/film.h"
 #include "tests/support/results.h"
 #include "tests/support/temporary_folder.h"
-#include "tests/support/temporary_variable.h"
 
 namespace qv::cast {
 namespace {
@@ -102,12 +100,9 @@ TEST_F(Converting, AConversionReachesTheFilmsEndOrSaysWhatItLacks) {
                       "select=lt(t\\,20)+not(mod(n\\,10))", "-fps_mode", "vfr", folder / "slower.mkv"});
     EXPECT_EQ(shortfall_of("slower.mkv", ConvertTarget::hls), "");
 
-    // One picture is dated far ahead. Short films need more reports than ffmpeg gives by itself.
-    const test::TemporaryVariable ffmpeg(
-        "QVUI_FFMPEG",
-        test::write_ffmpeg_stub(folder / "ffmpeg", R"(exec /usr/bin/ffmpeg -stats_period 0.001 "$@")"));
+    // One picture is dated far ahead.
     test::run_ffmpeg({"-i", folder / "plain.ts", "-c", "copy", "-bsf:v",
-                      R"(setts=pts=PTS+if(eq(N\,99)\,90000000\,0))", folder / "damaged.ts"});
+                      R"(setts=pts=PTS+if(eq(N\,99)\,9000000\,0))", folder / "damaged.ts"});
     EXPECT_THAT(shortfall_of("damaged.ts", ConvertTarget::ts),
                 testing::StartsWith("the film's times are damaged: "));
     // ffmpeg drops pictures also where the frame rate rises, but never many in a row.
