@@ -838,6 +838,33 @@ TEST_F(Playback, LeavesNoTraceOfAFilmThatCannotBeOpenedWhileFilmsArePrivate) {
     EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty());
 }
 
+// Both films have a place from before. They are watched, and then left while they open.
+TEST_F(Playback, KeepsThePlaceInAFilmButNotInAPrivateOne) {
+    player.write("secret/film.mkv", player.text_of("film.mkv"));
+    player.write("leave.lua", "mp.add_hook('on_load', 50, function() mp.command('quit') end)");
+    const auto done = run("const secret = '" + (player.folder / "secret").native() + R"(';
+        let events = [];
+        mpv.on("event", ({ event }) => events.push(event));
+        const open = async (film, end, ...options) => {
+            mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"],
+                      ...options], []);
+            events = [];
+            mpv.command("loadfile", [film]);
+            await until(() => events.includes(end));
+            if (end === "playback-restart") console.log(mpv.getProperty("time-pos", "double"));
+            mpv.destroy();
+        };
+        const films = ["film.mkv", "secret/film.mkv"];
+        for (const film of films) await open(film, "playback-restart", ["start", 1]);
+        mpv.setPrivatePaths([secret], false, [], false, "");
+        for (const film of films) await open(film, "playback-restart");
+        for (const film of films) await open(film, "end-file", ["scripts", "leave.lua"]);
+        console.log("left");
+        for (const film of films) await open(film, "playback-restart");)");
+    EXPECT_EQ(done.output, "1\n1\n1\n1\nleft\n1\n0\n") << done.errors;
+    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
+}
+
 // mpv has kept it at the key, and quits again while it still waits for the disk to close the film.
 TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatIsQuitAfterItsDiskHasFallenSilent) {
     RUN_IN_OWN_NETWORK();

@@ -6,6 +6,8 @@
 namespace qv::windows {
 
 void restore_kept_place(const Mpv& mpv) {
+    if (media::may_play_private_media(mpv.text("path").value_or("")))
+        mpv.set_property("file-local-options/save-position-on-quit", "no");
     // Else "start" is the viewer's own, for all films.
     const bool is_for_film = mpv.flag("option-info/start/set-locally") && mpv.text("start") != "none";
     // It may also come from whoever opens the film, and of a private one nothing is to stay.

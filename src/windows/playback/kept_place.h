@@ -12,7 +12,8 @@
 
 namespace qv::windows {
 
-// For mpv's hook "on_load".
+// For mpv's hook "on_load". A private film gets a new place only by a command such as "quit-watch-later".
+// While anything is private, no place is put back: mpv would also keep the name of the list it came from.
 void restore_kept_place(const Mpv& mpv);
 
 // For "on_load_fail". mpv begins a list with the first film that has a place: for ever, if that film is gone.
