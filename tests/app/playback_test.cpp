@@ -799,6 +799,20 @@ TEST_F(Playback, KeepsThePlaceInAFilmThatIsLeftWhileItOpensOrCannotBeOpened) {
     EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty());
 }
 
+// A script plays the other window.
+TEST_F(Playback, LeavesThePlaceThatAnotherWindowKeepsWhileTheFilmOpens) {
+    player.write("other.lua",
+                 "mp.add_hook('on_load', 50, function() mp.command('write-watch-later-config') end)");
+    const auto done = run(R"(
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.init([["scripts", "other.lua"], ["watch-later-directory", "~~/places"]], []);
+        mpv.command("loadfile", ["film.mkv"]);
+        await until(() => isOpen);
+        mpv.destroy();)");
+    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1) << done.errors;
+}
+
 // mpv begins a list with the first film that has a place.
 TEST_F(Playback, ReachesThePlaceInAListBehindAFilmThatIsGone) {
     test::make_film(player.folder / "gone.mkv", "2");

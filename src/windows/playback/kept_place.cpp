@@ -23,9 +23,12 @@ void forget_place_in_list(const Mpv& mpv) {
 }
 
 void release_kept_place(const Mpv& mpv) {
-    // Where the viewer has left the film by now, or has mpv ignore all places, this is no film's name.
+    // This is no film's name where the film had no place, since another window may have kept one meanwhile;
+    // where the viewer has left the film by now; and where he has mpv ignore all places.
     const char* forget[] = {"expand-properties", "delete-watch-later-config",
-                            "${?playback-abort==yes:!}${?resume-playback==no:!}${path}", nullptr};
+                            "${!option-info/start/set-locally==yes:!}${?playback-abort==yes:!}"
+                            "${?resume-playback==no:!}${path}",
+                            nullptr};
     const char* leave_start[] = {"change-list", "file-local-options/watch-later-options", "remove", "start",
                                  nullptr};
     // Under this number the answers are not for the interface.
