@@ -784,7 +784,9 @@ TEST_F(Playback, KeepsThePlaceInAFilmThatIsLeftWhileItOpensOrCannotBeOpened) {
         for (const [place, keeps] of [[1, true], [1.2, false]]) {
             await open("film.mkv", "playback-restart", ["save-position-on-quit", true]);
             console.log(mpv.getProperty("time-pos", "double"));
+            events = [];
             mpv.command("seek", [place, "absolute+exact"]);
+            await until(() => events.includes("playback-restart"));
             mpv.destroy();
             for (const fault of [["scripts", "on_load.lua"], ["scripts", "on_preloaded.lua"], ["demuxer", "edl"]]) {
                 await open("film.mkv", "end-file", ["save-position-on-quit", keeps], fault);
