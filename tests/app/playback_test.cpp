@@ -841,6 +841,20 @@ TEST_F(Playback, ReachesThePlaceInAListBehindAFilmThatIsGone) {
     EXPECT_EQ(done.output, "film.mkv\nlast.mkv\nlast.mkv\n") << done.errors;
 }
 
+// A script plays yt-dlp, and the viewer who quits meanwhile.
+TEST_F(Playback, KeepsThePlaceInAListsLinkThatIsLeftDuringTheSearchForItsFilm) {
+    player.write("search.lua", "mp.add_hook('on_load_fail', 10, function() mp.command('quit') end)");
+    const auto done = run(R"(
+        let events = [];
+        mpv.on("event", ({ event }) => events.push(event));
+        mpv.init([["idle", true], ["scripts", "search.lua"], ["watch-later-directory", "~~/places"]], []);
+        await until(() => events.includes("idle"));
+        mpv.command("loadfile", ["film.mkv", "append"]);
+        mpv.command("loadfile", ["link", "append-play", "start=1"]);
+        await until(() => events.includes("end-file"));)");
+    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1) << done.errors;
+}
+
 TEST_F(Playback, LeavesNoTraceOfAFilmThatCannotBeOpenedWhileFilmsArePrivate) {
     const auto done = run(R"(
         let hasEnded = false;

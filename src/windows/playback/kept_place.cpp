@@ -18,7 +18,9 @@ void restore_kept_place(const Mpv& mpv) {
 
 void forget_place_in_list(const Mpv& mpv) {
     const char* command[] = {"delete-watch-later-config", nullptr};
-    if (mpv.text("playlist-count") != "1" && mpv.flag("resume-playback"))
+    // The viewer may have left a link while yt-dlp searched for the film.
+    const bool is_gone = !mpv.flag("playback-abort");
+    if (is_gone && mpv.text("playlist-count") != "1" && mpv.flag("resume-playback"))
         mpv.lib().mpv_command(mpv.handle(), command);
 }
 
