@@ -895,6 +895,29 @@ TEST_F(Playback, KeepsThePlaceInAFilmButNotInAPrivateOne) {
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
 }
 
+// While it sleeps, nobody knows whether the film is private.
+TEST_F(Playback, KeepsThePlaceInAFilmWhoseDiskHadToWakeUp) {
+    RUN_IN_OWN_NETWORK();
+    player.write("share/film.mkv", player.text_of("film.mkv"));
+    test::SilentDisk disk(player.folder / "share");
+    disk.fall_silent();
+    const std::jthread later([&] {
+        std::this_thread::sleep_for(std::chrono::seconds(3));
+        disk.answer();
+    });
+    const auto done = run("const film = '" + (player.folder / "share/film.mkv").native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.setPrivatePaths(["/secret"], false, [], false, "");
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        mpv.command("loadfile", [film, "replace", "start=1"]);
+        await until(() => isOpen);
+        console.log(isOpen);
+        mpv.destroy();)");
+    EXPECT_EQ(done.output, "true\n") << done.errors;
+    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
+}
+
 // mpv has kept it at the key, and quits again while it still waits for the disk to close the film.
 TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatIsQuitAfterItsDiskHasFallenSilent) {
     RUN_IN_OWN_NETWORK();

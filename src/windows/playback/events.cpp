@@ -162,12 +162,13 @@ template <void (*work)(const Mpv&)>
 void with_mpv(const CoreTask& task) {
     work(task.mpv);
 }
-constexpr std::array<LoadHook, 7> load_hooks{{{"on_before_start_file", with_mpv<prepare_link_search>},
+constexpr std::array<LoadHook, 8> load_hooks{{{"on_before_start_file", with_mpv<prepare_link_search>},
                                               {"on_load", with_mpv<prepare_load>},
                                               {"on_load", with_mpv<restore_kept_place>},
                                               {"on_load", wait_for_free_thread},
                                               {"on_load_fail", with_mpv<forget_place_in_list>, 50},
                                               {"on_preloaded", with_mpv<note_indirect_film>},
+                                              {"on_preloaded", with_mpv<allow_new_place>},
                                               {"on_preloaded", with_mpv<let_link_end>}}};
 
 void hand_on(const mpv_event& event, PictureState& picture) {

@@ -5,15 +5,30 @@
 
 namespace qv::windows {
 
+namespace {
+
+constexpr const char* keeps_new_place = "file-local-options/save-position-on-quit";
+
+// Whether the film that this thread's core opens would get a new place if it were not private.
+thread_local bool is_withheld = false;
+
+bool is_private(const Mpv& mpv) { return media::may_play_private_media(mpv.text("path").value_or("")); }
+
+}  // namespace
+
 void restore_kept_place(const Mpv& mpv) {
-    if (media::may_play_private_media(mpv.text("path").value_or("")))
-        mpv.set_property("file-local-options/save-position-on-quit", "no");
+    is_withheld = mpv.flag("save-position-on-quit") && is_private(mpv);
+    if (is_withheld) mpv.set_property(keeps_new_place, "no");
     // Else "start" is the viewer's own, for all films.
     const bool is_for_film = mpv.flag("option-info/start/set-locally") && mpv.text("start") != "none";
     // It may also come from whoever opens the film, and of a private one nothing is to stay.
     const bool may_stay = !media::may_have_opened_private_media();
     const char* command[] = {"write-watch-later-config", nullptr};
     if (is_for_film && may_stay && mpv.flag("resume-playback")) mpv.lib().mpv_command(mpv.handle(), command);
+}
+
+void allow_new_place(const Mpv& mpv) {
+    if (is_withheld && !is_private(mpv)) mpv.set_property(keeps_new_place, "yes");
 }
 
 void forget_place_in_list(const Mpv& mpv) {

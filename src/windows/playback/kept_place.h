@@ -16,6 +16,9 @@ namespace qv::windows {
 // While anything is private, no place is put back: mpv would also keep the name of the list it came from.
 void restore_kept_place(const Mpv& mpv);
 
+// For "on_preloaded". A film whose disk was slow to wake up counted as private until now.
+void allow_new_place(const Mpv& mpv);
+
 // For "on_load_fail". mpv begins a list with the first film that has a place: for ever, if that film is gone.
 void forget_place_in_list(const Mpv& mpv);
 
