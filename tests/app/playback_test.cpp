@@ -841,18 +841,29 @@ TEST_F(Playback, ReachesThePlaceInAListBehindAFilmThatIsGone) {
     EXPECT_EQ(done.output, "film.mkv\nlast.mkv\nlast.mkv\n") << done.errors;
 }
 
-// A script plays yt-dlp, and the viewer who quits meanwhile.
-TEST_F(Playback, KeepsThePlaceInAListsLinkThatIsLeftDuringTheSearchForItsFilm) {
-    player.write("search.lua", "mp.add_hook('on_load_fail', 10, function() mp.command('quit') end)");
+// A script plays yt-dlp, and the viewer who quits while it searches, or when it has found the film.
+TEST_F(Playback, KeepsThePlaceInAListsLinkThatIsLeftBeforeItsFilmIsOpen) {
+    player.write("searches.lua", "mp.add_hook('on_load_fail', 10, function() mp.command('quit') end)");
+    player.write("found.lua", R"(
+        mp.add_hook('on_load_fail', 10, function() mp.set_property('stream-open-filename', 'film.mkv') end)
+        mp.add_hook('on_preloaded', 50, function() mp.command('quit') end))");
     const auto done = run(R"(
         let events = [];
         mpv.on("event", ({ event }) => events.push(event));
-        mpv.init([["idle", true], ["scripts", "search.lua"], ["watch-later-directory", "~~/places"]], []);
-        await until(() => events.includes("idle"));
-        mpv.command("loadfile", ["film.mkv", "append"]);
-        mpv.command("loadfile", ["link", "append-play", "start=1"]);
-        await until(() => events.includes("end-file"));)");
-    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1) << done.errors;
+        for (const moment of ["searches", "found"]) {
+            events = [];
+            mpv.init([["idle", true], ["scripts", `${moment}.lua`],
+                      ["watch-later-directory", `~~/places/${moment}`]], []);
+            await until(() => events.includes("idle"));
+            mpv.command("loadfile", ["film.mkv", "append"]);
+            mpv.command("loadfile", ["link", "append-play", "start=1"]);
+            await until(() => events.includes("end-file"));
+            mpv.destroy();
+        })");
+    for (const char* moment : {"searches", "found"}) {
+        const auto places = platform::readable_entries(player.folder / "data/mpv-home/places" / moment);
+        EXPECT_EQ(places.size(), 1) << moment << done.errors;
+    }
 }
 
 TEST_F(Playback, LeavesNoTraceOfAFilmThatCannotBeOpenedWhileFilmsArePrivate) {

@@ -33,8 +33,9 @@ void allow_new_place(const Mpv& mpv) {
 
 void forget_place_in_list(const Mpv& mpv) {
     const char* command[] = {"delete-watch-later-config", nullptr};
-    // The viewer may have left a link while yt-dlp searched for the film.
-    const bool is_gone = !mpv.flag("playback-abort");
+    // Of a link, yt-dlp may have found the film, unless the viewer has left it meanwhile.
+    const bool is_found = mpv.text("stream-open-filename") != mpv.text("path");
+    const bool is_gone = !is_found && !mpv.flag("playback-abort");
     if (is_gone && mpv.text("playlist-count") != "1" && mpv.flag("resume-playback"))
         mpv.lib().mpv_command(mpv.handle(), command);
 }
