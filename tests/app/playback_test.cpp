@@ -1042,7 +1042,7 @@ TEST_F(Playback, DevelopmentInterfaceSaysThatMusicWithACoverHasNoSoundOutput) {
 }
 
 TEST_F(Playback, ALinkEndsWhoseSoundIsSwitchedOnWhenAllOfItHasCome) {
-    // In neither can mpv go back for the sound: this server allows no seeking, and both parts begin at 0.
+    // In none can mpv go back for the sound: this server allows no seeking, and both parts begin at 0.
     test::run_ffmpeg({"-i", player.folder / "film.mkv", player.folder / "part.ts"});
     test::StandInService server;
     server.answer("/film.mkv", test::http_answer(200, player.text_of("film.mkv")));
@@ -1053,7 +1053,7 @@ TEST_F(Playback, ALinkEndsWhoseSoundIsSwitchedOnWhenAllOfItHasCome) {
                                                   "#EXT-X-ENDLIST\n"));
     player.write("data/config/mpv.conf", "speed=4\n");
     auto mpv = start({});
-    for (const std::string link : {"/film.mkv", "/film.m3u8"}) {
+    for (const std::string link : {"/film.mkv", "/film.m3u8", "/part.ts"}) {
         mpv.set("aid", "no");
         mpv.set("pause", true);
         mpv.command({"loadfile", server.url(link)});

@@ -146,7 +146,9 @@ void note_indirect_film(const Mpv& mpv) {
 // back for it, it waits for that track for ever, unless it reads on at the link's end. Not in a live stream,
 // whose length is unknown before it plays: it would ask a server that has gone for more all the time.
 void let_link_end(const Mpv& mpv) {
-    if (!mpv.flag("demuxer-via-network") || mpv.number("duration") <= 0) return;
+    // Where the server allows no seeking, mpv knows no more of an MPEG-TS film than its size.
+    const bool has_size = mpv.text("file-format") == "mpegts" && mpv.number("file-size") > 0;
+    if (!mpv.flag("demuxer-via-network") || (mpv.number("duration") <= 0 && !has_size)) return;
     const int code = mpv.set_property("file-local-options/demuxer-force-retry-on-eof", "yes");
     if (code < 0) platform::log_line("[quorvane mpv] a link may not end: {}", mpv.lib().error_text(code));
 }
