@@ -20,6 +20,8 @@ constexpr double min_duration = 0.5;
 constexpr double max_duration = 7 * 24 * 3600;
 constexpr double max_frame_rate = 61;
 constexpr double default_frame_rate = 25;
+constexpr double min_usual_frame_rate = 16;  // of silent films
+constexpr double unsteady_frame_rate = 30;
 constexpr double time_tolerance = 0.001;
 constexpr double level_41_macroblock_rate = 245'760;
 constexpr std::uint32_t copied_audio_kbps = 640;
@@ -28,7 +30,13 @@ constexpr std::uint64_t size_limit_margin = 256 << 20;
 void plan_video(JobSettings& job, const SourceProbe& source) {
     const double source_rate = source.frame_rate > 0 ? source.frame_rate : default_frame_rate;
     job.frame_step = to_integer<std::uint32_t>(std::ceil(source_rate / max_frame_rate));
-    const double rate = source_rate / job.frame_step;
+    const double film_rate = source_rate / job.frame_step;
+    double rate = film_rate;
+    // Left to itself, ffmpeg converts at the rate that it guesses from the film's first seconds. A recorded
+    // screen may stand still then, and lose its pictures later on; a phone's uneven times may give hundreds.
+    const double guess = source.guessed_frame_rate / job.frame_step;
+    if (guess < min_usual_frame_rate || guess > max_frame_rate)
+        rate = job.frame_rate = std::max(film_rate, unsteady_frame_rate);
     const double macroblocks = std::ceil(source.width / 16.0) * std::ceil(source.height / 16.0);
     job.video_stream = source.video_index;
     job.gop = to_integer<std::uint32_t>(std::ceil(segment_seconds * rate));
@@ -43,7 +51,7 @@ void plan_video(JobSettings& job, const SourceProbe& source) {
     // ffmpeg may never write a segment that would hold less than two frames.
     const double last_seconds =
         source.duration - static_cast<double>((job.segment_count - 1) * segment_seconds);
-    if (job.segment_count > 1 && last_seconds < 2 / rate) --job.segment_count;
+    if (job.segment_count > 1 && last_seconds < 2 / film_rate) --job.segment_count;
 }
 
 void plan_audio(JobSettings& job, const SourceProbe& source) {

@@ -100,6 +100,7 @@ FfmpegArguments job_arguments(const JobSettings& job, double start_s, std::uint6
     }
     append(arguments, {"-vf", video_filters(job, start_s, looks_beyond_end)});
     append(arguments, hardware_encoder_args(job.encoder, job.video_kbps, job.h264_level));
+    if (job.frame_rate > 0) append(arguments, {"-r", fmt::format("{:.3f}", job.frame_rate)});
     append(arguments, {"-g", std::to_string(job.gop)});
     append(arguments, {"-force_key_frames", fmt::format("expr:gte(t,n_forced*{})", segment_seconds)});
     append(arguments, audio_arguments(job, start_s, looks_beyond_end));

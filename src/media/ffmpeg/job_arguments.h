@@ -44,6 +44,7 @@ struct JobSettings {
     std::uint32_t video_kbps = 0;
     std::uint32_t gop = 0;
     std::uint32_t frame_step = 1;  // keeps one frame in so many
+    double frame_rate = 0;         // of the output; 0 leaves it to ffmpeg
     // The seconds from one frame to the next, when segments do not begin with a frame's own time; else 0.
     double unaligned_frame_period = 0;
 

@@ -69,6 +69,9 @@ Result<SourceProbe> probe_conversion_source(const std::filesystem::path& source,
     SourceProbe probe;
     probe.video_index = static_cast<std::uint64_t>(video->index);
     if (video->avg_frame_rate.den > 0) probe.frame_rate = av_q2d(video->avg_frame_rate);
+    AVFormatContext& film = input->context();
+    const AVRational guess = libav().av_guess_frame_rate(&film, film.streams[video->index], nullptr);
+    if (guess.den > 0) probe.guessed_frame_rate = av_q2d(guess);
     probe.width = static_cast<std::uint32_t>(std::max(picture.width, 0));
     probe.height = static_cast<std::uint32_t>(std::max(picture.height, 0));
     if (const auto* format = libav().av_pix_fmt_desc_get(static_cast<AVPixelFormat>(picture.format))) {

@@ -59,10 +59,29 @@ TEST_F(Converting, RunsJoinWithoutALostFrameAtARateThatDoesNotFitTheSegments) {
     conversions.close().clean_up();
 }
 
+// As a recorded screen, or a lecture. ffmpeg takes the rate of a film's start for that of the whole.
+TEST_F(Converting, AFilmThatStartsSlowlyKeepsItsPicturesWhereItMoves) {
+    make_numbered_film("30", 300);
+    const fs::path lecture = folder / "lecture.mp4";
+    test::run_ffmpeg({"-i", film, "-vf", "setpts='if(lt(N,100),N/5,20+(N-100)/30)/TB'", "-fps_mode", "vfr",
+                      "-c:v", "libx264", "-qp", "1", lecture});
+    Conversions conversions(std::make_shared<CastCache>(folder / "cast"));
+    for (const auto& [target, output] : {std::pair(ConvertTarget::ts, media::stream_file_name),
+                                         std::pair(ConvertTarget::hls, std::string_view("index.m3u8"))}) {
+        ASSERT_OK(conversions.run_conversion_job({lecture, target}, conversions.supersede()));
+        const auto job = conversions.current().value().job;
+        ASSERT_TRUE(test::eventually([&] { return !job->progress().running; }));
+        // ffmpeg, as the reader, may take the first few of a slow stream for late ones.
+        EXPECT_THAT(numbers_shown(job->settings().output_dir / output), testing::SizeIs(testing::Gt(290)))
+            << output;
+    }
+    conversions.close().clean_up();
+}
+
 // A joined film's clock starts anew, here after a part that is too short to be noticed before.
 TEST_F(Converting, AConversionReachesTheFilmsEndOrSaysWhatItLacks) {
     const auto make_part = [&](const std::string& seconds) {
-        test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:r=5:d=" + seconds, "-c:v", "libx264",
+        test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:r=20:d=" + seconds, "-c:v", "libx264",
                           folder / "part.ts"});
         return platform::read_file(folder / "part.ts").value();
     };
@@ -85,8 +104,8 @@ TEST_F(Converting, AConversionReachesTheFilmsEndOrSaysWhatItLacks) {
         while (converted.read_packet().value()) ++frames;
         return frames;
     };
-    EXPECT_EQ(count_frames("joined.ts", ConvertTarget::ts, media::stream_file_name), 1250);
-    EXPECT_EQ(count_frames("fits.ts", ConvertTarget::hls, "ffmpeg.m3u8"), 1195);  // in the announced segments
+    EXPECT_EQ(count_frames("joined.ts", ConvertTarget::ts, media::stream_file_name), 5000);
+    EXPECT_EQ(count_frames("fits.ts", ConvertTarget::hls, "ffmpeg.m3u8"), 4780);  // in the announced segments
     const auto shortfall_of = [&](const char* name, ConvertTarget target) {
         return convert(name, target)->progress().shortfall.value_or("");
     };
@@ -106,7 +125,7 @@ TEST_F(Converting, AConversionReachesTheFilmsEndOrSaysWhatItLacks) {
     EXPECT_THAT(shortfall_of("damaged.ts", ConvertTarget::ts),
                 testing::StartsWith("the film's times are damaged: "));
     // ffmpeg drops pictures also where the frame rate rises, but never many in a row.
-    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:r=10:d=60", "-vf",
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:r=60:d=60", "-vf",
                       "select=gt(t\\,20)+not(mod(n\\,2))", "-fps_mode", "vfr", folder / "faster.mp4"});
     EXPECT_EQ(shortfall_of("faster.mp4", ConvertTarget::ts), "");
     conversions.close().clean_up();
