@@ -80,6 +80,7 @@ Result<ConversionPlan> plan_conversion(const ConvertArgs& args, const SourceProb
     JobSettings& job = plan.settings;
     job.input_path = local_file(args.path);
     job.single_file = args.target == ConvertTarget::ts;
+    job.seeks_between_keyframes = source.seeks_between_keyframes;
     job.audio_stream = args.audio_index;
     plan_video(job, source);
     plan_audio(job, source);

@@ -1,8 +1,9 @@
 #include "src/media/ffmpeg/job_arguments.h"
 
-#include <fmt/core.h>
+#include <fmt/format.h>
 
 #include <algorithm>
+#include <vector>
 
 #include "base/numbers.h"
 #include "platform/files.h"
@@ -12,7 +13,8 @@ namespace qv::media {
 namespace {
 
 constexpr std::uint64_t segments_beyond_end = 2;
-constexpr double end_tolerance = 0.5;  // in seconds
+constexpr double end_tolerance = 0.5;        // in seconds
+constexpr double longest_keyframe_gap = 12;  // in seconds, of nearly all films
 
 std::string seconds_text(double seconds) { return fmt::format("{:.3f}", seconds); }
 
@@ -21,8 +23,16 @@ double announced_end(const JobSettings& job) {
     return std::max(job.total_duration, static_cast<double>(job.segment_count * segment_seconds));
 }
 
+// How much earlier than `start_s` ffmpeg must begin to read, so that it has a keyframe by then.
+double lead_in(const JobSettings& job, double start_s) {
+    return job.seeks_between_keyframes ? std::min(start_s, longest_keyframe_gap) : 0;
+}
+
 std::string video_filters(const JobSettings& job, double start_s, bool looks_beyond_end) {
-    std::string filters = "bwdif=mode=send_frame:deint=interlaced,";
+    std::string filters;
+    if (const double lead = lead_in(job, start_s); lead > 0)
+        filters = fmt::format("trim=start={0:.3f},setpts=PTS-{0:.3f}/TB,", lead);
+    filters += "bwdif=mode=send_frame:deint=interlaced,";
     if (job.frame_step >= 2) filters += fmt::format("framestep={},", job.frame_step);
     // A first frame that comes over half a period after the run's start would be shown twice, and push the
     // last frame before the next run's segment out. So it is moved to the start, by one period at most.
@@ -46,13 +56,13 @@ FfmpegArguments audio_arguments(const JobSettings& job, double start_s, bool loo
     if (!audio) return {"-c:a", "copy"};
     FfmpegArguments arguments{"-c:a", audio->codec, "-b:a", fmt::format("{}k", audio->kbps)};
     if (!audio->downmix) append(arguments, {"-ac", std::to_string(audio->channels)});
-    std::string filters = audio->downmix ? stereo_downmix_filter : "";
-    if (looks_beyond_end) {
-        // The run looks for pictures there. Sound would only lengthen the last segment.
-        if (audio->downmix) filters += ',';
-        filters += "atrim=duration=" + seconds_text(announced_end(job) - start_s);
-    }
-    if (!filters.empty()) append(arguments, {"-af", filters});
+    std::vector<std::string> filters;
+    if (const double lead = lead_in(job, start_s); lead > 0)
+        filters.push_back(fmt::format("atrim=start={0:.3f},asetpts=PTS-{0:.3f}/TB", lead));
+    if (audio->downmix) filters.emplace_back(stereo_downmix_filter);
+    // The run looks for pictures there. Sound would only lengthen the last segment.
+    if (looks_beyond_end) filters.push_back("atrim=duration=" + seconds_text(announced_end(job) - start_s));
+    if (!filters.empty()) append(arguments, {"-af", fmt::format("{}", fmt::join(filters, ","))});
     return arguments;
 }
 
@@ -87,7 +97,7 @@ FfmpegArguments job_arguments(const JobSettings& job, double start_s, std::uint6
     append(arguments, {"-progress", "pipe:1"});
     // The job looks for dropped frames there, and in the usual half second ffmpeg drops hundreds.
     if (job.single_file) append(arguments, {"-stats_period", "0.01"});
-    if (start_s > 0) append(arguments, {"-ss", seconds_text(start_s)});
+    if (start_s > 0) append(arguments, {"-ss", seconds_text(start_s - lead_in(job, start_s))});
     append(arguments, {"-i", job.input_path, "-map", fmt::format("0:{}", job.video_stream)});
     if (job.audio_mode != AudioMode::none)
         append(arguments, {"-map", fmt::format("0:a:{}?", job.audio_stream)});

@@ -47,6 +47,7 @@ struct JobSettings {
     double frame_rate = 0;         // of the output; 0 leaves it to ffmpeg
     // The seconds from one frame to the next, when segments do not begin with a frame's own time; else 0.
     double unaligned_frame_period = 0;
+    bool seeks_between_keyframes = false;  // as SourceProbe says
 
     std::uint64_t audio_stream = 0;  // among the audio streams
     std::optional<std::string> source_audio_codec;

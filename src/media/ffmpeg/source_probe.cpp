@@ -1,6 +1,7 @@
 #include "src/media/ffmpeg/source_probe.h"
 
 #include <algorithm>
+#include <string_view>
 
 #include "platform/files.h"
 #include "src/media/decode/media_input.h"
@@ -79,6 +80,7 @@ Result<SourceProbe> probe_conversion_source(const std::filesystem::path& source,
     }
     probe.hdr = picture.color_trc == AVCOL_TRC_SMPTE2084 || picture.color_trc == AVCOL_TRC_ARIB_STD_B67;
     probe.video_delay = std::max(0.0, stream_start_time(*video) - input->start_time());
+    probe.seeks_between_keyframes = std::string_view(input->context().iformat->name) == "mpegts";
 
     std::uint64_t position = 0;
     for (const AVStream* stream : input->streams()) {

@@ -23,6 +23,8 @@ struct SourceProbe {
     double video_delay = 0;  // seconds from the start of the file to the first frame
     // What ffmpeg takes for the frame rate, by the film's first seconds alone; 0 when unknown.
     double guessed_frame_rate = 0;
+    // In MPEG-TS, ffmpeg seeks to any frame and shows nothing before the next keyframe.
+    bool seeks_between_keyframes = false;
 };
 
 // `audio_index` counts the audio streams alone. Blocks. Fails with "unreadable" or "no_video"; a cover
