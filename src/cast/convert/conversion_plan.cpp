@@ -21,7 +21,6 @@ constexpr double max_duration = 7 * 24 * 3600;
 constexpr double max_frame_rate = 61;
 constexpr double default_frame_rate = 25;
 constexpr double min_usual_frame_rate = 16;  // of silent films
-constexpr double unsteady_frame_rate = 30;
 constexpr double time_tolerance = 0.001;
 constexpr double level_41_macroblock_rate = 245'760;
 constexpr std::uint32_t copied_audio_kbps = 640;
@@ -34,9 +33,10 @@ void plan_video(JobSettings& job, const SourceProbe& source) {
     double rate = film_rate;
     // Left to itself, ffmpeg converts at the rate that it guesses from the film's first seconds. A recorded
     // screen may stand still then, and lose its pictures later on; a phone's uneven times may give hundreds.
+    // Where such a film moves, it shows more pictures than on average: 30 or 60, as a rule.
     const double guess = source.guessed_frame_rate / job.frame_step;
     if (guess < min_usual_frame_rate || guess > max_frame_rate)
-        rate = job.frame_rate = std::max(film_rate, unsteady_frame_rate);
+        rate = job.frame_rate = film_rate > max_frame_rate / 2 ? 60 : 30;
     const double macroblocks = std::ceil(source.width / 16.0) * std::ceil(source.height / 16.0);
     job.video_stream = source.video_index;
     job.gop = to_integer<std::uint32_t>(std::ceil(segment_seconds * rate));

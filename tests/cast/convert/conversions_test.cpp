@@ -1,6 +1,7 @@
 // Conversions and preparations with the real ffmpeg.
 #include "src/cast/convert/conversions.h"
 
+#include <fmt/core.h>
 #include <gmock/gmock.h>
 
 #include <set>
@@ -66,19 +67,21 @@ TEST_F(Converting, RunsJoinWithoutALostFrameAtARateThatDoesNotFitTheSegments) {
 
 // As a recorded screen, or a lecture. ffmpeg takes the rate of a film's start for that of the whole.
 TEST_F(Converting, AFilmThatStartsSlowlyKeepsItsPicturesWhereItMoves) {
-    make_numbered_film("30", 300);
-    const fs::path lecture = folder / "lecture.mp4";
-    test::run_ffmpeg({"-i", film, "-vf", "setpts='if(lt(N,100),N/5,20+(N-100)/30)/TB'", "-fps_mode", "vfr",
-                      "-c:v", "libx264", "-qp", "1", lecture});
+    make_numbered_film("30", 500);
+    const fs::path recording = folder / "recording.mp4";
     Conversions conversions(std::make_shared<CastCache>(folder / "cast"));
-    for (const auto& [target, output] : {std::pair(ConvertTarget::ts, media::stream_file_name),
-                                         std::pair(ConvertTarget::hls, std::string_view("index.m3u8"))}) {
-        ASSERT_OK(conversions.run_conversion_job({lecture, target}, conversions.supersede()));
-        const auto job = conversions.current().value().job;
-        ASSERT_TRUE(test::eventually([&] { return !job->progress().running; }));
-        // ffmpeg, as the reader, may take the first few of a slow stream for late ones.
-        EXPECT_THAT(numbers_shown(job->settings().output_dir / output), testing::SizeIs(testing::Gt(290)))
-            << output;
+    for (const char* times : {"if(lt(N,100),N/5,20+(N-100)/30)/TB", "if(lt(N,100),N/12,9+(N-100)/60)/TB"}) {
+        test::run_ffmpeg({"-i", film, "-vf", fmt::format("setpts='{}'", times), "-fps_mode", "vfr",
+                          "-enc_time_base", "1/60", "-c:v", "libx264", "-qp", "1", recording});
+        for (const auto& [target, output] : {std::pair(ConvertTarget::ts, media::stream_file_name),
+                                             std::pair(ConvertTarget::hls, std::string_view("index.m3u8"))}) {
+            ASSERT_OK(conversions.run_conversion_job({recording, target}, conversions.supersede()));
+            const auto job = conversions.current().value().job;
+            ASSERT_TRUE(test::eventually([&] { return !job->progress().running; }));
+            // ffmpeg, as the reader, may take the first few of a slow stream for late ones.
+            EXPECT_THAT(numbers_shown(job->settings().output_dir / output), testing::SizeIs(testing::Gt(490)))
+                << output << ' ' << times;
+        }
     }
     conversions.close().clean_up();
 }
