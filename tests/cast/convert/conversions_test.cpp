@@ -49,10 +49,10 @@ struct Converting : testing::Test {
 
 // Here, as at 23.976 frames a second, each segment's first frame has another distance from its start.
 TEST_F(Converting, RunsJoinWithoutALostFrameAtARateThatDoesNotFitTheSegments) {
-    make_numbered_film("26/5", 100);
+    make_numbered_film("91/5", 350);
     // ffmpeg seeks in it to any frame, here far from its keyframes.
     const fs::path broadcast = folder / "film.ts";
-    test::run_ffmpeg({"-i", film, "-c:v", "libx264", "-qp", "1", "-g", "45", broadcast});
+    test::run_ffmpeg({"-i", film, "-c:v", "libx264", "-qp", "1", "-g", "150", broadcast});
     Conversions conversions(std::make_shared<CastCache>(folder / "cast"));
     for (const fs::path& source : {film, broadcast}) {
         ASSERT_OK(conversions.run_conversion_job({source, ConvertTarget::hls, 16}, conversions.supersede()));
@@ -60,7 +60,7 @@ TEST_F(Converting, RunsJoinWithoutALostFrameAtARateThatDoesNotFitTheSegments) {
         for (const std::uint64_t segment : {3, 0, 1, 2})
             ASSERT_EQ(net::block_on(job->wait_for_segment(segment, media::Restart::allowed)),
                       media::SegmentWait::ready);
-        EXPECT_THAT(numbers_shown(job->settings().output_dir / "index.m3u8"), testing::SizeIs(100));
+        EXPECT_THAT(numbers_shown(job->settings().output_dir / "index.m3u8"), testing::SizeIs(350));
     }
     conversions.close().clean_up();
 }
