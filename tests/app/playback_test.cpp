@@ -815,29 +815,31 @@ TEST_F(Playback, LeavesThePlaceThatAnotherWindowKeepsWhileTheFilmOpens) {
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1) << done.errors;
 }
 
-// mpv begins a list with the first film that has a place.
+// mpv begins a list with the first film that has a place. The name of this one is not UTF-8.
 TEST_F(Playback, ReachesThePlaceInAListBehindAFilmThatIsGone) {
-    test::make_film(player.folder / "gone.mkv", "2");
+    const std::string gone = "gone\xff.mkv";
+    test::make_film(player.folder / gone, "2");
     test::make_film(player.folder / "last.mkv", "2");
-    player.write("list.m3u", "gone.mkv\nfilm.mkv\nlast.mkv\n");
+    player.write("gone.m3u", gone);
+    player.write("last.m3u", "last.mkv");
+    player.write("list.m3u", gone + "\nfilm.mkv\nlast.mkv\n");
     const std::string open = R"(
         let isOpen = false;
         mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
-        const open = async (command, source) => {
+        const open = async (list) => {
             isOpen = false;
             mpv.init([["pause", true], ["watch-later-directory", "~~/places"]], []);
-            mpv.command(command, [source]);
+            mpv.command("loadlist", [list + ".m3u"]);
             await until(() => isOpen);
             console.log(mpv.getProperty("filename", "string"));
         };)";
-    const auto leave = [](const std::string& film) {
-        return "await open('loadfile', '" + film +
-               "'); mpv.command('write-watch-later-config', []); mpv.destroy();";
+    const auto leave = [](const std::string& list) {
+        return "await open('" + list + "'); mpv.command('write-watch-later-config', []); mpv.destroy();";
     };
-    EXPECT_EQ(run(open + leave("gone.mkv")).output, "gone.mkv\n");
-    std::filesystem::remove(player.folder / "gone.mkv");
-    const auto done = run(open + "await open('loadlist', 'list.m3u'); mpv.destroy();" + leave("last.mkv") +
-                          "await open('loadlist', 'list.m3u'); mpv.destroy();");
+    EXPECT_EQ(run(open + leave("gone")).output, "gone\uFFFD.mkv\n");
+    std::filesystem::remove(player.folder / gone);
+    const auto done = run(open + "await open('list'); mpv.destroy();" + leave("last") +
+                          "await open('list'); mpv.destroy();");
     EXPECT_EQ(done.output, "film.mkv\nlast.mkv\nlast.mkv\n") << done.errors;
 }
 

@@ -21,7 +21,10 @@ bool is_private(const Mpv& mpv) { return media::may_play_private_media(mpv.text(
 }  // namespace
 
 void restore_kept_place(const Mpv& mpv) {
-    opened_path = mpv.text("path").value_or("");
+    char* path = nullptr;  // byte for byte, as a file's name need not be UTF-8
+    mpv.lib().mpv_get_property(mpv.handle(), "path", MPV_FORMAT_STRING, &path);
+    opened_path = path ? path : "";
+    mpv.lib().mpv_free(path);
     is_withheld = mpv.flag("save-position-on-quit") && is_private(mpv);
     if (is_withheld) mpv.set_property(keeps_new_place, "no");
     // Else "start" is the viewer's own, for all films.
