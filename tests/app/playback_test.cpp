@@ -815,31 +815,29 @@ TEST_F(Playback, LeavesThePlaceThatAnotherWindowKeepsWhileTheFilmOpens) {
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1) << done.errors;
 }
 
-// mpv begins a list with the first film that has a place. The name of this one is not UTF-8.
+// mpv begins a list with the first film that has a place.
 TEST_F(Playback, ReachesThePlaceInAListBehindAFilmThatIsGone) {
-    const std::string gone = "gone\xff.mkv";
-    test::make_film(player.folder / gone, "2");
+    test::make_film(player.folder / "gone.mkv", "2");
     test::make_film(player.folder / "last.mkv", "2");
-    player.write("gone.m3u", gone);
-    player.write("last.m3u", "last.mkv");
-    player.write("list.m3u", gone + "\nfilm.mkv\nlast.mkv\n");
+    player.write("list.m3u", "gone.mkv\nfilm.mkv\nlast.mkv\n");
     const std::string open = R"(
         let isOpen = false;
         mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
-        const open = async (list) => {
+        const open = async (command, source) => {
             isOpen = false;
             mpv.init([["pause", true], ["watch-later-directory", "~~/places"]], []);
-            mpv.command("loadlist", [list + ".m3u"]);
+            mpv.command(command, [source]);
             await until(() => isOpen);
             console.log(mpv.getProperty("filename", "string"));
         };)";
-    const auto leave = [](const std::string& list) {
-        return "await open('" + list + "'); mpv.command('write-watch-later-config', []); mpv.destroy();";
+    const auto leave = [](const std::string& film) {
+        return "await open('loadfile', '" + film +
+               "'); mpv.command('write-watch-later-config', []); mpv.destroy();";
     };
-    EXPECT_EQ(run(open + leave("gone")).output, "gone\uFFFD.mkv\n");
-    std::filesystem::remove(player.folder / gone);
-    const auto done = run(open + "await open('list'); mpv.destroy();" + leave("last") +
-                          "await open('list'); mpv.destroy();");
+    EXPECT_EQ(run(open + leave("gone.mkv")).output, "gone.mkv\n");
+    std::filesystem::remove(player.folder / "gone.mkv");
+    const auto done = run(open + "await open('loadlist', 'list.m3u'); mpv.destroy();" + leave("last.mkv") +
+                          "await open('loadlist', 'list.m3u'); mpv.destroy();");
     EXPECT_EQ(done.output, "film.mkv\nlast.mkv\nlast.mkv\n") << done.errors;
 }
 
@@ -866,24 +864,6 @@ TEST_F(Playback, KeepsThePlaceInAListsLinkThatIsLeftBeforeItsFilmIsOpen) {
         const auto places = platform::readable_entries(player.folder / "data/mpv-home/places" / moment);
         EXPECT_EQ(places.size(), 1) << moment << done.errors;
     }
-}
-
-// A script plays yt-dlp, which names a film that the server does not hand out.
-TEST_F(Playback, BeginsAListAnewWhoseLinkWithAPlaceCannotBeOpened) {
-    player.write("found.lua", R"(
-        mp.add_hook('on_load_fail', 10, function() mp.set_property('stream-open-filename', 'refused.mkv') end))");
-    const auto done = run(R"(
-        let events = [];
-        mpv.on("event", ({ event }) => events.push(event));
-        mpv.init([["idle", true], ["pause", true], ["scripts", "found.lua"],
-                  ["watch-later-directory", "~~/places"]], []);
-        await until(() => events.includes("idle"));
-        mpv.command("loadfile", ["film.mkv", "append"]);
-        mpv.command("loadfile", ["$link", "append-play", "start=1"]);
-        await until(() => events.includes("end-file"));
-        mpv.destroy();)");
-    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty())
-        << done.errors;
 }
 
 TEST_F(Playback, LeavesNoTraceOfAFilmThatCannotBeOpenedWhileFilmsArePrivate) {

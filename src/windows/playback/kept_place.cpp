@@ -1,7 +1,5 @@
 #include "src/windows/playback/kept_place.h"
 
-#include <string>
-
 #include "src/media/private_media.h"
 #include "src/windows/playback/picture_control.h"
 
@@ -13,18 +11,12 @@ constexpr const char* keeps_new_place = "file-local-options/save-position-on-qui
 
 // Whether the film that this thread's core opens would get a new place if it were not private.
 thread_local bool is_withheld = false;
-// What it opened last.
-thread_local std::string opened_path;
 
 bool is_private(const Mpv& mpv) { return media::may_play_private_media(mpv.text("path").value_or("")); }
 
 }  // namespace
 
 void restore_kept_place(const Mpv& mpv) {
-    char* path = nullptr;  // byte for byte, as a file's name need not be UTF-8
-    mpv.lib().mpv_get_property(mpv.handle(), "path", MPV_FORMAT_STRING, &path);
-    opened_path = path ? path : "";
-    mpv.lib().mpv_free(path);
     is_withheld = mpv.flag("save-position-on-quit") && is_private(mpv);
     if (is_withheld) mpv.set_property(keeps_new_place, "no");
     // Else "start" is the viewer's own, for all films.
@@ -39,12 +31,13 @@ void allow_new_place(const Mpv& mpv) {
     if (is_withheld && !is_private(mpv)) mpv.set_property(keeps_new_place, "yes");
 }
 
-void forget_place_in_list(const Mpv& mpv, const mpv_event_end_file& end) {
-    if (end.error != MPV_ERROR_LOADING_FAILED && end.error != MPV_ERROR_UNKNOWN_FORMAT) return;
-    // This is no film's name where there is no list, and where the viewer has mpv ignore all places.
-    const std::string film = "${?playlist-count==1:!}${?resume-playback==no:!}$>" + opened_path;
-    const char* command[] = {"expand-properties", "delete-watch-later-config", film.c_str(), nullptr};
-    mpv.lib().mpv_command_async(mpv.handle(), picture_control_observer, command);
+void forget_place_in_list(const Mpv& mpv) {
+    const char* command[] = {"delete-watch-later-config", nullptr};
+    // Of a link, yt-dlp may have found the film, unless the viewer has left it meanwhile.
+    const bool is_found = mpv.text("stream-open-filename") != mpv.text("path");
+    const bool is_gone = !is_found && !mpv.flag("playback-abort");
+    if (is_gone && mpv.text("playlist-count") != "1" && mpv.flag("resume-playback"))
+        mpv.lib().mpv_command(mpv.handle(), command);
 }
 
 void release_kept_place(const Mpv& mpv) {
