@@ -866,6 +866,24 @@ TEST_F(Playback, KeepsThePlaceInAListsLinkThatIsLeftBeforeItsFilmIsOpen) {
     }
 }
 
+// A script plays yt-dlp, which names a film that the server does not hand out.
+TEST_F(Playback, BeginsAListAnewWhoseLinkWithAPlaceCannotBeOpened) {
+    player.write("found.lua", R"(
+        mp.add_hook('on_load_fail', 10, function() mp.set_property('stream-open-filename', 'refused.mkv') end))");
+    const auto done = run(R"(
+        let events = [];
+        mpv.on("event", ({ event }) => events.push(event));
+        mpv.init([["idle", true], ["pause", true], ["scripts", "found.lua"],
+                  ["watch-later-directory", "~~/places"]], []);
+        await until(() => events.includes("idle"));
+        mpv.command("loadfile", ["film.mkv", "append"]);
+        mpv.command("loadfile", ["link", "append-play", "start=1"]);
+        await until(() => events.includes("end-file"));
+        mpv.destroy();)");
+    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty())
+        << done.errors;
+}
+
 TEST_F(Playback, LeavesNoTraceOfAFilmThatCannotBeOpenedWhileFilmsArePrivate) {
     const auto done = run(R"(
         let hasEnded = false;

@@ -158,17 +158,15 @@ void let_link_end(const Mpv& mpv) {
 struct LoadHook {
     const char* name;
     void (*work)(const CoreTask&);
-    int priority = 0;  // those of mpv's own search for links have 10
 };
 template <void (*work)(const Mpv&)>
 void with_mpv(const CoreTask& task) {
     work(task.mpv);
 }
-constexpr std::array<LoadHook, 8> load_hooks{{{"on_before_start_file", with_mpv<prepare_link_search>},
+constexpr std::array<LoadHook, 7> load_hooks{{{"on_before_start_file", with_mpv<prepare_link_search>},
                                               {"on_load", with_mpv<prepare_load>},
                                               {"on_load", with_mpv<restore_kept_place>},
                                               {"on_load", wait_for_free_thread},
-                                              {"on_load_fail", with_mpv<forget_place_in_list>, 50},
                                               {"on_preloaded", with_mpv<note_indirect_film>},
                                               {"on_preloaded", with_mpv<allow_new_place>},
                                               {"on_preloaded", with_mpv<let_link_end>}}};
@@ -217,7 +215,7 @@ std::optional<JsonObject> event_payload(const mpv_event& event) {
 void add_load_hooks(const Mpv& mpv) {
     for (std::size_t i = 0; i < load_hooks.size(); ++i) {
         const char* name = load_hooks[i].name;
-        const int code = mpv.lib().mpv_hook_add(mpv.handle(), i, name, load_hooks[i].priority);
+        const int code = mpv.lib().mpv_hook_add(mpv.handle(), i, name, 0);
         if (code < 0) platform::log_line("[quorvane mpv] no hook {}: {}", name, mpv.lib().error_text(code));
     }
 }
@@ -243,6 +241,8 @@ void run_mpv_event_loop(const CoreTask& task) {
             continue;
         }
         if (event.event_id == MPV_EVENT_FILE_LOADED) release_kept_place(task.mpv);
+        if (event.event_id == MPV_EVENT_END_FILE)
+            forget_place_in_list(task.mpv, *static_cast<mpv_event_end_file*>(event.data));
         if (const auto held = task.lease.hold()) hand_on(event, task.player.picture);
         if (event.event_id == MPV_EVENT_SHUTDOWN) return;
     }

@@ -19,8 +19,9 @@ void restore_kept_place(const Mpv& mpv);
 // For "on_preloaded". A film whose disk was slow to wake up counted as private until now.
 void allow_new_place(const Mpv& mpv);
 
-// For "on_load_fail". mpv begins a list with the first film that has a place: for ever, if that film is gone.
-void forget_place_in_list(const Mpv& mpv);
+// When a film has ended. mpv begins a list with the first film that has a place: for ever, if that film
+// cannot be opened. Does not wait for mpv.
+void forget_place_in_list(const Mpv& mpv, const mpv_event_end_file& end);
 
 // When the film is open, and mpv goes to the place. Does not wait for mpv.
 void release_kept_place(const Mpv& mpv);
