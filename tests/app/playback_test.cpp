@@ -924,6 +924,27 @@ TEST_F(Playback, KeepsThePlaceInAFilmButNotInAPrivateOne) {
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
 }
 
+TEST_F(Playback, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
+    const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        const hide = (...films) => mpv.setPrivatePaths(films, false, [], false, "");
+        for (const [before, after, keeps] of [[[], [film], false], [[film], [], true]]) {
+            isOpen = false;
+            hide(...before);
+            mpv.init([["pause", true], ["save-position-on-quit", true],
+                      ["watch-later-directory", `~~/places/${keeps}`]], []);
+            mpv.command("loadfile", [film]);
+            await until(() => isOpen);
+            hide(...after);
+            await until(() => mpv.getProperty("save-position-on-quit", "flag") === keeps);
+            mpv.destroy();
+        })");
+    const auto places = player.folder / "data/mpv-home/places";
+    EXPECT_THAT(platform::readable_entries(places / "false"), testing::IsEmpty()) << done.errors;
+    EXPECT_EQ(platform::readable_entries(places / "true").size(), 1) << done.errors;
+}
+
 // While it sleeps, nobody knows whether the film is private.
 TEST_F(Playback, KeepsThePlaceInAFilmWhoseDiskHadToWakeUp) {
     RUN_IN_OWN_NETWORK();

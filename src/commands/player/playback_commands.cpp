@@ -6,12 +6,15 @@
 #include <cmath>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "base/text.h"
 #include "platform/clock.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/home/switches.h"
+#include "src/media/private_media.h"
 #include "src/windows/playback/core.h"
+#include "src/windows/playback/kept_place.h"
 #include "src/windows/playback/preview_request.h"
 #include "src/windows/playback/properties.h"
 
@@ -85,6 +88,22 @@ void add_control_commands(Commands& commands, const Player& player) {
     });
 }
 
+void add_privacy_command(Commands& commands, const Player& player) {
+    commands.implement("mpv", "setPrivatePaths",
+                       [player](std::vector<std::string> paths, bool all, std::vector<std::string> allowed,
+                                bool links, std::string torrent_root) {
+                           media::PrivateMediaList list{std::move(paths), all, std::move(allowed), links,
+                                                        std::move(torrent_root)};
+                           const bool changed = list != media::private_media();
+                           media::set_private_media(std::move(list));
+                           if (!changed) return;
+                           // mpv's log may already name a film that is private only now.
+                           if (media::may_have_opened_private_media()) home::note_private_film();
+                           if (const auto mpv = windows::lock_mpv_core(*player))
+                               windows::announce_privacy(**mpv);
+                       });
+}
+
 void add_picture_commands(Commands& commands, const Player& player) {
     commands.implement("mpv", "layerRoute", [player] {
         return player->route == windows::OutputRoute::ux_layer ||
@@ -109,6 +128,7 @@ void add_picture_commands(Commands& commands, const Player& player) {
 void add_playback_commands(Commands& commands, const Player& player) {
     add_core_commands(commands, player);
     add_control_commands(commands, player);
+    add_privacy_command(commands, player);
     add_picture_commands(commands, player);
 }
 

@@ -1,4 +1,5 @@
-// The commands of the module "mpv" that play: the core's start and end, mpv's commands and properties.
+// The commands of the module "mpv" that play: the core's start and end, mpv's commands and properties,
+// and what is private.
 #pragma once
 
 #include <memory>

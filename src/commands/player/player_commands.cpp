@@ -15,10 +15,8 @@
 #include "platform/folders.h"
 #include "platform/locked.h"
 #include "src/home/folders.h"
-#include "src/home/logs/mpv_log.h"
 #include "src/home/mpv_conf.h"
 #include "src/home/switches.h"
-#include "src/media/private_media.h"
 
 namespace qv::commands {
 namespace {
@@ -101,19 +99,9 @@ void add_accent_command(Commands& commands) {
     });
 }
 
-void set_private_paths(std::vector<std::string> paths, bool all, std::vector<std::string> allowed, bool links,
-                       std::string torrent_root) {
-    media::PrivateMediaList list{std::move(paths), all, std::move(allowed), links, std::move(torrent_root)};
-    const bool changed = list != media::private_media();
-    media::set_private_media(std::move(list));
-    // mpv's log may already name a film that is private only now.
-    if (changed && media::may_have_opened_private_media()) home::note_private_film();
-}
-
 }  // namespace
 
 void add_player_commands(Commands& commands, Launch launch) {
-    commands.implement("mpv", "setPrivatePaths", set_private_paths);
     add_launch_commands(commands, std::move(launch));
     add_conf_commands(commands);
     add_folder_commands(commands);

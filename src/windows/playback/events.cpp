@@ -168,7 +168,7 @@ constexpr std::array<LoadHook, 7> load_hooks{{{"on_before_start_file", with_mpv<
                                               {"on_load", with_mpv<restore_kept_place>},
                                               {"on_load", wait_for_free_thread},
                                               {"on_preloaded", with_mpv<note_indirect_film>},
-                                              {"on_preloaded", with_mpv<allow_new_place>},
+                                              {"on_preloaded", with_mpv<withhold_new_place>},
                                               {"on_preloaded", with_mpv<let_link_end>}}};
 
 void hand_on(const mpv_event& event, PictureState& picture) {
@@ -233,6 +233,10 @@ void run_mpv_event_loop(const CoreTask& task) {
         if (playlist.take(event)) continue;
         if (event.reply_userdata == picture_control_observer) {
             task.player.control_signal.notify();
+            continue;
+        }
+        if (event.reply_userdata == privacy_observer) {
+            follow_privacy(task.mpv);
             continue;
         }
         if (event.event_id == MPV_EVENT_HOOK) {

@@ -14,19 +14,48 @@ namespace {
 
 constexpr const char* keeps_new_place = "file-local-options/save-position-on-quit";
 
-// Whether the film that this thread's core opens would get a new place if it were not private.
-thread_local bool is_withheld = false;
-// Its number in the playlist.
-thread_local std::int64_t number_in_list = 0;
+// What this thread's core opened last.
+struct Film {
+    std::string path;
+    std::int64_t number_in_list = 0;
+    bool gets_new_place = false;  // at the end, unless that is withheld
+    bool is_withheld = false;
+};
+thread_local Film film;
 
-bool is_private(const Mpv& mpv) { return media::may_play_private_media(mpv.text("path").value_or("")); }
+// Under this number the answers are not for the interface.
+void run_later(const Mpv& mpv, const char** command, std::uint64_t number = picture_control_observer) {
+    mpv.lib().mpv_command_async(mpv.handle(), number, command);
+}
+
+// What `keeps_new_place` is to be from now on; nullptr if it stays.
+const char* changed_choice() {
+    if (!film.gets_new_place || film.is_withheld == media::may_play_private_media(film.path)) return nullptr;
+    film.is_withheld = !film.is_withheld;
+    return film.is_withheld ? "no" : "yes";
+}
 
 }  // namespace
 
+void withhold_new_place(const Mpv& mpv) {
+    if (const char* choice = changed_choice()) mpv.set_property(keeps_new_place, choice);
+}
+
+void follow_privacy(const Mpv& mpv) {
+    const char* command[] = {"set", keeps_new_place, changed_choice(), nullptr};
+    if (command[2]) run_later(mpv, command);
+}
+
+void announce_privacy(const Mpv& mpv) {
+    const char* command[] = {"ignore", nullptr};
+    run_later(mpv, command, privacy_observer);
+}
+
 void restore_kept_place(const Mpv& mpv) {
-    number_in_list = mpv.integer("playlist-playing-pos");
-    is_withheld = mpv.flag("save-position-on-quit") && is_private(mpv);
-    if (is_withheld) mpv.set_property(keeps_new_place, "no");
+    film = {.path = mpv.text("path").value_or(""),
+            .number_in_list = mpv.integer("playlist-playing-pos"),
+            .gets_new_place = mpv.flag("save-position-on-quit")};
+    withhold_new_place(mpv);
     // Else "start" is the viewer's own, for all films.
     const bool is_for_film = mpv.flag("option-info/start/set-locally") && mpv.text("start") != "none";
     // It may also come from whoever opens the film, and of a private one nothing is to stay.
@@ -35,20 +64,16 @@ void restore_kept_place(const Mpv& mpv) {
     if (is_for_film && may_stay && mpv.flag("resume-playback")) mpv.lib().mpv_command(mpv.handle(), command);
 }
 
-void allow_new_place(const Mpv& mpv) {
-    if (is_withheld && !is_private(mpv)) mpv.set_property(keeps_new_place, "yes");
-}
-
 void forget_place_in_list(const Mpv& mpv, const mpv_event_end_file& end) {
     if (end.error != MPV_ERROR_LOADING_FAILED && end.error != MPV_ERROR_UNKNOWN_FORMAT) return;
     // This is no film's name where there is no list, or the film has another number in it by now; and where
     // the viewer has mpv ignore all places. mpv logs the text as it stands here, without the name.
-    const std::string film = fmt::format(
+    const std::string name = fmt::format(
         "${{?playlist-count==1:!}}${{!playlist/{0}/id=={1}:!}}${{?resume-playback==no:!}}"
         "${{playlist/{0}/filename}}",
-        number_in_list, end.playlist_entry_id);
-    const char* command[] = {"expand-properties", "delete-watch-later-config", film.c_str(), nullptr};
-    mpv.lib().mpv_command_async(mpv.handle(), picture_control_observer, command);
+        film.number_in_list, end.playlist_entry_id);
+    const char* command[] = {"expand-properties", "delete-watch-later-config", name.c_str(), nullptr};
+    run_later(mpv, command);
 }
 
 void release_kept_place(const Mpv& mpv) {
@@ -60,9 +85,7 @@ void release_kept_place(const Mpv& mpv) {
                             nullptr};
     const char* leave_start[] = {"change-list", "file-local-options/watch-later-options", "remove", "start",
                                  nullptr};
-    // Under this number the answers are not for the interface.
-    for (const char** command : {forget, leave_start})
-        mpv.lib().mpv_command_async(mpv.handle(), picture_control_observer, command);
+    for (const char** command : {forget, leave_start}) run_later(mpv, command);
 }
 
 }  // namespace qv::windows

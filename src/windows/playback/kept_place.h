@@ -8,7 +8,10 @@
 // For the thread "mpv-events".
 #pragma once
 
+#include <cstdint>
+
 #include "src/windows/mpv/mpv.h"
+#include "src/windows/playback/picture_control.h"
 
 namespace qv::windows {
 
@@ -17,7 +20,13 @@ namespace qv::windows {
 void restore_kept_place(const Mpv& mpv);
 
 // For "on_preloaded". A film whose disk was slow to wake up counted as private until now.
-void allow_new_place(const Mpv& mpv);
+void withhold_new_place(const Mpv& mpv);
+
+// When what is private has changed: the first has mpv answer with an event under this number, for which the
+// second does the same as above. Neither waits for mpv. The first is for any thread.
+void announce_privacy(const Mpv& mpv);
+inline constexpr std::uint64_t privacy_observer = picture_control_observer - 3;
+void follow_privacy(const Mpv& mpv);
 
 // When a film has ended. mpv begins a list with the first film that has a place: for ever, if that film
 // cannot be opened. Does not wait for mpv.
