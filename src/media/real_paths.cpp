@@ -1,6 +1,7 @@
 #include "src/media/real_paths.h"
 
 #include <future>
+#include <system_error>
 #include <utility>
 
 namespace qv::media {
@@ -15,8 +16,8 @@ constexpr std::size_t max_overdue = 3;
 Result<std::string> resolve_file_or_folder(const RealPaths::Resolve& resolve, const fs::path& path) {
     const auto real = resolve(path);
     if (real) return real->native();
-    if (!path.is_absolute()) return fail("no such file", ErrorKind::not_found);
-    const auto folder = resolve(path.parent_path());
+    std::error_code unknown;
+    const auto folder = resolve(fs::absolute(path, unknown).parent_path());
     if (!folder) return fail("no such folder", ErrorKind::not_found);
     return (*folder / path.filename()).native();
 }

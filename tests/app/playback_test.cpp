@@ -884,11 +884,11 @@ TEST_F(Playback, BeginsAListAnewWhoseLinkWithAPlaceCannotBeOpened) {
         << done.errors;
 }
 
-TEST_F(Playback, LeavesNoTraceOfAFilmThatCannotBeOpenedWhileFilmsArePrivate) {
-    const auto done = run(R"(
+TEST_F(Playback, LeavesNoTraceOfAPrivateFilmThatCannotBeOpened) {
+    const auto done = run("const folder = '" + player.folder.native() + R"(';
         let hasEnded = false;
         mpv.on("event", ({ event }) => (hasEnded ||= event === "end-file"));
-        mpv.setPrivatePaths(["/"], false, [], false, "");
+        mpv.setPrivatePaths([folder], false, [], false, "");
         mpv.init([["idle", true], ["watch-later-directory", "~~/places"]], []);
         mpv.command("loadfile", ["gone.mkv", "replace", "start=1"]);
         await until(() => hasEnded);
@@ -943,6 +943,28 @@ TEST_F(Playback, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
     const auto places = player.folder / "data/mpv-home/places";
     EXPECT_THAT(platform::readable_entries(places / "false"), testing::IsEmpty()) << done.errors;
     EXPECT_EQ(platform::readable_entries(places / "true").size(), 1) << done.errors;
+}
+
+// One is left while it opens. The other comes out of a private list, whose name mpv would keep too.
+TEST_F(Playback, KeepsThePlaceInAFilmWhileOthersArePrivateUnlessItsListIs) {
+    player.write("leave.lua", "mp.add_hook('on_load', 50, function() mp.command('quit') end)");
+    player.write("secret/list.m3u", (player.folder / "film.mkv").native());
+    const auto done = run("const secret = '" + (player.folder / "secret").native() + R"(';
+        let events = [];
+        mpv.on("event", ({ event }) => events.push(event));
+        mpv.setPrivatePaths([secret], false, [], false, "");
+        const open = async (end, places, option, ...film) => {
+            events = [];
+            mpv.init([["pause", true], ["watch-later-directory", `~~/places/${places}`], option], []);
+            mpv.command("loadfile", film);
+            await until(() => events.includes(end));
+            mpv.destroy();
+        };
+        await open("end-file", "film", ["scripts", "leave.lua"], "film.mkv", "replace", "start=1");
+        await open("playback-restart", "list", ["save-position-on-quit", true], "secret/list.m3u");)");
+    const auto places = player.folder / "data/mpv-home/places";
+    EXPECT_EQ(platform::readable_entries(places / "film").size(), 1) << done.errors;
+    EXPECT_THAT(platform::readable_entries(places / "list"), testing::IsEmpty()) << done.errors;
 }
 
 // While it sleeps, nobody knows whether the film is private.

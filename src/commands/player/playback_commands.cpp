@@ -88,19 +88,21 @@ void add_control_commands(Commands& commands, const Player& player) {
     });
 }
 
+void set_private_media(windows::PlayerState& player, media::PrivateMediaList list) {
+    const bool changed = list != media::private_media();
+    media::set_private_media(std::move(list));
+    if (!changed) return;
+    // mpv's log may already name a film that is private only now.
+    if (media::may_have_opened_private_media()) home::note_private_film();
+    if (const auto mpv = windows::lock_mpv_core(player)) windows::announce_privacy(**mpv);
+}
+
 void add_privacy_command(Commands& commands, const Player& player) {
     commands.implement("mpv", "setPrivatePaths",
                        [player](std::vector<std::string> paths, bool all, std::vector<std::string> allowed,
                                 bool links, std::string torrent_root) {
-                           media::PrivateMediaList list{std::move(paths), all, std::move(allowed), links,
-                                                        std::move(torrent_root)};
-                           const bool changed = list != media::private_media();
-                           media::set_private_media(std::move(list));
-                           if (!changed) return;
-                           // mpv's log may already name a film that is private only now.
-                           if (media::may_have_opened_private_media()) home::note_private_film();
-                           if (const auto mpv = windows::lock_mpv_core(*player))
-                               windows::announce_privacy(**mpv);
+                           set_private_media(*player, {std::move(paths), all, std::move(allowed), links,
+                                                       std::move(torrent_root)});
                        });
 }
 

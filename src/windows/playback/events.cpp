@@ -246,7 +246,7 @@ void run_mpv_event_loop(const CoreTask& task) {
         }
         if (event.event_id == MPV_EVENT_FILE_LOADED) release_kept_place(task.mpv);
         if (event.event_id == MPV_EVENT_END_FILE)
-            forget_place_in_list(task.mpv, *static_cast<mpv_event_end_file*>(event.data));
+            note_end(task.mpv, *static_cast<mpv_event_end_file*>(event.data));
         if (const auto held = task.lease.hold()) hand_on(event, task.player.picture);
         if (event.event_id == MPV_EVENT_SHUTDOWN) return;
     }

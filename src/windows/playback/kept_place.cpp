@@ -3,6 +3,8 @@
 #include <fmt/core.h>
 
 #include <cstdint>
+#include <iterator>
+#include <map>
 #include <string>
 
 #include "src/media/private_media.h"
@@ -18,10 +20,18 @@ constexpr const char* keeps_new_place = "file-local-options/save-position-on-qui
 struct Film {
     std::string path;
     std::int64_t number_in_list = 0;
+    std::string origin;           // the list that mpv took it from, whose name it would keep too
     bool gets_new_place = false;  // at the end, unless that is withheld
     bool is_withheld = false;
 };
 thread_local Film film;
+// Such lists by the ids of their first films; an empty text where one ends.
+thread_local std::map<std::int64_t, std::string> origins{{0, ""}};
+
+bool is_private() {
+    return media::may_play_private_media(film.path) ||
+           (!film.origin.empty() && media::is_private_media(film.origin));
+}
 
 // Under this number the answers are not for the interface.
 void run_later(const Mpv& mpv, const char** command, std::uint64_t number = picture_control_observer) {
@@ -30,7 +40,7 @@ void run_later(const Mpv& mpv, const char** command, std::uint64_t number = pict
 
 // What `keeps_new_place` is to be from now on; nullptr if it stays.
 const char* changed_choice() {
-    if (!film.gets_new_place || film.is_withheld == media::may_play_private_media(film.path)) return nullptr;
+    if (!film.gets_new_place || film.is_withheld == is_private()) return nullptr;
     film.is_withheld = !film.is_withheld;
     return film.is_withheld ? "no" : "yes";
 }
@@ -55,16 +65,22 @@ void restore_kept_place(const Mpv& mpv) {
     film = {.path = mpv.text("path").value_or(""),
             .number_in_list = mpv.integer("playlist-playing-pos"),
             .gets_new_place = mpv.flag("save-position-on-quit")};
+    const std::string id = fmt::format("playlist/{}/id", film.number_in_list);
+    film.origin = std::prev(origins.upper_bound(mpv.integer(id.c_str())))->second;
     withhold_new_place(mpv);
     // Else "start" is the viewer's own, for all films.
     const bool is_for_film = mpv.flag("option-info/start/set-locally") && mpv.text("start") != "none";
-    // It may also come from whoever opens the film, and of a private one nothing is to stay.
-    const bool may_stay = !media::may_have_opened_private_media();
     const char* command[] = {"write-watch-later-config", nullptr};
-    if (is_for_film && may_stay && mpv.flag("resume-playback")) mpv.lib().mpv_command(mpv.handle(), command);
+    // It may also come from whoever opens the film, and of a private one nothing is to stay.
+    if (is_for_film && mpv.flag("resume-playback") && !is_private())
+        mpv.lib().mpv_command(mpv.handle(), command);
 }
 
-void forget_place_in_list(const Mpv& mpv, const mpv_event_end_file& end) {
+void note_end(const Mpv& mpv, const mpv_event_end_file& end) {
+    if (end.reason == MPV_END_FILE_REASON_REDIRECT) {
+        origins[end.playlist_insert_id] = film.path;
+        origins[end.playlist_insert_id + end.playlist_insert_num_entries] = "";
+    }
     if (end.error != MPV_ERROR_LOADING_FAILED && end.error != MPV_ERROR_UNKNOWN_FORMAT) return;
     // This is no film's name where there is no list, or the film has another number in it by now; and where
     // the viewer has mpv ignore all places. mpv logs the text as it stands here, without the name.

@@ -15,22 +15,22 @@
 
 namespace qv::windows {
 
-// For mpv's hook "on_load". A private film gets a new place only by a command such as "quit-watch-later".
-// While anything is private, no place is put back: mpv would also keep the name of the list it came from.
+// For mpv's hook "on_load". A private film, or one that mpv took from a private list, keeps no place, and
+// gets a new one only by a command such as "quit-watch-later".
 void restore_kept_place(const Mpv& mpv);
 
 // For "on_preloaded". A film whose disk was slow to wake up counted as private until now.
 void withhold_new_place(const Mpv& mpv);
 
-// When what is private has changed: the first has mpv answer with an event under this number, for which the
-// second does the same as above. Neither waits for mpv. The first is for any thread.
+// When what is private has changed. Any thread. mpv answers with an event under this number, for which the
+// other does the same as withhold_new_place. Neither waits for mpv.
 void announce_privacy(const Mpv& mpv);
-inline constexpr std::uint64_t privacy_observer = picture_control_observer - 3;
+inline constexpr std::uint64_t privacy_observer = picture_control_observer - 3;  // after the playlist's
 void follow_privacy(const Mpv& mpv);
 
 // When a film has ended. mpv begins a list with the first film that has a place: for ever, if that film
-// cannot be opened. Does not wait for mpv.
-void forget_place_in_list(const Mpv& mpv, const mpv_event_end_file& end);
+// cannot be opened. So its place is forgotten then. Does not wait for mpv.
+void note_end(const Mpv& mpv, const mpv_event_end_file& end);
 
 // When the film is open, and mpv goes to the place. Does not wait for mpv.
 void release_kept_place(const Mpv& mpv);
