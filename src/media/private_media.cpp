@@ -191,6 +191,10 @@ void note_indirect_source(std::string source) {
     noted_sources().with([&](NotedSources& noted) { noted.indirect.insert(std::move(source)); });
 }
 
+bool was_noted_as_opened(std::string_view source) {
+    return noted_sources().with([&](const NotedSources& noted) { return noted.opened.contains(source); });
+}
+
 bool was_noted_as_indirect(std::string_view source) {
     return noted_sources().with([&](const NotedSources& noted) { return noted.indirect.contains(source); });
 }
@@ -206,9 +210,8 @@ bool may_play_private_media(std::string_view source, platform::Links links) {
     const SharedList list = the_list().get().as_set;
     if (was_noted_as_indirect(source)) return names_anything(*list);
     // A log names many texts that are no lists: subtitles, settings, scripts.
-    const bool was_opened =
-        noted_sources().with([&](const NotedSources& noted) { return noted.opened.contains(source); });
-    return was_opened && links == platform::Links::follow && may_lead_to_private_media(source, *list);
+    return links == platform::Links::follow && was_noted_as_opened(source) &&
+           may_lead_to_private_media(source, *list);
 }
 
 bool may_list_private_media(std::string_view source, const PrivateMediaList& list, SilentFile silent) {

@@ -38,6 +38,7 @@ bool is_private_media(std::string_view source, platform::Links links = platform:
 // it does not name (src/media/indirect_sources.h). While any file is private, those may be.
 void note_opened_source(std::string source);
 void note_indirect_source(std::string source);
+bool was_noted_as_opened(std::string_view source);
 bool was_noted_as_indirect(std::string_view source);
 // Whether any source was opened and anything is private: all that can be said without asking the disk.
 bool may_have_opened_private_media();

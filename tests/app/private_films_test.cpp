@@ -216,6 +216,7 @@ TEST_F(ListsOfPrivateFilms, LeaveNoNameWhenTheyDoNotLoad) {
     const auto done = run(tools + R"(
         keepPrivate("secret");
         for (const list of ["a.cue", "a.edl", "a.m3u8", "Gone.mkv"]) expect(await play(`${here}/open/${list}`), false);
+        expect(await play("secret/Night.ts"), false);
         ui.close();
     )");
     EXPECT_EQ(done.output, "") << done.errors;

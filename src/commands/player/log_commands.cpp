@@ -19,12 +19,13 @@
 namespace qv::commands {
 namespace {
 
-// The path of the log itself is in every log, and is no film; nor is a mere word that names no file.
+// The path of the log itself is in every log, and is no film; nor is a mere word that names no file, unless
+// mpv has tried to open it.
 bool is_private(std::string_view source, platform::Links links) {
     if (!media::may_play_private_media(source, links) || source.starts_with(home::mpv_log_folder().native()))
         return false;
     return source.starts_with('/') || source.contains(":/") || source.starts_with("magnet:") ||
-           platform::is_file(source);
+           platform::is_file(source) || media::was_noted_as_opened(source);
 }
 
 Result<std::string> mpv_log_path() {
