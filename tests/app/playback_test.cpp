@@ -945,6 +945,33 @@ TEST_F(Playback, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
     EXPECT_EQ(platform::readable_entries(places / "true").size(), 1) << done.errors;
 }
 
+// The first film of a list is hidden while mpv already begins to open the next one.
+TEST_F(Playback, KeepsThePlaceInAFilmWhoseForerunnerIsHiddenWhileItOpens) {
+    player.write("next.mkv", player.text_of("film.mkv"));
+    player.write("wait.lua", R"(
+        mp.add_hook('on_load', -50, function(hook)
+            if mp.get_property('playlist-pos') == '0' then return end
+            hook:defer()
+            mp.register_script_message('go on', function() hook:cont() end)
+        end))");
+    const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';
+        let events = [];
+        mpv.on("event", ({ event }) => events.push(event));
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["scripts", "wait.lua"]], []);
+        mpv.command("loadfile", [film]);
+        mpv.command("loadfile", ["next.mkv", "append"]);
+        await until(() => events.includes("playback-restart"));
+        events = [];
+        mpv.command("playlist-next", []);
+        await until(() => events.includes("start-file"));
+        mpv.setPrivatePaths([film], false, [], false, "");
+        await sleep(100);
+        mpv.command("script-message", ["go on"]);
+        await until(() => events.includes("playback-restart"));
+        console.log(mpv.getProperty("playlist-pos", "string"), mpv.getProperty("save-position-on-quit", "string"));)");
+    EXPECT_EQ(done.output, "1 yes\n") << done.errors;
+}
+
 // One is left while it opens. The other comes out of a private list, whose name mpv would keep too.
 TEST_F(Playback, KeepsThePlaceInAFilmWhileOthersArePrivateUnlessItsListIs) {
     player.write("leave.lua", "mp.add_hook('on_load', 50, function() mp.command('quit') end)");

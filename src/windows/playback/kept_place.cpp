@@ -38,22 +38,24 @@ void run_later(const Mpv& mpv, const char** command, std::uint64_t number = pict
     mpv.lib().mpv_command_async(mpv.handle(), number, command);
 }
 
-// What `keeps_new_place` is to be from now on; nullptr if it stays.
-const char* changed_choice() {
-    if (!film.gets_new_place || film.is_withheld == is_private()) return nullptr;
-    film.is_withheld = !film.is_withheld;
-    return film.is_withheld ? "no" : "yes";
-}
-
 }  // namespace
 
 void withhold_new_place(const Mpv& mpv) {
-    if (const char* choice = changed_choice()) mpv.set_property(keeps_new_place, choice);
+    if (!film.gets_new_place) return;
+    film.is_withheld = is_private();
+    mpv.set_property(keeps_new_place, film.is_withheld ? "no" : "yes");
 }
 
 void follow_privacy(const Mpv& mpv) {
-    const char* command[] = {"set", keeps_new_place, changed_choice(), nullptr};
-    if (command[2]) run_later(mpv, command);
+    if (!film.gets_new_place || film.is_withheld == is_private()) return;
+    film.is_withheld = !film.is_withheld;
+    // mpv may be at the next film already, for which it is not set yet. There "!" is no value, and changes
+    // nothing.
+    const std::string choice =
+        fmt::format("${{?{0}==yes:{1}}}${{!{0}==yes:!}}", "option-info/save-position-on-quit/set-locally",
+                    film.is_withheld ? "no" : "yes");
+    const char* command[] = {"expand-properties", "set", keeps_new_place, choice.c_str(), nullptr};
+    run_later(mpv, command);
 }
 
 void announce_privacy(const Mpv& mpv) {
