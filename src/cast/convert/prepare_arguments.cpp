@@ -183,8 +183,10 @@ FfmpegArguments cast_hls_arguments(const PrepareArgs& args, const FfmpegArgument
     FfmpegArguments arguments = picture_and_sound(args);
     append(arguments, picture_options);
     append(arguments, {"-c:a", "aac", "-b:a", "192k"});
-    append(arguments, args.channels == 6 ? FfmpegArguments{"-af", media::stereo_downmix_filter}
-                                         : FfmpegArguments{"-ac", "2"});
+    std::string filters = media::joined_sound_filter;
+    if (args.channels == 6) filters.append(",").append(media::stereo_downmix_filter);
+    append(arguments, {"-af", filters});
+    if (args.channels != 6) append(arguments, {"-ac", "2"});
     append(arguments, {"-f", "hls", "-hls_time", "4", "-hls_playlist_type", "vod"});
     append(arguments, {"-hls_flags", "independent_segments"});
     append(arguments, hevc_tag(args.fmp4));

@@ -34,6 +34,12 @@ inline void append(FfmpegArguments& arguments, const FfmpegArguments& more) {
 inline constexpr const char* stereo_downmix_filter =
     "pan=stereo|c0=0.4142*c0+0.2929*c2+0.2929*c4+0.2929*c3|c1=0.4142*c1+0.2929*c2+0.2929*c5+0.2929*c3";
 
+// Where recordings were joined, sound may begin up to 0.2 s before the sound ahead of it has ended. Then it
+// follows that, and makes up for the delay by 5 % of its own length. Players in browsers refuse an MPEG-TS
+// segment in which sound steps back.
+inline constexpr const char* joined_sound_filter =
+    "asetpts='if(between(PREV_OUTPTS+ld(0)-PTS,0,SR/5),PREV_OUTPTS+ld(0),PTS)+0*st(0,0.95*S)'";
+
 // How to name a file, or a pattern such as "seg%05d.ts", in the folder in which ffmpeg runs. A folder with a
 // "%" is left out: the HLS muxer would read it as a part of the pattern, and does not take "%%" for "%".
 std::string output_argument(const std::filesystem::path& folder, std::string_view name);

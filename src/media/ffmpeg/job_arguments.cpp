@@ -59,10 +59,11 @@ FfmpegArguments audio_arguments(const JobSettings& job, double start_s, bool loo
     std::vector<std::string> filters;
     if (const double lead = lead_in(job, start_s); lead > 0)
         filters.push_back(fmt::format("atrim=start={0:.3f},asetpts=PTS-{0:.3f}/TB", lead));
+    filters.emplace_back(joined_sound_filter);
     if (audio->downmix) filters.emplace_back(stereo_downmix_filter);
     // The run looks for pictures there. Sound would only lengthen the last segment.
     if (looks_beyond_end) filters.push_back("atrim=duration=" + seconds_text(announced_end(job) - start_s));
-    if (!filters.empty()) append(arguments, {"-af", fmt::format("{}", fmt::join(filters, ","))});
+    append(arguments, {"-af", fmt::format("{}", fmt::join(filters, ","))});
     return arguments;
 }
 

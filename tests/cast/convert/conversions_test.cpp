@@ -141,6 +141,41 @@ TEST_F(Converting, AConversionReachesTheFilmsEndOrSaysWhatItLacks) {
     conversions.close().clean_up();
 }
 
+// Players in browsers refuse it otherwise. Here the first part's sound ends after its picture.
+TEST_F(Converting, SoundNeverStepsBackWhereRecordingsWereJoined) {
+    const fs::path part = folder / "part.ts", joined = folder / "joined.ts";
+    std::string recording;
+    for (const char* seconds : {"0.4", "12"}) {
+        test::run_ffmpeg({"-f", "lavfi", "-i", fmt::format("testsrc2=s=64x48:r=25:d={}", seconds), "-f",
+                          "lavfi", "-i", fmt::format("sine=r=48000:d={}", seconds), "-c:a", "aac", part});
+        recording += platform::read_file(part).value();
+    }
+    ASSERT_OK(platform::create_file(joined, recording));
+    const auto check_sound = [](const fs::path& playlist) {
+        auto converted = media::open_media_input(playlist).value();
+        std::int64_t last = -1;
+        int packets = 0;
+        while (const AVPacket* packet = converted.read_packet().value()) {
+            if (converted.streams()[packet->stream_index]->codecpar->codec_type != AVMEDIA_TYPE_AUDIO)
+                continue;
+            ++packets;
+            EXPECT_GT(packet->pts, last);
+            last = packet->pts;
+        }
+        EXPECT_GT(packets, 500);
+    };
+    Preparations preparations(std::make_shared<CastCache>(folder / "cast"));
+    const auto package = preparations.segment_hls_for_cast({.path = joined}, preparations.slot.take_ticket());
+    ASSERT_OK(package);
+    check_sound(*package);
+    Conversions conversions(std::make_shared<CastCache>(folder / "cast"));
+    ASSERT_OK(conversions.run_conversion_job({joined, ConvertTarget::hls}, conversions.supersede()));
+    const auto job = conversions.current().value().job;
+    ASSERT_TRUE(test::eventually([&] { return !job->progress().running; }));
+    check_sound(job->settings().output_dir / "index.m3u8");
+    conversions.close().clean_up();
+}
+
 // ffmpeg alone loses or disorders these pictures, and calls that a success.
 TEST_F(Converting, APictureIsCopiedWholeAndInOrderOrNotAtAll) {
     make_numbered_film("25", 50);

@@ -42,10 +42,12 @@ TEST(PrepareArguments, AreThoseOfEachKindOfCopy) {
             "-disposition:s 0 -movflags +faststart -f mp4"));
     EXPECT_THAT(
         line(cast_hls_arguments({.path = "/f", .fmp4 = true}, {}, "/5")),
-        EndsWith("-map 0:a:0? -c:v copy -c:a aac -b:a 192k -ac 2 -f hls -hls_time 4 -hls_playlist_type vod "
-                 "-hls_flags independent_segments -tag:v hvc1 -hls_segment_type fmp4 -hls_segment_options "
-                 "movflags=+skip_sidx -hls_fmp4_init_filename init.mp4 -hls_segment_filename /5/seg%05d.m4s "
-                 "/5/index.m3u8"));
+        EndsWith(fmt::format(
+            "-map 0:a:0? -c:v copy -c:a aac -b:a 192k -af {} -ac 2 -f hls -hls_time 4 -hls_playlist_type vod "
+            "-hls_flags independent_segments -tag:v hvc1 -hls_segment_type fmp4 -hls_segment_options "
+            "movflags=+skip_sidx -hls_fmp4_init_filename init.mp4 -hls_segment_filename /5/seg%05d.m4s "
+            "/5/index.m3u8",
+            media::joined_sound_filter)));
 }
 
 // ffmpeg would leave out each line that is not UTF-8, and call that a success.

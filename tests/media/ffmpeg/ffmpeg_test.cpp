@@ -139,10 +139,10 @@ TEST_F(Ffmpeg, ARestartConvertsUpToTheNextSegmentThatExists) {
             "-map 0:a:1? -sn -t 40.000 -vf bwdif=mode=send_frame:deint=interlaced,"
             "scale=trunc(iw/2)*2:trunc(ih/2)*2,format=nv12 -c:v libx264 -preset veryfast -profile:v high "
             "-level:v 4.1 -b:v 1000k -maxrate 1500k -bufsize 2000k -sc_threshold 0 -g 96 -force_key_frames "
-            "expr:gte(t,n_forced*4) -c:a ac3 -b:a 448k -ac 6 -f hls -hls_time 4 -hls_list_size 0 -hls_flags "
-            "temp_file+independent_segments -start_number 30 -output_ts_offset 120.000 "
+            "expr:gte(t,n_forced*4) -c:a ac3 -b:a 448k -ac 6 -af {1} -f hls -hls_time 4 -hls_list_size 0 "
+            "-hls_flags temp_file+independent_segments -start_number 30 -output_ts_offset 120.000 "
             "-hls_segment_filename {0}/seg%05d.ts {0}/ffmpeg.m3u8\n",
-            wanted.output_dir.native()));
+            wanted.output_dir.native(), joined_sound_filter));
     job->stop_conversion_job();
     EXPECT_FALSE(fs::exists(wanted.output_dir));
 }
