@@ -866,18 +866,23 @@ TEST_F(Playback, KeepsThePlaceInAListsLinkThatIsLeftBeforeItsFilmIsOpen) {
     }
 }
 
-TEST_F(Playback, KeepsThePlaceInAListsLinkWhoseServerIsAway) {
+// A script plays yt-dlp, which names a film that the server does not hand out.
+TEST_F(Playback, BeginsAListAnewWhoseLinkWithAPlaceCannotBeOpened) {
     RUN_IN_OWN_NETWORK();
+    player.write("found.lua", R"(
+        mp.add_hook('on_load_fail', 10, function() mp.set_property('stream-open-filename', 'refused.mkv') end))");
     const auto done = run(R"(
         let events = [];
         mpv.on("event", ({ event }) => events.push(event));
-        mpv.init([["idle", true], ["pause", true], ["ytdl", false], ["watch-later-directory", "~~/places"]], []);
+        mpv.init([["idle", true], ["pause", true], ["ytdl", false], ["scripts", "found.lua"],
+                  ["watch-later-directory", "~~/places"]], []);
         await until(() => events.includes("idle"));
         mpv.command("loadfile", ["film.mkv", "append"]);
         mpv.command("loadfile", ["http://127.0.0.1:9/film.mkv", "append-play", "start=1"]);
         await until(() => events.includes("end-file"));
         mpv.destroy();)");
-    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1) << done.errors;
+    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty())
+        << done.errors;
 }
 
 TEST_F(Playback, LeavesNoTraceOfAPrivateFilmThatCannotBeOpened) {

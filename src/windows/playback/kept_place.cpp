@@ -7,7 +7,6 @@
 #include <map>
 #include <string>
 
-#include "src/media/media_source.h"
 #include "src/media/private_media.h"
 #include "src/windows/playback/picture_control.h"
 
@@ -85,8 +84,6 @@ void note_end(const Mpv& mpv, const mpv_event_end_file& end) {
         origins[end.playlist_insert_id + end.playlist_insert_num_entries] = "";
     }
     if (end.error != MPV_ERROR_LOADING_FAILED && end.error != MPV_ERROR_UNKNOWN_FORMAT) return;
-    // A link's server may be back tomorrow.
-    if (media::classify_media_source(film.path) == media::MediaSourceKind::link) return;
     // This is no film's name where there is no list, or the film has another number in it by now; and where
     // the viewer has mpv ignore all places. mpv logs the text as it stands here, without the name.
     const std::string name = fmt::format(

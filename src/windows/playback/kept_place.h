@@ -29,7 +29,7 @@ inline constexpr std::uint64_t privacy_observer = picture_control_observer - 3; 
 void follow_privacy(const Mpv& mpv);
 
 // When a film has ended. mpv begins a list with the first film that has a place: for ever, if that film
-// cannot be opened. So its place is forgotten then, but not a link's. Does not wait for mpv.
+// cannot be opened. So its place is forgotten then. Does not wait for mpv.
 void note_end(const Mpv& mpv, const mpv_event_end_file& end);
 
 // When the film is open, and mpv goes to the place. Does not wait for mpv.
