@@ -946,6 +946,21 @@ TEST_F(Playback, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
     EXPECT_EQ(platform::readable_entries(places / "true").size(), 1) << done.errors;
 }
 
+TEST_F(Playback, KeepsTheViewersChoiceToKeepNoPlacesForTheNextFilms) {
+    const auto done = run(R"(
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.init([["pause", true], ["save-position-on-quit", true]], []);
+        mpv.command("loadfile", ["film.mkv"]);
+        await until(() => isOpen);
+        mpv.command("set", ["save-position-on-quit", "no"]);
+        isOpen = false;
+        mpv.command("loadfile", ["film.mkv"]);
+        await until(() => isOpen);
+        console.log(isOpen, mpv.getProperty("save-position-on-quit", "string"));)");
+    EXPECT_EQ(done.output, "true no\n") << done.errors;
+}
+
 // The first film of a list is hidden while mpv already begins to open the next one.
 TEST_F(Playback, KeepsThePlaceInAFilmWhoseForerunnerIsHiddenWhileItOpens) {
     player.write("next.mkv", player.text_of("film.mkv"));

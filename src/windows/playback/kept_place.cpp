@@ -38,23 +38,26 @@ void run_later(const Mpv& mpv, const char** command, std::uint64_t number = pict
     mpv.lib().mpv_command_async(mpv.handle(), number, command);
 }
 
+// What `keeps_new_place` is to be from now on; nullptr if it stays.
+const char* changed_choice() {
+    if (!film.gets_new_place || film.is_withheld == is_private()) return nullptr;
+    film.is_withheld = !film.is_withheld;
+    return film.is_withheld ? "no" : "yes";
+}
+
 }  // namespace
 
 void withhold_new_place(const Mpv& mpv) {
-    if (!film.gets_new_place) return;
-    film.is_withheld = is_private();
-    mpv.set_property(keeps_new_place, film.is_withheld ? "no" : "yes");
+    if (const char* choice = changed_choice()) mpv.set_property(keeps_new_place, choice);
 }
 
 void follow_privacy(const Mpv& mpv) {
-    if (!film.gets_new_place || film.is_withheld == is_private()) return;
-    film.is_withheld = !film.is_withheld;
-    // mpv may be at the next film already, for which it is not set yet. There "!" is no value, and changes
-    // nothing.
-    const std::string choice =
-        fmt::format("${{?{0}==yes:{1}}}${{!{0}==yes:!}}", "option-info/save-position-on-quit/set-locally",
-                    film.is_withheld ? "no" : "yes");
-    const char* command[] = {"expand-properties", "set", keeps_new_place, choice.c_str(), nullptr};
+    const char* choice = changed_choice();
+    if (!choice) return;
+    // mpv may be at the next film already, which restore_kept_place has not seen yet. There it stays.
+    const std::string value = fmt::format("${{?{0}==yes:{1}}}${{!{0}==yes:${{save-position-on-quit}}}}",
+                                          "option-info/watch-later-options/set-locally", choice);
+    const char* command[] = {"expand-properties", "set", keeps_new_place, value.c_str(), nullptr};
     run_later(mpv, command);
 }
 
@@ -70,6 +73,8 @@ void restore_kept_place(const Mpv& mpv) {
     const std::string id = fmt::format("playlist/{}/id", film.number_in_list);
     film.origin = std::prev(origins.upper_bound(mpv.integer(id.c_str())))->second;
     withhold_new_place(mpv);
+    // As it was, but for this film alone: so follow_privacy knows it.
+    mpv.set_property("file-local-options/watch-later-options", mpv.text("watch-later-options").value_or(""));
     // Else "start" is the viewer's own, for all films.
     const bool is_for_film = mpv.flag("option-info/start/set-locally") && mpv.text("start") != "none";
     const char* command[] = {"write-watch-later-config", nullptr};
