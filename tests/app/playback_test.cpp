@@ -1145,6 +1145,17 @@ TEST_F(Playback, DevelopmentInterfaceSaysThatMusicWithACoverHasNoSoundOutput) {
     })) << player.text_of("errors");
 }
 
+TEST_F(Playback, GoesOnAtAnotherSpeedAndWithOtherSoundWhileThePictureIsSwitchedOff) {
+    const auto done = run(R"(
+        const isSynced = () => { try { return mpv.getProperty("vsync-ratio", "double") > 0; } catch { return false; } };
+        mpv.init([["loop-file", true]], []);
+        mpv.command("loadfile", ["film.mkv"]);
+        await until(isSynced);
+        for (const [name, value] of [["vid", "no"], ["speed", 1.5], ["aid", "no"], ["aid", 1]]) mpv.setProperty(name, value);
+        console.log(mpv.getProperty("speed", "double"));)");
+    EXPECT_EQ(done.output, "1.5\n") << done.errors;
+}
+
 TEST_F(Playback, ALinkEndsWhoseSoundIsSwitchedOnWhenAllOfItHasCome) {
     // In none can mpv go back for the sound: this server allows no seeking, and both parts begin at 0.
     test::run_ffmpeg({"-i", player.folder / "film.mkv", player.folder / "part.ts"});

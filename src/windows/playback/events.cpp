@@ -153,6 +153,13 @@ void let_link_end(const Mpv& mpv) {
     if (code < 0) platform::log_line("[quorvane mpv] a link may not end: {}", mpv.lib().error_text(code));
 }
 
+// While the picture is switched off, mpv 0.35 crashes when the speed or the sound's track changes, unless it
+// keeps its output.
+void keep_output(const Mpv& mpv) {
+    const bool has_picture = mpv.text("track-list").value_or("").contains(R"("type":"video")");
+    if (has_picture) mpv.set_property("file-local-options/force-window", "yes");
+}
+
 // What is done while mpv waits in a hook. Elsewhere a question to mpv would keep the events from the
 // interface for as long as mpv hangs. A hook's `reply_userdata` is its place here.
 struct LoadHook {
@@ -163,12 +170,13 @@ template <void (*work)(const Mpv&)>
 void with_mpv(const CoreTask& task) {
     work(task.mpv);
 }
-constexpr std::array<LoadHook, 7> load_hooks{{{"on_before_start_file", with_mpv<prepare_link_search>},
+constexpr std::array<LoadHook, 8> load_hooks{{{"on_before_start_file", with_mpv<prepare_link_search>},
                                               {"on_load", with_mpv<prepare_load>},
                                               {"on_load", with_mpv<restore_kept_place>},
                                               {"on_load", wait_for_free_thread},
                                               {"on_preloaded", with_mpv<note_indirect_film>},
                                               {"on_preloaded", with_mpv<withhold_new_place>},
+                                              {"on_preloaded", with_mpv<keep_output>},
                                               {"on_preloaded", with_mpv<let_link_end>}}};
 
 void hand_on(const mpv_event& event, PictureState& picture) {

@@ -306,6 +306,9 @@ private:
         if (!resources) {
             const std::string text = "the film goes on without its picture: " + resources.error().message();
             log_line("[quorvane mpv] {}", text);
+            // See keep_output in events.cpp.
+            send_command({"set", "vo", "null"});
+            send_command({"set", "force-window", "yes"});
             host::emit_module_event("mpv", "event", JsonObject{{"event", "render-failed"}, {"error", text}});
             return false;
         }

@@ -56,7 +56,8 @@ protected:
         composition_->commit();
     }
     void play() {
-        ASSERT_TRUE(create_mpv_core(*player_, {{"loop", "inf"}, {"force-window", true}}, {}));
+        ASSERT_TRUE(create_mpv_core(
+            *player_, {{"loop", "inf"}, {"force-window", true}, {"override-display-fps", 60}}, {}));
         ASSERT_TRUE(run_mpv_command(*player_, "loadfile", {film_}));
         ASSERT_TRUE(eventually([&] { return red_at(160, 120); }));
     }
@@ -157,6 +158,10 @@ TEST_F(RenderThread, ReportsALostCardThatNothingReplaces) {
     EXPECT_EQ(event, R"({"event":"render-failed","error":"the film goes on without its picture: )"
                      R"(mpv_render_context_create (sw): not supported"})");
     unsupported = false;
+    ASSERT_TRUE(eventually([&] { return lock_mpv_core(*player_).value()->text("current-vo") == "null"; }));
+    const double failed_at = position();
+    ASSERT_TRUE(set_mpv_property(*player_, "speed", 1.5));
+    EXPECT_TRUE(eventually([&] { return position() > failed_at + 0.2; }));
 }
 
 TEST_F(RenderThread, WaitsForTheNextFrameAfterARenderError) {
