@@ -6,7 +6,9 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <cstdio>
+#include <map>
 #include <optional>
 #include <sstream>
 #include <string>
@@ -14,6 +16,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/text_parsing.h"
 #include "net/http_server.h"
 #include "platform/descriptor.h"
 #include "platform/files.h"
@@ -1181,6 +1184,60 @@ TEST_F(Playback, ALinkEndsWhoseSoundIsSwitchedOnWhenAllOfItHasCome) {
         mpv.set("aid", 1);
         mpv.set("pause", false);
         EXPECT_TRUE(eventually([&] { return mpv.property("playlist-pos") == Json(1); })) << link;
+    }
+}
+
+TEST_F(Playback, InHlsLinksWhoseSegmentsAreMp4MpvSeeks) {
+    // One has a clock that does not begin at 0, and a playlist for each language; the other is all one file.
+    const std::map<std::string, std::string> kinds{
+        {"languages",
+         "-output_ts_offset 1000 -hls_fmp4_init_filename begin%v.mp4 -master_pl_name film.m3u8 "
+         "-var_stream_map a:0,agroup:a,default:yes|a:1,agroup:a|v:0,agroup:a %v.m3u8"},
+        {"file", "-hls_flags single_file film.m3u8"}};
+    player.write("data/config/mpv.conf", "demuxer-max-bytes=2MiB\n");  // so the places have not come yet
+    test::StandInService server;
+    auto mpv = start({});
+    for (const auto& [kind, options] : kinds) {
+        const auto folder = player.folder / kind;
+        std::filesystem::create_directory(folder);
+        const std::string line =
+            "-f lavfi -i testsrc2=s=640x360:r=25:d=60 -f lavfi -i sine=d=60 -f lavfi -i sine=r=48000:d=60 "
+            "-map 0 -map 1 -map 2 -c:v libx264 -preset ultrafast -b:v 3M -g 50 -c:a aac "
+            "-f hls -hls_time 4 -hls_playlist_type vod -hls_segment_type fmp4 " +
+            options;
+        std::vector<std::string> arguments;
+        for (const std::string_view word : split(line, ' '))
+            std::ranges::replace(arguments.emplace_back(word), '|', ' ');
+        arguments.back() = folder / arguments.back();
+        test::run_ffmpeg(arguments);
+        for (const auto& file : std::filesystem::directory_iterator(folder))
+            server.serve_file("/" + kind + "/" + file.path().filename().native(), file.path());
+
+        const auto plays = [&](int from, int sample_rate) {
+            std::string state;
+            const bool is_there = eventually([&] {
+                state = mpv.command({"expand-text", "${audio-params/samplerate} ${=time-pos} ${=audio-pts}"})
+                            .text();
+                double picture = 0;
+                double sound = 0;
+                int rate = 0;
+                return std::sscanf(state.c_str(), "%d %lf %lf", &rate, &picture, &sound) == 3 &&
+                       rate == sample_rate && picture > from + 0.5 && picture < from + 3 &&
+                       std::abs(picture - sound) < 0.2;
+            });
+            return is_there ? "" : state;
+        };
+        mpv.set("aid", 1);
+        mpv.command({"loadfile", server.url("/" + kind + "/film.m3u8"), "replace", "start=40"});
+        mpv.set("pause", false);
+        EXPECT_EQ(plays(40, 44100), "") << kind;
+        mpv.command({"seek", 10, "absolute"});
+        mpv.set("aid", 2);
+        EXPECT_EQ(plays(10, 48000), "") << kind;
+        mpv.set("aid", 1);
+        EXPECT_EQ(plays(10, 44100), "") << kind;
+        mpv.command({"seek", 30, "relative"});
+        EXPECT_EQ(plays(42, 44100), "") << kind;
     }
 }
 

@@ -348,6 +348,23 @@ TEST_F(Previews, ALinksFrameFromElsewhereIsNoPreview) {
         << done.errors;
 }
 
+TEST_F(Previews, AreThereForAnHlsLinkWhoseSegmentsAreMp4) {
+    run_ffmpeg({"-f", "lavfi", "-i", "color=s=64x36:r=10:d=60", "-c:v", "libx264", "-g", "20", "-f", "hls",
+                "-hls_list_size", "0", "-hls_segment_type", "fmp4", player.folder / "film.m3u8"});
+    StandInService server;
+    for (const auto& file : std::filesystem::directory_iterator(player.folder))
+        if (file.is_regular_file())
+            server.answer("/" + file.path().filename().native(),
+                          http_answer(200, player.text_of(file.path().filename())));
+    const auto done = run_hovers(fmt::format(R"(
+        await play("{0}");
+        for (const time of [50, 33.3, 0]) console.log(await hover(time, "{0}"));
+        console.log((await mpv.thumbGet("{0}", 50, false)).length > 0);
+    )",
+                                             server.url("/film.m3u8")));
+    EXPECT_EQ(done.output, "500\n333\n0\ntrue\n") << done.errors;
+}
+
 TEST_F(Previews, OfALiveEventCountFromWherePlaybackCameIn) {
     run_ffmpeg({"-f", "lavfi", "-i", "color=s=64x36:r=25:d=120", "-c:v", "mpeg2video", "-f", "hls",
                 "-hls_time", "10", "-hls_playlist_type", "event", player.folder / "event.m3u8"});

@@ -22,8 +22,8 @@ extern "C" {
 
 // clang-format off
 #define QV_AVUTIL_FUNCTIONS(F) \
-    F(av_dict_free) F(av_dict_get) F(av_dict_set) F(av_frame_alloc) F(av_frame_free) F(av_frame_get_buffer) \
-    F(av_freep) F(av_get_pix_fmt_name) F(av_log_set_level) F(av_malloc) F(av_opt_set) F(av_pix_fmt_desc_get) \
+    F(av_dict_free) F(av_dict_get) F(av_dict_parse_string) F(av_dict_set) F(av_frame_alloc) F(av_frame_free) F(av_frame_get_buffer) \
+    F(av_freep) F(av_get_pix_fmt_name) F(av_log_set_level) F(av_malloc) F(av_opt_copy) F(av_opt_serialize) F(av_opt_set) F(av_pix_fmt_desc_get) \
     F(av_strerror)
 #define QV_AVCODEC_FUNCTIONS(F) \
     F(av_packet_alloc) F(av_packet_free) F(av_packet_unref) F(avcodec_alloc_context3) F(avcodec_find_decoder) \
@@ -31,9 +31,9 @@ extern "C" {
     F(avcodec_get_name) F(avcodec_receive_frame) F(avcodec_send_packet) F(av_codec_is_decoder) \
     F(av_codec_iterate)
 #define QV_AVFORMAT_FUNCTIONS(F) \
-    F(av_find_best_stream) F(av_read_frame) F(av_stream_get_side_data) F(avformat_alloc_context) \
+    F(av_find_best_stream) F(av_read_frame) F(av_seek_frame) F(av_stream_get_side_data) F(avformat_alloc_context) \
     F(avformat_close_input) F(avformat_find_stream_info) F(avformat_open_input) F(avformat_seek_file) \
-    F(avio_alloc_context) F(avio_closep) F(avio_context_free) F(avio_open2) F(avio_seek) \
+    F(avio_alloc_context) F(avio_closep) F(avio_context_free) F(avio_open2) F(avio_read) F(avio_seek) \
     F(avformat_index_get_entries_count) F(avformat_index_get_entry) F(av_guess_frame_rate)
 #define QV_SWSCALE_FUNCTIONS(F) \
     F(sws_freeContext) F(sws_getCoefficients) F(sws_getContext) F(sws_scale) F(sws_setColorspaceDetails)

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/numbers.h"
+#include "src/media/decode/hls_seeking.h"
 #include "src/media/decode/local_playlist.h"
 #include "src/media/decode/stream_io.h"
 #include "src/media/media_source.h"
@@ -41,7 +42,7 @@ private:
 struct MediaInput::State {
     explicit State(std::shared_ptr<ReadGuard> read_guard) : guard(std::move(read_guard)) {}
     ~State() {
-        libav().avformat_close_input(&container);
+        close_input(&container);
         io = nullptr;
         libav().avio_closep(&network_io);
     }
@@ -195,13 +196,16 @@ Result<> MediaInput::seek(double time) {
     // The demuxer of still pictures expects to open its file anew.
     if (state_->io && std::string_view(context().iformat->name) == "image2")
         libav().avio_seek(state_->io, 0, SEEK_SET);
-    return check_av(libav().avformat_seek_file(&context(), -1, earliest, target, target, 0), "seek");
+    const bool is_hls_link = is_from_network() && std::string_view(context().iformat->name) == "hls";
+    return check_av(is_hls_link ? seek_frame(&context(), -1, target, AVSEEK_FLAG_BACKWARD)
+                                : libav().avformat_seek_file(&context(), -1, earliest, target, target, 0),
+                    "seek");
 }
 
 Result<const AVPacket*> MediaInput::read_packet() {
     AVPacket* packet = state_->packet.get();
     libav().av_packet_unref(packet);
-    const int code = libav().av_read_frame(&context(), packet);
+    const int code = read_frame(&context(), packet);
     if (code == AVERROR_EOF) return nullptr;
     if (code < 0) return fail(av_error(code));
     state_->note_packet();

@@ -10,6 +10,7 @@
 #include "platform/library.h"
 #include "platform/log.h"
 #include "platform/program.h"
+#include "src/windows/mpv/ffmpeg_calls.h"
 
 namespace qv::windows {
 
@@ -73,7 +74,7 @@ Result<std::shared_ptr<const LibMpv>> load_libmpv(const std::filesystem::path& p
     find(lib->mpv_render_context_get_info, "mpv_render_context_get_info");
     find(lib->mpv_render_context_free, "mpv_render_context_free");
     if (!found) return fail(found.error());
-
+    hand_on_ffmpeg_calls(*library);
     return lib;
 }
 

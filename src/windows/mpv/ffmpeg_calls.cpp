@@ -1,0 +1,58 @@
+#include "src/windows/mpv/ffmpeg_calls.h"
+
+#include <mutex>
+#include <string_view>
+
+#include "src/media/decode/hls_seeking.h"
+
+namespace qv::windows {
+
+namespace {
+
+struct FfmpegCalls {
+    decltype(&::av_seek_frame) seek_frame = nullptr;
+    decltype(&::av_read_frame) read_frame = nullptr;
+    decltype(&::avformat_close_input) close_input = nullptr;
+    bool is_known_version = false;
+};
+FfmpegCalls ffmpeg;
+
+bool is_hls(const AVFormatContext* context) {
+    return ffmpeg.is_known_version && context && context->iformat &&
+           std::string_view(context->iformat->name) == "hls" && media::init_media_libraries();
+}
+
+}  // namespace
+
+void hand_on_ffmpeg_calls(const platform::Library& libmpv) {
+    static std::once_flag once;  // mpv may be running
+    std::call_once(once, [&] {
+        decltype(&::avformat_version) version = nullptr;
+        // One that brings its own FFmpeg along calls none of ours.
+        ffmpeg.is_known_version = libmpv.bind(ffmpeg.seek_frame, "av_seek_frame") &&
+                                  libmpv.bind(ffmpeg.read_frame, "av_read_frame") &&
+                                  libmpv.bind(ffmpeg.close_input, "avformat_close_input") &&
+                                  libmpv.bind(version, "avformat_version") &&
+                                  AV_VERSION_MAJOR(version()) == LIBAVFORMAT_VERSION_MAJOR;
+    });
+}
+
+}  // namespace qv::windows
+
+extern "C" {
+
+int av_seek_frame(AVFormatContext* context, int stream, std::int64_t timestamp, int flags) {
+    const auto seek = qv::windows::is_hls(context) ? qv::media::seek_frame : qv::windows::ffmpeg.seek_frame;
+    return seek(context, stream, timestamp, flags);
+}
+
+int av_read_frame(AVFormatContext* context, AVPacket* packet) {
+    const auto read = qv::windows::is_hls(context) ? qv::media::read_frame : qv::windows::ffmpeg.read_frame;
+    return read(context, packet);
+}
+
+void avformat_close_input(AVFormatContext** context) {
+    const bool closes_hls = context && qv::windows::is_hls(*context);
+    (closes_hls ? qv::media::close_input : qv::windows::ffmpeg.close_input)(context);
+}
+}

@@ -1,0 +1,15 @@
+// Lets mpv seek in HLS links whose segments are MP4 (src/media/decode/hls_seeking.h).
+//
+// libmpv asks the system for FFmpeg's functions by name, and the system looks in this program first. There it
+// finds those in ffmpeg_calls.cpp, since src/CMakeLists.txt exports them, and for all other films they hand
+// the call on.
+#pragma once
+
+#include "platform/library.h"
+
+namespace qv::windows {
+
+// Has the calls of this libmpv handed on to the FFmpeg that it has loaded. Before its first film.
+void hand_on_ffmpeg_calls(const platform::Library& libmpv);
+
+}  // namespace qv::windows
