@@ -90,11 +90,13 @@ int open_address(AVFormatContext* context, AVIOContext** opened, const char* add
     }
     read_up_to(max_playlist_size);
     if (opening.addresses == 1) opening.has_list = !text.contains("#EXTINF:");
-    const bool has_picture = std::ranges::any_of(
-        streams, [](const AVStream* stream) { return stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO; });
-    const int further = !has_picture           ? -1
-                        : opening.may_be_later ? 1
-                                               : 0;  // sound comes with the first picture
+    const auto is_video = [](const AVStream* stream) {
+        return stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO;
+    };
+    // The sound of a film begins earlier, to be there with the first picture.
+    const bool is_sound_of_film =
+        std::ranges::none_of(streams, is_video) && std::ranges::any_of(streams_of(opening.link), is_video);
+    const int further = is_sound_of_film ? -1 : opening.may_be_later ? 1 : 0;
     replace_text(**opened, begin_playlist_at(text, opening.time, further));
     return 0;
 }

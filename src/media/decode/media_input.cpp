@@ -196,6 +196,7 @@ Result<> MediaInput::seek(double time) {
     // The demuxer of still pictures expects to open its file anew.
     if (state_->io && std::string_view(context().iformat->name) == "image2")
         libav().avio_seek(state_->io, 0, SEEK_SET);
+    // A list on disk may not be opened by address.
     const bool is_hls_link = is_from_network() && std::string_view(context().iformat->name) == "hls";
     return check_av(is_hls_link ? seek_frame(&context(), -1, target, AVSEEK_FLAG_BACKWARD)
                                 : libav().avformat_seek_file(&context(), -1, earliest, target, target, 0),
