@@ -209,12 +209,17 @@ int read_frame(AVFormatContext* context, AVPacket* packet) {
         reopened = find_reopened(context);
     for (std::size_t i = 0; i < reopened->streams.size(); ++i)
         reopened->context->streams[i]->discard = context->streams[reopened->streams[i]]->discard;
-    if (const int code = libav().av_read_frame(reopened->context, packet); code < 0) return code;
-    packet->stream_index = reopened->streams.at(packet->stream_index);
-    const double time_base = av_q2d(context->streams[packet->stream_index]->time_base);
+    do {
+        libav().av_packet_unref(packet);
+        if (const int code = libav().av_read_frame(reopened->context, packet); code < 0) return code;
+    } while (packet->stream_index >= std::ssize(reopened->streams));  // one that the link does not have
+    const AVRational time_base = reopened->context->streams[packet->stream_index]->time_base;
+    packet->stream_index = reopened->streams[packet->stream_index];
+    const AVStream& stream = *context->streams[packet->stream_index];
+    libav().av_packet_rescale_ts(packet, time_base, stream.time_base);
     if (packet->dts != AV_NOPTS_VALUE)
-        reopened->timestamp =
-            to_integer<std::int64_t>(static_cast<double>(packet->dts) * time_base * AV_TIME_BASE);
+        reopened->timestamp = to_integer<std::int64_t>(static_cast<double>(packet->dts) *
+                                                       av_q2d(stream.time_base) * AV_TIME_BASE);
     return 0;
 }
 

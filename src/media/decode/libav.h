@@ -26,7 +26,7 @@ extern "C" {
     F(av_freep) F(av_get_pix_fmt_name) F(av_log_set_level) F(av_malloc) F(av_opt_copy) F(av_opt_serialize) F(av_opt_set) F(av_pix_fmt_desc_get) \
     F(av_strerror)
 #define QV_AVCODEC_FUNCTIONS(F) \
-    F(av_packet_alloc) F(av_packet_free) F(av_packet_unref) F(avcodec_alloc_context3) F(avcodec_find_decoder) \
+    F(av_packet_alloc) F(av_packet_free) F(av_packet_rescale_ts) F(av_packet_unref) F(avcodec_alloc_context3) F(avcodec_find_decoder) \
     F(avcodec_flush_buffers) F(avcodec_free_context) F(avcodec_open2) F(avcodec_parameters_to_context) \
     F(avcodec_get_name) F(avcodec_receive_frame) F(avcodec_send_packet) F(av_codec_is_decoder) \
     F(av_codec_iterate)

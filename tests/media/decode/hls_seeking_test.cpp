@@ -2,6 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
+#include "src/media/decode/media_input.h"
+#include "tests/support/film.h"
+#include "tests/support/results.h"
+#include "tests/support/stand_in_service.h"
+#include "tests/support/temporary_folder.h"
+
 namespace qv::media {
 namespace {
 
@@ -25,6 +33,29 @@ TEST(HlsSeeking, APlaylistBeginsWithTheSegmentThatHoldsTheTime) {
 
     const std::string list = "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\nfilm.m3u8\n";
     EXPECT_EQ(begin_playlist_at(list, 5), list);
+}
+
+TEST(HlsSeeking, SegmentsOfAnotherKindAreReadByTheLinksOwnClockAndStreams) {
+    const test::TemporaryFolder folder;
+    test::StandInService server;
+    const auto serve = [&](const std::string& name, const std::vector<std::string>& options) {
+        std::vector<std::string> arguments{"-f", "lavfi", "-i", "testsrc=r=25:d=4", "-f", "lavfi", "-i", "sine=d=4"};
+        arguments.insert(arguments.end(), options.begin(), options.end());
+        arguments.push_back(folder / name);
+        test::run_ffmpeg(arguments);
+        server.serve_file("/" + name, folder / name);
+    };
+    serve("0.mp4", {"-map", "0", "-movflags", "frag_keyframe+empty_moov"});
+    serve("1.ts", {"-map", "0", "-output_ts_offset", "4"});
+    serve("2.ts", {"-output_ts_offset", "8"});
+    server.answer("/film.m3u8", test::http_answer(200, "#EXTM3U\n#EXT-X-TARGETDURATION:4\n#EXTINF:4,\n0.mp4\n"
+                                                       "#EXTINF:4,\n1.ts\n#EXTINF:4,\n2.ts\n#EXT-X-ENDLIST\n"));
+    auto input = open_media_input(server.url("/film.m3u8")).value();
+    ASSERT_OK(input.seek(5));
+    double end = 0;
+    while (const AVPacket* packet = input.read_packet().value())
+        end = std::max(end, packet_time(*input.streams()[packet->stream_index], *packet).value());
+    EXPECT_NEAR(end, 12, 2);
 }
 
 }  // namespace
