@@ -83,7 +83,8 @@ int open_address(AVFormatContext* context, AVIOContext** opened, const char* add
             return read + static_cast<std::size_t>(std::max(count, 0));
         });
     };
-    read_up_to(playlist_mark.size());
+    read_up_to(1);  // more may come in pieces, and then FFmpeg could not go back without asking again
+    if (text == "#") read_up_to(playlist_mark.size());
     if (text != playlist_mark) {
         libav().avio_seek(*opened, 0, SEEK_SET);
         return 0;
@@ -164,7 +165,7 @@ int open_anew(AVFormatContext& link, Opening opening, AVFormatContext*& context)
 
 int reopen(AVFormatContext& link, std::int64_t timestamp, bool may_be_later) {
     const std::int64_t start = link.start_time == AV_NOPTS_VALUE ? 0 : link.start_time;
-    const double time = static_cast<double>(timestamp - start) / AV_TIME_BASE;
+    const double time = (static_cast<double>(timestamp) - static_cast<double>(start)) / AV_TIME_BASE;
     auto reopened = std::make_shared<Reopened>();
     if (const int code = open_anew(link, {link, time, may_be_later}, reopened->context); code < 0)
         return code;
@@ -244,7 +245,8 @@ std::string begin_playlist_at(std::string_view playlist, double time, int furthe
         if (take_prefix(line, number_tag)) first_number = parse_number<std::uint64_t>(line).value_or(0);
         if (!take_prefix(line, "#EXTINF:")) continue;
         ++segments;
-        end += parse_decimal(take_until(line, ',')).value_or(0);
+        std::string_view duration = take_until(line, ',');
+        end += parse_decimal(take_word(duration)).value_or(0);
         if (end <= time) ended = segments;
     }
     if (segments == 0) return std::string(playlist);

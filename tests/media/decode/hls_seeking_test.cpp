@@ -1,6 +1,6 @@
 #include "src/media/decode/hls_seeking.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <algorithm>
 
@@ -19,7 +19,7 @@ TEST(HlsSeeking, APlaylistBeginsWithTheSegmentThatHoldsTheTime) {
     const std::string rest =
         "\n#EXTINF:4.5,\nfilm\n#EXTINF:1,\n#EXT-X-BYTERANGE:30@70\nfilm\n#EXT-X-ENDLIST\n";
     const std::string playlist = "#EXTM3U\r\n#EXT-X-MEDIA-SEQUENCE:7\n" + begin +
-                                 "#EXTINF:4,title\n#EXT-X-BYTERANGE:10@5\nfilm\n" + second + rest;
+                                 "#EXTINF: 4 ,title\n#EXT-X-BYTERANGE:10@5\nfilm\n" + second + rest;
     const std::string from_second = "#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:8\n" + begin + second + "@15" + rest;
     const std::string from_last = "#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:9\n" + begin +
                                   "#EXTINF:1,\n#EXT-X-BYTERANGE:30@70\nfilm\n#EXT-X-ENDLIST\n";
@@ -56,6 +56,25 @@ TEST(HlsSeeking, SegmentsOfAnotherKindAreReadByTheLinksOwnClockAndStreams) {
     while (const AVPacket* packet = input.read_packet().value())
         end = std::max(end, packet_time(*input.streams()[packet->stream_index], *packet).value());
     EXPECT_NEAR(end, 12, 2);
+}
+
+TEST(HlsSeeking, ASegmentThatComesInSmallPiecesIsAskedForOnce) {
+    const test::TemporaryFolder folder;
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc=r=25:d=8", "-g", "25", "-hls_segment_type", "fmp4",
+                      folder / "film.m3u8"});
+    test::StandInService server;
+    for (const auto& file : std::filesystem::directory_iterator(folder.path())) {
+        const std::string bytes = platform::read_file(file.path()).value();
+        server.answer("/" + file.path().filename().native(),
+                      fmt::format("HTTP/1.1 200 OK\r\nAccept-Ranges: bytes\r\nTransfer-Encoding: chunked\r\n\r\n"
+                                  "3\r\n{}\r\n{:x}\r\n{}\r\n0\r\n\r\n",
+                                  bytes.substr(0, 3), bytes.size() - 3, bytes.substr(3)));
+    }
+    auto input = open_media_input(server.url("/film.m3u8")).value();
+    server.requests();
+    ASSERT_OK(input.seek(5));
+    EXPECT_THAT(server.request_lines(),
+                testing::ElementsAre("GET /film.m3u8", "GET /init.mp4", "GET /film2.m4s"));
 }
 
 }  // namespace
