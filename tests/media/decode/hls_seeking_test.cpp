@@ -39,7 +39,8 @@ TEST(HlsSeeking, SegmentsOfAnotherKindAreReadByTheLinksOwnClockAndStreams) {
     const test::TemporaryFolder folder;
     test::StandInService server;
     const auto serve = [&](const std::string& name, const std::vector<std::string>& options) {
-        std::vector<std::string> arguments{"-f", "lavfi", "-i", "testsrc=r=25:d=4", "-f", "lavfi", "-i", "sine=d=4"};
+        std::vector<std::string> arguments{"-f", "lavfi", "-i", "testsrc=r=25:d=4",
+                                           "-f", "lavfi", "-i", "sine=d=4"};
         arguments.insert(arguments.end(), options.begin(), options.end());
         arguments.push_back(folder / name);
         test::run_ffmpeg(arguments);
@@ -48,8 +49,9 @@ TEST(HlsSeeking, SegmentsOfAnotherKindAreReadByTheLinksOwnClockAndStreams) {
     serve("0.mp4", {"-map", "0", "-movflags", "frag_keyframe+empty_moov"});
     serve("1.ts", {"-map", "0", "-output_ts_offset", "4"});
     serve("2.ts", {"-output_ts_offset", "8"});
-    server.answer("/film.m3u8", test::http_answer(200, "#EXTM3U\n#EXT-X-TARGETDURATION:4\n#EXTINF:4,\n0.mp4\n"
-                                                       "#EXTINF:4,\n1.ts\n#EXTINF:4,\n2.ts\n#EXT-X-ENDLIST\n"));
+    server.answer("/film.m3u8", test::http_answer(200,
+                                                  "#EXTM3U\n#EXT-X-TARGETDURATION:4\n#EXTINF:4,\n0.mp4\n"
+                                                  "#EXTINF:4,\n1.ts\n#EXTINF:4,\n2.ts\n#EXT-X-ENDLIST\n"));
     auto input = open_media_input(server.url("/film.m3u8")).value();
     ASSERT_OK(input.seek(5));
     double end = 0;
@@ -65,10 +67,11 @@ TEST(HlsSeeking, ASegmentThatComesInSmallPiecesIsAskedForOnce) {
     test::StandInService server;
     for (const auto& file : std::filesystem::directory_iterator(folder.path())) {
         const std::string bytes = platform::read_file(file.path()).value();
-        server.answer("/" + file.path().filename().native(),
-                      fmt::format("HTTP/1.1 200 OK\r\nAccept-Ranges: bytes\r\nTransfer-Encoding: chunked\r\n\r\n"
-                                  "3\r\n{}\r\n{:x}\r\n{}\r\n0\r\n\r\n",
-                                  bytes.substr(0, 3), bytes.size() - 3, bytes.substr(3)));
+        server.answer(
+            "/" + file.path().filename().native(),
+            fmt::format("HTTP/1.1 200 OK\r\nAccept-Ranges: bytes\r\nTransfer-Encoding: chunked\r\n\r\n"
+                        "3\r\n{}\r\n{:x}\r\n{}\r\n0\r\n\r\n",
+                        bytes.substr(0, 3), bytes.size() - 3, bytes.substr(3)));
     }
     auto input = open_media_input(server.url("/film.m3u8")).value();
     server.requests();
