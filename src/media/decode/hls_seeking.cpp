@@ -89,6 +89,10 @@ int open_address(AVFormatContext* context, AVIOContext** opened, const char* add
         libav().avio_seek(*opened, 0, SEEK_SET);
         return 0;
     }
+    if (opening.has_list && streams.empty()) {  // it was missing when the link was opened
+        opening.link.io_close(context, std::exchange(*opened, nullptr));
+        return AVERROR(ENOENT);
+    }
     read_up_to(max_playlist_size);
     if (opening.addresses == 1) opening.has_list = !text.contains("#EXTINF:");
     const auto is_video = [](const AVStream* stream) {

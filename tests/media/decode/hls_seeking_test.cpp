@@ -60,11 +60,11 @@ TEST(HlsSeeking, SegmentsOfAnotherKindAreReadByTheLinksOwnClockAndStreams) {
     EXPECT_NEAR(end, 12, 2);
 }
 
-TEST(HlsSeeking, ASegmentThatComesInSmallPiecesIsAskedForOnce) {
+// Serves /film.m3u8: eight seconds in segments of two, each of which comes in small pieces.
+void serve_film(test::StandInService& server) {
     const test::TemporaryFolder folder;
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc=r=25:d=8", "-g", "25", "-hls_segment_type", "fmp4",
                       folder / "film.m3u8"});
-    test::StandInService server;
     for (const auto& file : std::filesystem::directory_iterator(folder.path())) {
         const std::string bytes = platform::read_file(file.path()).value();
         server.answer(
@@ -73,11 +73,30 @@ TEST(HlsSeeking, ASegmentThatComesInSmallPiecesIsAskedForOnce) {
                         "3\r\n{}\r\n{:x}\r\n{}\r\n0\r\n\r\n",
                         bytes.substr(0, 3), bytes.size() - 3, bytes.substr(3)));
     }
+}
+
+TEST(HlsSeeking, AsksForNothingTwice) {
+    test::StandInService server;
+    serve_film(server);
     auto input = open_media_input(server.url("/film.m3u8")).value();
     server.requests();
     ASSERT_OK(input.seek(5));
     EXPECT_THAT(server.request_lines(),
                 testing::ElementsAre("GET /film.m3u8", "GET /init.mp4", "GET /film2.m4s"));
+}
+
+TEST(HlsSeeking, LeavesOutAPlaylistThatWasMissingWhenTheLinkWasOpened) {
+    test::StandInService server;
+    serve_film(server);
+    const std::string variant = "#EXT-X-STREAM-INF:BANDWIDTH=1\n";
+    server.answer("/list.m3u8",
+                  test::http_answer(200, "#EXTM3U\n" + variant + "film.m3u8\n" + variant + "late.m3u8\n"));
+    auto input = open_media_input(server.url("/list.m3u8")).value();
+    server.answer("/late.m3u8",
+                  test::http_answer(200,
+                                    "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXT-X-MAP:URI=\"init.mp4\"\n"
+                                    "#EXTINF:2,\nfilm0.m4s\n#EXT-X-ENDLIST\n"));
+    EXPECT_OK(input.seek(5));
 }
 
 }  // namespace
