@@ -184,6 +184,8 @@ int reopen(AVFormatContext& link, std::int64_t timestamp, bool may_be_later) {
         reopened->streams.push_back((*next++)->index);
     }
     reopened_links.with([&](auto& links) { std::swap(links[&link], reopened); });
+    // What the link itself has begun to load would go on taking its share of the connection; a seek ends it.
+    if (!reopened) libav().av_seek_frame(&link, -1, timestamp, AVSEEK_FLAG_BACKWARD);
     return 0;
 }
 

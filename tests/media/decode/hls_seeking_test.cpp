@@ -4,8 +4,11 @@
 
 #include <algorithm>
 
+#include "platform/program.h"
 #include "src/media/decode/media_input.h"
+#include "tests/support/eventually.h"
 #include "tests/support/film.h"
+#include "tests/support/process_status.h"
 #include "tests/support/results.h"
 #include "tests/support/stand_in_service.h"
 #include "tests/support/temporary_folder.h"
@@ -97,6 +100,22 @@ TEST(HlsSeeking, LeavesOutAPlaylistThatWasMissingWhenTheLinkWasOpened) {
                                     "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXT-X-MAP:URI=\"init.mp4\"\n"
                                     "#EXTINF:2,\nfilm0.m4s\n#EXT-X-ENDLIST\n"));
     EXPECT_OK(input.seek(5));
+}
+
+TEST(HlsSeeking, EndsWhatTheLinkWasLoading) {
+    const test::TemporaryFolder folder;
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=r=10:d=20:s=640x360", "-c:v", "mpeg4", "-q:v", "1", "-g",
+                      "20", "-hls_list_size", "0", "-hls_segment_type", "fmp4", folder / "film.m3u8"});
+    test::StandInService server;
+    for (const auto& file : std::filesystem::directory_iterator(folder.path()))
+        if (file.is_regular_file()) server.serve_file("/" + file.path().filename().native(), file.path());
+
+    auto link = open_media_header(server.url("/film.m3u8")).value();
+    const test::ProcessStatus status(platform::process_id());
+    const int sockets = status.network_sockets();
+    ASSERT_OK(link.seek(10));
+    ASSERT_OK(link.read_packet());
+    EXPECT_TRUE(test::eventually([&] { return status.network_sockets() <= sockets; })) << sockets;
 }
 
 }  // namespace
