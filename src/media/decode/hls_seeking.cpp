@@ -89,12 +89,14 @@ int open_address(AVFormatContext* context, AVIOContext** opened, const char* add
         libav().avio_seek(*opened, 0, SEEK_SET);
         return 0;
     }
-    if (opening.has_list && streams.empty()) {  // it was missing when the link was opened
+    read_up_to(max_playlist_size);
+    const bool has_segments = text.contains("#EXTINF:");
+    // One that was missing when the link was opened, or has become empty, at which FFmpeg would crash.
+    if (opening.has_list && (streams.empty() || !has_segments)) {
         opening.link.io_close(context, std::exchange(*opened, nullptr));
         return AVERROR(ENOENT);
     }
-    read_up_to(max_playlist_size);
-    if (opening.addresses == 1) opening.has_list = !text.contains("#EXTINF:");
+    if (opening.addresses == 1) opening.has_list = !has_segments;
     const auto is_video = [](const AVStream* stream) {
         return stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO;
     };

@@ -102,6 +102,21 @@ TEST(HlsSeeking, LeavesOutAPlaylistThatWasMissingWhenTheLinkWasOpened) {
     EXPECT_OK(input.seek(5));
 }
 
+TEST(HlsSeeking, LeavesOutAPlaylistThatHasBecomeEmpty) {
+    test::StandInService server;
+    serve_film(server);
+    const std::string begin = "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXT-X-MAP:URI=\"init.mp4\"\n";
+    server.answer("/other.m3u8", test::http_answer(200, begin + "#EXTINF:2,\nfilm0.m4s\n#EXT-X-ENDLIST\n"));
+    server.answer("/list.m3u8",
+                  test::http_answer(200,
+                                    "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",URI=\"other.m3u8\"\n"
+                                    "#EXT-X-STREAM-INF:BANDWIDTH=1,AUDIO=\"a\"\nfilm.m3u8\n"));
+    auto input = open_media_input(server.url("/list.m3u8")).value();
+    server.answer("/other.m3u8", test::http_answer(200, begin + "#EXT-X-ENDLIST\n"));
+    ASSERT_OK(input.seek(5));
+    EXPECT_OK(input.read_packet());
+}
+
 TEST(HlsSeeking, EndsWhatTheLinkWasLoading) {
     const test::TemporaryFolder folder;
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=r=10:d=20:s=640x360", "-c:v", "mpeg4", "-q:v", "1", "-g",
