@@ -22,6 +22,8 @@ namespace {
 constexpr std::string_view playlist_mark = "#EXTM3U";
 constexpr std::size_t max_playlist_size = 16 << 20;
 
+bool is_address(std::string_view line) { return !line.empty() && !line.starts_with('#'); }
+
 std::span<AVStream* const> streams_of(const AVFormatContext& context) {
     return {context.streams, context.nb_streams};
 }
@@ -248,14 +250,20 @@ std::string begin_playlist_at(std::string_view playlist, double time, int furthe
     int segments = 0;
     int ended = 0;
     double end = 0;
+    bool is_segment = false;
     for (std::string_view rest = playlist; !rest.empty();) {
         std::string_view line = take_line(rest);
-        if (take_prefix(line, number_tag)) first_number = parse_number<std::uint64_t>(line).value_or(0);
-        if (!take_prefix(line, "#EXTINF:")) continue;
-        ++segments;
-        std::string_view duration = take_until(line, ',');
-        end += parse_decimal(take_word(duration)).value_or(0);
-        if (end <= time) ended = segments;
+        if (take_prefix(line, number_tag)) {
+            first_number = parse_number<std::uint64_t>(line).value_or(0);
+        } else if (take_prefix(line, "#EXTINF:")) {
+            std::string_view duration = take_until(line, ',');
+            end += parse_decimal(take_word(duration)).value_or(0);
+            is_segment = true;
+        } else if (is_segment && is_address(line)) {  // the last one's may have been cut off
+            is_segment = false;
+            ++segments;
+            if (end <= time) ended = segments;
+        }
     }
     if (segments == 0) return std::string(playlist);
     int left_out = std::clamp(ended + further, 0, segments - 1);
@@ -274,10 +282,9 @@ std::string begin_playlist_at(std::string_view playlist, double time, int furthe
             const auto length = parse_number<std::uint64_t>(take_until(range, '@')).value_or(0);
             range_end = parse_number<std::uint64_t>(range).value_or(range_end) + length;
         }
-        const bool is_address = !line.empty() && !line.starts_with('#');
-        if (left_out == 0 || !(is_range || is_address || line.starts_with("#EXTINF:")))
+        if (left_out == 0 || !(is_range || is_address(line) || line.starts_with("#EXTINF:")))
             text.append(line).append(range_begin).push_back('\n');
-        else if (is_address)
+        else if (is_address(line))
             --left_out;
     }
     return text;

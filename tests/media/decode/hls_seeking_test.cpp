@@ -34,6 +34,9 @@ TEST(HlsSeeking, APlaylistBeginsWithTheSegmentThatHoldsTheTime) {
     EXPECT_EQ(begin_playlist_at(playlist, 1000, 1), from_last);
     EXPECT_EQ(begin_playlist_at(playlist, -1, -1), begin_playlist_at(playlist, 0));
 
+    const std::string cut_off = "#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:0\n#EXTINF:4,\nfilm\n#EXTINF:4,\n";
+    EXPECT_EQ(begin_playlist_at(cut_off, 9), cut_off);
+
     const std::string list = "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=1\nfilm.m3u8\n";
     EXPECT_EQ(begin_playlist_at(list, 5), list);
 }
