@@ -1241,6 +1241,22 @@ TEST_F(Playback, InHlsLinksWhoseSegmentsAreMp4MpvSeeks) {
     }
 }
 
+TEST_F(Playback, AnHlsLinkPlaysWhosePlaylistOfSoundIsEmpty) {
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", player.folder / "film.ts"});
+    test::StandInService server;
+    server.serve_file("/film.ts", player.folder / "film.ts");
+    const std::string begin = "#EXTM3U\n#EXT-X-TARGETDURATION:2\n";
+    server.answer("/film.m3u8", test::http_answer(200, begin + "#EXTINF:2,\nfilm.ts\n#EXT-X-ENDLIST\n"));
+    server.answer("/sound.m3u8", test::http_answer(200, begin + "#EXT-X-ENDLIST\n"));
+    server.answer("/list.m3u8",
+                  test::http_answer(200,
+                                    "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",URI=\"sound.m3u8\"\n"
+                                    "#EXT-X-STREAM-INF:BANDWIDTH=1,AUDIO=\"a\"\nfilm.m3u8\n"));
+    auto mpv = start({});
+    mpv.command({"loadfile", server.url("/list.m3u8")});
+    EXPECT_NO_THROW(mpv.wait_for("playback-restart"));
+}
+
 TEST_F(Playback, ALiveStreamWhoseServerHasGoneIsNotAskedForAllTheTime) {
     test::run_ffmpeg({"-i", player.folder / "film.mkv", player.folder / "part.ts"});
     test::StandInService server;

@@ -14,6 +14,7 @@
 #include "base/numbers.h"
 #include "base/text_parsing.h"
 #include "platform/locked.h"
+#include "src/media/decode/hls_opening.h"
 
 namespace qv::media {
 
@@ -93,8 +94,7 @@ int open_address(AVFormatContext* context, AVIOContext** opened, const char* add
     }
     read_up_to(max_playlist_size);
     const bool has_segments = text.contains("#EXTINF:");
-    // One that was missing when the link was opened, or has become empty, at which FFmpeg would crash.
-    if (opening.has_list && (streams.empty() || !has_segments)) {
+    if (opening.has_list && streams.empty()) {  // it was missing or empty when the link was opened
         opening.link.io_close(context, std::exchange(*opened, nullptr));
         return AVERROR(ENOENT);
     }
@@ -158,7 +158,7 @@ int open_anew(AVFormatContext& link, Opening opening, AVFormatContext*& context)
     current_opening = &opening;
     int code = open_address(&link, &context->pb, link.url, AVIO_FLAG_READ, &no_options);
     AVIOContext* const text = context->pb;
-    if (code >= 0) code = libav().avformat_open_input(&context, link.url, link.iformat, &options);
+    if (code >= 0) code = open_input(&context, link.url, link.iformat, &options);
     current_opening = nullptr;
     libav().av_dict_free(&no_options);
     libav().av_dict_free(&options);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/numbers.h"
+#include "src/media/decode/hls_opening.h"
 #include "src/media/decode/hls_seeking.h"
 #include "src/media/decode/local_playlist.h"
 #include "src/media/decode/stream_io.h"
@@ -126,7 +127,7 @@ Result<> MediaInput::State::open_container(const std::string& name, Options& opt
         container->io_open = open_nested;
         container->io_close2 = close_nested;
     }
-    return check_av(libav().avformat_open_input(&container, name.c_str(), nullptr, options.get()), "open");
+    return check_av(open_input(&container, name.c_str(), nullptr, options.get()), "open");
 }
 
 Result<> MediaInput::State::open_stream(std::unique_ptr<InputStream> stream, const std::string& name) {

@@ -3,6 +3,7 @@
 #include <mutex>
 #include <string_view>
 
+#include "src/media/decode/hls_opening.h"
 #include "src/media/decode/hls_seeking.h"
 
 namespace qv::windows {
@@ -10,6 +11,7 @@ namespace qv::windows {
 namespace {
 
 struct FfmpegCalls {
+    decltype(&::avformat_open_input) open_input = nullptr;
     decltype(&::av_seek_frame) seek_frame = nullptr;
     decltype(&::av_read_frame) read_frame = nullptr;
     decltype(&::avformat_close_input) close_input = nullptr;
@@ -17,10 +19,12 @@ struct FfmpegCalls {
 };
 FfmpegCalls ffmpeg;
 
-bool is_hls(const AVFormatContext* context) {
-    return ffmpeg.is_known_version && context && context->iformat &&
-           std::string_view(context->iformat->name) == "hls" && media::init_media_libraries();
+bool is_hls(const AVInputFormat* format) {
+    return ffmpeg.is_known_version && format && std::string_view(format->name) == "hls" &&
+           media::init_media_libraries();
 }
+
+bool is_hls(const AVFormatContext* context) { return context && is_hls(context->iformat); }
 
 }  // namespace
 
@@ -29,7 +33,8 @@ void hand_on_ffmpeg_calls(const platform::Library& libmpv) {
     std::call_once(once, [&] {
         decltype(&::avformat_version) version = nullptr;
         // One that brings its own FFmpeg along calls none of ours.
-        ffmpeg.is_known_version = libmpv.bind(ffmpeg.seek_frame, "av_seek_frame") &&
+        ffmpeg.is_known_version = libmpv.bind(ffmpeg.open_input, "avformat_open_input") &&
+                                  libmpv.bind(ffmpeg.seek_frame, "av_seek_frame") &&
                                   libmpv.bind(ffmpeg.read_frame, "av_read_frame") &&
                                   libmpv.bind(ffmpeg.close_input, "avformat_close_input") &&
                                   libmpv.bind(version, "avformat_version") &&
@@ -40,6 +45,12 @@ void hand_on_ffmpeg_calls(const platform::Library& libmpv) {
 }  // namespace qv::windows
 
 extern "C" {
+
+int avformat_open_input(AVFormatContext** context, const char* address, const AVInputFormat* format,
+                        AVDictionary** options) {
+    const auto open = qv::windows::is_hls(format) ? qv::media::open_input : qv::windows::ffmpeg.open_input;
+    return open(context, address, format, options);
+}
 
 int av_seek_frame(AVFormatContext* context, int stream, std::int64_t timestamp, int flags) {
     const auto seek = qv::windows::is_hls(context) ? qv::media::seek_frame : qv::windows::ffmpeg.seek_frame;
