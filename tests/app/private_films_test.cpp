@@ -217,6 +217,7 @@ TEST_F(ListsOfPrivateFilms, LeaveNoNameWhenTheyDoNotLoad) {
         keepPrivate("secret");
         for (const list of ["a.cue", "a.edl", "a.m3u8", "Gone.mkv"]) expect(await play(`${here}/open/${list}`), false);
         expect(await play("secret/Night.ts"), false);
+        try { mpv.command("loadlist", ["secret/Night.m3u"]); } catch {}
         ui.close();
     )");
     EXPECT_EQ(done.output, "") << done.errors;

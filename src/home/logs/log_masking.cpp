@@ -63,7 +63,7 @@ struct LogLine {
     // What mpv says of a film, and of everything that it opens for one, before the name.
     std::string_view opening_words() const {
         if (prefix.contains("][i][") && !prefix.ends_with("[cplayer] ")) return {};
-        for (std::string_view words : {"Opening", "Playing:"}) {
+        for (std::string_view words : {"Opening", "Playing:", "Parsing playlist file"}) {
             if (message.starts_with(words)) return words;
         }
         return {};

@@ -155,10 +155,7 @@ void let_link_end(const Mpv& mpv) {
 
 // While the picture is switched off, mpv 0.35 crashes when the speed or the sound's track changes, unless it
 // keeps its output.
-void keep_output(const Mpv& mpv) {
-    const bool has_picture = mpv.text("track-list").value_or("").contains(R"("type":"video")");
-    if (has_picture) mpv.set_property("file-local-options/force-window", "yes");
-}
+void keep_output(const Mpv& mpv) { mpv.set_property("file-local-options/force-window", "yes"); }
 
 // What is done while mpv waits in a hook. Elsewhere a question to mpv would keep the events from the
 // interface for as long as mpv hangs. A hook's `reply_userdata` is its place here.
