@@ -964,24 +964,6 @@ TEST_F(Playback, KeepsTheViewersChoiceToKeepNoPlacesForTheNextFilms) {
     EXPECT_EQ(done.output, "true no\n") << done.errors;
 }
 
-// The interface may leave it at once.
-TEST_F(Playback, KeepsNoPlaceInAFilmFromTheMomentThatHidesIt) {
-    const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';
-        let isOpen = false;
-        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
-        mpv.init([["pause", true], ["save-position-on-quit", true]], []);
-        mpv.command("loadfile", [film]);
-        await until(() => isOpen);
-        const keepsPlace = () => mpv.getProperty("save-position-on-quit", "flag");
-        for (let round = 0; round < 5; ++round) {
-            mpv.setPrivatePaths([film], false, [], false, "");
-            console.log(keepsPlace());
-            mpv.setPrivatePaths([], false, [], false, "");
-            await until(keepsPlace);
-        })");
-    EXPECT_EQ(done.output, "false\nfalse\nfalse\nfalse\nfalse\n") << done.errors;
-}
-
 // The first film of a list is hidden while mpv already begins to open the next one.
 TEST_F(Playback, KeepsThePlaceInAFilmWhoseForerunnerIsHiddenWhileItOpens) {
     player.write("next.mkv", player.text_of("film.mkv"));

@@ -10,7 +10,6 @@
 
 #include "base/text.h"
 #include "platform/clock.h"
-#include "platform/log.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/home/switches.h"
 #include "src/media/private_media.h"
@@ -89,25 +88,12 @@ void add_control_commands(Commands& commands, const Player& player) {
     });
 }
 
-// The interface may have mpv go on to the next film now, and announce_privacy would come too late. What is
-// private only behind symbolic links is left to that, since the disk may be slow.
-void withhold_place_at_once(windows::PlayerState& player) {
-    const auto film = windows::get_mpv_property(player, "path", "string");
-    if (!film || !film->is_text() ||
-        !media::source_matches_private_list(film->text(), media::private_media()))
-        return;
-    const auto done = windows::set_mpv_property(player, "file-local-options/save-position-on-quit", "no");
-    if (!done)
-        platform::log_line("[quorvane mpv] a private film may keep its place: {}", done.error().message());
-}
-
 void set_private_media(windows::PlayerState& player, media::PrivateMediaList list) {
     const bool changed = list != media::private_media();
     media::set_private_media(std::move(list));
     if (!changed) return;
     // mpv's log may already name a film that is private only now.
     if (media::may_have_opened_private_media()) home::note_private_film();
-    withhold_place_at_once(player);
     if (const auto mpv = windows::lock_mpv_core(player)) windows::announce_privacy(**mpv);
 }
 
