@@ -928,6 +928,7 @@ TEST_F(Playback, KeepsThePlaceInAFilmButNotInAPrivateOne) {
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
 }
 
+// The interface leaves it in the moment that changes this.
 TEST_F(Playback, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
     const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';
         let isOpen = false;
@@ -941,7 +942,7 @@ TEST_F(Playback, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
             mpv.command("loadfile", [film]);
             await until(() => isOpen);
             hide(...after);
-            await until(() => mpv.getProperty("save-position-on-quit", "flag") === keeps);
+            mpv.command("quit", []);
             mpv.destroy();
         })");
     const auto places = player.folder / "data/mpv-home/places";

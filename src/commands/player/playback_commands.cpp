@@ -94,7 +94,7 @@ void set_private_media(windows::PlayerState& player, media::PrivateMediaList lis
     if (!changed) return;
     // mpv's log may already name a film that is private only now.
     if (media::may_have_opened_private_media()) home::note_private_film();
-    if (const auto mpv = windows::lock_mpv_core(player)) windows::announce_privacy(**mpv);
+    windows::announce_privacy(player);
 }
 
 void add_privacy_command(Commands& commands, const Player& player) {

@@ -241,7 +241,7 @@ void run_mpv_event_loop(const CoreTask& task) {
             continue;
         }
         if (event.reply_userdata == privacy_observer) {
-            follow_privacy(task.mpv);
+            follow_privacy(task);
             continue;
         }
         if (event.event_id == MPV_EVENT_HOOK) {

@@ -2,12 +2,16 @@
 
 #include <fmt/core.h>
 
+#include <chrono>
 #include <cstdint>
+#include <future>
 #include <iterator>
 #include <map>
 #include <string>
+#include <utility>
 
 #include "src/media/private_media.h"
+#include "src/windows/playback/core.h"
 #include "src/windows/playback/picture_control.h"
 
 namespace qv::windows {
@@ -15,6 +19,7 @@ namespace qv::windows {
 namespace {
 
 constexpr const char* keeps_new_place = "file-local-options/save-position-on-quit";
+constexpr std::chrono::milliseconds follow_timeout{500};
 
 // What this thread's core opened last.
 struct Film {
@@ -29,7 +34,9 @@ thread_local Film film;
 thread_local std::map<std::int64_t, std::string> origins{{0, ""}};
 
 bool is_private() {
-    return media::may_play_private_media(film.path) ||
+    // The first asks no disk, which may be slow.
+    return media::source_matches_private_list(film.path, media::private_media()) ||
+           media::may_play_private_media(film.path) ||
            (!film.origin.empty() && media::is_private_media(film.origin));
 }
 
@@ -51,22 +58,36 @@ void withhold_new_place(const Mpv& mpv) {
     if (const char* choice = changed_choice()) mpv.set_property(keeps_new_place, choice);
 }
 
-void follow_privacy(const Mpv& mpv) {
-    const char* choice = changed_choice();
-    if (!choice) return;
-    // mpv may be at the next film already, which restore_kept_place has not seen yet. There it stays.
-    const std::string value = fmt::format("${{?{0}==yes:{1}}}${{!{0}==yes:${{save-position-on-quit}}}}",
-                                          "option-info/watch-later-options/set-locally", choice);
-    const char* command[] = {"expand-properties", "set", keeps_new_place, value.c_str(), nullptr};
-    run_later(mpv, command);
+void follow_privacy(const CoreTask& task) {
+    std::promise<void> followed;
+    // Whoever changes it from now on waits for an event of his own.
+    task.player.privacy_followed.with([&](std::promise<void>& awaited) { std::swap(followed, awaited); });
+    if (const char* choice = changed_choice()) {
+        // mpv may be at the next film already, which restore_kept_place has not seen yet. There it stays.
+        const std::string value = fmt::format("${{?{0}==yes:{1}}}${{!{0}==yes:${{save-position-on-quit}}}}",
+                                              "option-info/watch-later-options/set-locally", choice);
+        const char* command[] = {"expand-properties", "set", keeps_new_place, value.c_str(), nullptr};
+        run_later(task.mpv, command);
+    }
+    followed.set_value();
 }
 
-void announce_privacy(const Mpv& mpv) {
-    const char* command[] = {"ignore", nullptr};
-    run_later(mpv, command, privacy_observer);
+void announce_privacy(PlayerState& player) {
+    std::promise<void> promise;
+    const auto followed = promise.get_future();
+    {
+        const auto mpv = lock_mpv_core(player);
+        if (!mpv) return;
+        player.privacy_followed.set(std::move(promise));
+        const char* command[] = {"ignore", nullptr};
+        run_later(**mpv, command, privacy_observer);
+    }
+    followed.wait_for(follow_timeout);
 }
 
 void restore_kept_place(const Mpv& mpv) {
+    // What follow_privacy has decided for the last film must not reach this one.
+    mpv.lib().mpv_wait_async_requests(mpv.handle());
     film = {.path = mpv.text("path").value_or(""),
             .number_in_list = mpv.integer("playlist-playing-pos"),
             .gets_new_place = mpv.flag("save-position-on-quit")};

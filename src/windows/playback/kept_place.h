@@ -11,6 +11,7 @@
 #include <cstdint>
 
 #include "src/windows/mpv/mpv.h"
+#include "src/windows/playback/core_threads.h"
 #include "src/windows/playback/picture_control.h"
 
 namespace qv::windows {
@@ -22,11 +23,12 @@ void restore_kept_place(const Mpv& mpv);
 // For "on_preloaded". A film whose disk was slow to wake up counted as private until now.
 void withhold_new_place(const Mpv& mpv);
 
-// When what is private has changed. Any thread. mpv answers with an event under this number, for which the
-// other does the same as withhold_new_place. Neither waits for mpv.
-void announce_privacy(const Mpv& mpv);
+// When what is private has changed. mpv answers with an event under this number, for which the other does the
+// same as withhold_new_place. The interface may leave a film as soon as it has hidden it, so the first, which
+// any thread may call, waits for the other; but only for a moment, since mpv may hang.
+void announce_privacy(PlayerState& player);
 inline constexpr std::uint64_t privacy_observer = picture_control_observer - 3;  // after the playlist's
-void follow_privacy(const Mpv& mpv);
+void follow_privacy(const CoreTask& task);
 
 // When a film has ended. mpv begins a list with the first film that has a place: for ever, if that film
 // cannot be opened. So its place is forgotten then. Does not wait for mpv.
