@@ -115,7 +115,19 @@ const std::string_view prelude = R"js((function (call, modules, isPlugin, collec
 
     // --- All that a plugin has besides -----------------------------------------------------------
 
+    // The engine's own compile on another thread, and would never answer here.
+    function answerWebAssembly() {
+        const { Module, Instance } = WebAssembly;
+        WebAssembly.compile = async (bytes) => new Module(bytes);
+        WebAssembly.instantiate = async (source, imports) => {
+            if (source instanceof Module) return new Instance(source, imports);
+            const module = new Module(source);
+            return { module, instance: new Instance(module, imports) };
+        };
+    }
+
     if (isPlugin) {
+        if (globalThis.WebAssembly) answerWebAssembly();  // none where no code may be compiled
         globalThis.plugin = Object.freeze({
             post: (value) => void native("isolate").post(value),
             on: (event, listener) => native("isolate").on(event, listener),

@@ -83,6 +83,22 @@ native:isolates.start: argument 2: invalid type: null, expected a string
 )");
 }
 
+TEST_F(RunningPlugins, WebAssemblyAnswers) {
+    EXPECT_EQ(output_of(R"js(
+        await install("one");
+        console.log(await inside("one", `(async () => {
+            const head = [0, 97, 115, 109, 1, 0, 0, 0];
+            const code = new Uint8Array([...head, 1, 5, 1, 96, 0, 1, 127, 3, 2, 1, 0, 7, 5, 1, 1, 102, 0, 0,
+                                         10, 6, 1, 4, 0, 65, 42, 11]);  // exports f = () => 42
+            const compiled = await WebAssembly.instantiate(await WebAssembly.compile(code));
+            const { module, instance } = await WebAssembly.instantiate(code);
+            const fault = await WebAssembly.compile(new Uint8Array(head.slice(1))).catch((error) => error.name);
+            return [compiled.exports.f(), instance.exports.f(), WebAssembly.Module.exports(module).length, fault];
+        })()`));
+    )js"),
+              "[42,42,1,\"CompileError\"]\n");
+}
+
 TEST_F(RunningPlugins, ThePluginsLastWordCounts) {
     EXPECT_EQ(output_of(R"js(
         await install("one");
