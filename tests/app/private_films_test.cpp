@@ -225,6 +225,23 @@ TEST_F(ListsOfPrivateFilms, LeaveNoNameWhenTheyDoNotLoad) {
     EXPECT_THAT(log(), HasSubstr("Gone.mkv': No such file"));
 }
 
+TEST_F(PrivateFilms, AreMaskedWithTheListThatNamesThem) {
+    make_tagged_film("secret/Night.mkv", "title=A Night");
+    player.write("secret/Night.m3u", "Night.mkv\n");
+    const std::pair<const char*, const char*> privacy_and_lists[] = {
+        {"[`${here}/secret/Night.m3u`, `${here}/secret/Night.mkv`], false, []", "`${here}/secret/Night.m3u`"},
+        {"[`${here}/secret`], false, []", "'shortcut/Night, which has gone.m3u'"},
+        {"[], true, []", "'secret/Night, which has gone.m3u'"},
+        {"[], false, [`${here}/open`]", "'secret/Night.m3u'"},
+    };
+    for (const auto& [privacy, list] : privacy_and_lists) {
+        SCOPED_TRACE(privacy);
+        run(start_core + "mpv.setPrivatePaths(" + privacy + ", false, ''); try { mpv.command('loadlist', [" + list +
+            "]); } catch {} ui.close();");
+        expect_masked(log());
+    }
+}
+
 TEST_F(ListsOfPrivateFilms, LeaveNoLogAfterACrash) {
     for (const std::string loads : {"true", "false"}) {
         auto started =

@@ -19,21 +19,15 @@
 namespace qv::commands {
 namespace {
 
-// As it is written, whether it exists or not.
-bool lies_in_private_folder(std::string_view path) {
-    std::error_code unknown;
-    return path.contains('/') &&
-           media::source_matches_private_list(std::filesystem::absolute(path, unknown).native(),
-                                              {.paths = media::private_media().paths});
-}
-
 // The path of the log itself is in every log, and is no film; nor is a mere word that names no file, unless
-// mpv has tried to open it.
+// mpv has tried to open it. A slash makes it a path, which may have gone; but while folders are allowed, every
+// text that has one seems to lie outside of them.
 bool is_private(std::string_view source, platform::Links links) {
     if (!media::may_play_private_media(source, links) || source.starts_with(home::mpv_log_folder().native()))
         return false;
     return source.starts_with('/') || source.contains(":/") || source.starts_with("magnet:") ||
-           platform::is_file(source) || media::was_noted_as_opened(source) || lies_in_private_folder(source);
+           platform::is_file(source) || media::was_noted_as_opened(source) ||
+           (source.contains('/') && !media::private_media().has_allowed_folders());
 }
 
 Result<std::string> mpv_log_path() {

@@ -47,6 +47,8 @@ std::optional<std::size_t> source_begin(std::string_view line, std::size_t at) {
     return std::nullopt;
 }
 
+constexpr const char* parsing_list = "Parsing playlist file";
+
 // A line of mpv's log: the prefix "[   1.025][v][file] ", if it has one, and the message.
 struct LogLine {
     std::string_view prefix;
@@ -63,7 +65,7 @@ struct LogLine {
     // What mpv says of a film, and of everything that it opens for one, before the name.
     std::string_view opening_words() const {
         if (prefix.contains("][i][") && !prefix.ends_with("[cplayer] ")) return {};
-        for (std::string_view words : {"Opening", "Playing:", "Parsing playlist file"}) {
+        for (std::string_view words : {"Opening", "Playing:", parsing_list}) {
             if (message.starts_with(words)) return words;
         }
         return {};
@@ -201,7 +203,7 @@ void RequestFinder::find(std::string_view lines, std::vector<ByteRange>& found) 
 void PrivateFilmFinder::find(std::string_view lines, std::vector<ByteRange>& found) {
     for (std::size_t begin = 0; begin < lines.size();) {
         const std::size_t end = std::min(lines.find('\n', begin), lines.size());
-        const std::string_view line = lines.substr(begin, end - begin);
+        std::string_view line = lines.substr(begin, end - begin);
         const std::size_t message = message_begin(line);
         const LogLine parts{line.substr(0, message), line.substr(message)};
         // A file's name may contain line breaks, and with them any words.
@@ -211,6 +213,7 @@ void PrivateFilmFinder::find(std::string_view lines, std::vector<ByteRange>& fou
             followed_ = 0;
         }
         const std::string_view words = parts.opening_words();
+        if (words == parsing_list && line.ends_with("...")) line.remove_suffix(3);  // is no part of the name
         const std::size_t name = words.empty() ? 0 : message + words.size();
         bool opened_comes = !words.empty();  // the first path of such a line is what mpv opens
         const auto is_private = [&](std::string_view source) {
