@@ -236,8 +236,8 @@ TEST_F(PrivateFilms, AreMaskedWithTheListThatNamesThem) {
     };
     for (const auto& [privacy, list] : privacy_and_lists) {
         SCOPED_TRACE(privacy);
-        run(start_core + "mpv.setPrivatePaths(" + privacy + ", false, ''); try { mpv.command('loadlist', [" + list +
-            "]); } catch {} ui.close();");
+        run(start_core + "mpv.setPrivatePaths(" + privacy + ", false, ''); try { mpv.command('loadlist', [" +
+            list + "]); } catch {} ui.close();");
         expect_masked(log());
     }
 }

@@ -20,8 +20,8 @@ namespace qv::commands {
 namespace {
 
 // The path of the log itself is in every log, and is no film; nor is a mere word that names no file, unless
-// mpv has tried to open it. A slash makes it a path, which may have gone; but while folders are allowed, every
-// text that has one seems to lie outside of them.
+// mpv has tried to open it. A slash makes it a path, which may have gone; but while folders are allowed,
+// every text that has one seems to lie outside of them.
 bool is_private(std::string_view source, platform::Links links) {
     if (!media::may_play_private_media(source, links) || source.starts_with(home::mpv_log_folder().native()))
         return false;

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <mutex>
 #include <optional>
+#include <string>
 #include <utility>
 
+#include "base/json.h"
 #include "base/text.h"
 
 namespace qv::home {
@@ -92,6 +94,15 @@ std::vector<std::size_t> source_offsets(std::string_view line, std::size_t name)
     return offsets;
 }
 
+// A command's argument from behind its opening quote: mpv writes it as JSON.
+std::string read_argument(std::string_view text) {
+    std::size_t end = 0;
+    while (end < text.size() && text[end] != '"') end += text[end] == '\\' ? 2 : 1;
+    const std::string argument(text.substr(0, end));
+    const auto read = parse_json('"' + argument + '"');
+    return read ? read->text() : argument;
+}
+
 // Where a line begins to name a private film; its length when it does not.
 std::size_t find_private_source(std::string_view line, std::size_t name, const auto& is_private) {
     // Nobody knows where a path ends, and it may contain what looks like the beginning of another. Each is
@@ -103,8 +114,8 @@ std::size_t find_private_source(std::string_view line, std::size_t name, const a
         const std::size_t end = i + max_spanned < offsets.size() ? offsets[i + max_spanned] : line.size();
         std::string_view source = line.substr(begin, end - begin);
         const char quote = begin == 0 ? ' ' : line[begin - 1];
-        if (quote == '"' || quote == '\'') source = source.substr(0, source.find(quote));
-        if (is_private(source)) return begin;
+        if (quote == '\'') source = source.substr(0, source.find(quote));
+        if (quote == '"' ? is_private(read_argument(source)) : is_private(source)) return begin;
     }
     return line.size();
 }

@@ -59,6 +59,17 @@ TEST(LogMasking, HidesWhatMpvLogsOfPrivateFilms) {
     EXPECT_TRUE(hidden.ends_with("[display-tags] ***************"));
 }
 
+TEST(LogMasking, ReadsTheArgumentsOfCommandsAsMpvWritesThem) {
+    const std::string log =
+        R"([1][d][cplayer] Run command: loadfile, args=[url="/open/A \"Night\"\\.mkv", options=""])";
+    std::vector<ByteRange> found;
+    PrivateFilmFinder([](std::string_view source, platform::Links) {
+        return source == R"(/open/A "Night"\.mkv)";
+    }).find(log, found);
+    ASSERT_EQ(found.size(), 1U);
+    EXPECT_EQ(found[0].begin, log.find("/open"));
+}
+
 TEST(LogMasking, JudgesALongLineInLinearTime) {
     std::string line = "[1][i][display-tags]  Comment:";
     while (line.size() < 100'000) line += " /";
