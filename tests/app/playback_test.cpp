@@ -1150,14 +1150,43 @@ TEST_F(Playback, DevelopmentInterfaceSaysThatMusicWithACoverHasNoSoundOutput) {
 }
 
 TEST_F(Playback, GoesOnAtAnotherSpeedAndWithOtherSoundWhileThePictureIsSwitchedOff) {
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", "-vn", player.folder / "song.mka"});
     const auto done = run(R"(
         const isSynced = () => { try { return mpv.getProperty("vsync-ratio", "double") > 0; } catch { return false; } };
+        const goOnWithoutPicture = async (speed) => {
+            await until(isSynced);
+            for (const [name, value] of [["vid", "no"], ["speed", speed], ["aid", "no"], ["aid", 1]]) mpv.setProperty(name, value);
+            console.log(mpv.getProperty("speed", "double"));
+        };
+        let loaded = 0;
+        mpv.on("event", ({ event }) => { loaded += event === "file-loaded"; });
         mpv.init([["loop-file", true]], []);
         mpv.command("loadfile", ["film.mkv"]);
-        await until(isSynced);
-        for (const [name, value] of [["vid", "no"], ["speed", 1.5], ["aid", "no"], ["aid", 1]]) mpv.setProperty(name, value);
-        console.log(mpv.getProperty("speed", "double"));)");
-    EXPECT_EQ(done.output, "1.5\n") << done.errors;
+        await goOnWithoutPicture(1.5);
+        mpv.command("loadfile", ["song.mka"]);
+        await until(() => loaded === 2);
+        mpv.command("video-add", ["film.mkv"]);
+        await goOnWithoutPicture(2);)");
+    EXPECT_EQ(done.output, "1.5\n2\n") << done.errors;
+}
+
+TEST_F(Playback, KeepsWhatTheInterfaceChoosesForMpvsOutputDuringAFilm) {
+    const auto done = run(R"(
+        const heard = new Set();
+        const after = async (event, ...command) => {
+            heard.clear();
+            mpv.command(command[0], command.slice(1));
+            await until(() => heard.has(event));
+        };
+        mpv.on("event", ({ event }) => heard.add(event));
+        mpv.init([["force-window", true], ["idle", true]], []);
+        for (const choice of ["immediate", "no"]) {
+            await after("file-loaded", "loadfile", "film.mkv");
+            mpv.setProperty("force-window", choice);
+            await after("idle", "stop");
+            console.log(mpv.getProperty("force-window", "string"));
+        })");
+    EXPECT_EQ(done.output, "immediate\nno\n") << done.errors;
 }
 
 TEST_F(Playback, ALinkEndsWhoseSoundIsSwitchedOnWhenAllOfItHasCome) {

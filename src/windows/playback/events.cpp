@@ -154,8 +154,11 @@ void let_link_end(const Mpv& mpv) {
 }
 
 // While the picture is switched off, mpv 0.35 crashes when the speed or the sound's track changes, unless it
-// keeps its output.
-void keep_output(const Mpv& mpv) { mpv.set_property("file-local-options/force-window", "yes"); }
+// keeps its output. An interface that has it kept anyway may change that during the film: an option of the
+// film's own would undo its choice at the end.
+void keep_output(const Mpv& mpv) {
+    if (mpv.text("force-window") == "no") mpv.set_property("file-local-options/force-window", "yes");
+}
 
 // What is done while mpv waits in a hook. Elsewhere a question to mpv would keep the events from the
 // interface for as long as mpv hangs. A hook's `reply_userdata` is its place here.
