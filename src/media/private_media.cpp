@@ -72,8 +72,9 @@ bool add_real_folders(PrivateMediaList& list) {
     bool complete = true;
     for (std::vector<std::string>* folders : {&list.paths, &list.allowed}) {
         for (const std::string& folder : std::vector(*folders)) {
-            if (!folder.starts_with('/')) continue;
-            const auto real = real_paths().find(folder);
+            const auto path = path_of_source(folder);  // one that is not UTF-8 comes as a "file:" address
+            if (!path || !path->is_absolute()) continue;
+            const auto real = real_paths().find(*path);
             if (real && *real != folder) folders->push_back(*real);
             if (timed_out(real)) complete = false;
         }

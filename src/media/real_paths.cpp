@@ -13,13 +13,15 @@ using Paths = std::set<std::string>;
 // Each holds a thread, and has cost a caller the timeout.
 constexpr std::size_t max_overdue = 3;
 
-Result<std::string> resolve_file_or_folder(const RealPaths::Resolve& resolve, const fs::path& path) {
+Result<std::string> resolve_as_far_as_it_exists(const RealPaths::Resolve& resolve, const fs::path& path) {
     const auto real = resolve(path);
     if (real) return real->native();
-    std::error_code unknown;
-    const auto folder = resolve(fs::absolute(path, unknown).parent_path());
-    if (!folder) return fail("no such folder", ErrorKind::not_found);
-    return (*folder / path.filename()).native();
+    std::error_code error;
+    const fs::path whole = fs::absolute(path, error);
+    if (error) return fail("nobody knows the current folder any more", ErrorKind::timed_out);
+    const fs::path nearest = fs::weakly_canonical(whole, error);
+    if (error) return fail("no such path", ErrorKind::not_found);
+    return nearest.native();
 }
 
 }  // namespace
@@ -56,7 +58,7 @@ Result<T> RealPaths::ask_disk(const fs::path& path, std::function<Result<T>()> q
 
 Result<std::string> RealPaths::find(const fs::path& path) {
     return ask_disk<std::string>(
-        path, [shared = shared_, path] { return resolve_file_or_folder(shared->resolve, path); });
+        path, [shared = shared_, path] { return resolve_as_far_as_it_exists(shared->resolve, path); });
 }
 
 Result<bool> RealPaths::check(const fs::path& file, Predicate predicate) {

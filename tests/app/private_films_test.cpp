@@ -233,6 +233,8 @@ TEST_F(PrivateFilms, AreMaskedWithTheListThatNamesThem) {
         {"[`${here}/secret`], false, []", "'shortcut/Night, which has gone.m3u'"},
         {"[], true, []", "'secret/Night, which has gone.m3u'"},
         {"[], false, [`${here}/open`]", "'secret/Night.m3u'"},
+        {"[here], false, []", "'Night, which has gone.m3u'"},
+        {"[`${here}/gone`], false, []", "'gone/Night.m3u'"},
     };
     for (const auto& [privacy, list] : privacy_and_lists) {
         SCOPED_TRACE(privacy);
@@ -240,6 +242,33 @@ TEST_F(PrivateFilms, AreMaskedWithTheListThatNamesThem) {
             list + "]); } catch {} ui.close();");
         expect_masked(log());
     }
+}
+
+TEST_F(PrivateFilms, AreMaskedWhenASingleOneIsHiddenWhoseNameIsNotUtf8) {
+    make_tagged_film("open/Day.mkv", "title=A Night");
+    fs::rename(player.folder / "open/Day.mkv", player.folder / "open/\xE9 Night.mkv");
+    const auto done = run(start_core + R"(
+        const [film] = mpv.takePendingFiles();
+        mpv.setPrivatePaths([film], false, [], false, "");
+        console.log(await play(film));
+        ui.close();
+    )",
+                          {"open/\xE9 Night.mkv"});
+    EXPECT_EQ(done.output, "true\n") << done.errors;
+    expect_masked(log());
+}
+
+// mpv begins each line of a name anew, so the log cannot be masked.
+TEST_F(PrivateFilms, LeaveNoLogWhenTheirFolderHasALineBreak) {
+    make_tagged_film("open/Day.mkv", "title=A Night");
+    fs::rename(player.folder / "open", player.folder / "a\nb");
+    const auto done = run(start_core + R"(
+        keepPrivate("a\nb");
+        console.log(await play(`${here}/a\nb/Day.mkv`), await mpv.diagMpvTail());
+        ui.close();
+    )");
+    EXPECT_EQ(done.output, "true null\n") << done.errors;
+    EXPECT_FALSE(player.has("data/cache/logs/mpv.log"));
 }
 
 TEST_F(ListsOfPrivateFilms, LeaveNoLogAfterACrash) {

@@ -67,7 +67,8 @@ struct LogLine {
     // What mpv says of a film, and of everything that it opens for one, before the name.
     std::string_view opening_words() const {
         if (prefix.contains("][i][") && !prefix.ends_with("[cplayer] ")) return {};
-        for (std::string_view words : {"Opening", "Playing:", parsing_list}) {
+        for (std::string_view words :
+             {"Opening done:", "Opening failed or was aborted:", "Opening", "Playing:", parsing_list}) {
             if (message.starts_with(words)) return words;
         }
         return {};
@@ -103,19 +104,26 @@ std::string read_argument(std::string_view text) {
     return read ? read->text() : argument;
 }
 
+// Whether what follows is a film's name, even if no slash shows it.
+bool announces_film(std::string_view words) {
+    return words.ends_with("url=\"") || words.ends_with(": ") || words.ends_with("playlist file ");
+}
+
 // Where a line begins to name a private film; its length when it does not.
-std::size_t find_private_source(std::string_view line, std::size_t name, const auto& is_private) {
+std::size_t find_private_source(std::string_view line, std::size_t opened, const auto& is_private) {
     // Nobody knows where a path ends, and it may contain what looks like the beginning of another. Each is
     // read across a few of those and no further, so that the work stays linear in the length of the line.
     constexpr std::size_t max_spanned = 4;
-    const std::vector<std::size_t> offsets = source_offsets(line, name);
+    const std::vector<std::size_t> offsets = source_offsets(line, opened);
     for (std::size_t i = 0; i < offsets.size(); ++i) {
         const std::size_t begin = offsets[i];
         const std::size_t end = i + max_spanned < offsets.size() ? offsets[i + max_spanned] : line.size();
         std::string_view source = line.substr(begin, end - begin);
         const char quote = begin == 0 ? ' ' : line[begin - 1];
         if (quote == '\'') source = source.substr(0, source.find(quote));
-        if (quote == '"' ? is_private(read_argument(source)) : is_private(source)) return begin;
+        std::string name = quote == '"' ? read_argument(source) : std::string(source);
+        if (!name.contains('/') && announces_film(line.substr(0, begin))) name.insert(0, "./");
+        if (is_private(name)) return begin;
     }
     return line.size();
 }

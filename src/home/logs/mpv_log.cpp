@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdint>
 #include <mutex>
+#include <set>
 #include <string_view>
 #include <vector>
 
@@ -107,6 +108,12 @@ std::atomic<PrivacyRule>& the_privacy_rule() {
     return rule;
 }
 
+// The names with line breaks among those that mpv was to open.
+platform::Locked<std::set<std::string>>& names_with_lines() {
+    static auto& names = *new platform::Locked<std::set<std::string>>;
+    return names;
+}
+
 // Nothing without a file.
 Result<std::optional<std::uint64_t>> mask_log(const fs::path& path, const Find& find) {
     const auto log = platform::File::open(path, platform::OpenFor::writing);
@@ -181,6 +188,7 @@ void set_privacy_rule(PrivacyRule is_private) { the_privacy_rule() = is_private;
 PrivacyRule privacy_rule() { return the_privacy_rule(); }
 
 void note_film(const std::string& source) {
+    if (source.contains('\n')) names_with_lines().with([&](auto& names) { names.insert(source); });
     if (privacy_rule()(source, platform::Links::follow)) note_private_film();
 }
 
@@ -212,6 +220,10 @@ bool mark_mpv_log_private(const fs::path& folder) {
     if (is_log_private(folder) && !(blank_mpv_log(folder) && platform::remove_file(marker_in(folder)))) {
         return false;
     }
+    if (!private_film_finder()) {
+        discard_log(folder);
+        return true;
+    }
     if (!hide_private_films(log_in(folder))) return false;
     const auto removed = platform::remove_file(film_marker_in(folder));
     return removed || removed.error().kind() == ErrorKind::not_found;
@@ -236,8 +248,19 @@ Result<std::optional<std::uint64_t>> blank_mpv_log(const fs::path& folder,
     });
 }
 
+Result<PrivateFilmFinder> private_film_finder() {
+    const auto is_private = [](std::string_view name) {
+        return privacy_rule()(name, platform::Links::follow);
+    };
+    for (const std::string& name : names_with_lines().get()) {
+        if (is_private(name) && !is_private(std::string_view(name).substr(0, name.find('\n'))))
+            return fail("a private film's name has several lines");
+    }
+    return PrivateFilmFinder(privacy_rule());
+}
+
 Result<> hide_private_films(const fs::path& log) {
-    PrivateFilmFinder films(privacy_rule());
+    QV_TRY(PrivateFilmFinder films, private_film_finder());
     QV_TRY(mask_log(
         log, [&](std::string_view lines, std::vector<ByteRange>& found) { films.find(lines, found); }));
     return {};

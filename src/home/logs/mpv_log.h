@@ -89,6 +89,10 @@ Result<std::optional<std::uint64_t>> blank_mpv_log(const std::filesystem::path& 
 // Masks in any log file what it reveals of private films. A missing file is fine.
 Result<> hide_private_films(const std::filesystem::path& log);
 
+// Looks in a log for what it reveals of private films. Fails when it could not find everything: mpv begins
+// each line of a name anew, so a name is found only if its first line tells that it is private.
+Result<PrivateFilmFinder> private_film_finder();
+
 // Whether the player chose this file for mpv's log; otherwise the viewer's own settings did.
 bool is_own_mpv_log(const std::filesystem::path& file);
 

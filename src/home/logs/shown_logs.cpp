@@ -21,7 +21,7 @@ std::uint64_t max_shown() { return platform::debug_log_enabled() ? 1024 * 1024 :
 
 // Masks what the end of a log reveals of private films. One may have begun long before.
 Result<> hide_films(const platform::File& log, LogTail& tail) {
-    PrivateFilmFinder films(privacy_rule());
+    QV_TRY(PrivateFilmFinder films, private_film_finder());
     std::vector<ByteRange> found;
     QV_TRY(read_lines(log, tail.begin, [&](std::uint64_t, std::span<char> lines) -> Result<> {
         films.find({lines.data(), lines.size()}, found);
