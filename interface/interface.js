@@ -288,6 +288,9 @@ function reportFalseEnd() {
         if (film.breaksOff) reportBreak(path);
         return;
     }
+    // The viewer may have switched off all there is, or have left the film by now.
+    const isSwitchedOff = ({ type }) => type === "sub" || property(`options/${type === "video" ? "vid" : "aid"}`) === "no";
+    if (JSON.parse(property("track-list") ?? "[]").every(isSwitchedOff)) return;
     const reason = property("seekable", "flag") === false
         ? "it cannot be read from front to back, and its server allows no seeking"
         : faults["-16"];

@@ -1149,6 +1149,22 @@ TEST_F(Playback, DevelopmentInterfaceSaysThatMusicWithACoverHasNoSoundOutput) {
     })) << player.text_of("errors");
 }
 
+TEST_F(Playback, DevelopmentInterfaceFindsNoFaultInAFilmWhosePictureAndSoundAreSwitchedOff) {
+    auto mpv = start({"film.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"set", "vid", "no"});
+    mpv.command({"set", "speed", "1.1"});  // mpv forgets the picture
+    ASSERT_TRUE(eventually([&] {
+        return mpv.command({"expand-text", "${video-params}"}) == Json("(unavailable)");
+    }));
+    mpv.command({"set", "aid", "no"});
+    ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // for as long as the interface looks at it
+    mpv.command({"loadfile", "gone.mkv"});
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("gone.mkv is not played"); }));
+    EXPECT_FALSE(player.text_of("errors").contains("film.mkv is not played")) << player.text_of("errors");
+}
+
 TEST_F(Playback, GoesOnAtAnotherSpeedAndWithOtherSoundWhileThePictureIsSwitchedOff) {
     test::run_ffmpeg({"-i", player.folder / "film.mkv", "-vn", player.folder / "song.mka"});
     const auto done = run(R"(
