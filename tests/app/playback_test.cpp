@@ -1037,6 +1037,37 @@ TEST_F(Playback, KeepsThePlaceInAFilmWhoseDiskHadToWakeUp) {
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
 }
 
+// What is decided for the last film reaches mpv when the disk answers for this one. mpv then works out anew
+// what the interface observes: whoever waits for mpv in that moment may never hear that it is done.
+TEST_F(Playback, OpensEachFilmWhoseForerunnerIsHiddenWhileItsDiskIsSlow) {
+    RUN_IN_OWN_NETWORK();
+    std::filesystem::create_directory(player.folder / "share");
+    test::SilentDisk disk(player.folder / "share");
+    const std::jthread slow([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            disk.fall_silent();
+            std::this_thread::sleep_for(std::chrono::milliseconds(120));
+            disk.answer();
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        }
+    });
+    const auto done = run("const share = '" + (player.folder / "share").native() + R"(';
+        let events = [];
+        mpv.on("event", ({ event }) => events.push(event));
+        mpv.init([["idle", true], ["osd-level", 0], ["save-position-on-quit", true]], Array(2000).fill(["sub-text", "string"]));
+        const begin = Date.now();
+        let film = 0;
+        do {
+            events = [];
+            mpv.command("loadfile", [`${share}/${++film}`]);
+            await until(() => events.includes("start-file"));
+            mpv.setPrivatePaths([`${share}/${film - 1}`], false, [], false, "");
+            await until(() => events.includes("end-file"));
+        } while (events.includes("end-file") && Date.now() < begin + 6000);
+        console.log(events.includes("end-file"));)");
+    EXPECT_EQ(done.output, "true\n") << done.errors;
+}
+
 // mpv has kept it at the key, and quits again while it still waits for the disk to close the film.
 TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatIsQuitAfterItsDiskHasFallenSilent) {
     RUN_IN_OWN_NETWORK();

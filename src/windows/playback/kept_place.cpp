@@ -86,16 +86,17 @@ void announce_privacy(PlayerState& player) {
 }
 
 void restore_kept_place(const Mpv& mpv) {
-    // What follow_privacy has decided for the last film must not reach this one.
-    mpv.lib().mpv_wait_async_requests(mpv.handle());
     film = {.path = mpv.text("path").value_or(""),
             .number_in_list = mpv.integer("playlist-playing-pos"),
             .gets_new_place = mpv.flag("save-position-on-quit")};
     const std::string id = fmt::format("playlist/{}/id", film.number_in_list);
     film.origin = std::prev(origins.upper_bound(mpv.integer(id.c_str())))->second;
     withhold_new_place(mpv);
-    // As it was, but for this film alone: so follow_privacy knows it.
-    mpv.set_property("file-local-options/watch-later-options", mpv.text("watch-later-options").value_or(""));
+    // As it was, but for this film alone: so follow_privacy knows it. mpv does it after all that was decided
+    // for the last film, which so cannot reach this one.
+    const std::string kept = mpv.text("watch-later-options").value_or("");
+    const char* mark[] = {"set", "file-local-options/watch-later-options", kept.c_str(), nullptr};
+    run_later(mpv, mark);
     // Else "start" is the viewer's own, for all films.
     const bool is_for_film = mpv.flag("option-info/start/set-locally") && mpv.text("start") != "none";
     const char* command[] = {"write-watch-later-config", nullptr};
