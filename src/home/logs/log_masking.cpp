@@ -104,9 +104,10 @@ std::string read_argument(std::string_view text) {
     return read ? read->text() : argument;
 }
 
-// Whether what follows is a film's name, even if no slash shows it.
-bool announces_film(std::string_view words) {
-    return words.ends_with("url=\"") || words.ends_with(": ") || words.ends_with("playlist file ");
+// Whether the name behind these words is that of a file in the current folder, though no slash shows it.
+bool is_bare_file(std::string_view words, std::string_view name) {
+    return (words.ends_with("url=\"") || words.ends_with(": ") || words.ends_with("playlist file ")) &&
+           !name.contains('/') && !name.starts_with("magnet:");
 }
 
 // Where a line begins to name a private film; its length when it does not.
@@ -122,7 +123,7 @@ std::size_t find_private_source(std::string_view line, std::size_t opened, const
         const char quote = begin == 0 ? ' ' : line[begin - 1];
         if (quote == '\'') source = source.substr(0, source.find(quote));
         std::string name = quote == '"' ? read_argument(source) : std::string(source);
-        if (!name.contains('/') && announces_film(line.substr(0, begin))) name.insert(0, "./");
+        if (is_bare_file(line.substr(0, begin), name)) name.insert(0, "./");
         if (is_private(name)) return begin;
     }
     return line.size();

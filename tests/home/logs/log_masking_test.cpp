@@ -70,6 +70,19 @@ TEST(LogMasking, ReadsTheArgumentsOfCommandsAsMpvWritesThem) {
     EXPECT_EQ(found[0].begin, log.find("/open"));
 }
 
+TEST(LogMasking, TakesOnlyBareNamesForFilesInTheCurrentFolder) {
+    const std::string log =
+        "[1][d][cplayer] Run command: loadfile, args=[url=\"magnet:?dn=Night\", options=\"\"]\n"
+        "[2][d][cplayer] Run command: loadfile, args=[url=\"Night.mkv\", options=\"\"]";
+    std::vector<ByteRange> found;
+    PrivateFilmFinder([](std::string_view source, platform::Links) {
+        return source == "magnet:?dn=Night" || source == "./Night.mkv";
+    }).find(log, found);
+    ASSERT_EQ(found.size(), 2U);
+    EXPECT_EQ(found[0].begin, log.find("magnet:"));
+    EXPECT_EQ(found[1].begin, log.find("Night.mkv"));
+}
+
 TEST(LogMasking, JudgesALongLineInLinearTime) {
     std::string line = "[1][i][display-tags]  Comment:";
     while (line.size() < 100'000) line += " /";
