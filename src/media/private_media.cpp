@@ -59,7 +59,7 @@ RealPaths& real_paths() {
 
 Result<std::string> real_path_of_source(std::string_view source) {
     const auto path = path_of_source(source);
-    if (!path) return fail("not a file", ErrorKind::not_found);
+    if (!path || path->empty()) return fail("not a file", ErrorKind::not_found);
     return real_paths().find(*path);
 }
 

@@ -19,9 +19,18 @@ Result<std::string> resolve_as_far_as_it_exists(const RealPaths::Resolve& resolv
     std::error_code error;
     const fs::path whole = fs::absolute(path, error);
     if (error) return fail("nobody knows the current folder any more", ErrorKind::timed_out);
-    const fs::path nearest = fs::weakly_canonical(whole, error);
-    if (error) return fail("no such path", ErrorKind::not_found);
-    return nearest.native();
+    // Mostly no more than the file has gone.
+    if (const auto folder = resolve(whole.parent_path())) return (*folder / whole.filename()).native();
+    fs::path nearest = whole.root_path();
+    const fs::path steps = whole.relative_path();
+    auto step = steps.begin();
+    for (; step != steps.end(); ++step) {
+        const auto next = resolve(nearest / *step);
+        if (!next) break;
+        nearest = *next;
+    }
+    for (; step != steps.end(); ++step) nearest /= *step;
+    return nearest.lexically_normal().native();
 }
 
 }  // namespace

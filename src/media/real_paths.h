@@ -24,9 +24,10 @@ public:
     // `resolve` runs on threads of this object, and may outlive it.
     explicit RealPaths(std::chrono::milliseconds timeout, Resolve resolve = platform::canonical_path);
 
-    // The absolute path with all symbolic links resolved; what has gone still has the folders that are left.
-    // Fails with `timed_out` when the disk does not answer in time, or the current folder has gone. While a
-    // path is overdue, asking for it again fails at once, and so does asking for any path while several are.
+    // The absolute path with all symbolic links resolved; what has gone, or lets nobody in, still has the
+    // folders before it. Fails with `timed_out` when the disk does not answer in time, or the current folder
+    // has gone. While a path is overdue, asking for it again fails at once, and so does asking for any path
+    // while several are.
     Result<std::string> find(const std::filesystem::path& path);
 
     // What `predicate` says of the file, with the same timeout. A share may resolve a path from its cache and

@@ -256,5 +256,19 @@ TEST(PrivateMedia, AnAllowedFolderMayBeNamedThroughALink) {
     set_private_media({});
 }
 
+TEST(PrivateMedia, WhatCannotBeOpenedLiesWhereItsPathLeads) {
+    const test::TemporaryFolder home;
+    std::filesystem::create_directory(home / "secret");
+    std::filesystem::create_directory_symlink("secret", home / "shortcut");
+    set_private_media({.paths = {(home / "secret").native()}});
+    const std::string too_long(300, 'a');  // root may enter every folder, but this fails for everybody
+    for (const std::string& name : {std::string("gone.mkv"), std::string("gone/a/../b.mkv"), too_long}) {
+        EXPECT_TRUE(is_private_media((home / "shortcut" / name).native())) << name;
+        EXPECT_FALSE(is_private_media((home / name).native())) << name;
+    }
+    EXPECT_FALSE(is_private_media(""));
+    set_private_media({});
+}
+
 }  // namespace
 }  // namespace qv::media
