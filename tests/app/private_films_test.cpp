@@ -10,6 +10,7 @@
 #include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/matroska.h"
+#include "tests/support/silent_disk.h"
 
 namespace qv::test {
 namespace {
@@ -256,6 +257,22 @@ TEST_F(PrivateFilms, AreMaskedWhenASingleOneIsHiddenWhoseNameIsNotUtf8) {
                           {"open/\xE9 Night.mkv"});
     EXPECT_EQ(done.output, "true\n") << done.errors;
     expect_masked(log());
+}
+
+TEST_F(PrivateFilms, OnASilentDiskHoldUpNoOtherList) {
+    make_tagged_film("open/Day.mkv", "title=A Day");
+    player.write("open/Day.m3u", "Day.mkv\n");
+    fs::create_directory(player.folder / "share");
+    SilentDisk share(player.folder / "share");
+    share.fall_silent();
+    const auto done = run(start_core + R"(
+        mpv.setPrivatePaths([`${here}/share/a`, `${here}/share/b`, `${here}/share/c`], false, [], false, "");
+        const began = Date.now();
+        mpv.command("loadlist", [`${here}/open/Day.m3u`]);
+        console.log(Date.now() - began < 1000);
+        ui.close();
+    )");
+    EXPECT_EQ(done.output, "true\n") << done.errors;
 }
 
 // mpv begins each line of a name anew, so the log cannot be masked.
