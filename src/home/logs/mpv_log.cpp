@@ -187,8 +187,12 @@ void settle_private_mpv_log() { settle_earlier_private_mark(); }
 void set_privacy_rule(PrivacyRule is_private) { the_privacy_rule() = is_private; }
 PrivacyRule privacy_rule() { return the_privacy_rule(); }
 
-void note_film(const std::string& source) {
+void note_name(const std::string& source) {
     if (source.contains('\n')) names_with_lines().with([&](auto& names) { names.insert(source); });
+}
+
+void note_film(const std::string& source) {
+    note_name(source);
     if (privacy_rule()(source, platform::Links::follow)) note_private_film();
 }
 

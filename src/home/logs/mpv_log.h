@@ -61,6 +61,8 @@ PrivacyRule privacy_rule();
 void note_film(const std::string& source);
 // The same without asking the rule: for a film that may have become private since it was opened.
 void note_private_film();
+// For what mpv reads without playing it. Asks no disk.
+void note_name(const std::string& source);
 
 // Keeps where a new core logs to; nothing or an empty text when it does not.
 void note_mpv_log(const std::optional<std::string>& file);

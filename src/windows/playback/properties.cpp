@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "base/text.h"
-#include "platform/threads.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/windows/mpv/cookie_file.h"
 #include "src/windows/mpv/mpv_values.h"
@@ -163,10 +162,7 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
     }
     pointers.push_back(nullptr);
     const std::string crop = crop_lost_with(name == "vf" || words.size() < 2 ? name : words[1], *calls);
-    if (name == "loadlist" && words.size() > 1) {
-        // Asks the disk whether the list is private, and the interface must not wait for that.
-        QV_TRY(platform::start_detached_thread("mpv-log", [list = words[1]] { home::note_film(list); }));
-    }
+    if (name == "loadlist" && words.size() > 1) home::note_name(words[1]);
     if (name == "loadfile") player.playlist.begin_load();
     const int code = calls->command(std::move(pointers));
     if (name == "loadfile") player.playlist.end_load();
