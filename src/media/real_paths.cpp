@@ -13,12 +13,16 @@ using Paths = std::set<std::string>;
 // Each holds a thread, and has cost a caller the timeout.
 constexpr std::size_t max_overdue = 3;
 
+// In bytes. The system opens nothing longer, and a hostile list may name a path of a million folders.
+constexpr std::size_t max_length = 4096;
+
 Result<std::string> resolve_as_far_as_it_exists(const RealPaths::Resolve& resolve, const fs::path& path) {
     const auto real = resolve(path);
     if (real) return real->native();
     std::error_code error;
     const fs::path whole = fs::absolute(path, error);
     if (error) return fail("nobody knows the current folder any more", ErrorKind::timed_out);
+    if (whole.native().size() > max_length) return whole.lexically_normal().native();
     // Mostly no more than the file has gone.
     if (const auto folder = resolve(whole.parent_path())) return (*folder / whole.filename()).native();
     fs::path nearest = whole.root_path();

@@ -53,5 +53,19 @@ TEST(RealPaths, AFileThatResolvesButCannotBeReadHoldsNoCaller) {
     EXPECT_TRUE(test::eventually([&] { return paths.check("/share/film", read).value_or(false); }));
 }
 
+// As a hostile list may contain, and mpv's log then repeats many times.
+TEST(RealPaths, ATextTooLongForAFileIsNotLookedUpFolderByFolder) {
+    const auto asked = std::make_shared<std::atomic<int>>(0);
+    RealPaths paths(5s, [asked](const fs::path& path) -> Result<fs::path> {
+        ++*asked;
+        if (path.native().size() > 4096) return fail("too long");
+        return path.lexically_normal();
+    });
+    std::string path = "/disk";
+    for (int i = 0; i < 10000; ++i) path += "/.";
+    EXPECT_EQ(paths.find(path + "/film"), "/disk/film");
+    EXPECT_LE(*asked, 3);
+}
+
 }  // namespace
 }  // namespace qv::media
