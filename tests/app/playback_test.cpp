@@ -1014,6 +1014,21 @@ TEST_F(Playback, KeepsThePlaceInAFilmWhileOthersArePrivateUnlessItsListIs) {
     EXPECT_THAT(platform::readable_entries(places / "list"), testing::IsEmpty()) << done.errors;
 }
 
+// Whoever opens the film by its real path does not name the allowed folder.
+TEST_F(Playback, KeepsThePlaceInAFilmOfAnAllowedFolderThatIsALink) {
+    player.write("disk/film.mkv", player.text_of("film.mkv"));
+    std::filesystem::create_directory_symlink(player.folder / "disk", player.folder / "videos");
+    const auto done = run("const folder = '" + player.folder.native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.setPrivatePaths([], false, [`${folder}/videos`], false, "");
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        mpv.command("loadfile", [`${folder}/disk/film.mkv`]);
+        await until(() => isOpen);
+        mpv.destroy();)");
+    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1) << done.errors;
+}
+
 // While it sleeps, nobody knows whether the film is private.
 TEST_F(Playback, KeepsThePlaceInAFilmWhoseDiskHadToWakeUp) {
     RUN_IN_OWN_NETWORK();

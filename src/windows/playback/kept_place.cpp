@@ -34,9 +34,10 @@ thread_local Film film;
 thread_local std::map<std::int64_t, std::string> origins{{0, ""}};
 
 bool is_private() {
-    // The first asks no disk, which may be slow.
-    return media::source_matches_private_list(film.path, media::private_media()) ||
-           media::may_play_private_media(film.path) ||
+    // The first asks no disk, which may be slow. Only a disk can tell that a film lies in no allowed folder.
+    media::PrivateMediaList named = media::private_media();
+    named.allowed.clear();
+    return media::source_matches_private_list(film.path, named) || media::may_play_private_media(film.path) ||
            (!film.origin.empty() && media::is_private_media(film.origin));
 }
 
