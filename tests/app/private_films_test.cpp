@@ -234,6 +234,7 @@ TEST_F(PrivateFilms, AreMaskedWithTheListThatNamesThem) {
         {"[`${here}/secret`], false, []", "'shortcut/Night, which has gone.m3u'"},
         {"[], true, []", "'secret/Night, which has gone.m3u'"},
         {"[], false, [`${here}/open`]", "'secret/Night.m3u'"},
+        {"[], false, [`${here}/open`]", "'secret/Night, which has gone.m3u'"},
         {"[here], false, []", "'Night, which has gone.m3u'"},
         {"[`${here}/gone`], false, []", "'gone/Night.m3u'"},
     };

@@ -1,6 +1,7 @@
 #include "src/home/logs/log_masking.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -104,10 +105,18 @@ std::string read_argument(std::string_view text) {
     return read ? read->text() : argument;
 }
 
-// Whether the name behind these words is that of a file in the current folder, though no slash shows it.
-bool is_bare_file(std::string_view words, std::string_view name) {
+// Whether the name behind these words is a path from the current folder on. Elsewhere it may be any text.
+bool is_relative_path(std::string_view words, std::string_view name) {
+    const std::string_view first =
+        name.substr(0, name.find('/'));  // "file:" for an address, "" for a whole path
     return (words.ends_with("url=\"") || words.ends_with(": ") || words.ends_with("playlist file ")) &&
-           !name.contains('/') && !name.starts_with("magnet:");
+           !first.empty() && !name.starts_with("magnet:") && (first == name || !first.contains(':'));
+}
+
+std::string in_current_folder(const std::string& name) {
+    std::error_code gone;
+    const std::filesystem::path folder = std::filesystem::current_path(gone);
+    return (gone ? "." : folder) / name;
 }
 
 // Where a line begins to name a private film; its length when it does not.
@@ -123,7 +132,7 @@ std::size_t find_private_source(std::string_view line, std::size_t opened, const
         const char quote = begin == 0 ? ' ' : line[begin - 1];
         if (quote == '\'') source = source.substr(0, source.find(quote));
         std::string name = quote == '"' ? read_argument(source) : std::string(source);
-        if (is_bare_file(line.substr(0, begin), name)) name.insert(0, "./");
+        if (is_relative_path(line.substr(0, begin), name)) name = in_current_folder(name);
         if (is_private(name)) return begin;
     }
     return line.size();

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <string>
 
 namespace qv::home {
@@ -70,15 +71,17 @@ TEST(LogMasking, ReadsTheArgumentsOfCommandsAsMpvWritesThem) {
     EXPECT_EQ(found[0].begin, log.find("/open"));
 }
 
-TEST(LogMasking, TakesOnlyBareNamesForFilesInTheCurrentFolder) {
+TEST(LogMasking, JudgesRelativeNamesAsWholePaths) {
     const std::string log =
         "[1][d][cplayer] Run command: loadfile, args=[url=\"magnet:?dn=Night\", options=\"\"]\n"
-        "[2][d][cplayer] Run command: loadfile, args=[url=\"Night.mkv\", options=\"\"]";
+        "[2][d][cplayer] Run command: loadfile, args=[url=\"Night.mkv\", options=\"\"]\n"
+        "[3][v][playlist_parser] Parsing playlist file file:a/Night.m3u...";
     std::vector<ByteRange> found;
     PrivateFilmFinder([](std::string_view source, platform::Links) {
-        return source == "magnet:?dn=Night" || source == "./Night.mkv";
+        return source == "magnet:?dn=Night" || source == std::filesystem::current_path() / "Night.mkv" ||
+               source == "file:a/Night.m3u";
     }).find(log, found);
-    ASSERT_EQ(found.size(), 2U);
+    ASSERT_EQ(found.size(), 3U);
     EXPECT_EQ(found[0].begin, log.find("magnet:"));
     EXPECT_EQ(found[1].begin, log.find("Night.mkv"));
 }
