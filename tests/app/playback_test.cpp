@@ -977,7 +977,8 @@ TEST_F(Playback, KeepsThePlaceInAFilmWhoseForerunnerIsHiddenWhileItOpens) {
     const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';
         let events = [];
         mpv.on("event", ({ event }) => events.push(event));
-        mpv.init([["pause", true], ["save-position-on-quit", true], ["scripts", "wait.lua"]], []);
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["scripts", "wait.lua"],
+                  ["reset-on-next-file", "all"]], []);
         mpv.command("loadfile", [film]);
         mpv.command("loadfile", ["next.mkv", "append"]);
         await until(() => events.includes("playback-restart"));

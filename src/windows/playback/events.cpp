@@ -170,7 +170,8 @@ template <void (*work)(const Mpv&)>
 void with_mpv(const CoreTask& task) {
     work(task.mpv);
 }
-constexpr std::array<LoadHook, 8> load_hooks{{{"on_before_start_file", with_mpv<prepare_link_search>},
+constexpr std::array<LoadHook, 9> load_hooks{{{"on_before_start_file", with_mpv<let_last_film_go>},
+                                              {"on_before_start_file", with_mpv<prepare_link_search>},
                                               {"on_load", with_mpv<prepare_load>},
                                               {"on_load", with_mpv<restore_kept_place>},
                                               {"on_load", wait_for_free_thread},

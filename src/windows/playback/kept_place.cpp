@@ -64,10 +64,7 @@ void follow_privacy(const CoreTask& task) {
     // Whoever changes it from now on waits for an event of his own.
     task.player.privacy_followed.with([&](std::promise<void>& awaited) { std::swap(followed, awaited); });
     if (const char* choice = changed_choice()) {
-        // mpv may be at the next film already, which restore_kept_place has not seen yet. There it stays.
-        const std::string value = fmt::format("${{?{0}==yes:{1}}}${{!{0}==yes:${{save-position-on-quit}}}}",
-                                              "option-info/watch-later-options/set-locally", choice);
-        const char* command[] = {"expand-properties", "set", keeps_new_place, value.c_str(), nullptr};
+        const char* command[] = {"set", keeps_new_place, choice, nullptr};
         run_later(task.mpv, command);
     }
     followed.set_value();
@@ -86,6 +83,8 @@ void announce_privacy(PlayerState& player) {
     followed.wait_for(follow_timeout);
 }
 
+void let_last_film_go(const Mpv&) { film.gets_new_place = false; }
+
 void restore_kept_place(const Mpv& mpv) {
     film = {.path = mpv.text("path").value_or(""),
             .number_in_list = mpv.integer("playlist-playing-pos"),
@@ -93,11 +92,6 @@ void restore_kept_place(const Mpv& mpv) {
     const std::string id = fmt::format("playlist/{}/id", film.number_in_list);
     film.origin = std::prev(origins.upper_bound(mpv.integer(id.c_str())))->second;
     withhold_new_place(mpv);
-    // As it was, but for this film alone: so follow_privacy knows it. mpv does it after all that was decided
-    // for the last film, which so cannot reach this one.
-    const std::string kept = mpv.text("watch-later-options").value_or("");
-    const char* mark[] = {"set", "file-local-options/watch-later-options", kept.c_str(), nullptr};
-    run_later(mpv, mark);
     // Else "start" is the viewer's own, for all films.
     const bool is_for_film = mpv.flag("option-info/start/set-locally") && mpv.text("start") != "none";
     const char* command[] = {"write-watch-later-config", nullptr};

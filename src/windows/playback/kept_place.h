@@ -16,8 +16,12 @@
 
 namespace qv::windows {
 
-// For mpv's hook "on_load". A private film, or one that mpv took from a private list, keeps no place, and
-// gets a new one only by a command such as "quit-watch-later".
+// For mpv's hook "on_before_start_file", in which mpv still does what was decided for the last film. Nothing
+// is decided for that one any more, so none of it reaches the next one.
+void let_last_film_go(const Mpv& mpv);
+
+// For "on_load". A private film, or one that mpv took from a private list, keeps no place, and gets a new one
+// only by a command such as "quit-watch-later".
 void restore_kept_place(const Mpv& mpv);
 
 // For "on_preloaded". A film whose disk was slow to wake up counted as private until now.
