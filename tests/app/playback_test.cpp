@@ -602,20 +602,27 @@ TEST_F(Playback, DevelopmentInterfaceKnowsAFilmToBeOpenWhenMpvHangsFromItsFirstP
 
 // As when a film's disk has gone silent, which keeps mpv from leaving it, and then another one.
 TEST_F(Playback, DevelopmentInterfaceKeepsItsPlaceInThePlaylistAfterAScriptHasRemovedTheFilm) {
-    const std::string silent = "lavf://" + (player.folder / "silent.mkv").native();
+    const std::filesystem::path silent = player.folder / "silent.mkv", mute = player.folder / "mute.mkv";
     const std::string list = player.folder / "films.m3u";
-    ASSERT_EQ(::mkfifo((player.folder / "silent.mkv").c_str(), 0600), 0);
+    ASSERT_EQ(::mkfifo(silent.c_str(), 0600), 0);
+    ASSERT_EQ(::mkfifo(mute.c_str(), 0600), 0);
     ASSERT_EQ(::mkfifo(list.c_str(), 0600), 0);
     test::make_film(player.folder / "long.mkv", "60");
-    auto first = start({"long.mkv", "long.mkv", silent, silent, "film.mkv"});
+    auto first =
+        start({"long.mkv", "long.mkv", "lavf://" + silent.native(), "lavf://" + mute.native(), "film.mkv"});
     const auto becomes = [&](const std::string& state) {
         return eventually([&] {
             test::MpvRemote mpv(player.folder / "socket");  // for a moment it may still be the last one's
             return mpv.command({"expand-text", "${playlist-pos} of ${playlist-count}"}).text() == state;
         });
     };
-    const auto remove_and_hang = [&](const std::string& key, const std::string& text) {
-        shell("xdotool search --sync --onlyvisible --name . windowfocus --sync sleep 0.5");  // now mpv waits
+    std::vector<platform::Descriptor> disks;
+    const auto remove_and_hang = [&](const std::filesystem::path& film, const std::string& key,
+                                     const std::string& text) {
+        EXPECT_TRUE(eventually([&] {  // once mpv waits for the film
+            return disks.emplace_back(::open(film.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC)).get() >= 0;
+        }));
+        shell("xdotool search --sync --onlyvisible --name . windowfocus --sync");
         test::MpvRemote mpv(player.folder / "socket");
         mpv.command({"playlist-remove", "2"});
         hang(mpv, list);
@@ -624,9 +631,9 @@ TEST_F(Playback, DevelopmentInterfaceKeepsItsPlaceInThePlaylistAfterAScriptHasRe
     };
     ASSERT_TRUE(becomes("0 of 5"));
     first.set("playlist-pos", 2);
-    ASSERT_TRUE(remove_and_hang("a", " is not played: its disk or server does not answer"));
+    ASSERT_TRUE(remove_and_hang(silent, "a", " is not played: its disk or server does not answer"));
     EXPECT_TRUE(becomes("2 of 4"));
-    ASSERT_TRUE(remove_and_hang("less", "The last film was left: a disk or server does not answer"));
+    ASSERT_TRUE(remove_and_hang(mute, "less", "The last film was left: a disk or server does not answer"));
     EXPECT_TRUE(becomes("1 of 3"));
 }
 
