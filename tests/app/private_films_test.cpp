@@ -261,8 +261,9 @@ TEST_F(PrivateFilms, AreMaskedWhenASingleOneIsHiddenWhoseNameIsNotUtf8) {
 }
 
 TEST_F(PrivateFilms, OnASilentDiskHoldUpNoOtherList) {
-    make_tagged_film("open/Day.mkv", "title=A Day");
-    player.write("open/Day.m3u", "Day.mkv\n");
+    std::string list;
+    for (int i = 0; i < 20'000; ++i) list += "Day.mkv\n";  // takes long enough for a line in the log
+    player.write("open/Day.m3u", list);
     fs::create_directory(player.folder / "share");
     SilentDisk share(player.folder / "share");
     share.fall_silent();
@@ -270,7 +271,7 @@ TEST_F(PrivateFilms, OnASilentDiskHoldUpNoOtherList) {
         mpv.setPrivatePaths([`${here}/share/a`, `${here}/share/b`, `${here}/share/c`], false, [], false, "");
         const began = Date.now();
         mpv.command("loadlist", [`${here}/open/Day.m3u`]);
-        console.log(Date.now() - began < 1000);
+        console.log(Date.now() - began < 2000);
         ui.close();
     )");
     EXPECT_EQ(done.output, "true\n") << done.errors;

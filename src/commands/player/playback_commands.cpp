@@ -39,10 +39,11 @@ auto timed(Describe describe, Work work) {
     return result;
 }
 
+// The interface has waited already: no disk is asked what of this is private.
 std::string describe_command(const std::string& name, JsonArray arguments) {
+    const bool hides_films = media::private_media() != media::PrivateMediaList();
     for (Json& argument : arguments) {
-        if (argument.is_text() && home::privacy_rule()(argument.text(), platform::Links::follow))
-            argument = "****";
+        if (hides_films && argument.is_text()) argument = "****";
     }
     const std::string list = arguments.empty() ? "" : write_json(arguments);
     return fmt::format("command {} {}", name, first_characters(list, 40));
