@@ -270,5 +270,17 @@ TEST(PrivateMedia, WhatCannotBeOpenedLiesWhereItsPathLeads) {
     set_private_media({});
 }
 
+// As a hostile list may name, and the next film waits for the answer.
+TEST(PrivateMedia, APathOfAMillionFoldersTakesNoTime) {
+    set_private_media({.paths = {"/secret"}});
+    std::string path = "/secret";
+    for (int i = 0; i < 1'000'000; ++i) path += "/x";
+    const auto began = std::chrono::steady_clock::now();
+    EXPECT_TRUE(is_private_media(path));
+    EXPECT_FALSE(is_private_media(path.substr(7)));
+    EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(1));
+    set_private_media({});
+}
+
 }  // namespace
 }  // namespace qv::media
