@@ -82,13 +82,10 @@ std::string source_of_file(const std::filesystem::path& file) {
 }
 
 std::optional<std::filesystem::path> path_of_source(std::string_view source) {
-    // The system opens none that is longer, and it would take long to take one apart.
-    constexpr std::size_t max_length = 16 * 1024;  // percent-encoded
-    if (source.size() > max_length) return std::nullopt;
     if (source.starts_with('/')) return source;
     if (take_prefix_ignoring_case(source, "file:")) {
         if (source.starts_with("//")) source.remove_prefix(std::min(source.find('/', 2), source.size()));
-        return percent_decode(source);
+        return percent_decode(source).c_str();  // mpv, too, reads no further than a zero byte
     }
     if (source.contains("://") || classify_media_source(source) == MediaSourceKind::torrent)
         return std::nullopt;

@@ -23,7 +23,7 @@ MediaSourceKind classify_media_source(std::string_view source);
 std::string source_of_file(const std::filesystem::path& file);
 
 // The path that a source would be opened by: the source itself, be it relative, or what a "file:" address
-// names. Nothing for torrents, addresses with "://" and what is too long for a path.
+// names. Nothing for torrents and for addresses with "://".
 std::optional<std::filesystem::path> path_of_source(std::string_view source);
 
 // Whether a path is the folder or lies in it. Letter case and the kind of slash make no difference. Nothing

@@ -23,6 +23,9 @@ using SharedList = std::shared_ptr<const PrivateMediaList>;
 constexpr std::chrono::seconds resolved_list_lifetime{2};
 constexpr std::chrono::seconds disk_timeout{1};
 
+// In bytes. A hostile list may name a path of a million folders, which would take long to see through.
+constexpr std::size_t max_source_length = 64 * 1024;
+
 struct CurrentList {
     SharedList as_set = std::make_shared<PrivateMediaList>();
     SharedList resolved;  // `as_set` with the real paths of its folders, or null
@@ -150,6 +153,7 @@ bool matches_for_deleting(std::string_view source, const PrivateMediaList& list)
 
 // Asks about the source itself and about every source that it wraps.
 bool holds_for_any_part(std::string_view source, const PrivateMediaList& list, const auto& rule) {
+    if (source.size() > max_source_length) return list.all || names_anything(list);
     if (rule(source)) return true;
     const auto parts = wrapped_sources(source);
     return parts ? std::ranges::any_of(*parts, rule) : names_anything(list);

@@ -57,8 +57,8 @@ bool may_list_private_media(std::string_view source, const PrivateMediaList& lis
 bool may_lead_to_private_media(std::string_view source, const PrivateMediaList& list);
 
 // The rule behind is_private_media, on texts alone: it sees through "..", "//", "file:" and wrappers such as
-// "lavf://" (src/media/wrapped_sources.h), not through links. Wrappers nested too deeply to see through are
-// private as soon as the list names anything.
+// "lavf://" (src/media/wrapped_sources.h), not through links. Wrappers nested too deeply to see through, and
+// endless texts, are private as soon as the list names anything.
 bool source_matches_private_list(std::string_view source, const PrivateMediaList& list);
 
 // The rule for deleting what is already kept. While folders are allowed and nobody knows where torrents are,

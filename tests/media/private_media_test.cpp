@@ -272,13 +272,14 @@ TEST(PrivateMedia, WhatCannotBeOpenedLiesWhereItsPathLeads) {
 
 // As a hostile list may name, and the next film waits for the answer.
 TEST(PrivateMedia, APathOfAMillionFoldersTakesNoTime) {
-    set_private_media({.paths = {"/secret"}});
-    std::string path = "/secret";
+    std::string path;
     for (int i = 0; i < 1'000'000; ++i) path += "/x";
     const auto began = std::chrono::steady_clock::now();
+    EXPECT_FALSE(is_private_media(path));
+    set_private_media({.paths = {"/secret/film"}});
     EXPECT_TRUE(is_private_media(path));
-    EXPECT_FALSE(is_private_media(path.substr(7)));
     EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(1));
+    EXPECT_TRUE(is_private_media("file:///secret/film%00x"));
     set_private_media({});
 }
 
