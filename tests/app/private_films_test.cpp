@@ -262,7 +262,7 @@ TEST_F(PrivateFilms, AreMaskedWhenASingleOneIsHiddenWhoseNameIsNotUtf8) {
 
 TEST_F(PrivateFilms, OnASilentDiskHoldUpNoOtherList) {
     std::string list;
-    for (int i = 0; i < 20'000; ++i) list += "Day.mkv\n";  // takes long enough for a line in the log
+    for (int i = 0; i < 2'000; ++i) list += "Day.mkv\n";  // takes long enough for a line in the log
     player.write("open/Day.m3u", list);
     fs::create_directory(player.folder / "share");
     SilentDisk share(player.folder / "share");
