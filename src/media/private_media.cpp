@@ -86,19 +86,19 @@ bool add_real_folders(PrivateMediaList& list) {
 }
 
 // The disk is asked without the lock.
-SharedList resolved_list(platform::Links links) {
+CurrentList resolved_list(platform::Links links) {
     const CurrentList current = the_list().get();
     // A silent disk may answer at any moment, and then the source's real path must find the folder's.
     const bool will_do = current.complete || links == platform::Links::keep;
     if (current.resolved && will_do && platform::Clock::now() - current.resolved_at < resolved_list_lifetime)
-        return current.resolved;
+        return current;
     const auto resolved = std::make_shared<PrivateMediaList>(*current.as_set);
     const bool complete = add_real_folders(*resolved);
+    const CurrentList renewed{current.as_set, resolved, platform::Clock::now(), complete};
     the_list().with([&](CurrentList& latest) {
-        if (latest.as_set == current.as_set)
-            latest = {current.as_set, resolved, platform::Clock::now(), complete};
+        if (latest.as_set == current.as_set) latest = renewed;
     });
-    return resolved;
+    return renewed;
 }
 
 // Whether `paths` names the source, as it is written or without its detours ("..", "//", "file:").
@@ -168,6 +168,15 @@ bool holds_for_any_file(std::string_view source, const PrivateMediaList& list, b
     });
 }
 
+// `if_silent` answers for a disk that does not.
+bool is_private_by_real_path(std::string_view source, const PrivateMediaList& list, bool if_silent) {
+    if (!names_anything(list)) return false;
+    return holds_for_any_part(source, list, [&](std::string_view part) {
+        const auto real = real_path_of_source(part);
+        return real ? matches(*real, list) : if_silent && timed_out(real);
+    });
+}
+
 }  // namespace
 
 bool PrivateMediaList::has_allowed_folders() const { return has_entry(allowed); }
@@ -179,13 +188,21 @@ void set_private_media(PrivateMediaList list) {
 PrivateMediaList private_media() { return *the_list().get().as_set; }
 
 bool is_private_media(std::string_view source, platform::Links links) {
-    const SharedList list = resolved_list(links);
+    const SharedList list = resolved_list(links).resolved;
     if (source_matches_private_list(source, *list)) return true;
-    if (links == platform::Links::keep || !names_anything(*list)) return false;
-    return holds_for_any_part(source, *list, [&](std::string_view part) {
-        const auto real = real_path_of_source(part);
-        return real ? matches(*real, *list) : timed_out(real);
-    });
+    return links == platform::Links::follow && is_private_by_real_path(source, *list, true);
+}
+
+bool is_known_as_private(std::string_view source) {
+    PrivateMediaList named = private_media();
+    named.allowed.clear();
+    if (source_matches_private_list(source, named)) return true;
+    const CurrentList current = resolved_list(platform::Links::follow);
+    PrivateMediaList list = *current.resolved;
+    // The source may lie in one that a silent disk hides.
+    if (!current.complete) list.allowed.clear();
+    return source_matches_private_list(source, list) || is_private_by_real_path(source, list, false) ||
+           (was_noted_as_indirect(lossy_utf8(source)) && names_anything(list));
 }
 
 void note_opened_source(std::string source) {

@@ -1,5 +1,6 @@
 // Playback in the real program, as an interface and the viewer's hands meet it.
 #include <fcntl.h>
+#include <fmt/printf.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -957,6 +958,138 @@ TEST_F(Playback, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
     EXPECT_EQ(platform::readable_entries(places / "true").size(), 1) << done.errors;
 }
 
+TEST_F(Playback, KeepsNoPlaceInAPrivateFilmThatPlaysWhileTheInterfaceBeginsToKeepPlaces) {
+    player.write("secret.mkv", player.text_of("film.mkv"));
+    const auto done = run("const secret = '" + (player.folder / "secret.mkv").native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        const open = async (film) => {
+            isOpen = false;
+            mpv.command("loadfile", [film]);
+            await until(() => isOpen);
+        };
+        mpv.setPrivatePaths([secret], false, [], false, "");
+        const option = "save-position-on-quit";
+        const ways = [() => mpv.setProperty(option, true), () => mpv.command("set", [option, "yes"])];
+        for (const [i, begin] of ways.entries()) {
+            mpv.init([["pause", true], ["watch-later-directory", `~~/places/${i}`]], []);
+            await open(secret);
+            begin();
+            await open("film.mkv");
+            mpv.command("quit", []);
+            mpv.destroy();
+        }
+        mpv.init([["pause", true], ["watch-later-directory", "~~/places/none"]], []);
+        await open(secret);
+        for (const choice of [true, false]) mpv.setProperty(option, choice);
+        await open("film.mkv");
+        mpv.command("quit", []);
+        mpv.destroy();)");
+    EXPECT_FALSE(exists(player.folder / "data/mpv-home/places/none"));
+    for (const char* way : {"0", "1"})
+        EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places" / way).size(), 1)
+            << done.errors;
+}
+
+// mpv keeps a place at once then, and the film's list with it. One core has to end before the player hears
+// more than that the film begins.
+TEST_F(Playback, KeepsNoPlaceInAPrivateFilmThatIsLeftAsSoonAsItBegins) {
+    player.write("secret/list.m3u", (player.folder / "film.mkv").native());
+    constexpr const char* hook = R"(mp.add_hook('on_load', -50, function(hook)
+        if mp.get_property('path'):match('film.mkv') then %s end
+    end))";
+    player.write("next.lua", fmt::sprintf(hook, "mp.command('loadfile next')"));
+    player.write("leave.lua", fmt::sprintf(hook, "mp.command('quit')"));
+    player.write("wait.lua", fmt::sprintf(hook, "hook:defer()"));
+    const auto done = run("const secret = '" + (player.folder / "secret").native() + R"(';
+        let begun = 0;
+        mpv.on("event", ({ event }) => (begun += event === "start-file"));
+        mpv.setPrivatePaths([secret], false, [], false, "");
+        for (const script of ["next.lua", "leave.lua", "wait.lua"]) {
+            begun = 0;
+            mpv.init([["save-position-on-quit", true], ["watch-later-directory", `~~/${script}`],
+                      ["write-filename-in-watch-later-config", true], ["scripts", script]], []);
+            mpv.command("loadfile", [`${secret}/list.m3u`]);
+            await until(() => begun >= 2);
+            await sleep(100);
+            mpv.destroy();
+        }
+        console.log(begun);)");
+    EXPECT_EQ(done.output, "2\n") << done.errors;
+    for (const char* script : {"next.lua", "leave.lua", "wait.lua"})
+        for (const auto& place : platform::readable_entries(player.folder / "data/mpv-home" / script))
+            EXPECT_THAT(platform::read_file(place.path).value(),
+                        testing::Not(testing::ContainsRegex("secret|film")))
+                << script;
+}
+
+TEST_F(Playback, KeepsNoPlaceInAPrivateFilmWhoseNameIsNotUtf8) {
+    player.write("secret/caf\xe9.mkv", player.text_of("film.mkv"));
+    const auto done = run("const secret = '" + (player.folder / "secret").native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.setPrivatePaths([secret], false, [], false, "");
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"],
+                  ["write-filename-in-watch-later-config", true]], []);
+        for (const film of [secret, "film.mkv"]) {
+            isOpen = false;
+            mpv.command("loadfile", [film]);
+            await until(() => isOpen);
+        }
+        mpv.destroy();
+        console.log(isOpen);)");
+    EXPECT_EQ(done.output, "true\n") << done.errors;
+    for (const auto& place : platform::readable_entries(player.folder / "data/mpv-home/places"))
+        EXPECT_THAT(platform::read_file(place.path).value(), testing::Not(testing::HasSubstr("caf")));
+}
+
+TEST_F(Playback, GoesOnInAFolderOfListsWhereThePublicFilmWasLeft) {
+    player.write("secret.mkv", player.text_of("film.mkv"));
+    player.write("lists/1.m3u", (player.folder / "secret.mkv").native());
+    player.write("lists/2.m3u", (player.folder / "film.mkv").native());
+    const auto done = run("const folder = '" + player.folder.native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.setPrivatePaths([`${folder}/secret.mkv`], false, [], false, "");
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        for (const list of ["lists/2.m3u", "lists/1.m3u", "lists"]) {
+            isOpen = false;
+            mpv.command("loadfile", [`${folder}/${list}`]);
+            await until(() => isOpen);
+            console.log(mpv.getProperty("filename", "string"));
+        })");
+    EXPECT_EQ(done.output, "film.mkv\nsecret.mkv\nfilm.mkv\n") << done.errors;
+}
+
+TEST_F(Playback, LeavesAPrivateFilmAtOnceWhereTheDiskOfOtherPrivateFoldersIsSilent) {
+    RUN_IN_OWN_NETWORK();
+    std::filesystem::create_directory(player.folder / "share");
+    test::SilentDisk disk(player.folder / "share");
+    const std::jthread sleeper([&] {
+        EXPECT_TRUE(eventually([&] { return player.has("film plays"); }));
+        disk.fall_silent();
+        EXPECT_TRUE(eventually([&] { return player.has("film is left"); }));
+        disk.answer();
+    });
+    const auto done = run("const folder = '" + player.folder.native() + R"(';
+        const film = `${folder}/film.mkv`;
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.setPrivatePaths([film, ...[1, 2, 3, 4, 5].map((i) => `${folder}/share/${i}`)], false, [], false, "");
+        mpv.init([["pause", true]], []);
+        mpv.command("loadfile", [film]);
+        await until(() => isOpen);
+        mpv.command("run", ["touch", `${folder}/film plays`]);
+        await sleep(2500);
+        const start = Date.now();
+        mpv.destroy();
+        console.log(Date.now() - start < 1000 || Date.now() - start);
+        mpv.init([], []);
+        mpv.command("run", ["touch", `${folder}/film is left`]);
+        await sleep(100);)");
+    EXPECT_EQ(done.output, "true\n") << done.errors;
+}
+
 TEST_F(Playback, KeepsTheViewersChoiceToKeepNoPlacesForTheNextFilms) {
     const auto done = run(R"(
         let isOpen = false;
@@ -970,6 +1103,64 @@ TEST_F(Playback, KeepsTheViewersChoiceToKeepNoPlacesForTheNextFilms) {
         await until(() => isOpen);
         console.log(isOpen, mpv.getProperty("save-position-on-quit", "string"));)");
     EXPECT_EQ(done.output, "true no\n") << done.errors;
+}
+
+TEST_F(Playback, KeepsTheInterfacesLastChoiceForTheNextFilmsAfterOneIsHidden) {
+    const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.init([["pause", true]], []);
+        mpv.command("loadfile", [film]);
+        await until(() => isOpen);
+        for (const choice of [true, false]) mpv.setProperty("save-position-on-quit", choice);
+        mpv.setPrivatePaths([film], false, [], false, "");
+        mpv.setProperty("save-position-on-quit", true);
+        isOpen = false;
+        mpv.command("loadfile", [film]);
+        await until(() => isOpen);
+        mpv.setPrivatePaths([], false, [], false, "");
+        await sleep(100);
+        console.log(isOpen, mpv.getProperty("save-position-on-quit", "string"));)");
+    EXPECT_EQ(done.output, "true yes\n") << done.errors;
+}
+
+// The public film lies on that disk. While the private one plays, mpv waits for a list there, and does what
+// the interface has asked for only when it is back.
+TEST_F(Playback, KeepsThePlaceInAFilmButNotInAPrivateOneWhereADiskSleepsAsTheInterfaceBeginsToKeepPlaces) {
+    RUN_IN_OWN_NETWORK();
+    player.write("share/film.mkv", player.text_of("film.mkv"));
+    player.write("share/list.m3u", "film.mkv\n");
+    test::SilentDisk disk(player.folder / "share");
+    const std::jthread sleeper([&] {
+        // The list is waited for for five seconds.
+        for (const auto& [film, seconds] : {std::pair("film.mkv plays", 2), {"secret.mkv plays", 7}}) {
+            EXPECT_TRUE(eventually([&] { return player.has(film); }));
+            disk.fall_silent();
+            std::this_thread::sleep_for(std::chrono::seconds(seconds));
+            disk.answer();
+        }
+    });
+    player.write("secret.mkv", player.text_of("film.mkv"));
+    const auto done = run("const folder = '" + player.folder.native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.setPrivatePaths([`${folder}/secret.mkv`], false, [], false, "");
+        for (const film of ["share/film.mkv", "secret.mkv"]) {
+            isOpen = false;
+            mpv.init([["pause", true], ["watch-later-directory", `~~/places/${film}`]], []);
+            mpv.command("loadfile", [`${folder}/${film}`]);
+            await until(() => isOpen);
+            mpv.command("run", ["touch", `${folder}/${film.split("/").pop()} plays`]);
+            await sleep(500);
+            const attempt = (work) => { try { work(); } catch {} };
+            if (film === "secret.mkv") attempt(() => mpv.command("loadlist", [`lavf://${folder}/share/list.m3u`, "append"]));
+            attempt(() => mpv.setProperty("save-position-on-quit", true));
+            await sleep(3000);
+            mpv.destroy();
+        })");
+    const auto places = player.folder / "data/mpv-home/places";
+    EXPECT_EQ(platform::readable_entries(places / "share/film.mkv").size(), 1) << done.errors;
+    EXPECT_THAT(platform::readable_entries(places / "secret.mkv"), testing::IsEmpty()) << done.errors;
 }
 
 // The first film of a list is hidden while mpv already begins to open the next one.

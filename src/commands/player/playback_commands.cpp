@@ -14,7 +14,6 @@
 #include "src/home/switches.h"
 #include "src/media/private_media.h"
 #include "src/windows/playback/core.h"
-#include "src/windows/playback/kept_place.h"
 #include "src/windows/playback/preview_request.h"
 #include "src/windows/playback/properties.h"
 
@@ -89,22 +88,20 @@ void add_control_commands(Commands& commands, const Player& player) {
     });
 }
 
-void set_private_media(windows::PlayerState& player, media::PrivateMediaList list) {
+void set_private_media(media::PrivateMediaList list) {
     const bool changed = list != media::private_media();
     media::set_private_media(std::move(list));
-    if (!changed) return;
     // mpv's log may already name a film that is private only now.
-    if (media::may_have_opened_private_media()) home::note_private_film();
-    windows::announce_privacy(player);
+    if (changed && media::may_have_opened_private_media()) home::note_private_film();
 }
 
-void add_privacy_command(Commands& commands, const Player& player) {
-    commands.implement("mpv", "setPrivatePaths",
-                       [player](std::vector<std::string> paths, bool all, std::vector<std::string> allowed,
-                                bool links, std::string torrent_root) {
-                           set_private_media(*player, {std::move(paths), all, std::move(allowed), links,
-                                                       std::move(torrent_root)});
-                       });
+void add_privacy_command(Commands& commands) {
+    commands.implement(
+        "mpv", "setPrivatePaths",
+        [](std::vector<std::string> paths, bool all, std::vector<std::string> allowed, bool links,
+           std::string torrent_root) {
+            set_private_media({std::move(paths), all, std::move(allowed), links, std::move(torrent_root)});
+        });
 }
 
 void add_picture_commands(Commands& commands, const Player& player) {
@@ -131,7 +128,7 @@ void add_picture_commands(Commands& commands, const Player& player) {
 void add_playback_commands(Commands& commands, const Player& player) {
     add_core_commands(commands, player);
     add_control_commands(commands, player);
-    add_privacy_command(commands, player);
+    add_privacy_command(commands);
     add_picture_commands(commands, player);
 }
 

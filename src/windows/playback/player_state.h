@@ -6,7 +6,6 @@
 
 #include <atomic>
 #include <filesystem>
-#include <future>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -83,7 +82,6 @@ struct PlayerState {
     RenderWatch render_watch;
     platform::Locked<PictureOptions> picture_options;
     PlaylistCopy playlist;
-    platform::Locked<std::promise<void>> privacy_followed;  // see announce_privacy in kept_place.h
 
     // What runs beside every core. To be changed before the first one.
     CoreThreads threads;
