@@ -1,4 +1,4 @@
-// The plain SHA functions of the crypto library are marked as outdated in favour of ones that look the
+// The plain functions of the crypto library are marked as outdated in favour of ones that look the
 // digest up by name. They are used on purpose: they need no look-up and no memory, cannot fail, and touch
 // nothing that is taken down while the process ends.
 #define OPENSSL_SUPPRESS_DEPRECATED
@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <bit>
 
+#include <openssl/md5.h>
 #include <openssl/sha.h>
 
 namespace qv {
@@ -72,7 +73,7 @@ struct SipState {
 
 }  // namespace
 
-// --- SHA ------------------------------------------------------------------------------------------
+// --- SHA and MD5 ----------------------------------------------------------------------------------
 
 template <std::size_t Size>
 Sha<Size>::Sha() {
@@ -102,6 +103,12 @@ template class Sha<32>;
 
 Sha1Sum sha1(ByteView data) { return Sha1().update(data).finish(); }
 Sha256Sum sha256(ByteView data) { return Sha256().update(data).finish(); }
+
+std::array<std::uint8_t, 16> md5(ByteView data) {
+    std::array<std::uint8_t, 16> sum;
+    MD5(data.data(), data.size(), sum.data());
+    return sum;
+}
 
 // --- SipHash --------------------------------------------------------------------------------------
 

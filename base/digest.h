@@ -1,4 +1,4 @@
-// Digests (SHA: FIPS 180-4), and bytes written as text.
+// Digests (SHA: FIPS 180-4, MD5: RFC 1321), and bytes written as text.
 //
 //     hex(sha1(info_bytes))                       -> "0a4d55a8d778e5022fab701977c5d840bbc486d0"
 //     Sha256 digest; while (…) digest.update(chunk); auto sum = digest.finish();
@@ -16,7 +16,7 @@
 
 namespace qv {
 
-// --- SHA ------------------------------------------------------------------------------------------
+// --- SHA and MD5 ----------------------------------------------------------------------------------
 
 using Sha1Sum = std::array<std::uint8_t, 20>;
 using Sha256Sum = std::array<std::uint8_t, 32>;
@@ -37,6 +37,9 @@ private:
 };
 using Sha1 = Sha<20>;
 using Sha256 = Sha<32>;
+
+// Only for what others name by it: anybody can make two texts with the same one.
+std::array<std::uint8_t, 16> md5(ByteView data);
 
 // --- Short digests for keys and names; none of them resists forgery without a secret key -----------
 

@@ -631,6 +631,7 @@ TEST_F(Playback, DevelopmentInterfaceKeepsItsPlaceInThePlaylistAfterAScriptHasRe
         return eventually([&] { return player.text_of("errors").contains(text); });
     };
     ASSERT_TRUE(becomes("0 of 5"));
+    ASSERT_TRUE(comes_to_know(first, "time-pos"));  // until mpv has begun it forgets which film is wanted
     first.set("playlist-pos", 2);
     ASSERT_TRUE(remove_and_hang(silent, "a", " is not played: its disk or server does not answer"));
     EXPECT_TRUE(becomes("2 of 4"));
@@ -1161,6 +1162,69 @@ TEST_F(Playback, KeepsThePlaceInAFilmButNotInAPrivateOneWhereADiskSleepsAsTheInt
     const auto places = player.folder / "data/mpv-home/places";
     EXPECT_EQ(platform::readable_entries(places / "share/film.mkv").size(), 1) << done.errors;
     EXPECT_THAT(platform::readable_entries(places / "secret.mkv"), testing::IsEmpty()) << done.errors;
+}
+
+// mpv waits for a list, and obeys the key only later. By then the player has left this core behind, and the
+// viewer has kept a place in another.
+TEST_F(Playback, ForgetsThePlaceThatAKeyKeepsLateInAPrivateFilmAndNoneThatTheViewerHasKeptSince) {
+    player.write("secret/film.mkv", player.text_of("film.mkv"));
+    player.write("secret/list.m3u", (player.folder / "film.mkv").native());
+    ASSERT_EQ(::mkfifo((player.folder / "slow").c_str(), 0600), 0);
+    const auto done = run("const folder = '" + player.folder.native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        const open = async (film) => {
+            isOpen = false;
+            mpv.init([["pause", true], ["watch-later-directory", "~~/places"],
+                      ["write-filename-in-watch-later-config", true]], []);
+            mpv.command("loadfile", [`${folder}/${film}`]);
+            await until(() => isOpen);
+        };
+        const attempt = (...command) => { try { mpv.command(...command); } catch {} };
+        mpv.setPrivatePaths([`${folder}/secret`], false, [], false, "");
+        for (const [film, key] of [["secret/film.mkv", "y"], ["secret/list.m3u", "n"]]) {
+            await open(film);
+            mpv.command("keybind", ["y", "quit-watch-later"]);
+            attempt("loadlist", [`lavf://${folder}/slow`, "append"]);
+            attempt("keypress", [key]);
+            mpv.destroy();
+            await open("film.mkv");
+            mpv.command("quit-watch-later", []);
+            mpv.destroy();
+            mpv.init([], []);
+            mpv.command("run", ["sh", "-c", `echo > ${folder}/slow`]);
+            await sleep(1500);
+            mpv.destroy();
+        }
+        console.log(isOpen);)");
+    EXPECT_EQ(done.output, "true\n") << done.errors;
+    const auto places = platform::readable_entries(player.folder / "data/mpv-home/places");
+    ASSERT_EQ(places.size(), 1);
+    EXPECT_THAT(platform::read_file(places[0].path).value(),
+                testing::StartsWith("# " + (player.folder / "film.mkv").native()));
+}
+
+// A folder or a kind of film may have settings of its own, which mpv takes back when the film has ended.
+TEST_F(Playback, KeepsNoPlaceInAPrivateFilmWithAFolderForPlacesOfItsOwn) {
+    player.write("data/mpv-home/mpv.conf",
+                 "[extension.mkv]\nwatch-later-directory=~~/places\nignore-path-in-watch-later-config=yes\n");
+    const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';
+        let events = [];
+        mpv.on("event", ({ event }) => events.push(event));
+        for (const hidden of [[], [film]]) {
+            mpv.setPrivatePaths(hidden, false, [], false, "");
+            events = [];
+            mpv.init([["pause", true]], []);
+            await until(() => events.includes("idle"));
+            mpv.command("loadfile", [film]);
+            await until(() => events.includes("playback-restart"));
+            mpv.command("quit-watch-later", []);
+            mpv.destroy();
+            console.log(hidden.length);
+        })");
+    EXPECT_EQ(done.output, "0\n1\n") << done.errors;
+    EXPECT_TRUE(player.has("data/mpv-home/places"));
+    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty());
 }
 
 // The first film of a list is hidden while mpv already begins to open the next one.

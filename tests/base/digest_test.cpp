@@ -8,11 +8,13 @@
 
 using namespace qv;
 
-TEST(Digest, Sha) {
+TEST(Digest, ShaAndMd5) {
     EXPECT_EQ(hex(sha1("")), "da39a3ee5e6b4b0d3255bfef95601890afd80709");
     EXPECT_EQ(hex(sha1("abc")), "a9993e364706816aba3e25717850c26c9cd0d89d");
     EXPECT_EQ(hex(sha256("")), "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855");
     EXPECT_EQ(hex(sha256("abc")), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
+
+    EXPECT_EQ(hex(md5("abc")), "900150983cd24fb0d6963f7d28e17f72");
 
     Sha1 pieces;
     for (int i = 0; i < 1000; ++i) pieces.update(std::string(1000, 'a'));

@@ -105,12 +105,15 @@ bool Mpv::flag(const char* property, bool otherwise) const {
 }
 
 std::optional<std::string> Mpv::text(const char* property) const {
+    if (const auto raw = raw_text(property)) return lossy_utf8(*raw);
+    if (property != video_crop_option) return std::nullopt;
+    return crop_in_filters(text("vf").value_or(""));
+}
+
+std::optional<std::string> Mpv::raw_text(const char* property) const {
     char* value = nullptr;
-    if (!read(property, MPV_FORMAT_STRING, &value) || !value) {
-        if (property != video_crop_option) return std::nullopt;
-        return crop_in_filters(text("vf").value_or(""));
-    }
-    std::string text = lossy_utf8(value);
+    if (!read(property, MPV_FORMAT_STRING, &value) || !value) return std::nullopt;
+    std::string text = value;
     lib_->mpv_free(value);
     return text;
 }

@@ -57,6 +57,8 @@ public:
     double number(const char* property, double otherwise = 0) const;
     bool flag(const char* property, bool otherwise = false) const;
     std::optional<std::string> text(const char* property) const;
+    // As mpv has it. Paths need not be UTF-8.
+    std::optional<std::string> raw_text(const char* property) const;
     // A path with mpv's own abbreviations, such as "~~/", written out.
     std::optional<std::string> expand_path(const std::string& path) const;
 

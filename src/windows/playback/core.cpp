@@ -20,6 +20,7 @@
 #include "src/windows/playback/core_options.h"
 #include "src/windows/playback/events.h"
 #include "src/windows/playback/fonts_folder.h"
+#include "src/windows/playback/kept_place.h"
 #include "src/windows/playback/output_choice.h"
 
 namespace qv::windows {
@@ -74,7 +75,9 @@ struct MpvCore {
         // libmpv quits once more at its end.
         mpv->lib().mpv_wait_async_requests(mpv->handle());
         mpv->lib().mpv_set_property_string(mpv->handle(), "save-position-on-quit", "no");
+        kept_place.note_options();
         mpv.reset();
+        kept_place.forget_left_film();
         --count;
     }
 
@@ -108,6 +111,7 @@ struct MpvCore {
 
     std::atomic<int>& count;
     std::unique_ptr<Mpv> mpv;
+    KeptPlace kept_place{*mpv};
     std::unique_ptr<BoundedCalls> calls;
     std::shared_ptr<Mpv> shared;  // copies are what lock_mpv_core hands out
     std::future<void> all_let_go;
@@ -303,9 +307,10 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     explanation.reset();
 
     // The render context comes first: mpv turns `force-window` off for good when it starts without one.
-    const CoreTask task{player, *core->mpv, core->stop.get_token(), core->lease};
+    const CoreTask task{player, *core->mpv, core->stop.get_token(), core->lease, core->kept_place};
     if (player.threads.render) {
-        const CoreTask drawing_task{player, *core->mpv, core->render_stop.get_token(), core->lease};
+        const CoreTask drawing_task{player, *core->mpv, core->render_stop.get_token(), core->lease,
+                                    core->kept_place};
         const Result<> drawing = start_render_thread(*core, drawing_task);
         if (!drawing) return give_up(std::move(core), drawing.error());
     }
@@ -315,6 +320,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     QV_TRY(core->calls, BoundedCalls::create(*core->mpv, player.libmpv));
     keep_ytdlp_from_current_folder(*core->mpv);
     append_to_list(*core->mpv, "watch-later-options", "start");  // see kept_place.h
+    core->kept_place.note_options();
     add_load_hooks(*core->mpv);
     home::note_mpv_log(log_file_of(*core->mpv));
     home::log_start_mark("mpv initialized");

@@ -26,6 +26,7 @@
 namespace qv::windows {
 
 struct PlayerState;
+class KeptPlace;
 
 // A core's right to what the next one uses too: the record of the picture, and the interface's attention. A
 // core that hangs on a silent disk is left behind, and its threads go on when that answers, perhaps hours
@@ -59,6 +60,7 @@ struct CoreTask {
     Mpv& mpv;
     std::stop_token stop;
     CoreLease& lease;
+    KeptPlace& kept_place;  // for "mpv-events" alone
 };
 
 struct CoreThreads {

@@ -170,17 +170,21 @@ template <void (*work)(const Mpv&)>
 void with_mpv(const CoreTask& task) {
     work(task.mpv);
 }
-constexpr std::array<LoadHook, 10> load_hooks{{{"on_before_start_file", with_mpv<note_next_film>},
-                                               {"on_before_start_file", with_mpv<prepare_link_search>},
-                                               {"on_load", with_mpv<prepare_load>},
-                                               {"on_load", with_mpv<restore_kept_place>},
-                                               {"on_load", wait_for_free_thread},
-                                               {"on_preloaded", with_mpv<note_indirect_film>},
-                                               {"on_preloaded", with_mpv<judge_film>},
-                                               {"on_preloaded", with_mpv<keep_output>},
-                                               {"on_preloaded", with_mpv<let_link_end>},
-                                               // mpv waits while its "end-file" is dealt with.
-                                               {"on_after_end_file", [](const CoreTask&) {}}}};
+template <void (KeptPlace::*work)()>
+void with_place(const CoreTask& task) {
+    (task.kept_place.*work)();
+}
+constexpr std::array<LoadHook, 10> load_hooks{
+    {{"on_before_start_file", with_place<&KeptPlace::note_next_film>},
+     {"on_before_start_file", with_mpv<prepare_link_search>},
+     {"on_load", with_mpv<prepare_load>},
+     {"on_load", with_place<&KeptPlace::restore>},
+     {"on_load", wait_for_free_thread},
+     {"on_preloaded", with_mpv<note_indirect_film>},
+     {"on_preloaded", with_place<&KeptPlace::judge_film>},
+     {"on_preloaded", with_mpv<keep_output>},
+     {"on_preloaded", with_mpv<let_link_end>},
+     {"on_after_end_file", with_place<&KeptPlace::end_film>}}};
 
 void hand_on(const mpv_event& event, PictureState& picture) {
     if (event.event_id == MPV_EVENT_START_FILE) {
@@ -238,7 +242,7 @@ void run_mpv_event_loop(const CoreTask& task) {
         const double wait = task.stop.stop_requested() ? 0 : playlist.follow();
         const mpv_event& event = *task.mpv.lib().mpv_wait_event(task.mpv.handle(), wait);
         if (event.event_id == MPV_EVENT_NONE) {
-            if (task.stop.stop_requested()) return leave_last_film(task.mpv);
+            if (task.stop.stop_requested()) return task.kept_place.leave_last_film();
             continue;
         }
         if (playlist.take(event)) continue;
@@ -251,11 +255,9 @@ void run_mpv_event_loop(const CoreTask& task) {
             task.mpv.lib().mpv_hook_continue(task.mpv.handle(), static_cast<mpv_event_hook*>(event.data)->id);
             continue;
         }
-        if (event.event_id == MPV_EVENT_FILE_LOADED) release_kept_place(task.mpv);
-        if (event.event_id == MPV_EVENT_END_FILE) {
-            note_end(task.mpv, *static_cast<mpv_event_end_file*>(event.data));
-            end_private_film(task.mpv);
-        }
+        if (event.event_id == MPV_EVENT_FILE_LOADED) task.kept_place.release();
+        if (event.event_id == MPV_EVENT_END_FILE)
+            task.kept_place.note_end(*static_cast<mpv_event_end_file*>(event.data));
         if (const auto held = task.lease.hold()) hand_on(event, task.player.picture);
         if (event.event_id == MPV_EVENT_SHUTDOWN) return;
     }

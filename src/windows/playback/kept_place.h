@@ -7,36 +7,79 @@
 //
 // mpv writes a new place as soon as a film is left. That of a private film is deleted when the film has
 // ended. Its option "save-position-on-quit" stays the viewer's and the interface's.
-//
-// For the thread "mpv-events".
 #pragma once
 
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "src/media/private_media.h"
 #include "src/windows/mpv/mpv.h"
+#include "src/windows/playback/place_files.h"
 
 namespace qv::windows {
 
-// For mpv's hook "on_before_start_file": a core may end before "on_load".
-void note_next_film(const Mpv& mpv);
+// For the thread "mpv-events" of one core, and then for whoever ends the core. Does not wait for mpv but
+// where it says so.
+class KeptPlace {
+public:
+    explicit KeptPlace(const Mpv& mpv) : mpv_(mpv) {}
 
-// For "on_load".
-void restore_kept_place(const Mpv& mpv);
+    // For mpv's hook "on_before_start_file": a core may end before "on_load". Asks mpv.
+    void note_next_film();
 
-// For "on_preloaded". The disk may have slept until now, and the film may be made of others.
-void judge_film(const Mpv& mpv);
+    // For "on_load". Asks mpv.
+    void restore();
 
-// When the film is open, and mpv goes to the place. Does not wait for mpv.
-void release_kept_place(const Mpv& mpv);
+    // For "on_preloaded". The disk may have slept until now, and the film may be made of others.
+    void judge_film();
 
-// When a film has ended. mpv begins a list with the first film that has a place: for ever, if that film
-// cannot be opened. So its place is forgotten then. Does not wait for mpv.
-void note_end(const Mpv& mpv, const mpv_event_end_file& end);
+    // When the film is open, and mpv goes to the place.
+    void release();
 
-// After that, while mpv waits in its hook "on_after_end_file", and before the interface hears of the end: it
-// may then show mpv's log, from which private names are taken out only at certain times. What mpv took from a
-// private list is private, too. Asks the disk if the list of what is private has changed.
-void end_private_film(const Mpv& mpv);
+    // When a film has ended. mpv begins a list with the first film that has a place: for ever, if that film
+    // cannot be opened. So its place is forgotten then.
+    void note_end(const mpv_event_end_file& end);
 
-// When the core ends, perhaps with a film. Does not wait for mpv.
-void leave_last_film(const Mpv& mpv);
+    // For "on_after_end_file": from here on mpv keeps no place in the film. Asks mpv.
+    void end_film();
+
+    // When the core ends, perhaps with a film. mpv may hang, or obey a key of the viewer's later than this.
+    void leave_last_film();
+    // So this is for its last moment. Asks mpv.
+    void note_options();
+    // And this for when it is gone, perhaps hours later: the viewer may have kept other places since.
+    void forget_left_film() const;
+
+private:
+    struct Name {
+        std::string text;
+        bool is_private;  // by itself, and not by what it belongs to
+    };
+    // What mpv opened last, or is about to open.
+    struct Film {
+        std::string path;
+        std::int64_t number_in_list = 0;
+        std::string origin;  // the list that mpv took it from
+        bool is_named_without_folders = false;
+        // What `private_names` found, and by which list.
+        std::vector<Name> private_names;
+        media::PrivateMediaList judged_by;
+    };
+
+    void note_film(std::int64_t number);
+    std::vector<Name> private_names() const;
+    // False if the film is not known to be private. Asks the disk if the list of what is private has changed.
+    bool forget_private_film();
+    void forget(const Name& name) const;
+    void run_later(const char** command) const;
+
+    const Mpv& mpv_;
+    Film film_;
+    PlaceFiles files_;
+    // Such lists by the ids of their first films; an empty text where one ends.
+    std::map<std::int64_t, std::string> origins_{{0, ""}};
+};
 
 }  // namespace qv::windows

@@ -2,10 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <filesystem>
 #include <string>
-#include <thread>
 #include <utility>
 
 #include "platform/files.h"
@@ -174,7 +172,6 @@ TEST_F(LogCommandsInAFolder, KeepSilentAboutPrivateFilms) {
                             ")"),
               R"("eof")");
     EXPECT_TRUE(fs::exists(folder / "mpv.private-film"));
-    std::this_thread::sleep_for(std::chrono::milliseconds(200));  // mpv writes its log a little later
     std::string shown = interface.run("return mpv.diagMpvTail()");
     EXPECT_TRUE(mentions(shown, "Opening****"));
     expect_silence(shown);

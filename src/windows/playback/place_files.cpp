@@ -1,0 +1,75 @@
+#include "src/windows/playback/place_files.h"
+
+#include <algorithm>
+#include <string_view>
+#include <system_error>
+#include <utility>
+
+#include "base/digest.h"
+#include "base/text.h"
+#include "platform/environment.h"
+#include "platform/files.h"
+#include "platform/log.h"
+
+namespace qv::windows {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// What a relative path begins at for mpv.
+fs::path current_folder() {
+    if (auto folder = platform::environment_bytes("PWD")) return *std::move(folder);
+    std::error_code error;
+    return fs::current_path(error);
+}
+
+// As mpv 0.35 has it.
+std::string file_name(std::string_view film) { return ascii_upper(hex(md5(film))); }
+
+}  // namespace
+
+bool is_address(std::string_view source) {
+    const std::string_view scheme = source.substr(0, source.find("://"));
+    return scheme.size() < source.size() && !scheme.empty() && is_ascii_letter(scheme.front()) &&
+           std::ranges::all_of(scheme, [](char c) {
+               return is_ascii_letter(c) || is_ascii_digit(c) || c == '+' || c == '-' || c == '.';
+           });
+}
+
+void PlaceFiles::note_folder(const Mpv& mpv) {
+    if (is_settled_) return;
+    const std::string folder = mpv.raw_text("watch-later-directory").value_or("");
+    if (auto expanded = mpv.expand_path(folder.empty() ? "~~home/watch_later" : folder))
+        folders_.insert(*std::move(expanded));
+}
+
+void PlaceFiles::settle_folder(const Mpv& mpv) {
+    note_folder(mpv);
+    if (std::exchange(is_settled_, true)) return;
+    // mpv deletes this from the one that it uses. Where it cannot be written there are no places yet.
+    const std::string probe = "probe://";  // no film's name
+    const auto file_in = [&](const fs::path& folder) { return folder / file_name(probe); };
+    if (folders_.size() > 1)
+        for (const fs::path& folder : folders_) static_cast<void>(platform::create_file(file_in(folder), ""));
+    const char* command[] = {"delete-watch-later-config", probe.c_str(), nullptr};
+    mpv.lib().mpv_command(mpv.handle(), command);
+    std::erase_if(folders_,
+                  [&](const fs::path& folder) { return platform::remove_file(file_in(folder)).has_value(); });
+}
+
+void PlaceFiles::remove(const std::string& film, Names names) const {
+    std::string name = film;
+    if (!is_address(film))
+        name = names == Names::with_folders ? (current_folder() / film).native()
+                                            : film.substr(film.rfind('/') + 1);
+    for (const fs::path& folder : folders_) {
+        const fs::path file = folder / file_name(name);
+        const Result<> removed = platform::remove_file(file);
+        if (!removed && platform::path_exists(file, platform::Links::keep))
+            platform::log_line("[quorvane mpv] the place in a private film stays: {}",
+                               removed.error().message());
+    }
+}
+
+}  // namespace qv::windows

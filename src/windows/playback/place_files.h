@@ -1,0 +1,40 @@
+// The files in which mpv keeps the places in films ("watch later").
+//
+//     files.note_folder(mpv);
+//     files.remove("/home/ada/film.mkv", Names::with_folders);
+//
+// mpv could delete them itself. But its log would name the film, and a key that the viewer has pressed may
+// keep the place anew after that.
+#pragma once
+
+#include <filesystem>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "src/windows/mpv/mpv.h"
+
+namespace qv::windows {
+
+// Whether mpv takes a source for an address, which lies in no folder.
+bool is_address(std::string_view source);
+
+class PlaceFiles {
+public:
+    // mpv stays with the folder that it uses first, mostly as it opens its first film. That may be the one
+    // for all films or that film's own, and mpv doesn't tell. So each that it was told of before counts …
+    void note_folder(const Mpv& mpv);
+    // … until it has used one.
+    void settle_folder(const Mpv& mpv);
+
+    // Forgets the place in a film, or the list or folder that it was taken from. Without mpv. `film` is what
+    // mpv opened, byte for byte.
+    enum class Names { with_folders, without_folders };  // mpv's "ignore-path-in-watch-later-config"
+    void remove(const std::string& film, Names names) const;
+
+private:
+    std::set<std::filesystem::path> folders_;
+    bool is_settled_ = false;
+};
+
+}  // namespace qv::windows
