@@ -1,6 +1,9 @@
 #include "src/windows/playback/place_files.h"
 
+#include <fmt/core.h>
+
 #include <algorithm>
+#include <cstdint>
 #include <string_view>
 #include <system_error>
 #include <utility>
@@ -10,6 +13,7 @@
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/random.h"
 
 namespace qv::windows {
 
@@ -47,8 +51,9 @@ void PlaceFiles::note_folder(const Mpv& mpv) {
 void PlaceFiles::settle_folder(const Mpv& mpv) {
     note_folder(mpv);
     if (std::exchange(is_settled_, true)) return;
-    // mpv deletes this from the one that it uses. Where it cannot be written there are no places yet.
-    const std::string probe = "probe://";  // no film's name
+    // mpv deletes this from the one that it uses. A folder that cannot be written to goes on counting. It is
+    // no film's name, nor that of another window, which may look for its own folder at the same moment.
+    const std::string probe = fmt::format("probe://{:x}", platform::random_number<std::uint64_t>());
     const auto file_in = [&](const fs::path& folder) { return folder / file_name(probe); };
     if (folders_.size() > 1)
         for (const fs::path& folder : folders_) static_cast<void>(platform::create_file(file_in(folder), ""));
