@@ -58,6 +58,7 @@
 #include "src/windows/effects/window_effects.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/link_search.h"
+#include "src/windows/playback/place_journal.h"
 #include "src/windows/playback/player_state.h"
 #include "src/windows/preview/preview_selftest.h"
 
@@ -240,6 +241,7 @@ void window_setup_hook(Running& running, host::Window& window) {
     home::log_start_mark(
         fmt::format("setup: the window's handle, visible {}", window.window().state().visible));
     home::claim_mpv_log_folder();  // not earlier: a launch that is handed over leaves the log alone
+    windows::delete_left_places();
     running.subsystems.media->screen_frame.sweep_poster_frame_files();  // a crash leaves the last one
     running.subsystems.casting->open_cache_in_background();
     system::start_file_type_registration_thread();

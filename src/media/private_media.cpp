@@ -60,10 +60,17 @@ RealPaths& real_paths() {
     return paths;
 }
 
-Result<std::string> real_path_of_source(std::string_view source) {
+// After a few private folders on a silent disk, nothing else is asked for there, and every source counts as
+// private. Where only known ones count, each would be public then. So those are asked for on their own.
+RealPaths& real_paths_for_deleting() {
+    static auto& paths = *new RealPaths(disk_timeout);
+    return paths;
+}
+
+Result<std::string> real_path_of_source(std::string_view source, RealPaths& disks = real_paths()) {
     const auto path = path_of_source(source);
     if (!path || path->empty()) return fail("not a file", ErrorKind::not_found);
-    return real_paths().find(*path);
+    return disks.find(*path);
 }
 
 bool timed_out(const Result<std::string>& real) {
@@ -169,10 +176,11 @@ bool holds_for_any_file(std::string_view source, const PrivateMediaList& list, b
 }
 
 // `if_silent` answers for a disk that does not.
-bool is_private_by_real_path(std::string_view source, const PrivateMediaList& list, bool if_silent) {
+bool is_private_by_real_path(std::string_view source, const PrivateMediaList& list, RealPaths& disks,
+                             bool if_silent) {
     if (!names_anything(list)) return false;
     return holds_for_any_part(source, list, [&](std::string_view part) {
-        const auto real = real_path_of_source(part);
+        const auto real = real_path_of_source(part, disks);
         return real ? matches(*real, list) : if_silent && timed_out(real);
     });
 }
@@ -190,18 +198,23 @@ PrivateMediaList private_media() { return *the_list().get().as_set; }
 bool is_private_media(std::string_view source, platform::Links links) {
     const SharedList list = resolved_list(links).resolved;
     if (source_matches_private_list(source, *list)) return true;
-    return links == platform::Links::follow && is_private_by_real_path(source, *list, true);
+    return links == platform::Links::follow && is_private_by_real_path(source, *list, real_paths(), true);
+}
+
+bool is_private_by_name(std::string_view source) {
+    PrivateMediaList named = private_media();
+    named.allowed.clear();
+    return source_matches_private_list(source, named);
 }
 
 bool is_known_as_private(std::string_view source) {
-    PrivateMediaList named = private_media();
-    named.allowed.clear();
-    if (source_matches_private_list(source, named)) return true;
+    if (is_private_by_name(source)) return true;
     const CurrentList current = resolved_list(platform::Links::follow);
     PrivateMediaList list = *current.resolved;
     // The source may lie in one that a silent disk hides.
     if (!current.complete) list.allowed.clear();
-    return source_matches_private_list(source, list) || is_private_by_real_path(source, list, false) ||
+    return source_matches_private_list(source, list) ||
+           is_private_by_real_path(source, list, real_paths_for_deleting(), false) ||
            (was_noted_as_indirect(lossy_utf8(source)) && names_anything(list));
 }
 

@@ -37,6 +37,8 @@ bool is_private_media(std::string_view source, platform::Links links = platform:
 // The same for what is to be deleted: what a silent disk hides is not private, and no disk is asked where the
 // source's own name tells. A source that was noted as indirect (see below) is private while anything is.
 bool is_known_as_private(std::string_view source);
+// That by the source's own name alone, without asking any disk.
+bool is_private_by_name(std::string_view source);
 
 // Keep for this run that mpv is about to open a source, and that it took a source's pictures from files that
 // it does not name (src/media/indirect_sources.h). While any file is private, those may be.

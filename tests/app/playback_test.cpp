@@ -1024,6 +1024,44 @@ TEST_F(Playback, KeepsNoPlaceInAPrivateFilmThatIsLeftAsSoonAsItBegins) {
                 << script;
 }
 
+// The viewer may also hide the film, or hide it no longer, while it plays.
+TEST_F(Playback, DeletesThePlaceInAPrivateFilmAfterACrash) {
+    const auto places = [&] {
+        return platform::readable_entries(player.folder / "data/mpv-home/places").size();
+    };
+    struct {
+        std::string changes;
+        bool keeps;
+    } const cases[]{{"hide(film), hide(film)", false},
+                    {"hide(), hide(film)", false},
+                    {"hide(film), hide()", true},
+                    {"hide(), allow('/elsewhere')", false}};
+    for (const auto& [changes, keeps] : cases) {
+        run("const film = '" + (player.folder / "film.mkv").native() + R"(';
+            let isOpen = false;
+            mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+            const hide = (...films) => [films, false, [], false, ""];
+            const allow = (folder) => [[], false, [folder], false, ""];
+            const [before, after] = [)" +
+            changes + R"(];
+            mpv.setPrivatePaths(...before);
+            mpv.init([["pause", true], ["watch-later-directory", "~~/places"]], []);
+            mpv.command("loadfile", [film]);
+            await until(() => isOpen);
+            mpv.setPrivatePaths(...after);
+            await sleep(100);
+            mpv.command("write-watch-later-config", []);
+            mpv.command("run", ["kill", "-KILL", String(mpv.getProperty("pid", "int64"))]);
+            await until(() => false);)");
+        EXPECT_EQ(places(), 1) << changes;
+        // The next start doesn't wait for the disk.
+        const auto next_start = [&] { return run("await sleep(100);").exit_code == 0 && places() == keeps; };
+        EXPECT_TRUE(eventually(next_start)) << changes;
+        EXPECT_THAT(platform::readable_entries(player.folder / "data/private-places"), testing::IsEmpty());
+        std::filesystem::remove_all(player.folder / "data/mpv-home/places");
+    }
+}
+
 TEST_F(Playback, KeepsNoPlaceInAPrivateFilmWhoseNameIsNotUtf8) {
     player.write("secret/caf\xe9.mkv", player.text_of("film.mkv"));
     const auto done = run("const secret = '" + (player.folder / "secret").native() + R"(';
@@ -1089,6 +1127,31 @@ TEST_F(Playback, LeavesAPrivateFilmAtOnceWhereTheDiskOfOtherPrivateFoldersIsSile
         mpv.command("run", ["touch", `${folder}/film is left`]);
         await sleep(100);)");
     EXPECT_EQ(done.output, "true\n") << done.errors;
+}
+
+TEST_F(Playback, KeepsNoPlaceInAFilmThatALinkHidesWhereTheDiskOfOtherPrivateFoldersIsSilent) {
+    RUN_IN_OWN_NETWORK();
+    player.write("secret/film.mkv", player.text_of("film.mkv"));
+    std::filesystem::create_directory_symlink("secret", player.folder / "link");
+    std::filesystem::create_directory(player.folder / "share");
+    test::SilentDisk disk(player.folder / "share");
+    disk.fall_silent();
+    const auto done = run("const folder = '" + player.folder.native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        const hidden = ["share/1", "share/2", "share/3", "secret"];
+        mpv.setPrivatePaths(hidden.map((name) => `${folder}/${name}`), false, [], false, "");
+        for (const film of ["film.mkv", "link/film.mkv"]) {
+            isOpen = false;
+            mpv.init([["save-position-on-quit", true], ["watch-later-directory", `~~/places/${film}`]], []);
+            mpv.command("loadfile", [`${folder}/${film}`]);
+            await until(() => isOpen);
+            mpv.command("quit", []);
+            mpv.destroy();
+        })");
+    const auto places = player.folder / "data/mpv-home/places";
+    EXPECT_EQ(platform::readable_entries(places / "film.mkv").size(), 1) << done.errors;
+    EXPECT_THAT(platform::readable_entries(places / "link/film.mkv"), testing::IsEmpty()) << done.errors;
 }
 
 TEST_F(Playback, KeepsTheViewersChoiceToKeepNoPlacesForTheNextFilms) {

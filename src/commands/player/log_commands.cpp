@@ -15,6 +15,7 @@
 #include "src/home/logs/mpv_log.h"
 #include "src/home/logs/shown_logs.h"
 #include "src/media/private_media.h"
+#include "src/windows/playback/place_files.h"
 
 namespace qv::commands {
 namespace {
@@ -23,6 +24,8 @@ namespace {
 // mpv has tried to open it. A slash makes it a path, which may have gone; but while folders are allowed,
 // every text that has one seems to lie outside of them.
 bool is_private(std::string_view source, platform::Links links) {
+    // Nobody knows whose place that is.
+    if (windows::names_place_file(source)) return media::may_have_opened_private_media();
     if (!media::may_play_private_media(source, links) || source.starts_with(home::mpv_log_folder().native()))
         return false;
     return source.starts_with('/') || source.contains(":/") || source.starts_with("magnet:") ||

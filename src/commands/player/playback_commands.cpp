@@ -14,6 +14,7 @@
 #include "src/home/switches.h"
 #include "src/media/private_media.h"
 #include "src/windows/playback/core.h"
+#include "src/windows/playback/place_journal.h"
 #include "src/windows/playback/preview_request.h"
 #include "src/windows/playback/properties.h"
 
@@ -91,8 +92,10 @@ void add_control_commands(Commands& commands, const Player& player) {
 void set_private_media(media::PrivateMediaList list) {
     const bool changed = list != media::private_media();
     media::set_private_media(std::move(list));
+    if (!changed) return;
     // mpv's log may already name a film that is private only now.
-    if (changed && media::may_have_opened_private_media()) home::note_private_film();
+    if (media::may_have_opened_private_media()) home::note_private_film();
+    windows::judge_noted_places();
 }
 
 void add_privacy_command(Commands& commands) {

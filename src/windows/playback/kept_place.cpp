@@ -4,10 +4,14 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "src/windows/playback/picture_control.h"
+#include "src/windows/playback/place_journal.h"
 
 namespace qv::windows {
+
+KeptPlace::~KeptPlace() { windows::note_places(this, {}); }
 
 void KeptPlace::note_film(std::int64_t number) {
     const auto entry = [&](const char* what) { return fmt::format("playlist/{}/{}", number, what); };
@@ -20,15 +24,24 @@ void KeptPlace::note_film(std::int64_t number) {
              .judged_by = {}};
 }
 
-// The names under which mpv keeps the place of a private film: it also keeps that of the list, and of each
-// folder that the list lies in. None for a public film.
-std::vector<KeptPlace::Name> KeptPlace::private_names() const {
-    std::vector<Name> names;
-    for (std::string name = film_.origin; !name.empty() && media::is_known_as_private(name);) {
-        names.push_back({name, true});
+// Where mpv keeps a place in the list that the film was taken from, and in each folder that the list lies in.
+std::vector<std::string> KeptPlace::lists_and_folders() const {
+    std::vector<std::string> names;
+    for (std::string name = film_.origin; !name.empty();) {
+        names.push_back(name);
         // An address has no folders, and may be a whole list. mpv takes one slash at a time.
         if (is_address(name) || name == "/" || !name.contains('/')) break;
         name.resize(std::max<std::size_t>(name.rfind('/'), 1));
+    }
+    return names;
+}
+
+// The names under which mpv keeps the place in a private film. None for a public film.
+std::vector<KeptPlace::Name> KeptPlace::private_names() const {
+    std::vector<Name> names;
+    for (const std::string& name : lists_and_folders()) {
+        if (!media::is_known_as_private(name)) break;
+        names.push_back({name, true});
     }
     const bool is_private = media::is_known_as_private(film_.path);
     if (names.empty() && !is_private) return names;
@@ -46,11 +59,26 @@ void KeptPlace::run_later(const char** command) const {
 void KeptPlace::note_next_film() {
     note_film(mpv_.integer("playlist-current-pos"));
     note_options();
+    note_places();
+    delete_left_places();  // before the viewer keeps another place
+}
+
+void KeptPlace::note_places() const {
+    std::vector<std::string> names = lists_and_folders();
+    if (!film_.path.empty()) names.push_back(film_.path);
+    std::vector<NotedPlace> places;
+    for (const std::string& name : names) {
+        const bool is_private = std::ranges::any_of(
+            film_.private_names, [&](const Name& found) { return found.is_private && found.text == name; });
+        places.push_back({name, files_of(name), is_private});
+    }
+    windows::note_places(this, std::move(places));
 }
 
 void KeptPlace::judge_film() {
     film_.judged_by = media::private_media();
     film_.private_names = private_names();
+    note_places();
 }
 
 void KeptPlace::restore() {
@@ -104,6 +132,7 @@ void KeptPlace::end_film() {
     note_options();
     forget_private_film();
     film_ = {};
+    windows::note_places(this, {});
 }
 
 void KeptPlace::note_options() {
@@ -111,11 +140,15 @@ void KeptPlace::note_options() {
     film_.is_named_without_folders |= mpv_.flag("ignore-path-in-watch-later-config");
 }
 
-void KeptPlace::forget(const Name& name) const {
-    files_.remove(name.text, PlaceFiles::Names::with_folders);
+std::vector<std::filesystem::path> KeptPlace::files_of(const std::string& name) const {
+    auto files = files_.find(name, PlaceFiles::Names::with_folders);
     // Perhaps for a part of the film alone.
-    if (film_.is_named_without_folders) files_.remove(name.text, PlaceFiles::Names::without_folders);
+    if (film_.is_named_without_folders)
+        std::ranges::copy(files_.find(name, PlaceFiles::Names::without_folders), std::back_inserter(files));
+    return files;
 }
+
+void KeptPlace::forget(const Name& name) const { std::ranges::for_each(files_of(name.text), delete_place); }
 
 bool KeptPlace::forget_private_film() {
     if (film_.path.empty()) return false;

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <map>
 #include <string>
 #include <vector>
@@ -25,6 +26,9 @@ namespace qv::windows {
 class KeptPlace {
 public:
     explicit KeptPlace(const Mpv& mpv) : mpv_(mpv) {}
+    ~KeptPlace();
+    KeptPlace(const KeptPlace&) = delete;
+    KeptPlace& operator=(const KeptPlace&) = delete;
 
     // For mpv's hook "on_before_start_file": a core may end before "on_load". Asks mpv.
     void note_next_film();
@@ -69,9 +73,13 @@ private:
     };
 
     void note_film(std::int64_t number);
+    std::vector<std::string> lists_and_folders() const;
     std::vector<Name> private_names() const;
+    // For the case that the player ends before it can forget them (place_journal.h).
+    void note_places() const;
     // False if the film is not known to be private. Asks the disk if the list of what is private has changed.
     bool forget_private_film();
+    std::vector<std::filesystem::path> files_of(const std::string& name) const;
     void forget(const Name& name) const;
     void run_later(const char** command) const;
 

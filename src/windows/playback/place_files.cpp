@@ -10,6 +10,7 @@
 
 #include "base/digest.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/log.h"
@@ -41,11 +42,29 @@ bool is_address(std::string_view source) {
            });
 }
 
+bool is_place_file(const fs::path& file) {
+    const std::string name = file.filename().native();
+    return parse_hex<16>(name) && ascii_upper(name) == name;
+}
+
+bool names_place_file(std::string_view words) {
+    return std::ranges::any_of(split(words, '/'),
+                               [](std::string_view part) { return is_place_file(take_until(part, ':')); });
+}
+
+bool delete_place(const fs::path& file) {
+    const Result<> removed = platform::remove_file(file);
+    if (removed || !platform::path_exists(file, platform::Links::keep)) return true;
+    platform::log_line("[quorvane mpv] the place in a private film stays: {}", removed.error().message());
+    return false;
+}
+
 void PlaceFiles::note_folder(const Mpv& mpv) {
     if (is_settled_) return;
     const std::string folder = mpv.raw_text("watch-later-directory").value_or("");
+    std::error_code gone;
     if (auto expanded = mpv.expand_path(folder.empty() ? "~~home/watch_later" : folder))
-        folders_.insert(*std::move(expanded));
+        folders_.insert(fs::absolute(*expanded, gone));
 }
 
 void PlaceFiles::settle_folder(const Mpv& mpv) {
@@ -63,18 +82,14 @@ void PlaceFiles::settle_folder(const Mpv& mpv) {
                   [&](const fs::path& folder) { return platform::remove_file(file_in(folder)).has_value(); });
 }
 
-void PlaceFiles::remove(const std::string& film, Names names) const {
+std::vector<fs::path> PlaceFiles::find(const std::string& film, Names names) const {
     std::string name = film;
     if (!is_address(film))
         name = names == Names::with_folders ? (current_folder() / film).native()
                                             : film.substr(film.rfind('/') + 1);
-    for (const fs::path& folder : folders_) {
-        const fs::path file = folder / file_name(name);
-        const Result<> removed = platform::remove_file(file);
-        if (!removed && platform::path_exists(file, platform::Links::keep))
-            platform::log_line("[quorvane mpv] the place in a private film stays: {}",
-                               removed.error().message());
-    }
+    std::vector<fs::path> files;
+    for (const fs::path& folder : folders_) files.push_back(folder / file_name(name));
+    return files;
 }
 
 }  // namespace qv::windows

@@ -1,7 +1,7 @@
 // The files in which mpv keeps the places in films ("watch later").
 //
 //     files.note_folder(mpv);
-//     files.remove("/home/ada/film.mkv", Names::with_folders);
+//     files.find("/home/ada/film.mkv", Names::with_folders);
 //
 // mpv could delete them itself. But its log would name the film, and a key that the viewer has pressed may
 // keep the place anew after that.
@@ -11,6 +11,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "src/windows/mpv/mpv.h"
 
@@ -18,6 +19,13 @@ namespace qv::windows {
 
 // Whether mpv takes a source for an address, which lies in no folder.
 bool is_address(std::string_view source);
+
+// Whether a file is named as mpv names the place in a film: by an MD5 in capitals.
+bool is_place_file(const std::filesystem::path& file);
+// Whether mpv's log names such a file, perhaps with a line in it: "/places/0CC1…2661:3: unparseable".
+bool names_place_file(std::string_view words);
+// False, with a line in the log, where it stays. One that has gone is fine.
+bool delete_place(const std::filesystem::path& file);
 
 class PlaceFiles {
 public:
@@ -27,10 +35,10 @@ public:
     // … until it has used one.
     void settle_folder(const Mpv& mpv);
 
-    // Forgets the place in a film, or the list or folder that it was taken from. Without mpv. `film` is what
-    // mpv opened, byte for byte.
+    // Where mpv keeps the place in a film, or the list or folder that it was taken from: one file in each
+    // folder that counts. `film` is what mpv opened, byte for byte.
     enum class Names { with_folders, without_folders };  // mpv's "ignore-path-in-watch-later-config"
-    void remove(const std::string& film, Names names) const;
+    std::vector<std::filesystem::path> find(const std::string& film, Names names) const;
 
 private:
     std::set<std::filesystem::path> folders_;

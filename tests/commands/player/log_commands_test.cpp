@@ -6,6 +6,8 @@
 #include <string>
 #include <utility>
 
+#include "base/digest.h"
+#include "base/text.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/processes.h"
@@ -142,6 +144,10 @@ TEST_F(LogCommandsInAFolder, KeepSilentAboutPrivateFilms) {
     test::run_ffmpeg({"-i", open.native(), "-c", "copy", "-metadata", "title=Moonshine", secret.native()});
     write(home / "Secret/Midnight.srt", "1\n00:00:00,000 --> 00:00:01,000\nStarlight\n");
 
+    // The viewer has begun it before he hid it.
+    const std::string place = ascii_upper(hex(md5(secret.native())));
+    write(home / "places" / place, "start=0.1\n???\n");
+
     test::NoWindow window;
     const auto player = windows::new_player_state(windows::libmpv_path(), false, {});
     player->threads = {};
@@ -151,11 +157,12 @@ TEST_F(LogCommandsInAFolder, KeepSilentAboutPrivateFilms) {
     add_player_commands(commands, {});
     add_playback_commands(commands, player);
     test::TestInterface interface(std::move(commands).modules().value());
-    const auto mentions = [](const std::string& text, const char* word) {
+    const auto mentions = [](const std::string& text, const std::string& word) {
         return text.find(word) != text.npos;
     };
     const auto expect_silence = [&](const std::string& text) {
-        for (const char* word : {"Secret", "Midnight", "Moonshine"})
+        for (const std::string& word :
+             {std::string("Secret"), std::string("Midnight"), std::string("Moonshine"), place})
             EXPECT_FALSE(mentions(text, word)) << text;
     };
 
@@ -163,7 +170,9 @@ TEST_F(LogCommandsInAFolder, KeepSilentAboutPrivateFilms) {
         globalThis.mpv = native("mpv");
         mpv.setPrivatePaths([)" +
                             in_quotes(secret.parent_path()) + R"(], false, [], false, "");
-        mpv.init([["ao", "null"], ["log-file", await mpv.mpvLogPath()]], []);
+        mpv.init([["ao", "null"], ["log-file", await mpv.mpvLogPath()],
+                  ["watch-later-directory", )" +
+                            in_quotes(home / "places") + R"(]], []);
         globalThis.play = (file) => new Promise((done) => {
             const off = mpv.on("event", (e) => { if (e.event === "end-file") { off(); done(e.reason); } });
             mpv.command("loadfile", [file]);
