@@ -36,6 +36,7 @@ struct OpenList {
 
 struct Journal {
     std::map<const void*, std::vector<NotedPlace>> places;
+    int judgement = 0;  // the number of the latest
     std::string written;
     std::optional<OpenList> list;
 };
@@ -131,7 +132,7 @@ void note_places(const void* core, std::vector<NotedPlace> places) {
 void judge_noted_places() {
     const media::PrivateMediaList list = media::private_media();
     std::map<std::string, bool> films;
-    the_journal().with([&](Journal& journal) {
+    const int judgement = the_journal().with([&](Journal& journal) {
         for (auto& [core, places] : journal.places)
             for (NotedPlace& place : places) {
                 place.is_private = media::is_private_by_name(place.film) ||
@@ -139,15 +140,16 @@ void judge_noted_places() {
                 films[place.film] = place.is_private;
             }
         update_list(journal);
+        return ++journal.judgement;
     });
     // Before the viewer keeps another place in a film that he no longer hides.
     delete_left_places();
 
     // Links may lead into private folders, or into allowed ones. Without a thread, the names have to do.
-    const auto follow_links = [list, films]() mutable {
+    const auto follow_links = [judgement, films]() mutable {
         for (auto& [film, is_private] : films) is_private = media::is_known_as_private(film);
         the_journal().with([&](Journal& journal) {
-            if (media::private_media() != list) return;  // whoever has changed it asks anew
+            if (journal.judgement != judgement) return;  // the list has changed meanwhile
             for (auto& [core, places] : journal.places)
                 for (NotedPlace& place : places)
                     if (const auto found = films.find(place.film); found != films.end())
