@@ -59,6 +59,14 @@ std::optional<struct stat> status_of_file(const fs::path& path) {
     return status;
 }
 
+// Whether a path leads to the file that was known under another one, and nobody has written to it since. Some
+// file systems number their files by the paths, so the number tells nothing.
+bool is_still(const struct stat& known, const fs::path& path) {
+    const auto now = status_of_file(path);
+    return now && now->st_size == known.st_size && now->st_mtim.tv_sec == known.st_mtim.tv_sec &&
+           now->st_mtim.tv_nsec == known.st_mtim.tv_nsec;
+}
+
 // `replaced` is the file whose place it will take, if any.
 Result<> write_new_file(const fs::path& path, ByteView content, Access access, bool flush,
                         const std::optional<struct stat>& replaced = std::nullopt) {
@@ -247,7 +255,8 @@ Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions opt
     const std::string name =
         fmt::format("{}.{:016x}{}", prefix, random_number<std::uint64_t>(), unfinished_extension);
     const fs::path fresh = path.parent_path() / name;
-    QV_TRY(write_new_file(fresh, content, options.access, options.durable, status_of_file(path)));
+    const auto replaced = status_of_file(path);
+    QV_TRY(write_new_file(fresh, content, options.access, options.durable, replaced));
     const auto renamed = [&]() -> Result<> {
         const auto outrun = [] { return fail("somebody else has changed it", ErrorKind::busy); };
         if (options.still_current) {
@@ -257,15 +266,18 @@ Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions opt
             if (!path_exists(fresh)) return outrun();
             QV_TRY(remove_rivals(path.parent_path(), prefix, name));
             if (!options.still_current()) return outrun();
+            // An editor takes no part in this. What it saved since that look comes out here and goes back.
+            if (replaced && exchange_paths(fresh, path)) {
+                if (is_still(*replaced, fresh)) return {};
+                ::rename(fresh.c_str(), path.c_str());
+                return outrun();
+            }
         }
         if (::rename(fresh.c_str(), path.c_str()) == 0) return {};
         return options.still_current && errno == ENOENT ? outrun() : fail_system(errno);
     }();
-    if (!renamed) {
-        ::unlink(fresh.c_str());
-        return renamed;
-    }
-    if (!options.durable) return {};
+    ::unlink(fresh.c_str());  // what failed, or what came out
+    if (!renamed || !options.durable) return renamed;
     return flush_folder(path.parent_path());
 }
 

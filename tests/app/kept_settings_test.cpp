@@ -155,6 +155,28 @@ TEST_F(KeptSettings, TheEndWaitsForASilentDiskButNotForEver) {
     });
 }
 
+TEST_F(KeptSettings, WhatAnEditorSavesInTheMomentInWhichThePlayerReplacesItStands) {
+    run_in_fresh_process([&] {
+        SilentDisk disk(data);
+        auto started = start(command(R"(
+            localStorage.setItem("volume", "the player's");
+            while (!(await mpv.pathsExist([`${here}/data/localStorage.json`]))[0]) await sleep(5);
+            console.log("ready");
+            for (let n = 1; ; ++n) { localStorage.setItem("n", `${n}`); await sleep(5); }
+        )"));
+        ASSERT_EQ(started.output.next_line(), "ready");
+        disk.fall_silent_at_rename();
+        const host::HostStorageFile edited{.entries = {JsonArray{"volume", "the viewer's"}}, .others = {}};
+        EXPECT_OK(edited.write(player.folder));
+        fs::rename(player.folder / host::storage_file_name, data / host::storage_file_name);
+        disk.answer();
+        ::kill(static_cast<pid_t>(started.process.id()), SIGTERM);
+        EXPECT_EQ(started.process.wait(), 0);
+        EXPECT_EQ(stored_volume(), "the viewer's");
+        EXPECT_TRUE(host::find_storage_entry(host::HostStorageFile::read(data)->entries, "n"));
+    });
+}
+
 TEST_F(KeptSettings, AWindowLosesNothingWhenItClosesBesideAFrozenPlayerThatIsThenKilled) {
     auto first = start(command(take + R"(
         if (mpv.isGuest()) {

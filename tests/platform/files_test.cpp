@@ -106,6 +106,8 @@ TEST_F(Files, AWriterThatIsOutrunReplacesNothing) {
     ASSERT_TRUE(create_file(folder_ / ".shared.0123456789abcdef.new", "of a killed writer"));
     EXPECT_EQ(outrun_by([&] { return replace("first", yes); }).error().kind(), ErrorKind::busy);
     EXPECT_EQ(read_file(file), "first");
+    EXPECT_EQ(outrun_by([&] { return replace_file(file, "edited"); }).error().kind(), ErrorKind::busy);
+    EXPECT_EQ(read_file(file), "edited");
     EXPECT_EQ(replace("stale", [] { return false; }).error().kind(), ErrorKind::busy);
     EXPECT_TRUE(outrun_by([&] { return replace_file(folder_ / "other", "not in the way"); }));
     EXPECT_EQ(read_file(file), "outrun");

@@ -62,6 +62,11 @@ public:
         const std::scoped_lock lock(state_->mutex);
         state_->silent = true;
     }
+    // Returns when somebody is about to rename a file there and waits.
+    void fall_silent_at_rename() {
+        state_->waits_for_rename = true;
+        state_->waits_for_rename.wait(true);
+    }
     void answer() {
         const std::scoped_lock lock(state_->mutex);
         state_->silent = false;
@@ -79,6 +84,7 @@ private:
         const std::filesystem::path folder;
         const std::filesystem::path link;
         std::atomic<int> questions = -1;
+        std::atomic<bool> waits_for_rename = false;
         std::mutex mutex;
         bool silent = false;
         std::vector<unsigned long long> waiting;
@@ -87,7 +93,7 @@ private:
         unsigned number;
         std::size_t file;  // which argument names it
     };
-    static constexpr std::array<Call, 12> calls{{{SYS_close, 0},
+    static constexpr std::array<Call, 13> calls{{{SYS_close, 0},
                                                  {SYS_openat, 1},
                                                  {SYS_newfstatat, 1},
                                                  {SYS_statx, 1},
@@ -98,7 +104,8 @@ private:
                                                  {SYS_mkdir, 0},
                                                  {SYS_unlink, 0},
                                                  {SYS_rmdir, 0},
-                                                 {SYS_rename, 0}}};
+                                                 {SYS_rename, 0},
+                                                 {SYS_renameat2, 1}}};
 
     // The check stops all threads of the process, also the one that answers, and closes files itself.
 #ifdef __SANITIZE_ADDRESS__
@@ -133,6 +140,12 @@ private:
         while (receive() == 0 || errno == ENOENT || errno == EINTR) {
             const std::scoped_lock lock(state.mutex);
             if (question.id == 0) continue;  // interrupted, or the asking thread has gone
+            const bool renames = question.data.nr == SYS_rename || question.data.nr == SYS_renameat2;
+            if (state.waits_for_rename && renames && concerns(state.folder.native(), question)) {
+                state.silent = true;
+                state.waits_for_rename = false;
+                state.waits_for_rename.notify_one();
+            }
             if (state.silent && (concerns(state.folder.native(), question) ||
                                  (!state.link.empty() && concerns(state.link.native(), question)))) {
                 state.waiting.push_back(question.id);
