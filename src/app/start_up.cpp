@@ -281,6 +281,7 @@ void run_exit_cleanup(Running& running, Result<host::End>& end) {
     if (torrents_paused.wait_until(torrents_deadline.at()) != std::future_status::ready) {
         log_line("[torrent] the disk does not answer: the latest pieces are not recorded");
     }
+    windows::finish_noting_places(deadline);
     running.subsystems.media->screen_frame.discard();
     if (closed) running.subsystems.updates->apply_update_at_quit();
 }

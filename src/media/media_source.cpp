@@ -46,17 +46,26 @@ bool has_scheme(std::string_view text) {
     return is_ascii_letter(text.front()) && end != text.end() && *end == ':';
 }
 
-std::string comparable(std::string_view path) {
-    std::string text = lower_case(path);
-    std::ranges::replace(text, '\\', '/');
-    return text;
+std::string with_slashes(std::string path) {
+    std::ranges::replace(path, '\\', '/');
+    return path;
 }
 
-bool is_held(std::string_view path, std::string_view folder) {
-    std::string holder = comparable(folder);
-    while (holder.ends_with('/')) holder.pop_back();
-    if (holder.empty() || !path.starts_with(holder)) return false;
-    return path.size() == holder.size() || path[holder.size()] == '/';
+std::string comparable(std::string_view path) { return with_slashes(lower_case(path)); }
+
+bool starts_with_folder(std::string_view path, std::string_view folder) {
+    while (folder.ends_with('/')) folder.remove_suffix(1);
+    if (folder.empty() || !path.starts_with(folder)) return false;
+    return path.size() == folder.size() || path[folder.size()] == '/';
+}
+
+// `comparable_path` saves the work for each further folder.
+bool is_held(std::string_view path, std::string_view comparable_path, std::string_view folder) {
+    if (!starts_with_folder(comparable_path, comparable(folder))) return false;
+    // All bytes that are not UTF-8 look alike there, as they do in what the interface was told of such a
+    // file. Two real names differ.
+    return is_valid_utf8(path) || is_valid_utf8(folder) ||
+           starts_with_folder(with_slashes(ascii_lower(path)), with_slashes(ascii_lower(folder)));
 }
 
 }  // namespace
@@ -93,13 +102,14 @@ std::optional<std::filesystem::path> path_of_source(std::string_view source) {
 }
 
 bool path_is_under_folder(std::string_view path, std::string_view folder) {
-    return is_held(comparable(path), folder);
+    return is_held(path, comparable(path), folder);
 }
 
 bool path_is_under_any_folder(std::string_view path, std::span<const std::string> folders) {
     if (folders.empty()) return false;
     const std::string held = comparable(path);
-    return std::ranges::any_of(folders, [&](const std::string& folder) { return is_held(held, folder); });
+    return std::ranges::any_of(folders,
+                               [&](const std::string& folder) { return is_held(path, held, folder); });
 }
 
 std::uint64_t stable_str_hash(std::string_view text) {

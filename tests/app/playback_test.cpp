@@ -57,6 +57,14 @@ protected:
         return player.run();
     }
 
+    // All that mpv keeps of the places in films.
+    std::string kept_places(const std::string& folder = "") const {
+        std::string places;
+        for (const auto& place : platform::readable_entries(player.folder / "data/mpv-home/places" / folder))
+            places += platform::read_file(place.path).value_or("");
+        return places;
+    }
+
     // Starts the development interface; what it writes goes to the file "errors".
     test::MpvRemote start(std::vector<std::string> sources, const std::string& sound_output = "null") {
         set("QVUI_MPV_EXTRA",
@@ -995,7 +1003,8 @@ TEST_F(Playback, KeepsNoPlaceInAPrivateFilmThatPlaysWhileTheInterfaceBeginsToKee
 // mpv keeps a place at once then, and the film's list with it. One core has to end before the player hears
 // more than that the film begins.
 TEST_F(Playback, KeepsNoPlaceInAPrivateFilmThatIsLeftAsSoonAsItBegins) {
-    player.write("secret/list.m3u", (player.folder / "film.mkv").native());
+    player.write("secret/film.mkv", player.text_of("film.mkv"));
+    player.write("secret/list.m3u", (player.folder / "secret/film.mkv").native());
     constexpr const char* hook = R"(mp.add_hook('on_load', -50, function(hook)
         if mp.get_property('path'):match('film.mkv') then %s end
     end))";
@@ -1032,11 +1041,13 @@ TEST_F(Playback, DeletesThePlaceInAPrivateFilmAfterACrash) {
     struct {
         std::string changes;
         bool keeps;
+        std::string ignores_folders = "no";  // as mpv names the places from the middle of the film on
     } const cases[]{{"hide(film), hide(film)", false},
+                    {"hide(film), hide(film)", false, "yes"},
                     {"hide(), hide(film)", false},
                     {"hide(film), hide()", true},
                     {"hide(), allow('/elsewhere')", false}};
-    for (const auto& [changes, keeps] : cases) {
+    for (const auto& [changes, keeps, ignores_folders] : cases) {
         run("const film = '" + (player.folder / "film.mkv").native() + R"(';
             let isOpen = false;
             mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
@@ -1049,6 +1060,8 @@ TEST_F(Playback, DeletesThePlaceInAPrivateFilmAfterACrash) {
             mpv.command("loadfile", [film]);
             await until(() => isOpen);
             mpv.setPrivatePaths(...after);
+            mpv.setProperty("ignore-path-in-watch-later-config", ")" +
+            ignores_folders + R"(");
             await sleep(100);
             mpv.command("write-watch-later-config", []);
             mpv.command("run", ["kill", "-KILL", String(mpv.getProperty("pid", "int64"))]);
@@ -1056,10 +1069,52 @@ TEST_F(Playback, DeletesThePlaceInAPrivateFilmAfterACrash) {
         EXPECT_EQ(places(), 1) << changes;
         // The next start doesn't wait for the disk.
         const auto next_start = [&] { return run("await sleep(100);").exit_code == 0 && places() == keeps; };
-        EXPECT_TRUE(eventually(next_start)) << changes;
+        EXPECT_TRUE(eventually(next_start)) << changes << ignores_folders;
         EXPECT_THAT(platform::readable_entries(player.folder / "data/private-places"), testing::IsEmpty());
         std::filesystem::remove_all(player.folder / "data/mpv-home/places");
     }
+}
+
+// A crash has left the film on the list there.
+TEST_F(Playback, OpensFilmsAtOnceAndKeepsThePlaceInOneThatIsHiddenNoLongerWhereTheListsDiskIsSilent) {
+    RUN_IN_OWN_NETWORK();
+    const auto lists = player.folder / "data/private-places";
+    const std::string open = "const folder = '" + player.folder.native() + R"(', film = `${folder}/film.mkv`;
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.init([["pause", true], ["watch-later-directory", "~~/places"]], []);
+        const open = async (...hidden) => {
+            isOpen = false;
+            mpv.setPrivatePaths(hidden, false, [], false, "");
+            mpv.command("loadfile", [film]);
+            await until(() => isOpen);
+        };)";
+    run(open + R"(
+        await open(film);
+        await sleep(200);
+        mpv.command("run", ["kill", "-KILL", String(mpv.getProperty("pid", "int64"))]);
+        await until(() => false);)");
+    ASSERT_EQ(platform::readable_entries(lists).size(), 1);
+
+    test::SilentDisk disk(lists);
+    disk.fall_silent();
+    const std::jthread sleeper([&] {
+        EXPECT_TRUE(eventually([&] { return player.has("films were open"); }));
+        disk.answer();
+    });
+    const auto done = run(open + R"(
+        const start = Date.now();
+        await open(film);
+        await open();
+        await open(folder);
+        await open();
+        console.log(Date.now() - start < 2000 || Date.now() - start);
+        mpv.command("write-watch-later-config", []);
+        mpv.command("run", ["touch", `${folder}/films were open`]);
+        await sleep(300);)");
+    EXPECT_EQ(done.output, "true\n") << done.errors;
+    EXPECT_THAT(platform::readable_entries(lists), testing::IsEmpty());
+    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
 }
 
 TEST_F(Playback, KeepsNoPlaceInAPrivateFilmWhoseNameIsNotUtf8) {
@@ -1261,10 +1316,8 @@ TEST_F(Playback, ForgetsThePlaceThatAKeyKeepsLateInAPrivateFilmAndNoneThatTheVie
         }
         console.log(isOpen);)");
     EXPECT_EQ(done.output, "true\n") << done.errors;
-    const auto places = platform::readable_entries(player.folder / "data/mpv-home/places");
-    ASSERT_EQ(places.size(), 1);
-    EXPECT_THAT(platform::read_file(places[0].path).value(),
-                testing::StartsWith("# " + (player.folder / "film.mkv").native()));
+    EXPECT_THAT(kept_places(), HasSubstr("# " + (player.folder / "film.mkv").native()));
+    EXPECT_THAT(kept_places(), testing::Not(HasSubstr("secret")));
 }
 
 // A folder or a kind of film may have settings of its own, which mpv takes back when the film has ended.
@@ -1319,25 +1372,27 @@ TEST_F(Playback, KeepsThePlaceInAFilmWhoseForerunnerIsHiddenWhileItOpens) {
 }
 
 // One is left while it opens. The other comes out of a private list, whose name mpv would keep too.
-TEST_F(Playback, KeepsThePlaceInAFilmWhileOthersArePrivateUnlessItsListIs) {
+TEST_F(Playback, KeepsThePlaceInAPublicFilmWhileOthersAndItsListArePrivate) {
     player.write("leave.lua", "mp.add_hook('on_load', 50, function() mp.command('quit') end)");
     player.write("secret/list.m3u", (player.folder / "film.mkv").native());
     const auto done = run("const secret = '" + (player.folder / "secret").native() + R"(';
         let events = [];
         mpv.on("event", ({ event }) => events.push(event));
         mpv.setPrivatePaths([secret], false, [], false, "");
-        const open = async (end, places, option, ...film) => {
+        const open = async (end, option, ...film) => {
             events = [];
-            mpv.init([["pause", true], ["watch-later-directory", `~~/places/${places}`], option], []);
+            mpv.init([["pause", true], ["watch-later-directory", `~~/places/${end}`],
+                      ["write-filename-in-watch-later-config", true], option], []);
             mpv.command("loadfile", film);
             await until(() => events.includes(end));
             mpv.destroy();
         };
-        await open("end-file", "film", ["scripts", "leave.lua"], "film.mkv", "replace", "start=1");
-        await open("playback-restart", "list", ["save-position-on-quit", true], "secret/list.m3u");)");
-    const auto places = player.folder / "data/mpv-home/places";
-    EXPECT_EQ(platform::readable_entries(places / "film").size(), 1) << done.errors;
-    EXPECT_THAT(platform::readable_entries(places / "list"), testing::IsEmpty()) << done.errors;
+        await open("end-file", ["scripts", "leave.lua"], "film.mkv", "replace", "start=1");
+        await open("playback-restart", ["save-position-on-quit", true], `${secret}/list.m3u`);)");
+    for (const char* end : {"end-file", "playback-restart"}) {
+        EXPECT_THAT(kept_places(end), HasSubstr("film.mkv")) << done.errors;
+        EXPECT_THAT(kept_places(end), testing::Not(HasSubstr("secret")));
+    }
 }
 
 // Whoever opens the film by its real path does not name the allowed folder.

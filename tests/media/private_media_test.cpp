@@ -53,6 +53,9 @@ TEST(MediaSource, LiesInFoldersWhateverTheirSpelling) {
     EXPECT_TRUE(path_is_under_folder("/ÉTÉ/a", "/été"));
     EXPECT_TRUE(path_is_under_folder(R"(D:\Films)", R"(D:\Films\)"));
     EXPECT_FALSE(path_is_under_folder(R"(D:\Filmsx\a.mkv)", R"(D:\Films)"));
+    for (const char* folder : {"/films/caf\xe9", "/FILMS/caf\xef\xbf\xbd"})
+        EXPECT_TRUE(path_is_under_folder("/Films/caf\xe9/a.mkv", folder)) << folder;
+    EXPECT_FALSE(path_is_under_folder("/films/caf\xe9/a.mkv", "/films/caf\xe8"));
     for (const char* nothing : {"", "/", "\\", "//"}) EXPECT_FALSE(path_is_under_folder("/a", nothing));
 }
 

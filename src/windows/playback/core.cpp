@@ -321,6 +321,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     keep_ytdlp_from_current_folder(*core->mpv);
     append_to_list(*core->mpv, "watch-later-options", "start");  // see kept_place.h
     core->kept_place.note_options();
+    core->kept_place.observe_names();
     add_load_hooks(*core->mpv);
     home::note_mpv_log(log_file_of(*core->mpv));
     home::log_start_mark("mpv initialized");

@@ -250,6 +250,10 @@ void run_mpv_event_loop(const CoreTask& task) {
             task.player.control_signal.notify();
             continue;
         }
+        if (event.reply_userdata == KeptPlace::name_observer) {
+            task.kept_place.note_names(*static_cast<mpv_event_property*>(event.data));
+            continue;
+        }
         if (event.event_id == MPV_EVENT_HOOK) {
             load_hooks[event.reply_userdata].work(task);
             task.mpv.lib().mpv_hook_continue(task.mpv.handle(), static_cast<mpv_event_hook*>(event.data)->id);

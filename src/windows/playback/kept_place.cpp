@@ -11,44 +11,30 @@
 
 namespace qv::windows {
 
+namespace {
+
+constexpr const char* name_option = "ignore-path-in-watch-later-config";
+
+}  // namespace
+
 KeptPlace::~KeptPlace() { windows::note_places(this, {}); }
 
-void KeptPlace::note_film(std::int64_t number) {
-    const auto entry = [&](const char* what) { return fmt::format("playlist/{}/{}", number, what); };
-    const std::int64_t id = mpv_.integer(entry("id").c_str());
-    film_ = {.path = mpv_.raw_text(entry("filename").c_str()).value_or(""),
+void KeptPlace::note_film(std::int64_t number, std::string path) {
+    const std::int64_t id = mpv_.integer(fmt::format("playlist/{}/id", number).c_str());
+    film_ = {.path = std::move(path),
              .number_in_list = number,
              .origin = std::prev(origins_.upper_bound(id))->second,
              .is_named_without_folders = false,
-             .private_names = {},
+             .places = {},
              .judged_by = {}};
-}
-
-// Where mpv keeps a place in the list that the film was taken from, and in each folder that the list lies in.
-std::vector<std::string> KeptPlace::lists_and_folders() const {
-    std::vector<std::string> names;
+    // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
     for (std::string name = film_.origin; !name.empty();) {
-        names.push_back(name);
+        film_.places.push_back({.name = name, .files = {}, .is_private = {}});
         // An address has no folders, and may be a whole list. mpv takes one slash at a time.
         if (is_address(name) || name == "/" || !name.contains('/')) break;
         name.resize(std::max<std::size_t>(name.rfind('/'), 1));
     }
-    return names;
-}
-
-// The names under which mpv keeps the place in a private film. None for a public film.
-std::vector<KeptPlace::Name> KeptPlace::private_names() const {
-    std::vector<Name> names;
-    for (const std::string& name : lists_and_folders()) {
-        if (!media::is_known_as_private(name)) break;
-        names.push_back({name, true});
-    }
-    const bool is_private = media::is_known_as_private(film_.path);
-    if (names.empty() && !is_private) return names;
-    // A folder would go on with a public list, too, and there with this film.
-    if (names.empty() && !film_.origin.empty()) names.push_back({film_.origin, false});
-    names.push_back({film_.path, is_private});
-    return names;
+    if (!film_.path.empty()) film_.places.push_back({.name = film_.path, .files = {}, .is_private = {}});
 }
 
 // The answers are not for the interface.
@@ -57,37 +43,30 @@ void KeptPlace::run_later(const char** command) const {
 }
 
 void KeptPlace::note_next_film() {
-    note_film(mpv_.integer("playlist-current-pos"));
+    const std::int64_t number = mpv_.integer("playlist-current-pos");
+    note_film(number, mpv_.raw_text(fmt::format("playlist/{}/filename", number).c_str()).value_or(""));
     note_options();
     note_places();
-    delete_left_places();  // before the viewer keeps another place
 }
 
-void KeptPlace::note_places() const {
-    std::vector<std::string> names = lists_and_folders();
-    if (!film_.path.empty()) names.push_back(film_.path);
-    std::vector<NotedPlace> places;
-    for (const std::string& name : names) {
-        const bool is_private = std::ranges::any_of(
-            film_.private_names, [&](const Name& found) { return found.is_private && found.text == name; });
-        places.push_back({name, files_of(name), is_private});
-    }
-    windows::note_places(this, std::move(places));
+void KeptPlace::note_places() {
+    for (NotedPlace& place : film_.places) place.files = files_of(place.name);
+    windows::note_places(this, film_.places);
 }
 
 void KeptPlace::judge_film() {
-    film_.judged_by = media::private_media();
-    film_.private_names = private_names();
-    note_places();
+    do {
+        film_.judged_by = media::private_media();
+        judge_places(film_.places);
+        note_places();
+    } while (film_.judged_by != media::private_media());
 }
 
 void KeptPlace::restore() {
     // Only where a script has put another film in its place. Where the viewer has left it already, the list
     // may name it no more, or the next one by its number.
-    if (const std::string path = mpv_.raw_text("path").value_or(""); path != film_.path) {
-        note_film(mpv_.integer("playlist-playing-pos"));
-        film_.path = path;
-    }
+    if (std::string path = mpv_.raw_text("path").value_or(""); path != film_.path)
+        note_film(mpv_.integer("playlist-playing-pos"), std::move(path));
     files_.settle_folder(mpv_);
     note_options();
     judge_film();
@@ -95,7 +74,7 @@ void KeptPlace::restore() {
     const bool is_for_film = mpv_.flag("option-info/start/set-locally") && mpv_.text("start") != "none";
     const char* command[] = {"write-watch-later-config", nullptr};
     // It may also come from whoever opens the film, and of a private one nothing is to stay.
-    if (is_for_film && mpv_.flag("resume-playback") && film_.private_names.empty())
+    if (is_for_film && mpv_.flag("resume-playback") && !film_.is_private())
         mpv_.lib().mpv_command(mpv_.handle(), command);
 }
 
@@ -130,14 +109,25 @@ void KeptPlace::note_end(const mpv_event_end_file& end) {
 
 void KeptPlace::end_film() {
     note_options();
-    forget_private_film();
+    forget_private_places();
     film_ = {};
     windows::note_places(this, {});
 }
 
 void KeptPlace::note_options() {
     files_.note_folder(mpv_);
-    film_.is_named_without_folders |= mpv_.flag("ignore-path-in-watch-later-config");
+    film_.is_named_without_folders |= mpv_.flag(name_option);
+}
+
+void KeptPlace::observe_names() const {
+    mpv_.lib().mpv_observe_property(mpv_.handle(), name_observer, name_option, MPV_FORMAT_FLAG);
+}
+
+void KeptPlace::note_names(const mpv_event_property& option) {
+    if (option.format != MPV_FORMAT_FLAG || *static_cast<int*>(option.data) == 0) return;
+    film_.is_named_without_folders = true;
+    note_places();
+    judge_noted_places();  // the list of what is private may have changed
 }
 
 std::vector<std::filesystem::path> KeptPlace::files_of(const std::string& name) const {
@@ -148,18 +138,21 @@ std::vector<std::filesystem::path> KeptPlace::files_of(const std::string& name) 
     return files;
 }
 
-void KeptPlace::forget(const Name& name) const { std::ranges::for_each(files_of(name.text), delete_place); }
+void KeptPlace::forget(const std::string& name) const { std::ranges::for_each(files_of(name), delete_place); }
 
-bool KeptPlace::forget_private_film() {
-    if (film_.path.empty()) return false;
+void KeptPlace::forget_private_places() {
+    if (film_.places.empty()) return;
     // A disk that has been silent since could not say it again.
     if (film_.judged_by != media::private_media()) judge_film();
-    for (const Name& name : film_.private_names) forget(name);
-    return !film_.private_names.empty();
+    for (const NotedPlace& place : film_.places)
+        if (place.is_private == true) forget(place.name);
+    // A folder would go on with a public list, too, and there with this film.
+    if (film_.is_private() && film_.places.front().is_private == false) forget(film_.origin);
 }
 
 void KeptPlace::leave_last_film() {
-    if (!forget_private_film()) return;
+    forget_private_places();
+    if (!film_.is_private()) return;
     // mpv has yet to quit, and would keep the place again.
     const char* command[] = {"set", "save-position-on-quit", "no", nullptr};
     run_later(command);
@@ -167,8 +160,9 @@ void KeptPlace::leave_last_film() {
 
 void KeptPlace::forget_left_film() const {
     const bool is_judged = film_.judged_by == media::private_media();
-    for (const Name& name : film_.private_names)
-        if (name.is_private && (is_judged || media::is_known_as_private(name.text))) forget(name);
+    for (const NotedPlace& place : film_.places)
+        if (place.is_private == true && (is_judged || media::is_known_as_private(place.name)))
+            forget(place.name);
 }
 
 }  // namespace qv::windows

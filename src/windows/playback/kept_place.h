@@ -18,6 +18,7 @@
 #include "src/media/private_media.h"
 #include "src/windows/mpv/mpv.h"
 #include "src/windows/playback/place_files.h"
+#include "src/windows/playback/place_journal.h"
 
 namespace qv::windows {
 
@@ -56,31 +57,33 @@ public:
     // And this for when it is gone, perhaps hours later: the viewer may have kept other places since.
     void forget_left_film() const;
 
+    // mpv tells of its option "ignore-path-in-watch-later-config" under this number: a key may change it. The
+    // ones above are taken (picture_control.h, playlist_copy.cpp).
+    static constexpr std::uint64_t name_observer = ~std::uint64_t{0} - 3;
+    void observe_names() const;
+    void note_names(const mpv_event_property& option);
+
 private:
-    struct Name {
-        std::string text;
-        bool is_private;  // by itself, and not by what it belongs to
-    };
     // What mpv opened last, or is about to open.
     struct Film {
         std::string path;
         std::int64_t number_in_list = 0;
         std::string origin;  // the list that mpv took it from
         bool is_named_without_folders = false;
-        // What `private_names` found, and by which list.
-        std::vector<Name> private_names;
-        media::PrivateMediaList judged_by;
+        std::vector<NotedPlace> places;     // the film's is the last (place_journal.h)
+        media::PrivateMediaList judged_by;  // the list of what is private
+
+        // One that comes out of a private list may be public, and keeps its place then.
+        bool is_private() const { return !places.empty() && places.back().is_private == true; }
     };
 
-    void note_film(std::int64_t number);
-    std::vector<std::string> lists_and_folders() const;
-    std::vector<Name> private_names() const;
-    // For the case that the player ends before it can forget them (place_journal.h).
-    void note_places() const;
-    // False if the film is not known to be private. Asks the disk if the list of what is private has changed.
-    bool forget_private_film();
+    void note_film(std::int64_t number, std::string path);
+    // For the case that the player ends before it can forget them.
+    void note_places();
+    // Asks the disk if the list of what is private has changed.
+    void forget_private_places();
     std::vector<std::filesystem::path> files_of(const std::string& name) const;
-    void forget(const Name& name) const;
+    void forget(const std::string& name) const;
     void run_later(const char** command) const;
 
     const Mpv& mpv_;

@@ -2,16 +2,19 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <cstddef>
 #include <cstdint>
 #include <map>
-#include <optional>
+#include <mutex>
 #include <utility>
 
 #include "base/result.h"
 #include "base/text_parsing.h"
 #include "platform/file_lock.h"
 #include "platform/files.h"
-#include "platform/locked.h"
 #include "platform/log.h"
 #include "platform/open_file.h"
 #include "platform/random.h"
@@ -27,6 +30,7 @@ namespace fs = std::filesystem;
 
 // A film has a few files.
 constexpr std::uint64_t max_list_size = 1024 * 1024;
+constexpr std::chrono::seconds max_cleaning_at_exit{1};
 
 struct OpenList {
     fs::path path;
@@ -34,15 +38,29 @@ struct OpenList {
     platform::File file;
 };
 
-struct Journal {
-    std::map<const void*, std::vector<NotedPlace>> places;
-    int judgement = 0;  // the number of the latest
-    std::string written;
-    std::optional<OpenList> list;
+// What asks the disk, and so has a thread of its own; one at a time.
+struct Work {
+    const char* thread;
+    void (*step)();
+    bool is_due = false;
+    bool is_running = false;
 };
 
-platform::Locked<Journal>& the_journal() {
-    static auto& journal = *new platform::Locked<Journal>;
+void update_list();
+void take_up_left_lists();
+
+struct Journal {
+    std::mutex mutex;
+    std::map<const void*, std::vector<NotedPlace>> places;
+    std::map<std::string, std::string> public_files;  // since the start, with the names of the films
+    bool is_judgement_due = false;
+    Work listing{"noted-places", update_list};
+    Work cleaning{"left-places", take_up_left_lists};
+    std::condition_variable work_ended;
+};
+
+Journal& the_journal() {
+    static auto& journal = *new Journal;
     return journal;
 }
 
@@ -64,46 +82,103 @@ Result<OpenList> create_list() {
     }
 }
 
-Result<> write_list(Journal& journal, const std::string& content) {
+Result<> write_list(std::optional<OpenList>& list, const std::string& content) {
     if (content.empty()) {
-        if (!journal.list) return {};
-        const OpenList list = *std::exchange(journal.list, std::nullopt);
-        return platform::remove_file(list.path);
+        if (!list) return {};
+        const OpenList last = *std::exchange(list, std::nullopt);
+        return platform::remove_file(last.path);
     }
-    if (!journal.list) {
-        QV_TRY(journal.list, create_list());
+    if (!list) {
+        QV_TRY(list, create_list());
     }
-    QV_TRY(journal.list->file.write_at(0, content));
-    return journal.list->file.resize(content.size());
+    QV_TRY(list->file.write_at(0, content));
+    return list->file.resize(content.size());
 }
 
-void update_list(Journal& journal) {
-    std::string content;
+std::string list_private_files() {
+    Journal& journal = the_journal();
+    const std::scoped_lock lock(journal.mutex);
+    std::string list;
     for (const auto& [core, places] : journal.places)
         for (const NotedPlace& place : places)
             for (const fs::path& file : place.files)
-                if (place.is_private) content += file.native() + '\0';
-    const bool has_list = journal.list.has_value();  // even if the disk was full when it was written
-    if (content == journal.written && has_list != content.empty()) return;
-    journal.written.clear();
-    if (const Result<> written = write_list(journal, content); written) {
-        journal.written = content;
-    } else {
-        platform::log_line("[quorvane mpv] a crash would leave the place in a private film: {}",
-                           written.error().message());
+                if (place.is_private == true) list += file.native() + '\0';
+    return list;
+}
+
+// With the journal's `mutex` held.
+void note_public_files(Journal& journal, const std::vector<NotedPlace>& places) {
+    for (const NotedPlace& place : places)
+        for (const fs::path& file : place.files) {
+            if (place.is_private == true) journal.public_files.erase(file);
+            if (place.is_private == false) journal.public_files[file] = place.name;
+        }
+}
+
+void note_private_names(std::vector<NotedPlace>& places) {
+    for (NotedPlace& place : places)
+        if (place.is_private != true && media::is_private_by_name(place.name)) place.is_private = true;
+}
+
+// Replaces what was noted by this, but for the films that have been noted anew since.
+void update_places(const std::map<const void*, std::vector<NotedPlace>>& before, const auto& judge) {
+    auto all = before;
+    for (auto& [core, places] : all) judge(places);
+    Journal& journal = the_journal();
+    const std::scoped_lock lock(journal.mutex);
+    for (const auto& [core, places] : all) {
+        const auto noted = journal.places.find(core);
+        if (noted == journal.places.end() || noted->second != before.at(core)) continue;
+        noted->second = places;
+        note_public_files(journal, places);
     }
+}
+
+void update_list() {
+    static auto& own_list = *new std::optional<OpenList>;
+    const auto write = [] {
+        if (const Result<> written = write_list(own_list, list_private_files()); !written)
+            platform::log_line("[quorvane mpv] a crash would leave the place in a private film: {}",
+                               written.error().message());
+    };
+    Journal& journal = the_journal();
+    const auto noted = [&] {
+        const std::scoped_lock lock(journal.mutex);
+        return journal.places;
+    };
+    const auto take_judgement = [&] {
+        const std::scoped_lock lock(journal.mutex);
+        return std::exchange(journal.is_judgement_due, false);
+    };
+    if (take_judgement()) {
+        update_places(noted(), note_private_names);
+        write();  // disks may take seconds to answer
+        update_places(noted(), judge_places);
+        delete_left_places();  // spares what is public now, before another player takes the lists up
+    }
+    write();
 }
 
 // False where the disk may do it later.
 bool delete_places(const std::string& list) {
+    Journal& journal = the_journal();
+    const auto is_public = [&](const fs::path& file) {
+        std::unique_lock lock(journal.mutex);
+        const auto found = journal.public_files.find(file);
+        if (found == journal.public_files.end()) return false;
+        const std::string film = found->second;
+        lock.unlock();
+        return !media::is_known_as_private(film);  // it may have been hidden since
+    };
     bool done = true;
     for (const fs::path file : split(list, '\0'))
-        if (file.is_absolute() && is_place_file(file) && !delete_place(file)) done = false;
+        if (file.is_absolute() && is_place_file(file) && !is_public(file) && !delete_place(file))
+            done = false;
     return done;
 }
 
-void delete_left_places_in(const fs::path& folder) {
-    for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
+void take_up_left_lists() {
+    for (const platform::FolderEntry& entry : platform::readable_entries(lists_folder())) {
         if (!entry.is(platform::FileKind::file)) continue;
         const auto lock = platform::FileLock::try_exclusive(entry.path);
         if (!lock) continue;  // its player lives
@@ -115,56 +190,76 @@ void delete_left_places_in(const fs::path& folder) {
     }
 }
 
+void work_off(Work& work) {
+    Journal& journal = the_journal();
+    std::unique_lock lock(journal.mutex);
+    while (std::exchange(work.is_due, false)) {
+        lock.unlock();
+        work.step();
+        lock.lock();
+    }
+    work.is_running = false;
+    journal.work_ended.notify_all();
+}
+
+void request(Work& work) {
+    {
+        const std::scoped_lock lock(the_journal().mutex);
+        work.is_due = true;
+        if (std::exchange(work.is_running, true)) return;
+    }
+    if (!platform::start_detached_thread(work.thread, [&work] { work_off(work); })) work_off(work);
+}
+
 }  // namespace
 
+void judge_places(std::vector<NotedPlace>& places) {
+    bool is_private = true;
+    for (NotedPlace& place : places) {
+        const bool is_film = &place == &places.back();
+        is_private = (is_private || is_film) && media::is_known_as_private(place.name);
+        place.is_private = is_private;
+    }
+}
+
 void note_places(const void* core, std::vector<NotedPlace> places) {
-    the_journal().with([&](Journal& journal) {
-        for (NotedPlace& place : places) place.is_private |= media::is_private_by_name(place.film);
-        if (places.empty()) {
-            journal.places.erase(core);
-        } else {
-            journal.places[core] = std::move(places);
-        }
-        update_list(journal);
-    });
+    note_private_names(places);
+    const auto is_judged = [](const NotedPlace& place) { return place.is_private.has_value(); };
+    const auto is_private = [](const NotedPlace& place) { return place.is_private == true; };
+    Journal& journal = the_journal();
+    std::unique_lock lock(journal.mutex);
+    std::vector<NotedPlace>& noted = journal.places[core];
+    std::swap(noted, places);
+    const bool has_changed = noted != places;
+    const auto concerns = [&](const auto& kind) {
+        return has_changed && (std::ranges::any_of(noted, kind) || std::ranges::any_of(places, kind));
+    };
+    const bool concerns_list = concerns(is_private);
+    // The end of a public film, too: another window that hid it may have crashed meanwhile.
+    const bool concerns_others = concerns(is_judged);
+    note_public_files(journal, noted);
+    if (noted.empty()) journal.places.erase(core);
+    lock.unlock();
+    if (concerns_list) request(journal.listing);
+    if (concerns_others) request(journal.cleaning);
 }
 
 void judge_noted_places() {
-    const media::PrivateMediaList list = media::private_media();
-    std::map<std::string, bool> films;
-    const int judgement = the_journal().with([&](Journal& journal) {
-        for (auto& [core, places] : journal.places)
-            for (NotedPlace& place : places) {
-                place.is_private = media::is_private_by_name(place.film) ||
-                                   (place.is_private && media::source_matches_private_list(place.film, list));
-                films[place.film] = place.is_private;
-            }
-        update_list(journal);
-        return ++journal.judgement;
-    });
-    // Before the viewer keeps another place in a film that he no longer hides.
-    delete_left_places();
-
-    // Links may lead into private folders, or into allowed ones. Without a thread, the names have to do.
-    const auto follow_links = [judgement, films]() mutable {
-        for (auto& [film, is_private] : films) is_private = media::is_known_as_private(film);
-        the_journal().with([&](Journal& journal) {
-            if (journal.judgement != judgement) return;  // the list has changed meanwhile
-            for (auto& [core, places] : journal.places)
-                for (NotedPlace& place : places)
-                    if (const auto found = films.find(place.film); found != films.end())
-                        place.is_private = found->second;
-            update_list(journal);
-        });
-    };
-    if (!films.empty()) static_cast<void>(platform::start_detached_thread("noted-places", follow_links));
+    Journal& journal = the_journal();
+    std::unique_lock lock(journal.mutex);
+    journal.is_judgement_due = !journal.places.empty();
+    if (!journal.is_judgement_due) return;
+    lock.unlock();
+    request(journal.listing);
 }
 
-void delete_left_places() {
-    const fs::path folder = lists_folder();
-    if (platform::readable_entries(folder, 1).empty()) return;
-    const auto work = [folder] { delete_left_places_in(folder); };
-    if (!platform::start_detached_thread("left-places", work)) work();
+void delete_left_places() { request(the_journal().cleaning); }
+
+void finish_noting_places(platform::Deadline deadline) {
+    Journal& journal = the_journal();
+    std::unique_lock lock(journal.mutex);
+    journal.work_ended.wait_until(lock, deadline.at(), [&] { return !journal.listing.is_running; });
+    journal.work_ended.wait_for(lock, max_cleaning_at_exit, [&] { return !journal.cleaning.is_running; });
 }
 
 }  // namespace qv::windows

@@ -1,34 +1,46 @@
 // Remembers where mpv may keep the places in private films, in case the player ends before it can delete
 // them.
 //
-//     note_places(core, {{"/home/ada/film.mkv", files, true}});  // before such a film is opened
-//     note_places(core, {});                                      // when they are deleted
-//     delete_left_places();                                       // what a player that crashed could not
+//     note_places(core, places);   // before a film is opened, and as soon as its places are judged
+//     note_places(core, {});       // when those of a private film are deleted
+//     delete_left_places();        // what a player that crashed could not
 //
 // As long as there are any, a file in the first player's folder "private-places" lists them, and this process
-// holds a lock on it. Like mpv, it names films by a hash.
+// holds a lock on it. Like mpv, it names films by a hash. A film that any window hides as it crashes counts
+// as private, unless the window that takes up its list knows better.
 //
-// Any thread may call any of this. It asks the disk of the data folder.
+// Any thread may call any of this. A thread of its own asks the disk.
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
+#include "platform/clock.h"
+
 namespace qv::windows {
 
+// Where mpv keeps the place in a film, or in the list or folder that it was taken from.
 struct NotedPlace {
-    std::string film;  // or the list or folder that it was taken from
+    std::string name;
     std::vector<std::filesystem::path> files;
-    bool is_private = false;  // else only if its name says so, now or later
+    std::optional<bool> is_private;  // nothing until it is judged
+    bool operator==(const NotedPlace&) const = default;
 };
-// Replaces what the same core has noted before.
+// A film is the last one, behind the list that it was taken from and that one's folders, from the innermost
+// on: a folder that holds something public is public. Asks the disk, and waits a moment for it.
+void judge_places(std::vector<NotedPlace>& places);
+
+// Replaces what the same core has noted before. What is not judged yet counts by its name.
 void note_places(const void* core, std::vector<NotedPlace> places);
 
 // To be called when there is another list of what is private.
 void judge_noted_places();
 
-// Doesn't wait for the disks of those files: the list stays until they are deleted.
 void delete_left_places();
+
+// Waits until the disk is up to date: a player that ends without a film leaves no list.
+void finish_noting_places(platform::Deadline deadline);
 
 }  // namespace qv::windows
