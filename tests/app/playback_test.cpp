@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <map>
 #include <optional>
+#include <regex>
 #include <sstream>
 #include <string>
 #include <thread>
@@ -785,6 +786,52 @@ TEST_F(Playback, KeepsThePlaceInTheFilmAtMpvsEndWhereItIsToldTo) {
             platform::readable_entries(player.folder / "data/mpv-home/places" / std::to_string(i));
         ASSERT_EQ(places.size(), 1);
         EXPECT_THAT(platform::read_file(places[0].path).value(), HasSubstr("start="));
+    }
+}
+
+// mpv keeps the place again while it closes the film, and has forgotten the time by then.
+TEST_F(Playback, KeepsThePlaceInAFilmThatIsBeingClosedWhenAnotherFollowsOrThePlayerEnds) {
+    RUN_IN_OWN_NETWORK();
+    const std::string share = player.folder / "share";
+    std::filesystem::create_directory(share);
+    test::make_film(share + "/long.mkv", "20");
+    player.write("data/config/mpv.conf", "save-position-on-quit=yes\nwatch-later-directory=~~/places\n");
+    test::SilentDisk disk(share);
+    for (const bool player_ends_first : {false, true}) {
+        for (const double time : {5.0, 19.9}) {
+            const bool is_seen_to_its_end = time > 19;
+            auto mpv = start({share + "/long.mkv"});
+            ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+            mpv.set("keep-open", false);
+            mpv.set("pause", true);
+            mpv.command({"seek", time, "absolute+exact"});
+            mpv.wait_for("playback-restart");
+            disk.fall_silent();
+            const JsonArray open_next{"loadfile", (player.folder / "film.mkv").native()};
+            if (is_seen_to_its_end) {
+                mpv.set("pause", false);
+            } else {
+                mpv.command(open_next);
+            }
+            EXPECT_TRUE(eventually([&] {
+                return mpv.command({"expand-text", "${?time-pos:${filename}}"}).text() != "long.mkv";
+            }));
+            mpv.command(open_next);
+            const auto is_right = [&] {
+                const bool is_kept = std::regex_search(kept_places(), std::regex("start=(5|19|20)"));
+                return is_kept != is_seen_to_its_end;
+            };
+            if (player_ends_first) {
+                running->process.ask_to_end();
+                EXPECT_TRUE(eventually(is_right));
+            }
+            disk.answer();
+            EXPECT_TRUE(eventually(is_right));
+            running->process.ask_to_end();
+            running->process.wait();
+            EXPECT_TRUE(is_right()) << kept_places();
+            std::filesystem::remove(player.folder / "socket");
+        }
     }
 }
 

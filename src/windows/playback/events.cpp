@@ -170,11 +170,11 @@ template <void (*work)(const Mpv&)>
 void with_mpv(const CoreTask& task) {
     work(task.mpv);
 }
-template <void (KeptPlace::*work)()>
+template <auto work>
 void with_place(const CoreTask& task) {
     (task.kept_place.*work)();
 }
-constexpr std::array<LoadHook, 10> load_hooks{
+constexpr std::array<LoadHook, 11> load_hooks{
     {{"on_before_start_file", with_place<&KeptPlace::note_next_film>},
      {"on_before_start_file", with_mpv<prepare_link_search>},
      {"on_load", with_mpv<prepare_load>},
@@ -182,6 +182,7 @@ constexpr std::array<LoadHook, 10> load_hooks{
      {"on_load", wait_for_free_thread},
      {"on_preloaded", with_mpv<note_indirect_film>},
      {"on_preloaded", with_place<&KeptPlace::judge_film>},
+     {"on_preloaded", with_place<&KeptPlace::follow_time>},
      {"on_preloaded", with_mpv<keep_output>},
      {"on_preloaded", with_mpv<let_link_end>},
      {"on_after_end_file", with_place<&KeptPlace::end_film>}}};
@@ -252,6 +253,10 @@ void run_mpv_event_loop(const CoreTask& task) {
         }
         if (event.reply_userdata == KeptPlace::name_observer) {
             task.kept_place.note_names(*static_cast<mpv_event_property*>(event.data));
+            continue;
+        }
+        if (event.reply_userdata == KeptPlace::time_observer) {
+            task.kept_place.note_time(*static_cast<mpv_event_property*>(event.data));
             continue;
         }
         if (event.event_id == MPV_EVENT_HOOK) {

@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 #include <utility>
 
@@ -26,7 +27,9 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
              .origin = std::prev(origins_.upper_bound(id))->second,
              .is_named_without_folders = false,
              .places = {},
-             .judged_by = {}};
+             .judged_by = {},
+             .duration = 0,
+             .time = {}};
     // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
     for (std::string name = film_.origin; !name.empty();) {
         film_.places.push_back({.name = name, .files = {}, .is_private = {}});
@@ -78,6 +81,17 @@ void KeptPlace::restore() {
         mpv_.lib().mpv_command(mpv_.handle(), command);
 }
 
+void KeptPlace::follow_time() {
+    film_.duration = mpv_.number("duration");
+    // mpv keeps no time in what it cannot seek in.
+    if (mpv_.flag("save-position-on-quit") && mpv_.flag("seekable") && !mpv_.flag("partially-seekable"))
+        mpv_.lib().mpv_observe_property(mpv_.handle(), time_observer, "time-pos", MPV_FORMAT_DOUBLE);
+}
+
+void KeptPlace::note_time(const mpv_event_property& time) {
+    if (time.format == MPV_FORMAT_DOUBLE) film_.time = *static_cast<double*>(time.data);
+}
+
 void KeptPlace::release() {
     // This is no film's name where the film had no place, since another window may have kept one meanwhile;
     // where the viewer has left the film by now; and where he has mpv ignore all places.
@@ -110,6 +124,8 @@ void KeptPlace::note_end(const mpv_event_end_file& end) {
 void KeptPlace::end_film() {
     note_options();
     forget_private_places();
+    add_missing_time();
+    mpv_.lib().mpv_unobserve_property(mpv_.handle(), time_observer);
     film_ = {};
     windows::note_places(this, {});
 }
@@ -140,6 +156,16 @@ std::vector<std::filesystem::path> KeptPlace::files_of(const std::string& name) 
 
 void KeptPlace::forget(const std::string& name) const { std::ranges::for_each(files_of(name), delete_place); }
 
+void KeptPlace::add_missing_time() const {
+    if (!film_.time || film_.is_private()) return;
+    // A film that has been seen to its end begins anew. Nobody hears of that end if another film is opened
+    // while mpv closes this one, and picture and sound may end before the whole file does.
+    constexpr double last_seconds = 10;
+    if (std::abs(film_.duration - *film_.time) < last_seconds) return;
+    for (const std::filesystem::path& file : files_of(film_.path))
+        windows::add_missing_time(file, *film_.time);
+}
+
 void KeptPlace::forget_private_places() {
     if (film_.places.empty()) return;
     // A disk that has been silent since could not say it again.
@@ -152,6 +178,7 @@ void KeptPlace::forget_private_places() {
 
 void KeptPlace::leave_last_film() {
     forget_private_places();
+    add_missing_time();
     if (!film_.is_private()) return;
     // mpv has yet to quit, and would keep the place again.
     const char* command[] = {"set", "save-position-on-quit", "no", nullptr};

@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -40,6 +41,12 @@ public:
     // For "on_preloaded". The disk may have slept until now, and the film may be made of others.
     void judge_film();
 
+    // For "on_preloaded". mpv forgets how far a film has come before it has closed it, which takes as long as
+    // its disk. Who opens yet another one meanwhile, or quits, has mpv keep the place again, without a time:
+    // the last one that was noted is added then.
+    void follow_time();
+    void note_time(const mpv_event_property& time);
+
     // When the film is open, and mpv goes to the place.
     void release();
 
@@ -60,6 +67,7 @@ public:
     // mpv tells of its option "ignore-path-in-watch-later-config" under this number: a key may change it. The
     // ones above are taken (picture_control.h, playlist_copy.cpp).
     static constexpr std::uint64_t name_observer = ~std::uint64_t{0} - 3;
+    static constexpr std::uint64_t time_observer = name_observer - 1;
     void observe_names() const;
     void note_names(const mpv_event_property& option);
 
@@ -72,6 +80,8 @@ private:
         bool is_named_without_folders = false;
         std::vector<NotedPlace> places;     // the film's is the last (place_journal.h)
         media::PrivateMediaList judged_by;  // the list of what is private
+        double duration = 0;
+        std::optional<double> time;  // if mpv is to keep it
 
         // One that comes out of a private list may be public, and keeps its place then.
         bool is_private() const { return !places.empty() && places.back().is_private == true; }
@@ -84,6 +94,7 @@ private:
     void forget_private_places();
     std::vector<std::filesystem::path> files_of(const std::string& name) const;
     void forget(const std::string& name) const;
+    void add_missing_time() const;
     void run_later(const char** command) const;
 
     const Mpv& mpv_;

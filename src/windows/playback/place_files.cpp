@@ -59,6 +59,18 @@ bool delete_place(const fs::path& file) {
     return false;
 }
 
+void add_missing_time(const fs::path& file, double time) {
+    constexpr std::uint64_t max_bytes = 1 << 20;
+    const auto place = platform::read_file(file, max_bytes);
+    if (!place || place->starts_with("start=") || place->contains("\nstart=")) return;
+    // mpv may compare it with that of the film.
+    std::error_code unknown;
+    const auto modified = fs::last_write_time(file, unknown);
+    const Result<> added = platform::append_to_file(file, fmt::format("start={:f}\n", time));
+    if (!added) platform::log_line("[quorvane mpv] the place in a film is lost: {}", added.error().message());
+    if (!unknown) fs::last_write_time(file, modified, unknown);
+}
+
 void PlaceFiles::note_folder(const Mpv& mpv) {
     if (is_settled_) return;
     const std::string folder = mpv.raw_text("watch-later-directory").value_or("");
