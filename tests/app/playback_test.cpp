@@ -816,6 +816,7 @@ TEST_F(Playback, KeepsThePlaceInAFilmThatIsBeingClosedWhenAnotherFollowsOrThePla
             EXPECT_TRUE(eventually([&] {
                 return mpv.command({"expand-text", "${?time-pos:${filename}}"}).text() != "long.mkv";
             }));
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));  // as viewers and interfaces react
             mpv.command(open_next);
             const auto is_right = [&] {
                 const bool is_kept = std::regex_search(kept_places(), std::regex("start=(5|19|20)"));

@@ -3,8 +3,8 @@
 #include <fmt/core.h>
 
 #include <algorithm>
-#include <cmath>
 #include <iterator>
+#include <string_view>
 #include <utility>
 
 #include "src/windows/playback/picture_control.h"
@@ -28,7 +28,6 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
              .is_named_without_folders = false,
              .places = {},
              .judged_by = {},
-             .duration = 0,
              .time = {}};
     // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
     for (std::string name = film_.origin; !name.empty();) {
@@ -81,15 +80,30 @@ void KeptPlace::restore() {
         mpv_.lib().mpv_command(mpv_.handle(), command);
 }
 
-void KeptPlace::follow_time() {
-    film_.duration = mpv_.number("duration");
+void KeptPlace::follow_time() const {
     // mpv keeps no time in what it cannot seek in.
     if (mpv_.flag("save-position-on-quit") && mpv_.flag("seekable") && !mpv_.flag("partially-seekable"))
         mpv_.lib().mpv_observe_property(mpv_.handle(), time_observer, "time-pos", MPV_FORMAT_DOUBLE);
 }
 
-void KeptPlace::note_time(const mpv_event_property& time) {
-    if (time.format == MPV_FORMAT_DOUBLE) film_.time = *static_cast<double*>(time.data);
+void KeptPlace::note_time(const mpv_event& event) {
+    if (event.event_id == MPV_EVENT_PROPERTY_CHANGE) {
+        const auto& time = *static_cast<mpv_event_property*>(event.data);
+        if (time.format == MPV_FORMAT_DOUBLE) film_.time = *static_cast<double*>(time.data);
+        return;
+    }
+    const mpv_node& answer = static_cast<mpv_event_command*>(event.data)->result;
+    if (answer.format != MPV_FORMAT_STRING || answer.u.string != std::string_view("over")) return;
+    mpv_.lib().mpv_unobserve_property(mpv_.handle(), time_observer);
+    film_.time.reset();
+}
+
+void KeptPlace::ask_whether_film_is_over() const {
+    if (!film_.time) return;
+    // One that mpv leaves by itself is in the list until another one is opened.
+    const char* is_over[] = {"expand-text", "${?playback-abort==yes:${!playlist-playing-pos==-1:over}}",
+                             nullptr};
+    mpv_.lib().mpv_command_async(mpv_.handle(), time_observer, is_over);
 }
 
 void KeptPlace::release() {
@@ -158,10 +172,6 @@ void KeptPlace::forget(const std::string& name) const { std::ranges::for_each(fi
 
 void KeptPlace::add_missing_time() const {
     if (!film_.time || film_.is_private()) return;
-    // A film that has been seen to its end begins anew. Nobody hears of that end if another film is opened
-    // while mpv closes this one, and picture and sound may end before the whole file does.
-    constexpr double last_seconds = 10;
-    if (std::abs(film_.duration - *film_.time) < last_seconds) return;
     for (const std::filesystem::path& file : files_of(film_.path))
         windows::add_missing_time(file, *film_.time);
 }

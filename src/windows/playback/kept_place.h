@@ -44,8 +44,12 @@ public:
     // For "on_preloaded". mpv forgets how far a film has come before it has closed it, which takes as long as
     // its disk. Who opens yet another one meanwhile, or quits, has mpv keep the place again, without a time:
     // the last one that was noted is added then.
-    void follow_time();
-    void note_time(const mpv_event_property& time);
+    void follow_time() const;
+    // For what mpv tells under `time_observer`.
+    void note_time(const mpv_event& event);
+    // A film that has been seen to its end begins anew. mpv tells of that end too late, but it lets go of
+    // picture and sound first, and answers before the interface can open another film.
+    void ask_whether_film_is_over() const;
 
     // When the film is open, and mpv goes to the place.
     void release();
@@ -80,8 +84,7 @@ private:
         bool is_named_without_folders = false;
         std::vector<NotedPlace> places;     // the film's is the last (place_journal.h)
         media::PrivateMediaList judged_by;  // the list of what is private
-        double duration = 0;
-        std::optional<double> time;  // if mpv is to keep it
+        std::optional<double> time;         // if mpv is to keep it
 
         // One that comes out of a private list may be public, and keeps its place then.
         bool is_private() const { return !places.empty() && places.back().is_private == true; }
