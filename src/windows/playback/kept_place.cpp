@@ -82,7 +82,8 @@ void KeptPlace::restore() {
 
 void KeptPlace::follow_time() const {
     // mpv keeps no time in what it cannot seek in.
-    if (mpv_.flag("save-position-on-quit") && mpv_.flag("seekable") && !mpv_.flag("partially-seekable"))
+    const bool has_places = mpv_.flag("save-position-on-quit") && mpv_.flag("resume-playback");
+    if (has_places && mpv_.flag("seekable") && !mpv_.flag("partially-seekable"))
         mpv_.lib().mpv_observe_property(mpv_.handle(), time_observer, "time-pos", MPV_FORMAT_DOUBLE);
 }
 
@@ -94,6 +95,8 @@ void KeptPlace::note_time(const mpv_event& event) {
     }
     const mpv_node& answer = static_cast<mpv_event_command*>(event.data)->result;
     if (answer.format != MPV_FORMAT_STRING || answer.u.string != std::string_view("over")) return;
+    // "quit" leaves the film in the list as well, but has kept its place first.
+    if (std::ranges::any_of(files_of(film_.path), has_time)) return;
     mpv_.lib().mpv_unobserve_property(mpv_.handle(), time_observer);
     film_.time.reset();
 }

@@ -59,10 +59,14 @@ bool delete_place(const fs::path& file) {
     return false;
 }
 
-void add_missing_time(const fs::path& file, double time) {
+bool has_time(const fs::path& file) {
     constexpr std::uint64_t max_bytes = 1 << 20;
-    const auto place = platform::read_file(file, max_bytes);
-    if (!place || place->starts_with("start=") || place->contains("\nstart=")) return;
+    const std::string place = platform::read_file(file, max_bytes).value_or("");
+    return place.starts_with("start=") || place.contains("\nstart=");
+}
+
+void add_missing_time(const fs::path& file, double time) {
+    if (!platform::path_exists(file) || has_time(file)) return;
     // mpv may compare it with that of the film.
     std::error_code unknown;
     const auto modified = fs::last_write_time(file, unknown);
