@@ -165,6 +165,11 @@ Result<TcpListener> TcpListener::bind(Endpoint at, const BindOptions& options) {
     return TcpListener(std::move(socket), local);
 }
 
+TcpListener::~TcpListener() {
+    // A closed socket goes on listening for as long as another thread's epoll_wait looks at it.
+    if (socket_) ::shutdown(socket_.get(), SHUT_RDWR);
+}
+
 Task<Result<TcpStream>> TcpListener::accept() {
     if (!detail::spend_budget()) co_await yield_now();
     for (;;) {

@@ -53,6 +53,11 @@ public:
     // Port 0 lets the system choose one: local() reports which.
     static Result<TcpListener> bind(Endpoint at, const BindOptions& options = {});
 
+    // The port is free again at once.
+    ~TcpListener();
+    TcpListener(TcpListener&&) = default;
+    TcpListener& operator=(TcpListener&&) = default;
+
     // The next connection. Connections that break before they are accepted are passed over. A failure, such
     // as too many open files, leaves the listener usable; wait a little before the next try.
     Task<Result<TcpStream>> accept();
