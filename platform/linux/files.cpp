@@ -7,7 +7,9 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <climits>
+#include <csignal>
 #include <cstdlib>
 #include <memory>
 #include <system_error>
@@ -19,6 +21,7 @@
 #include "platform/open_file.h"
 #include "platform/paths.h"
 #include "platform/random.h"
+#include "platform/retry.h"
 
 namespace qv::platform {
 
@@ -41,6 +44,9 @@ Result<Descriptor> open_folder(const fs::path& path) {
     if (!folder) return fail_system(errno);
     return folder;
 }
+
+// From opening a file to the end of writing it.
+constexpr std::chrono::milliseconds max_editor_time{50};
 
 // The new content of a file has a name with this end until it is whole: a point, 16 digits, ".new". Where
 // processes have to find each other's, "." and the name of the file stand before.
@@ -65,6 +71,15 @@ bool is_still(const struct stat& known, const fs::path& path) {
     const auto now = status_of_file(path);
     return now && now->st_size == known.st_size && now->st_mtim.tv_sec == known.st_mtim.tv_sec &&
            now->st_mtim.tv_nsec == known.st_mtim.tv_nsec;
+}
+
+// Whether anybody has a file open for writing. Some disks (NFS) say so of every file.
+bool is_open_for_writing(const fs::path& path) {
+    const Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    // The system grants no lease then. To whoever holds one it sends a signal when another opens the file:
+    // this one does nothing, the usual one would end the program. Closing the file gives the lease back.
+    ::fcntl(file.get(), F_SETSIG, SIGURG);
+    return ::fcntl(file.get(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
 }
 
 // `replaced` is the file whose place it will take, if any.
@@ -265,10 +280,13 @@ Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions opt
             // or on a slow disk nobody would ever get through.
             if (!path_exists(fresh)) return outrun();
             QV_TRY(remove_rivals(path.parent_path(), prefix, name));
+            // An editor takes no part in this. It may have opened the file, and be about to write.
+            const bool stays_open = !poll_until(Deadline(max_editor_time), std::chrono::milliseconds(1),
+                                                [&] { return !is_open_for_writing(path); });
             if (!options.still_current()) return outrun();
-            // An editor takes no part in this. What it saved since that look comes out here and goes back.
+            // What it has saved or opened since that look comes out here and goes back.
             if (replaced && exchange_paths(fresh, path)) {
-                if (is_still(*replaced, fresh)) return {};
+                if (is_still(*replaced, fresh) && (stays_open || !is_open_for_writing(fresh))) return {};
                 ::rename(fresh.c_str(), path.c_str());
                 return outrun();
             }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <map>
 #include <memory>
 #include <set>
 
@@ -41,6 +42,7 @@ platform::Locked<CurrentList>& the_list() {
 struct NotedSources {
     std::set<std::string, std::less<>> opened;
     std::set<std::string, std::less<>> indirect;
+    std::map<std::string, std::string, std::less<>> real_paths;
 };
 
 platform::Locked<NotedSources>& noted_sources() {
@@ -175,13 +177,13 @@ bool holds_for_any_file(std::string_view source, const PrivateMediaList& list, b
     });
 }
 
-// `if_silent` answers for a disk that does not.
+// `if_silent` answers for a source whose disk does not.
 bool is_private_by_real_path(std::string_view source, const PrivateMediaList& list, RealPaths& disks,
-                             bool if_silent) {
+                             const auto& if_silent) {
     if (!names_anything(list)) return false;
     return holds_for_any_part(source, list, [&](std::string_view part) {
         const auto real = real_path_of_source(part, disks);
-        return real ? matches(*real, list) : if_silent && timed_out(real);
+        return real ? matches(*real, list) : timed_out(real) && if_silent(part);
     });
 }
 
@@ -198,7 +200,8 @@ PrivateMediaList private_media() { return *the_list().get().as_set; }
 bool is_private_media(std::string_view source, platform::Links links) {
     const SharedList list = resolved_list(links).resolved;
     if (source_matches_private_list(source, *list)) return true;
-    return links == platform::Links::follow && is_private_by_real_path(source, *list, real_paths(), true);
+    return links == platform::Links::follow &&
+           is_private_by_real_path(source, *list, real_paths(), [](std::string_view) { return true; });
 }
 
 bool is_private_by_name(std::string_view source) {
@@ -213,8 +216,14 @@ bool is_known_as_private(std::string_view source) {
     PrivateMediaList list = *current.resolved;
     // The source may lie in one that a silent disk hides.
     if (!current.complete) list.allowed.clear();
+    const auto lay_in_private_folder = [&](std::string_view part) {
+        return noted_sources().with([&](const NotedSources& noted) {
+            const auto real = noted.real_paths.find(part);
+            return real != noted.real_paths.end() && matches(real->second, list);
+        });
+    };
     return source_matches_private_list(source, list) ||
-           is_private_by_real_path(source, list, real_paths_for_deleting(), false) ||
+           is_private_by_real_path(source, list, real_paths_for_deleting(), lay_in_private_folder) ||
            (was_noted_as_indirect(lossy_utf8(source)) && names_anything(list));
 }
 
@@ -224,6 +233,17 @@ void note_opened_source(std::string source) {
 
 void note_indirect_source(std::string source) {
     noted_sources().with([&](NotedSources& noted) { noted.indirect.insert(std::move(source)); });
+}
+
+void note_where_source_lies(std::string_view source) {
+    const auto note = [](std::string_view part) {
+        if (auto real = real_path_of_source(part, real_paths_for_deleting()))
+            noted_sources().with([&](NotedSources& noted) {
+                noted.real_paths.insert_or_assign(std::string(part), *std::move(real));
+            });
+        return false;  // go on with the next part
+    };
+    holds_for_any_part(source, {}, note);
 }
 
 bool was_noted_as_opened(std::string_view source) {

@@ -44,6 +44,9 @@ bool is_private_by_name(std::string_view source);
 // it does not name (src/media/indirect_sources.h). While any file is private, those may be.
 void note_opened_source(std::string source);
 void note_indirect_source(std::string source);
+// Keeps where the links in an open source lead, for is_known_as_private: its disk may fall silent later. Asks
+// the disk.
+void note_where_source_lies(std::string_view source);
 bool was_noted_as_opened(std::string_view source);
 bool was_noted_as_indirect(std::string_view source);
 // Whether any source was opened and anything is private: all that can be said without asking the disk.

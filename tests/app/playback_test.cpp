@@ -1257,6 +1257,61 @@ TEST_F(Playback, KeepsNoPlaceInAFilmThatALinkHidesWhereTheDiskOfOtherPrivateFold
     EXPECT_THAT(platform::readable_entries(places / "link/film.mkv"), testing::IsEmpty()) << done.errors;
 }
 
+TEST_F(Playback, KeepsNoPlaceInAFilmThatALinkHidesAfterItsDiskHasFallenSilent) {
+    RUN_IN_OWN_NETWORK();
+    for (const char* file : {"secret/film.mkv", "public/film.mkv"})
+        player.write("share/" + std::string(file), player.text_of("film.mkv"));
+    std::filesystem::create_directory_symlink("share", player.folder / "link");
+    test::SilentDisk disk(player.folder / "share", player.folder / "link");
+    for (const char* kind : {"secret", "public"}) {
+        const std::jthread sleeper([&] {
+            EXPECT_TRUE(eventually([&] { return player.has("plays"); }));
+            disk.fall_silent();
+            player.write("silent", "");
+        });
+        const auto done = run("const folder = '" + player.folder.native() + "', kind = '" + kind + R"(';
+            let isOpen = false;
+            mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+            mpv.init([["pause", true], ["save-position-on-quit", true],
+                      ["watch-later-directory", `~~/places/${kind}`]], []);
+            mpv.command("loadfile", [`${folder}/link/${kind}/film.mkv`]);
+            await until(() => isOpen);
+            mpv.command("run", ["touch", `${folder}/plays`]);
+            while (!(await mpv.pathsExist([`${folder}/silent`]))[0]) await sleep(5);
+            mpv.setPrivatePaths([`${folder}/share/secret`], false, [], false, "");
+            mpv.command("quit", []);
+            mpv.destroy();)");
+        disk.answer();
+        const auto places = platform::readable_entries(player.folder / "data/mpv-home/places" / kind);
+        EXPECT_EQ(places.size(), kind == std::string("public")) << done.errors;
+        for (const char* file : {"plays", "silent"}) std::filesystem::remove(player.folder / file);
+    }
+}
+
+TEST_F(Playback, TellsOfAFilmsEndWhileTheDiskWithThePlacesIsSilent) {
+    RUN_IN_OWN_NETWORK();
+    std::filesystem::create_directory(player.folder / "places");
+    test::SilentDisk disk(player.folder / "places");
+    const std::jthread sleeper([&] {
+        EXPECT_TRUE(eventually([&] { return player.has("plays"); }));
+        disk.fall_silent();
+        player.write("silent", "");
+    });
+    const auto done = run("const folder = '" + player.folder.native() + R"(';
+        let last;
+        mpv.on("event", ({ event }) => (last = event));
+        mpv.init([["pause", true], ["idle", true], ["save-position-on-quit", true],
+                  ["watch-later-directory", `${folder}/places`]], []);
+        mpv.command("loadfile", ["film.mkv"]);
+        await until(() => last === "playback-restart");
+        mpv.command("run", ["touch", `${folder}/plays`]);
+        while (!(await mpv.pathsExist([`${folder}/silent`]))[0]) await sleep(5);
+        mpv.setProperty("pause", false);
+        await until(() => last === "idle");
+        console.log(last);)");
+    EXPECT_EQ(done.output, "idle\n") << done.errors;
+}
+
 TEST_F(Playback, KeepsTheViewersChoiceToKeepNoPlacesForTheNextFilms) {
     const auto done = run(R"(
         let isOpen = false;

@@ -6,9 +6,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <csignal>
+#include <optional>
 #include <thread>
 
+#include "platform/open_file.h"
 #include "tests/support/network_namespace.h"
 #include "tests/support/second_process.h"
 #include "tests/support/temporary_folder.h"
@@ -115,6 +118,33 @@ TEST_F(Files, AWriterThatIsOutrunReplacesNothing) {
                 UnorderedElementsAre("shared ", "other ", ".shared.old.0123456789abcdef.new "));
     remove_unfinished_files(folder_.path());
     EXPECT_THAT(names(folder_.path()), UnorderedElementsAre("shared ", "other "));
+}
+
+// It opens the file, perhaps with other programs' help, and writes a moment later.
+TEST_F(Files, AnEditorThatHasOpenedTheFileIsNotOutrun) {
+    const auto file = folder_ / "shared";
+    const auto open_in_editor = [&] { return File::open(file, OpenFor::writing).value(); };
+    const auto replace = [&](std::function<void()> before_exchange) {
+        return replace_file(file, "player's", {.still_current = [&] {
+                                before_exchange();
+                                return true;
+                            }});
+    };
+    ASSERT_TRUE(create_file(file, "old"));
+    {
+        const std::jthread editor([opened = open_in_editor()] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            ASSERT_TRUE(opened.write_at(0, "edited"));
+        });
+        EXPECT_EQ(replace([] {}).error().kind(), ErrorKind::busy);
+        EXPECT_EQ(read_file(file), "edited");
+    }
+    std::optional<File> opened;
+    EXPECT_EQ(replace([&] { opened = open_in_editor(); }).error().kind(), ErrorKind::busy);
+    ASSERT_TRUE(opened->write_at(0, "EDITED"));
+    EXPECT_EQ(read_file(file), "EDITED");
+    EXPECT_TRUE(replace([] {}));  // some programs never close it
+    EXPECT_EQ(read_file(file), "player's");
 }
 
 TEST_F(Files, CreatingNeverTouchesWhatExists) {

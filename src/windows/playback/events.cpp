@@ -181,7 +181,7 @@ constexpr std::array<LoadHook, 11> load_hooks{
      {"on_load", with_place<&KeptPlace::restore>},
      {"on_load", wait_for_free_thread},
      {"on_preloaded", with_mpv<note_indirect_film>},
-     {"on_preloaded", with_place<&KeptPlace::judge_film>},
+     {"on_preloaded", with_place<&KeptPlace::judge_open_film>},
      {"on_preloaded", with_place<&KeptPlace::follow_time>},
      {"on_preloaded", with_mpv<keep_output>},
      {"on_preloaded", with_mpv<let_link_end>},

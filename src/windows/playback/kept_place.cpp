@@ -4,9 +4,11 @@
 
 #include <algorithm>
 #include <iterator>
+#include <memory>
 #include <string_view>
 #include <utility>
 
+#include "platform/threads.h"
 #include "src/windows/playback/picture_control.h"
 #include "src/windows/playback/place_journal.h"
 
@@ -28,7 +30,8 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
              .is_named_without_folders = false,
              .places = {},
              .judged_by = {},
-             .time = {}};
+             .time = {},
+             .had_place = {}};
     // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
     for (std::string name = film_.origin; !name.empty();) {
         film_.places.push_back({.name = name, .files = {}, .is_private = {}});
@@ -54,6 +57,11 @@ void KeptPlace::note_next_film() {
 void KeptPlace::note_places() {
     for (NotedPlace& place : film_.places) place.files = files_of(place.name);
     windows::note_places(this, film_.places);
+}
+
+void KeptPlace::judge_open_film() {
+    media::note_where_source_lies(film_.path);
+    judge_film();
 }
 
 void KeptPlace::judge_film() {
@@ -95,10 +103,13 @@ void KeptPlace::note_time(const mpv_event& event) {
     }
     const mpv_node& answer = static_cast<mpv_event_command*>(event.data)->result;
     if (answer.format != MPV_FORMAT_STRING || answer.u.string != std::string_view("over")) return;
-    // "quit" leaves the film in the list as well, but has kept its place first.
-    if (std::ranges::any_of(files_of(film_.path), has_time)) return;
-    mpv_.lib().mpv_unobserve_property(mpv_.handle(), time_observer);
-    film_.time.reset();
+    if (film_.had_place.valid()) return;
+    // "quit" leaves the film in the list as well, but has kept its place first. The disk with the places may
+    // be silent, and the interface waits for this thread.
+    const auto look = std::make_shared<std::packaged_task<bool()>>(
+        [files = files_of(film_.path)] { return std::ranges::any_of(files, has_time); });
+    film_.had_place = look->get_future();
+    if (!platform::start_detached_thread("kept-place", [look] { (*look)(); })) (*look)();
 }
 
 void KeptPlace::ask_whether_film_is_over() const {
@@ -122,6 +133,11 @@ void KeptPlace::release() {
 }
 
 void KeptPlace::note_end(const mpv_event_end_file& end) {
+    // Nobody has opened another film meanwhile, or quit.
+    if (end.reason == MPV_END_FILE_REASON_EOF) {
+        mpv_.lib().mpv_unobserve_property(mpv_.handle(), time_observer);
+        film_.time.reset();
+    }
     // Not by the reason: another one hides it if the viewer goes on to the next film meanwhile.
     if (end.playlist_insert_num_entries > 0) {
         origins_[end.playlist_insert_id] = film_.path;
@@ -175,6 +191,7 @@ void KeptPlace::forget(const std::string& name) const { std::ranges::for_each(fi
 
 void KeptPlace::add_missing_time() const {
     if (!film_.time || film_.is_private()) return;
+    if (film_.had_place.valid() && !film_.had_place.get()) return;
     for (const std::filesystem::path& file : files_of(film_.path))
         windows::add_missing_time(file, *film_.time);
 }

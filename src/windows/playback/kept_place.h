@@ -11,6 +11,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <future>
 #include <map>
 #include <optional>
 #include <string>
@@ -39,7 +40,7 @@ public:
     void restore();
 
     // For "on_preloaded". The disk may have slept until now, and the film may be made of others.
-    void judge_film();
+    void judge_open_film();
 
     // For "on_preloaded". mpv forgets how far a film has come before it has closed it, which takes as long as
     // its disk. Who opens yet another one meanwhile, or quits, has mpv keep the place again, without a time:
@@ -47,8 +48,9 @@ public:
     void follow_time() const;
     // For what mpv tells under `time_observer`.
     void note_time(const mpv_event& event);
-    // A film that has been seen to its end begins anew. mpv tells of that end too late, but it lets go of
-    // picture and sound first, and answers before the interface can open another film.
+    // A film that has been seen to its end begins anew. Where another one is opened while mpv still closes
+    // it, mpv never tells of that end. But it lets go of picture and sound first, and answers before the
+    // interface can open another film.
     void ask_whether_film_is_over() const;
 
     // When the film is open, and mpv goes to the place.
@@ -82,15 +84,17 @@ private:
         std::int64_t number_in_list = 0;
         std::string origin;  // the list that mpv took it from
         bool is_named_without_folders = false;
-        std::vector<NotedPlace> places;     // the film's is the last (place_journal.h)
-        media::PrivateMediaList judged_by;  // the list of what is private
-        std::optional<double> time;         // if mpv is to keep it
+        std::vector<NotedPlace> places;      // the film's is the last (place_journal.h)
+        media::PrivateMediaList judged_by;   // the list of what is private
+        std::optional<double> time;          // if mpv is to keep it
+        std::shared_future<bool> had_place;  // once it is over: whether mpv had kept one by then
 
         // One that comes out of a private list may be public, and keeps its place then.
         bool is_private() const { return !places.empty() && places.back().is_private == true; }
     };
 
     void note_film(std::int64_t number, std::string path);
+    void judge_film();
     // For the case that the player ends before it can forget them.
     void note_places();
     // Asks the disk if the list of what is private has changed.
