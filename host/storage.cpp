@@ -24,6 +24,9 @@ using namespace std::chrono_literals;
 // Long enough for all changes of one action, short enough that a crash costs next to nothing.
 constexpr auto gather_time = 250ms;
 
+// From opening the file to the end of writing it.
+constexpr auto max_editor_time = 50ms;
+
 // After a failed write, as on a full disk.
 constexpr auto retry_time = 5s;
 
@@ -158,8 +161,10 @@ bool Storage::write(const HostStorageFile& content, const Changes& changes) {
     // the other finds that out and begins anew. At the end, a write that waits already and the last one must
     // both fit into 2 s.
     const auto turn = platform::FileLock::exclusive_before(folder_ / "storage.lock", 800ms);
+    int attempt = 0;
     const auto written = platform::retry(
-        {.max_attempts = 10}, [&] { return merge_into_file(content, changes); },
+        {.max_attempts = 10},
+        [&] { return merge_into_file(content, changes, ++attempt <= 2 ? max_editor_time : 0ms); },
         [](const Error& error) { return error.kind() == ErrorKind::busy; });
     if (!written && !failure_reported_) {
         platform::log_error("host", "{} cannot be saved: {}", path_text(folder_ / storage_file_name),
@@ -169,7 +174,8 @@ bool Storage::write(const HostStorageFile& content, const Changes& changes) {
     return written.has_value();
 }
 
-Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes& changes) {
+Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes& changes,
+                                  std::chrono::milliseconds wait_for_editors) {
     const auto version = [file = folder_ / storage_file_name]() -> std::optional<FileVersion> {
         const auto info = platform::file_info(file);
         return info ? std::optional(FileVersion(info->inode, info->size, info->modified)) : std::nullopt;
@@ -211,7 +217,7 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes&
     if (!is_due) return {};
     if (is_lost) times.rewritten = platform::Clock::now();
     times.put_into(merged.others);
-    QV_TRY(merged.write(folder_, may_replace));
+    QV_TRY(merged.write(folder_, {.still_current = may_replace, .wait_for_writers = wait_for_editors}));
     rewritten_ = times.rewritten;
     return {};
 }

@@ -5,6 +5,7 @@
 // is written anew, with the next change, with all that the run knows; a damaged one is kept beside it.
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <filesystem>
 #include <functional>
@@ -68,7 +69,8 @@ private:
     void change(const std::string& key, std::optional<std::string> text);
     void write_later();
     bool write(const HostStorageFile& content, const Changes& changes);
-    Result<> merge_into_file(const HostStorageFile& content, const Changes& changes);
+    Result<> merge_into_file(const HostStorageFile& content, const Changes& changes,
+                             std::chrono::milliseconds wait_for_editors);
 
     const std::filesystem::path folder_;
 

@@ -4,7 +4,6 @@
 #include <chrono>
 #include <utility>
 
-#include "platform/files.h"
 #include "platform/retry.h"
 
 namespace qv::host {
@@ -46,12 +45,11 @@ Result<HostStorageFile> HostStorageFile::read(const std::filesystem::path& data_
 }
 
 Result<> HostStorageFile::write(const std::filesystem::path& data_folder,
-                                std::function<bool()> still_current) const {
+                                platform::ReplaceOptions options) const {
     JsonObject root{{"format", storage_format}, {"version", storage_version}, {"entries", entries}};
     for (const JsonMember& other : others) root.append(other.key, other.value);
-    return platform::replace_file(
-        data_folder / storage_file_name, write_json(root),
-        {.access = platform::Access::owner_only, .still_current = std::move(still_current)});
+    options.access = platform::Access::owner_only;
+    return platform::replace_file(data_folder / storage_file_name, write_json(root), std::move(options));
 }
 
 const std::string* find_storage_entry(const JsonArray& entries, std::string_view key) {

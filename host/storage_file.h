@@ -8,13 +8,13 @@
 
 #include <cstdint>
 #include <filesystem>
-#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
 
 #include "base/json.h"
 #include "base/result.h"
+#include "platform/files.h"
 
 namespace qv::host {
 
@@ -31,10 +31,8 @@ struct HostStorageFile {
     // fails to read it has 2 seconds to come back.
     static Result<HostStorageFile> read(const std::filesystem::path& data_folder);
 
-    // Replaces the file. A failure leaves it as it was. Where others may replace it too, `still_current` is
-    // that of platform::ReplaceOptions.
-    Result<> write(const std::filesystem::path& data_folder,
-                   std::function<bool()> still_current = nullptr) const;
+    // Replaces the file, for its owner alone. A failure leaves it as it was.
+    Result<> write(const std::filesystem::path& data_folder, platform::ReplaceOptions options = {}) const;
 };
 
 // The text under a key, or nullptr. Of several entries with one key the first alone counts, here and below.

@@ -71,6 +71,10 @@ struct ReplaceOptions {
     // the file is still the one that the new content was made from. When it is not, or another process
     // replaces it in the same moment, that stands, and this fails with ErrorKind::busy.
     std::function<bool()> still_current;
+    // An editor takes no part in that. One that has opened such a file has this long to write it. Whoever
+    // begins anew after a `busy` must stop waiting at some time, or loses to a program that writes all the
+    // time.
+    std::chrono::milliseconds wait_for_writers{};
 };
 // Puts new content in place of a file, or makes the file. Readers, and whoever looks after a crash, see the
 // old content or the new, never a part. A failure leaves the old file as it was. A link at `path` is itself

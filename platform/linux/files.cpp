@@ -45,9 +45,6 @@ Result<Descriptor> open_folder(const fs::path& path) {
     return folder;
 }
 
-// From opening a file to the end of writing it.
-constexpr std::chrono::milliseconds max_editor_time{50};
-
 // The new content of a file has a name with this end until it is whole: a point, 16 digits, ".new". Where
 // processes have to find each other's, "." and the name of the file stand before.
 constexpr std::string_view unfinished_extension = ".new";
@@ -280,11 +277,10 @@ Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions opt
             // or on a slow disk nobody would ever get through.
             if (!path_exists(fresh)) return outrun();
             QV_TRY(remove_rivals(path.parent_path(), prefix, name));
-            // An editor takes no part in this. It may have opened the file, and be about to write.
-            const bool stays_open = !poll_until(Deadline(max_editor_time), std::chrono::milliseconds(1),
+            const bool stays_open = !poll_until(options.wait_for_writers, std::chrono::milliseconds(1),
                                                 [&] { return !is_open_for_writing(path); });
             if (!options.still_current()) return outrun();
-            // What it has saved or opened since that look comes out here and goes back.
+            // What an editor has saved or opened since that look comes out here and goes back.
             if (replaced && exchange_paths(fresh, path)) {
                 if (is_still(*replaced, fresh) && (stays_open || !is_open_for_writing(fresh))) return {};
                 ::rename(fresh.c_str(), path.c_str());

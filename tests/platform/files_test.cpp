@@ -124,11 +124,15 @@ TEST_F(Files, AWriterThatIsOutrunReplacesNothing) {
 TEST_F(Files, AnEditorThatHasOpenedTheFileIsNotOutrun) {
     const auto file = folder_ / "shared";
     const auto open_in_editor = [&] { return File::open(file, OpenFor::writing).value(); };
-    const auto replace = [&](std::function<void()> before_exchange) {
-        return replace_file(file, "player's", {.still_current = [&] {
-                                before_exchange();
-                                return true;
-                            }});
+    const auto replace = [&](std::function<void()> before_exchange,
+                             std::chrono::milliseconds wait_for_writers = std::chrono::seconds(5)) {
+        return replace_file(file, "player's",
+                            {.still_current =
+                                 [&] {
+                                     before_exchange();
+                                     return true;
+                                 },
+                             .wait_for_writers = wait_for_writers});
     };
     ASSERT_TRUE(create_file(file, "old"));
     {
@@ -143,7 +147,7 @@ TEST_F(Files, AnEditorThatHasOpenedTheFileIsNotOutrun) {
     EXPECT_EQ(replace([&] { opened = open_in_editor(); }).error().kind(), ErrorKind::busy);
     ASSERT_TRUE(opened->write_at(0, "EDITED"));
     EXPECT_EQ(read_file(file), "EDITED");
-    EXPECT_TRUE(replace([] {}));  // some programs never close it
+    EXPECT_TRUE(replace([] {}, std::chrono::milliseconds(20)));  // some programs never close it
     EXPECT_EQ(read_file(file), "player's");
 }
 
