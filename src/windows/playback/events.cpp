@@ -256,7 +256,7 @@ void run_mpv_event_loop(const CoreTask& task) {
             continue;
         }
         if (event.reply_userdata == KeptPlace::time_observer) {
-            task.kept_place.note_time(event);
+            task.kept_place.note_time(*static_cast<mpv_event_property*>(event.data));
             continue;
         }
         if (event.event_id == MPV_EVENT_HOOK) {
@@ -265,8 +265,6 @@ void run_mpv_event_loop(const CoreTask& task) {
             continue;
         }
         if (event.event_id == MPV_EVENT_FILE_LOADED) task.kept_place.release();
-        if (event.event_id == MPV_EVENT_VIDEO_RECONFIG || event.event_id == MPV_EVENT_AUDIO_RECONFIG)
-            task.kept_place.ask_whether_film_is_over();
         if (event.event_id == MPV_EVENT_END_FILE)
             task.kept_place.note_end(*static_cast<mpv_event_end_file*>(event.data));
         if (const auto held = task.lease.hold()) hand_on(event, task.player.picture);

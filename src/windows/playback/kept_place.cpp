@@ -3,12 +3,14 @@
 #include <fmt/core.h>
 
 #include <algorithm>
+#include <chrono>
 #include <iterator>
-#include <memory>
+#include <stop_token>
 #include <string_view>
 #include <utility>
 
-#include "platform/threads.h"
+#include "base/json.h"
+#include "platform/interruptible.h"
 #include "src/windows/playback/picture_control.h"
 #include "src/windows/playback/place_journal.h"
 
@@ -17,6 +19,11 @@ namespace qv::windows {
 namespace {
 
 constexpr const char* name_option = "ignore-path-in-watch-later-config";
+
+// In seconds. Who leaves a film so close to its end has seen it.
+constexpr double max_rest = 1;
+
+constexpr std::chrono::seconds max_disk_time{1};
 
 }  // namespace
 
@@ -31,7 +38,7 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
              .places = {},
              .judged_by = {},
              .time = {},
-             .had_place = {}};
+             .end = {}};
     // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
     for (std::string name = film_.origin; !name.empty();) {
         film_.places.push_back({.name = name, .files = {}, .is_private = {}});
@@ -60,7 +67,7 @@ void KeptPlace::note_places() {
 }
 
 void KeptPlace::judge_open_film() {
-    media::note_where_source_lies(film_.path);
+    for (const NotedPlace& place : film_.places) media::note_where_source_lies(place.name);
     judge_film();
 }
 
@@ -89,35 +96,26 @@ void KeptPlace::restore() {
 }
 
 void KeptPlace::follow_time() const {
-    // mpv keeps no time in what it cannot seek in.
     const bool has_places = mpv_.flag("save-position-on-quit") && mpv_.flag("resume-playback");
-    if (has_places && mpv_.flag("seekable") && !mpv_.flag("partially-seekable"))
-        mpv_.lib().mpv_observe_property(mpv_.handle(), time_observer, "time-pos", MPV_FORMAT_DOUBLE);
+    // mpv keeps no time in what it cannot seek in.
+    const bool is_seekable = mpv_.flag("seekable") && !mpv_.flag("partially-seekable");
+    // Nobody could tell whether the film has come to an end that the viewer has set.
+    const bool ends_by_itself = mpv_.text("end") == "none" && mpv_.text("length") == "none";
+    if (!has_places || !is_seekable || !ends_by_itself) return;
+    mpv_.lib().mpv_observe_property(mpv_.handle(), time_observer, "time-pos", MPV_FORMAT_DOUBLE);
+    mpv_.lib().mpv_observe_property(mpv_.handle(), time_observer, "demuxer-cache-state", MPV_FORMAT_STRING);
 }
 
-void KeptPlace::note_time(const mpv_event& event) {
-    if (event.event_id == MPV_EVENT_PROPERTY_CHANGE) {
-        const auto& time = *static_cast<mpv_event_property*>(event.data);
-        if (time.format == MPV_FORMAT_DOUBLE) film_.time = *static_cast<double*>(time.data);
-        return;
-    }
-    const mpv_node& answer = static_cast<mpv_event_command*>(event.data)->result;
-    if (answer.format != MPV_FORMAT_STRING || answer.u.string != std::string_view("over")) return;
-    if (film_.had_place.valid()) return;
-    // "quit" leaves the film in the list as well, but has kept its place first. The disk with the places may
-    // be silent, and the interface waits for this thread.
-    const auto look = std::make_shared<std::packaged_task<bool()>>(
-        [files = files_of(film_.path)] { return std::ranges::any_of(files, has_time); });
-    film_.had_place = look->get_future();
-    if (!platform::start_detached_thread("kept-place", [look] { (*look)(); })) (*look)();
-}
-
-void KeptPlace::ask_whether_film_is_over() const {
-    if (!film_.time) return;
-    // One that mpv leaves by itself is in the list until another one is opened.
-    const char* is_over[] = {"expand-text", "${?playback-abort==yes:${!playlist-playing-pos==-1:over}}",
-                             nullptr};
-    mpv_.lib().mpv_command_async(mpv_.handle(), time_observer, is_over);
+void KeptPlace::note_time(const mpv_event_property& property) {
+    if (property.format == MPV_FORMAT_DOUBLE) film_.time = *static_cast<double*>(property.data);
+    if (property.format != MPV_FORMAT_STRING) return;
+    const auto cache = parse_json(*static_cast<char**>(property.data));
+    if (!cache) return;
+    const Json* is_read = cache->find("eof");
+    const Json* end = cache->find("cache-end");
+    film_.end.reset();
+    // Nothing is left in the cache when the decoder has taken all.
+    if (is_read && *is_read == Json(true)) film_.end = end ? end->as_f64() : std::optional(0.0);
 }
 
 void KeptPlace::release() {
@@ -133,11 +131,6 @@ void KeptPlace::release() {
 }
 
 void KeptPlace::note_end(const mpv_event_end_file& end) {
-    // Nobody has opened another film meanwhile, or quit.
-    if (end.reason == MPV_END_FILE_REASON_EOF) {
-        mpv_.lib().mpv_unobserve_property(mpv_.handle(), time_observer);
-        film_.time.reset();
-    }
     // Not by the reason: another one hides it if the viewer goes on to the next film meanwhile.
     if (end.playlist_insert_num_entries > 0) {
         origins_[end.playlist_insert_id] = film_.path;
@@ -190,10 +183,18 @@ std::vector<std::filesystem::path> KeptPlace::files_of(const std::string& name) 
 void KeptPlace::forget(const std::string& name) const { std::ranges::for_each(files_of(name), delete_place); }
 
 void KeptPlace::add_missing_time() const {
-    if (!film_.time || film_.is_private()) return;
-    if (film_.had_place.valid() && !film_.had_place.get()) return;
-    for (const std::filesystem::path& file : files_of(film_.path))
-        windows::add_missing_time(file, *film_.time);
+    // A film that has been seen to its end begins anew. Its length may be wrong or unknown.
+    const bool is_over = film_.end && film_.time > *film_.end - max_rest;
+    if (!film_.time || is_over || film_.is_private()) return;
+    // This thread serves the interface, and the disk with the places may be silent.
+    std::stop_source now;
+    now.request_stop();
+    platform::run_until_stopped("kept-place", now.get_token(), max_disk_time,
+                                [files = files_of(film_.path), time = *film_.time] {
+                                    for (const std::filesystem::path& file : files)
+                                        windows::add_missing_time(file, time);
+                                    return true;
+                                });
 }
 
 void KeptPlace::forget_private_places() {

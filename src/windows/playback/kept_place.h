@@ -11,7 +11,6 @@
 
 #include <cstdint>
 #include <filesystem>
-#include <future>
 #include <map>
 #include <optional>
 #include <string>
@@ -47,11 +46,7 @@ public:
     // the last one that was noted is added then.
     void follow_time() const;
     // For what mpv tells under `time_observer`.
-    void note_time(const mpv_event& event);
-    // A film that has been seen to its end begins anew. Where another one is opened while mpv still closes
-    // it, mpv never tells of that end. But it lets go of picture and sound first, and answers before the
-    // interface can open another film.
-    void ask_whether_film_is_over() const;
+    void note_time(const mpv_event_property& property);
 
     // When the film is open, and mpv goes to the place.
     void release();
@@ -84,10 +79,10 @@ private:
         std::int64_t number_in_list = 0;
         std::string origin;  // the list that mpv took it from
         bool is_named_without_folders = false;
-        std::vector<NotedPlace> places;      // the film's is the last (place_journal.h)
-        media::PrivateMediaList judged_by;   // the list of what is private
-        std::optional<double> time;          // if mpv is to keep it
-        std::shared_future<bool> had_place;  // once it is over: whether mpv had kept one by then
+        std::vector<NotedPlace> places;     // the film's is the last (place_journal.h)
+        media::PrivateMediaList judged_by;  // the list of what is private
+        std::optional<double> time;         // if mpv is to keep it
+        std::optional<double> end;          // once mpv has read that far
 
         // One that comes out of a private list may be public, and keeps its place then.
         bool is_private() const { return !places.empty() && places.back().is_private == true; }

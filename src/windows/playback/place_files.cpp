@@ -32,6 +32,12 @@ fs::path current_folder() {
 // As mpv 0.35 has it.
 std::string file_name(std::string_view film) { return ascii_upper(hex(md5(film))); }
 
+bool has_time(const fs::path& file) {
+    constexpr std::uint64_t max_bytes = 1 << 20;
+    const std::string place = platform::read_file(file, max_bytes).value_or("");
+    return place.starts_with("start=") || place.contains("\nstart=");
+}
+
 }  // namespace
 
 bool is_address(std::string_view source) {
@@ -57,12 +63,6 @@ bool delete_place(const fs::path& file) {
     if (removed || !platform::path_exists(file, platform::Links::keep)) return true;
     platform::log_line("[quorvane mpv] the place in a private film stays: {}", removed.error().message());
     return false;
-}
-
-bool has_time(const fs::path& file) {
-    constexpr std::uint64_t max_bytes = 1 << 20;
-    const std::string place = platform::read_file(file, max_bytes).value_or("");
-    return place.starts_with("start=") || place.contains("\nstart=");
 }
 
 void add_missing_time(const fs::path& file, double time) {

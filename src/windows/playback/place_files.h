@@ -26,9 +26,7 @@ bool is_place_file(const std::filesystem::path& file);
 bool names_place_file(std::string_view words);
 // False, with a line in the log, where it stays. One that has gone is fine.
 bool delete_place(const std::filesystem::path& file);
-// Whether mpv has kept a place with the time in it.
-bool has_time(const std::filesystem::path& file);
-// Where it has kept one without, adds the time.
+// Where mpv has kept a place without a time, adds it.
 void add_missing_time(const std::filesystem::path& file, double time);
 
 class PlaceFiles {
