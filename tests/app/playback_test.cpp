@@ -778,6 +778,7 @@ TEST_F(Playback, KeepsThePlaceInTheFilmAtMpvsEndWhereItIsToldTo) {
                       ["watch-later-directory", `~~/places/${i}`]], []);
             mpv.command("loadfile", [i % 2 ? "film.mkv" : "mute.mkv"]);
             await until(() => plays);
+            for (let n = 0; n < i % 3; ++n) mpv.command("quit", []);
             mpv.destroy();
         })");
     EXPECT_EQ(done.exit_code, 0) << done.errors;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <iterator>
 #include <stop_token>
 #include <string_view>
@@ -20,12 +21,16 @@ namespace {
 
 constexpr const char* name_option = "ignore-path-in-watch-later-config";
 
-// In seconds. Who leaves a film so close to its end has seen it.
-constexpr double max_rest = 1;
-
 constexpr std::chrono::seconds max_disk_time{1};
 
 }  // namespace
+
+bool KeptPlace::Film::is_over() const {
+    // In seconds. Who leaves a film so close to its end has seen it.
+    constexpr double max_rest = 1;
+    // Its length may be wrong or unknown. But mpv tells what it has read only four times a second.
+    return (end && time > *end - max_rest) || std::abs(time.value_or(0) - length) < max_rest;
+}
 
 KeptPlace::~KeptPlace() { windows::note_places(this, {}); }
 
@@ -38,7 +43,8 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
              .places = {},
              .judged_by = {},
              .time = {},
-             .end = {}};
+             .end = {},
+             .length = 0};
     // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
     for (std::string name = film_.origin; !name.empty();) {
         film_.places.push_back({.name = name, .files = {}, .is_private = {}});
@@ -95,13 +101,14 @@ void KeptPlace::restore() {
         mpv_.lib().mpv_command(mpv_.handle(), command);
 }
 
-void KeptPlace::follow_time() const {
+void KeptPlace::follow_time() {
     const bool has_places = mpv_.flag("save-position-on-quit") && mpv_.flag("resume-playback");
     // mpv keeps no time in what it cannot seek in.
     const bool is_seekable = mpv_.flag("seekable") && !mpv_.flag("partially-seekable");
     // Nobody could tell whether the film has come to an end that the viewer has set.
     const bool ends_by_itself = mpv_.text("end") == "none" && mpv_.text("length") == "none";
     if (!has_places || !is_seekable || !ends_by_itself) return;
+    film_.length = mpv_.number("duration");
     mpv_.lib().mpv_observe_property(mpv_.handle(), time_observer, "time-pos", MPV_FORMAT_DOUBLE);
     mpv_.lib().mpv_observe_property(mpv_.handle(), time_observer, "demuxer-cache-state", MPV_FORMAT_STRING);
 }
@@ -183,9 +190,7 @@ std::vector<std::filesystem::path> KeptPlace::files_of(const std::string& name) 
 void KeptPlace::forget(const std::string& name) const { std::ranges::for_each(files_of(name), delete_place); }
 
 void KeptPlace::add_missing_time() const {
-    // A film that has been seen to its end begins anew. Its length may be wrong or unknown.
-    const bool is_over = film_.end && film_.time > *film_.end - max_rest;
-    if (!film_.time || is_over || film_.is_private()) return;
+    if (!film_.time || film_.is_over() || film_.is_private()) return;
     // This thread serves the interface, and the disk with the places may be silent.
     std::stop_source now;
     now.request_stop();

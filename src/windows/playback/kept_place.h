@@ -44,7 +44,7 @@ public:
     // For "on_preloaded". mpv forgets how far a film has come before it has closed it, which takes as long as
     // its disk. Who opens yet another one meanwhile, or quits, has mpv keep the place again, without a time:
     // the last one that was noted is added then.
-    void follow_time() const;
+    void follow_time();
     // For what mpv tells under `time_observer`.
     void note_time(const mpv_event_property& property);
 
@@ -83,9 +83,12 @@ private:
         media::PrivateMediaList judged_by;  // the list of what is private
         std::optional<double> time;         // if mpv is to keep it
         std::optional<double> end;          // once mpv has read that far
+        double length = 0;                  // as the film says
 
         // One that comes out of a private list may be public, and keeps its place then.
         bool is_private() const { return !places.empty() && places.back().is_private == true; }
+        // One that has been seen to its end begins anew.
+        bool is_over() const;
     };
 
     void note_film(std::int64_t number, std::string path);
