@@ -17,17 +17,8 @@ auto find_entry(Entries& entries, std::string_view key) {
     });
 }
 
-}  // namespace
-
-Result<HostStorageFile> HostStorageFile::read(const std::filesystem::path& data_folder) {
-    const auto path = data_folder / storage_file_name;
-    auto text = platform::retry(
-        {.max_attempts = 21, .pause = std::chrono::milliseconds(100)},
-        [&] { return platform::read_file(path, max_storage_bytes); },
-        [&](const Error& error) {
-            return error.system_code() != 0 && error.kind() != ErrorKind::not_found &&
-                   error.kind() != ErrorKind::access_denied && !platform::is_folder(path);
-        });
+Result<HostStorageFile> read_once(const std::filesystem::path& path) {
+    const auto text = platform::read_file(path, max_storage_bytes);
     if (!text && text.error().kind() == ErrorKind::not_found) return HostStorageFile();
     QV_TRY(text);
     QV_TRY(Json root, parse_json(*text));
@@ -42,6 +33,20 @@ Result<HostStorageFile> HostStorageFile::read(const std::filesystem::path& data_
     HostStorageFile file{.entries = std::move(entries->array()), .others = std::move(root.object())};
     for (const char* known : {"format", "version", "entries"}) file.others.remove(known);
     return file;
+}
+
+}  // namespace
+
+Result<HostStorageFile> HostStorageFile::read(const std::filesystem::path& data_folder) {
+    const auto path = data_folder / storage_file_name;
+    int damaged = 0;
+    return platform::retry(
+        {.max_attempts = 21, .pause = std::chrono::milliseconds(100)}, [&] { return read_once(path); },
+        [&](const Error& error) {
+            // An editor may just have emptied it, to write it anew.
+            if (error.system_code() == 0) return ++damaged <= 2;
+            return error.kind() != ErrorKind::access_denied && !platform::is_folder(path);
+        });
 }
 
 Result<> HostStorageFile::write(const std::filesystem::path& data_folder,

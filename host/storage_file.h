@@ -27,8 +27,8 @@ struct HostStorageFile {
     JsonArray entries;  // with whatever others may have put there
     JsonObject others;  // further members: records of the player's own, and what this version does not know
 
-    // An empty one when there is no file. Fails when this version could not have written it. A disk that
-    // fails to read it has 2 seconds to come back.
+    // An empty one when there is no file. Fails when this version could not have written it, also 0.2 seconds
+    // later. A disk that fails to read it has 2 seconds to come back.
     static Result<HostStorageFile> read(const std::filesystem::path& data_folder);
 
     // Replaces the file, for its owner alone. A failure leaves it as it was.

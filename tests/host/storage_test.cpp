@@ -6,6 +6,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <fstream>
 #include <future>
 #include <thread>
 
@@ -284,6 +285,16 @@ TEST_F(StorageTest, KeepsWhatCannotBeReadForAMoment) {
         });
         EXPECT_EQ(Storage::open(folder)->get("a"), "1");
     });
+}
+
+// Most editors empty it first.
+TEST_F(StorageTest, KeepsWhatAnEditorSavesAsThePlayerStarts) {
+    ASSERT_TRUE(platform::create_file(file, ""));
+    const std::jthread editor([&] {
+        std::this_thread::sleep_for(50ms);
+        std::ofstream(file) << R"({"format":"quorvane-2/storage","version":1,"entries":[["a","1"]]})";
+    });
+    EXPECT_EQ(Storage::open(folder)->get("a"), "1");
 }
 
 TEST_F(StorageTest, ReportsWhenTheDiskHasEverything) {
