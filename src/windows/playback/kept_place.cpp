@@ -28,8 +28,8 @@ constexpr std::chrono::seconds max_disk_time{1};
 bool KeptPlace::Film::is_over() const {
     // In seconds. Who leaves a film so close to its end has seen it.
     constexpr double max_rest = 1;
-    // Its length may be wrong or unknown. But mpv tells what it has read only four times a second.
-    return (end && time > *end - max_rest) || std::abs(time.value_or(0) - length) < max_rest;
+    // What the film says may be wrong or missing. But mpv tells what it has read only four times a second.
+    return std::abs(time.value_or(0) - (is_read && read_until ? *read_until : length)) < max_rest;
 }
 
 KeptPlace::~KeptPlace() { windows::note_places(this, {}); }
@@ -43,7 +43,8 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
              .places = {},
              .judged_by = {},
              .time = {},
-             .end = {},
+             .read_until = {},
+             .is_read = false,
              .length = 0};
     // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
     for (std::string name = film_.origin; !name.empty();) {
@@ -119,10 +120,9 @@ void KeptPlace::note_time(const mpv_event_property& property) {
     const auto cache = parse_json(*static_cast<char**>(property.data));
     if (!cache) return;
     const Json* is_read = cache->find("eof");
-    const Json* end = cache->find("cache-end");
-    film_.end.reset();
-    // Nothing is left in the cache when the decoder has taken all.
-    if (is_read && *is_read == Json(true)) film_.end = end ? end->as_f64() : std::optional(0.0);
+    film_.is_read = is_read && *is_read == Json(true);
+    // It is missing when the decoder has taken all.
+    if (const Json* end = cache->find("cache-end")) film_.read_until = end->as_f64();
 }
 
 void KeptPlace::release() {
