@@ -1289,28 +1289,39 @@ TEST_F(Playback, KeepsNoPlaceInAFilmThatALinkHidesAfterItsDiskHasFallenSilent) {
     }
 }
 
+// The place in a private film is deleted as soon as the disk answers, or at the next start.
 TEST_F(Playback, TellsOfAFilmsEndWhileTheDiskWithThePlacesIsSilent) {
     RUN_IN_OWN_NETWORK();
+    const std::string film = player.folder / "film.mkv";
     std::filesystem::create_directory(player.folder / "places");
     test::SilentDisk disk(player.folder / "places");
-    const std::jthread sleeper([&] {
-        EXPECT_TRUE(eventually([&] { return player.has("plays"); }));
-        disk.fall_silent();
-        player.write("silent", "");
-    });
-    const auto done = run("const folder = '" + player.folder.native() + R"(';
+    for (const std::string& hidden : {std::string("/secret"), film}) {
+        const std::jthread sleeper([&] {
+            EXPECT_TRUE(eventually([&] { return player.has("plays"); }));
+            disk.fall_silent();
+            player.write("silent", "");
+        });
+        const auto done = run("const folder = '" + player.folder.native() + "', hidden = '" + hidden + R"(';
         let last;
+        mpv.setPrivatePaths([hidden], false, [], false, "");
         mpv.on("event", ({ event }) => (last = event));
         mpv.init([["pause", true], ["idle", true], ["save-position-on-quit", true],
                   ["watch-later-directory", `${folder}/places`]], []);
-        mpv.command("loadfile", ["film.mkv"]);
+        mpv.command("loadfile", [`${folder}/film.mkv`]);
         await until(() => last === "playback-restart");
+        if (hidden.startsWith(folder)) mpv.command("write-watch-later-config", []);
         mpv.command("run", ["touch", `${folder}/plays`]);
         while (!(await mpv.pathsExist([`${folder}/silent`]))[0]) await sleep(5);
         mpv.setProperty("pause", false);
         await until(() => last === "idle");
         console.log(last);)");
-    EXPECT_EQ(done.output, "idle\n") << done.errors;
+        EXPECT_EQ(done.output, "idle\n") << done.errors;
+        disk.answer();
+        for (const char* file : {"plays", "silent"}) std::filesystem::remove(player.folder / file);
+    }
+    EXPECT_FALSE(std::filesystem::is_empty(player.folder / "places"));
+    run("await sleep(500);");
+    EXPECT_TRUE(std::filesystem::is_empty(player.folder / "places"));
 }
 
 TEST_F(Playback, KeepsTheViewersChoiceToKeepNoPlacesForTheNextFilms) {

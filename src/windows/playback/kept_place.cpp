@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <functional>
 #include <iterator>
+#include <memory>
 #include <stop_token>
 #include <string_view>
 #include <utility>
@@ -21,7 +23,27 @@ namespace {
 
 constexpr const char* name_option = "ignore-path-in-watch-later-config";
 
-constexpr std::chrono::seconds max_disk_time{1};
+// The disk with the places may be silent, and whoever asks for this serves the interface. After a second the
+// work goes on without him.
+void ask_disk(const std::function<void()>& work) {
+    std::stop_source now;
+    now.request_stop();
+    platform::run_until_stopped("kept-place", now.get_token(), std::chrono::seconds(1), [work] {
+        work();
+        return true;
+    });
+}
+
+// If the player ends before the disk answers, the next start deletes them.
+void delete_places(std::vector<NotedPlace> leaving) {
+    if (leaving.empty()) return;
+    const auto places = std::make_shared<const std::vector<NotedPlace>>(std::move(leaving));
+    note_places(places.get(), *places);
+    ask_disk([places] {
+        for (const NotedPlace& place : *places) std::ranges::for_each(place.files, delete_place);
+        note_places(places.get(), {});
+    });
+}
 
 }  // namespace
 
@@ -187,29 +209,28 @@ std::vector<std::filesystem::path> KeptPlace::files_of(const std::string& name) 
     return files;
 }
 
-void KeptPlace::forget(const std::string& name) const { std::ranges::for_each(files_of(name), delete_place); }
+NotedPlace KeptPlace::private_place(const std::string& name) const {
+    return {.name = name, .files = files_of(name), .is_private = true};
+}
 
 void KeptPlace::add_missing_time() const {
     if (!film_.time || film_.is_over() || film_.is_private()) return;
-    // This thread serves the interface, and the disk with the places may be silent.
-    std::stop_source now;
-    now.request_stop();
-    platform::run_until_stopped("kept-place", now.get_token(), max_disk_time,
-                                [files = files_of(film_.path), time = *film_.time] {
-                                    for (const std::filesystem::path& file : files)
-                                        windows::add_missing_time(file, time);
-                                    return true;
-                                });
+    ask_disk([files = files_of(film_.path), time = *film_.time] {
+        for (const std::filesystem::path& file : files) windows::add_missing_time(file, time);
+    });
 }
 
 void KeptPlace::forget_private_places() {
     if (film_.places.empty()) return;
     // A disk that has been silent since could not say it again.
     if (film_.judged_by != media::private_media()) judge_film();
+    std::vector<NotedPlace> leaving;
     for (const NotedPlace& place : film_.places)
-        if (place.is_private == true) forget(place.name);
+        if (place.is_private == true) leaving.push_back(private_place(place.name));
     // A folder would go on with a public list, too, and there with this film.
-    if (film_.is_private() && film_.places.front().is_private == false) forget(film_.origin);
+    if (film_.is_private() && film_.places.front().is_private == false)
+        leaving.push_back(private_place(film_.origin));
+    delete_places(std::move(leaving));
 }
 
 void KeptPlace::leave_last_film() {
@@ -223,9 +244,11 @@ void KeptPlace::leave_last_film() {
 
 void KeptPlace::forget_left_film() const {
     const bool is_judged = film_.judged_by == media::private_media();
+    std::vector<NotedPlace> leaving;
     for (const NotedPlace& place : film_.places)
         if (place.is_private == true && (is_judged || media::is_known_as_private(place.name)))
-            forget(place.name);
+            leaving.push_back(private_place(place.name));
+    delete_places(std::move(leaving));
 }
 
 }  // namespace qv::windows

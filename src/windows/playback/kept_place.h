@@ -99,7 +99,7 @@ private:
     // Asks the disk if the list of what is private has changed.
     void forget_private_places();
     std::vector<std::filesystem::path> files_of(const std::string& name) const;
-    void forget(const std::string& name) const;
+    NotedPlace private_place(const std::string& name) const;
     void add_missing_time() const;
     void run_later(const char** command) const;
 
