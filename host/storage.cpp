@@ -181,7 +181,7 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes&
         return info ? std::optional(FileVersion(info->inode, info->size, info->modified)) : std::nullopt;
     };
     const auto last_version = version();
-    const auto on_disk = HostStorageFile::read(folder_);
+    const auto on_disk = HostStorageFile::read(folder_, wait_for_editors);
     // The viewer keeps what he has damaged in an editor, or saved as another user.
     const bool is_viewers = !on_disk && (on_disk.error().system_code() == 0 ||
                                          on_disk.error().kind() == ErrorKind::access_denied);

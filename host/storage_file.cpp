@@ -1,7 +1,6 @@
 #include "host/storage_file.h"
 
 #include <algorithm>
-#include <chrono>
 #include <utility>
 
 #include "platform/retry.h"
@@ -37,14 +36,14 @@ Result<HostStorageFile> read_once(const std::filesystem::path& path) {
 
 }  // namespace
 
-Result<HostStorageFile> HostStorageFile::read(const std::filesystem::path& data_folder) {
+Result<HostStorageFile> HostStorageFile::read(const std::filesystem::path& data_folder,
+                                              std::chrono::milliseconds wait_for_editors) {
     const auto path = data_folder / storage_file_name;
-    int damaged = 0;
+    const platform::Deadline edited(wait_for_editors);
     return platform::retry(
         {.max_attempts = 21, .pause = std::chrono::milliseconds(100)}, [&] { return read_once(path); },
         [&](const Error& error) {
-            // An editor may just have emptied it, to write it anew.
-            if (error.system_code() == 0) return ++damaged <= 2;
+            if (error.system_code() == 0) return !edited.passed();
             return error.kind() != ErrorKind::access_denied && !platform::is_folder(path);
         });
 }

@@ -6,6 +6,7 @@
 // after a crash, always see a whole file.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <optional>
@@ -27,9 +28,12 @@ struct HostStorageFile {
     JsonArray entries;  // with whatever others may have put there
     JsonObject others;  // further members: records of the player's own, and what this version does not know
 
-    // An empty one when there is no file. Fails when this version could not have written it, also 0.2 seconds
-    // later. A disk that fails to read it has 2 seconds to come back.
-    static Result<HostStorageFile> read(const std::filesystem::path& data_folder);
+    // An empty one when there is no file. Fails when this version could not have written it, but an editor
+    // that has just emptied the file has a moment to write it anew. A disk that fails to read it has 2
+    // seconds to come back.
+    static Result<HostStorageFile> read(
+        const std::filesystem::path& data_folder,
+        std::chrono::milliseconds wait_for_editors = std::chrono::milliseconds(200));
 
     // Replaces the file, for its owner alone. A failure leaves it as it was.
     Result<> write(const std::filesystem::path& data_folder, platform::ReplaceOptions options = {}) const;

@@ -805,8 +805,12 @@ TEST_F(Playback, KeepsThePlaceInAFilmThatIsBeingClosedWhenAnotherFollowsOrThePla
             ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
             mpv.set("keep-open", false);
             mpv.set("pause", true);
-            mpv.command({"seek", time, "absolute+exact"});
-            mpv.wait_for("playback-restart");
+            for (const double place : {2.0, time}) {
+                mpv.command({"seek", place, "absolute+exact"});
+                mpv.wait_for("playback-restart");
+                std::this_thread::sleep_for(
+                    std::chrono::milliseconds(300));  // until mpv tells what it has read
+            }
             disk.fall_silent();
             const JsonArray open_next{"loadfile", (player.folder / "film.mkv").native()};
             if (is_seen_to_its_end) {

@@ -50,8 +50,10 @@ void delete_places(std::vector<NotedPlace> leaving) {
 bool KeptPlace::Film::is_over() const {
     // In seconds. Who leaves a film so close to its end has seen it.
     constexpr double max_rest = 1;
-    // What the film says may be wrong or missing. But mpv tells what it has read only four times a second.
-    return std::abs(time.value_or(0) - (is_read && read_until ? *read_until : length)) < max_rest;
+    const auto is_close_to = [&](double end) { return std::abs(time.value_or(0) - end) < max_rest; };
+    // The length may be wrong or missing. But mpv tells what it has read only four times a second, and not
+    // when the decoder has taken it all.
+    return is_close_to(length) || (is_read && is_close_to(read_until));
 }
 
 KeptPlace::~KeptPlace() { windows::note_places(this, {}); }
@@ -65,7 +67,7 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
              .places = {},
              .judged_by = {},
              .time = {},
-             .read_until = {},
+             .read_until = 0,
              .is_read = false,
              .length = 0};
     // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
@@ -143,8 +145,7 @@ void KeptPlace::note_time(const mpv_event_property& property) {
     if (!cache) return;
     const Json* is_read = cache->find("eof");
     film_.is_read = is_read && *is_read == Json(true);
-    // It is missing when the decoder has taken all.
-    if (const Json* end = cache->find("cache-end")) film_.read_until = end->as_f64();
+    if (const Json* end = cache->find("cache-end")) film_.read_until = end->as_f64().value_or(0);
 }
 
 void KeptPlace::release() {

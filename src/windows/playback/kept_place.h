@@ -82,7 +82,7 @@ private:
         std::vector<NotedPlace> places;     // the film's is the last (place_journal.h)
         media::PrivateMediaList judged_by;  // the list of what is private
         std::optional<double> time;         // if mpv is to keep it
-        std::optional<double> read_until;   // a time, too
+        double read_until = 0;              // a time, too
         bool is_read = false;               // to its end
         double length = 0;                  // as the film says
 
