@@ -798,18 +798,21 @@ TEST_F(Playback, KeepsThePlaceInAFilmThatIsBeingClosedWhenAnotherFollowsOrThePla
     test::make_film(share + "/long.mkv", "20");
     player.write("data/config/mpv.conf", "save-position-on-quit=yes\nwatch-later-directory=~~/places\n");
     test::SilentDisk disk(share);
+    struct {
+        double time;
+        std::string end;  // where the viewer has set one
+        bool is_seen_to_its_end;
+    } const cases[]{{5, "none", false}, {19.9, "none", true}, {5.5, "6", false}, {11.9, "12", true}};
     for (const bool player_ends_first : {false, true}) {
-        for (const double time : {5.0, 19.9}) {
-            const bool is_seen_to_its_end = time > 19;
+        for (const auto& [time, end, is_seen_to_its_end] : cases) {
             auto mpv = start({share + "/long.mkv"});
             ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
             mpv.set("keep-open", false);
             mpv.set("pause", true);
+            mpv.set("end", end);
             for (const double place : {2.0, time}) {
                 mpv.command({"seek", place, "absolute+exact"});
                 mpv.wait_for("playback-restart");
-                std::this_thread::sleep_for(
-                    std::chrono::milliseconds(300));  // until mpv tells what it has read
             }
             disk.fall_silent();
             const JsonArray open_next{"loadfile", (player.folder / "film.mkv").native()};
@@ -824,7 +827,7 @@ TEST_F(Playback, KeepsThePlaceInAFilmThatIsBeingClosedWhenAnotherFollowsOrThePla
             std::this_thread::sleep_for(std::chrono::milliseconds(100));  // as viewers and interfaces react
             mpv.command(open_next);
             const auto is_right = [&] {
-                const bool is_kept = std::regex_search(kept_places(), std::regex("start=(5|19|20)"));
+                const bool is_kept = std::regex_search(kept_places(), std::regex("start=(5|11|12|19|20)"));
                 return is_kept != is_seen_to_its_end;
             };
             if (player_ends_first) {
@@ -1095,12 +1098,15 @@ TEST_F(Playback, DeletesThePlaceInAPrivateFilmAfterACrash) {
         std::string changes;
         bool keeps;
         std::string ignores_folders = "no";  // as mpv names the places from the middle of the film on
+        std::string source = "film.mkv";
     } const cases[]{{"hide(film), hide(film)", false},
                     {"hide(film), hide(film)", false, "yes"},
                     {"hide(), hide(film)", false},
                     {"hide(film), hide()", true},
-                    {"hide(), allow('/elsewhere')", false}};
-    for (const auto& [changes, keeps, ignores_folders] : cases) {
+                    {"hide(), allow('/elsewhere')", false},
+                    {"hide(film), hide(film, '/elsewhere')", false, "no", "list.m3u"}};
+    player.write("list.m3u", "#EXTM3U\nfilm.mkv\n");
+    for (const auto& [changes, keeps, ignores_folders, source] : cases) {
         run("const film = '" + (player.folder / "film.mkv").native() + R"(';
             let isOpen = false;
             mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
@@ -1110,7 +1116,8 @@ TEST_F(Playback, DeletesThePlaceInAPrivateFilmAfterACrash) {
             changes + R"(];
             mpv.setPrivatePaths(...before);
             mpv.init([["pause", true], ["watch-later-directory", "~~/places"]], []);
-            mpv.command("loadfile", [film]);
+            mpv.command("loadfile", [")" +
+            source + R"("]);
             await until(() => isOpen);
             mpv.setPrivatePaths(...after);
             mpv.setProperty("ignore-path-in-watch-later-config", ")" +
@@ -1119,9 +1126,12 @@ TEST_F(Playback, DeletesThePlaceInAPrivateFilmAfterACrash) {
             mpv.command("write-watch-later-config", []);
             mpv.command("run", ["kill", "-KILL", String(mpv.getProperty("pid", "int64"))]);
             await until(() => false);)");
-        EXPECT_EQ(places(), 1) << changes;
+        // The list has a place of its own, and so have the folders that it lies in.
+        const std::size_t private_places = source == "film.mkv" ? 1 : 2;
+        const std::size_t kept = places() - (keeps ? 0 : private_places);
+        ASSERT_GE(places(), private_places) << changes;
         // The next start doesn't wait for the disk.
-        const auto next_start = [&] { return run("await sleep(100);").exit_code == 0 && places() == keeps; };
+        const auto next_start = [&] { return run("await sleep(100);").exit_code == 0 && places() == kept; };
         EXPECT_TRUE(eventually(next_start)) << changes << ignores_folders;
         EXPECT_THAT(platform::readable_entries(player.folder / "data/private-places"), testing::IsEmpty());
         std::filesystem::remove_all(player.folder / "data/mpv-home/places");

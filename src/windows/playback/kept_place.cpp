@@ -4,7 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cmath>
+#include <cstddef>
 #include <functional>
 #include <iterator>
 #include <memory>
@@ -12,7 +12,6 @@
 #include <string_view>
 #include <utility>
 
-#include "base/json.h"
 #include "platform/interruptible.h"
 #include "src/windows/playback/picture_control.h"
 #include "src/windows/playback/place_journal.h"
@@ -20,6 +19,8 @@
 namespace qv::windows {
 
 namespace {
+
+using namespace std::string_view_literals;
 
 constexpr const char* name_option = "ignore-path-in-watch-later-config";
 
@@ -45,16 +46,20 @@ void delete_places(std::vector<NotedPlace> leaving) {
     });
 }
 
-}  // namespace
-
-bool KeptPlace::Film::is_over() const {
-    // In seconds. Who leaves a film so close to its end has seen it.
-    constexpr double max_rest = 1;
-    const auto is_close_to = [&](double end) { return std::abs(time.value_or(0) - end) < max_rest; };
-    // The length may be wrong or missing. But mpv tells what it has read only four times a second, and not
-    // when the decoder has taken it all.
-    return is_close_to(length) || (is_read && is_close_to(read_until));
+// Whether the film came to its end, where the viewer may have set it. Nothing but mpv's log tells: elsewhere,
+// whoever quits or opens another film right after the end hides it.
+bool has_come_to_end(const Mpv& log) {
+    for (;;) {
+        const mpv_event& event = *log.lib().mpv_wait_event(log.handle(), 0);
+        if (event.event_id == MPV_EVENT_NONE) return false;
+        if (event.event_id != MPV_EVENT_LOG_MESSAGE) continue;
+        const auto& line = *static_cast<mpv_event_log_message*>(event.data);
+        if (line.prefix == "cplayer"sv && std::string_view(line.text).starts_with("EOF code: 1 "))
+            return true;
+    }
 }
+
+}  // namespace
 
 KeptPlace::~KeptPlace() { windows::note_places(this, {}); }
 
@@ -67,9 +72,7 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
              .places = {},
              .judged_by = {},
              .time = {},
-             .read_until = 0,
-             .is_read = false,
-             .length = 0};
+             .log = {}};
     // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
     for (std::string name = film_.origin; !name.empty();) {
         film_.places.push_back({.name = name, .files = {}, .is_private = {}});
@@ -130,22 +133,15 @@ void KeptPlace::follow_time() {
     const bool has_places = mpv_.flag("save-position-on-quit") && mpv_.flag("resume-playback");
     // mpv keeps no time in what it cannot seek in.
     const bool is_seekable = mpv_.flag("seekable") && !mpv_.flag("partially-seekable");
-    // Nobody could tell whether the film has come to an end that the viewer has set.
-    const bool ends_by_itself = mpv_.text("end") == "none" && mpv_.text("length") == "none";
-    if (!has_places || !is_seekable || !ends_by_itself) return;
-    film_.length = mpv_.number("duration");
+    if (!has_places || !is_seekable) return;
+    auto log = mpv_.create_client("film_end", {MPV_EVENT_LOG_MESSAGE});
+    if (!log || mpv_.lib().mpv_request_log_messages((*log)->handle(), "v") < 0) return;
+    film_.log = *std::move(log);
     mpv_.lib().mpv_observe_property(mpv_.handle(), time_observer, "time-pos", MPV_FORMAT_DOUBLE);
-    mpv_.lib().mpv_observe_property(mpv_.handle(), time_observer, "demuxer-cache-state", MPV_FORMAT_STRING);
 }
 
-void KeptPlace::note_time(const mpv_event_property& property) {
-    if (property.format == MPV_FORMAT_DOUBLE) film_.time = *static_cast<double*>(property.data);
-    if (property.format != MPV_FORMAT_STRING) return;
-    const auto cache = parse_json(*static_cast<char**>(property.data));
-    if (!cache) return;
-    const Json* is_read = cache->find("eof");
-    film_.is_read = is_read && *is_read == Json(true);
-    if (const Json* end = cache->find("cache-end")) film_.read_until = end->as_f64().value_or(0);
+void KeptPlace::note_time(const mpv_event_property& time) {
+    if (time.format == MPV_FORMAT_DOUBLE) film_.time = *static_cast<double*>(time.data);
 }
 
 void KeptPlace::release() {
@@ -214,8 +210,9 @@ NotedPlace KeptPlace::private_place(const std::string& name) const {
     return {.name = name, .files = files_of(name), .is_private = true};
 }
 
-void KeptPlace::add_missing_time() const {
-    if (!film_.time || film_.is_over() || film_.is_private()) return;
+void KeptPlace::add_missing_time() {
+    const auto log = std::move(film_.log);
+    if (!film_.time || !log || film_.is_private() || has_come_to_end(*log)) return;
     ask_disk([files = files_of(film_.path), time = *film_.time] {
         for (const std::filesystem::path& file : files) windows::add_missing_time(file, time);
     });
@@ -228,9 +225,6 @@ void KeptPlace::forget_private_places() {
     std::vector<NotedPlace> leaving;
     for (const NotedPlace& place : film_.places)
         if (place.is_private == true) leaving.push_back(private_place(place.name));
-    // A folder would go on with a public list, too, and there with this film.
-    if (film_.is_private() && film_.places.front().is_private == false)
-        leaving.push_back(private_place(film_.origin));
     delete_places(std::move(leaving));
 }
 
@@ -244,11 +238,12 @@ void KeptPlace::leave_last_film() {
 }
 
 void KeptPlace::forget_left_film() const {
-    const bool is_judged = film_.judged_by == media::private_media();
+    std::vector<NotedPlace> now = film_.places;
+    if (film_.judged_by != media::private_media()) judge_places(now);
     std::vector<NotedPlace> leaving;
-    for (const NotedPlace& place : film_.places)
-        if (place.is_private == true && (is_judged || media::is_known_as_private(place.name)))
-            leaving.push_back(private_place(place.name));
+    for (std::size_t i = 0; i < now.size(); ++i)
+        if (film_.places[i].is_private == true && now[i].is_private == true)
+            leaving.push_back(private_place(now[i].name));
     delete_places(std::move(leaving));
 }
 

@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -43,10 +44,10 @@ public:
 
     // For "on_preloaded". mpv forgets how far a film has come before it has closed it, which takes as long as
     // its disk. Who opens yet another one meanwhile, or quits, has mpv keep the place again, without a time:
-    // the last one that was noted is added then.
+    // the last one that was noted is added then, unless the film had come to its end.
     void follow_time();
     // For what mpv tells under `time_observer`.
-    void note_time(const mpv_event_property& property);
+    void note_time(const mpv_event_property& time);
 
     // When the film is open, and mpv goes to the place.
     void release();
@@ -82,14 +83,10 @@ private:
         std::vector<NotedPlace> places;     // the film's is the last (place_journal.h)
         media::PrivateMediaList judged_by;  // the list of what is private
         std::optional<double> time;         // if mpv is to keep it
-        double read_until = 0;              // a time, too
-        bool is_read = false;               // to its end
-        double length = 0;                  // as the film says
+        std::unique_ptr<Mpv> log;           // mpv's, to see there whether the film came to its end
 
         // One that comes out of a private list may be public, and keeps its place then.
         bool is_private() const { return !places.empty() && places.back().is_private == true; }
-        // One that has been seen to its end begins anew.
-        bool is_over() const;
     };
 
     void note_film(std::int64_t number, std::string path);
@@ -100,7 +97,7 @@ private:
     void forget_private_places();
     std::vector<std::filesystem::path> files_of(const std::string& name) const;
     NotedPlace private_place(const std::string& name) const;
-    void add_missing_time() const;
+    void add_missing_time();
     void run_later(const char** command) const;
 
     const Mpv& mpv_;

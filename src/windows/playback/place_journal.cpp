@@ -115,9 +115,15 @@ void note_public_files(Journal& journal, const std::vector<NotedPlace>& places) 
         }
 }
 
+// A folder goes on with a list that has a place, and there with the film that was taken from it.
+void count_list_with_film(std::vector<NotedPlace>& places) {
+    if (!places.empty() && places.back().is_private == true) places.front().is_private = true;
+}
+
 void note_private_names(std::vector<NotedPlace>& places) {
     for (NotedPlace& place : places)
         if (place.is_private != true && media::is_private_by_name(place.name)) place.is_private = true;
+    count_list_with_film(places);
 }
 
 // Replaces what was noted by this, but for the films that have been noted anew since.
@@ -220,6 +226,7 @@ void judge_places(std::vector<NotedPlace>& places) {
         is_private = (is_private || is_film) && media::is_known_as_private(place.name);
         place.is_private = is_private;
     }
+    count_list_with_film(places);
 }
 
 void note_places(const void* core, std::vector<NotedPlace> places) {

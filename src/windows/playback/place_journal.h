@@ -29,7 +29,8 @@ struct NotedPlace {
     bool operator==(const NotedPlace&) const = default;
 };
 // A film is the last one, behind the list that it was taken from and that one's folders, from the innermost
-// on: a folder that holds something public is public. Asks the disk, and waits a moment for it.
+// on: a folder that holds something public is public, and a list counts as private beside a private film.
+// Asks the disk, and waits a moment for it.
 void judge_places(std::vector<NotedPlace>& places);
 
 // Replaces what the same core has noted before. What is not judged yet counts by its name.
