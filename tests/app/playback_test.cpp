@@ -1761,6 +1761,45 @@ TEST_F(Playback, KeepsWhatTheInterfaceChoosesForMpvsOutputDuringAFilm) {
     EXPECT_EQ(done.output, "immediate\nno\n") << done.errors;
 }
 
+// mpv 0.35 would crash at the speed.
+TEST_F(Playback, SwitchesMpvsOutputOffOnlyWhenTheFilmHasEnded) {
+    const auto done = run(R"(
+        const heard = new Set();
+        const isSynced = () => { try { return mpv.getProperty("vsync-ratio", "double") > 0; } catch { return false; } };
+        const ways = {
+            property: () => mpv.setProperty("force-window", false),
+            command: () => mpv.command("set", ["force-window", "no"]),
+            key: () => {
+                mpv.command("keypress", ["k"]);
+                const read = (name) => mpv.getProperty(name, "string");
+                return until(() => read("force-window") === "no" && read("options/force-window") === "immediate");
+            },
+        };
+        mpv.on("event", ({ event }) => heard.add(event));
+        for (const atFirst of [true, false]) {
+            mpv.init([["force-window", atFirst], ["idle", true], ["loop-file", true]], []);
+            mpv.command("keybind", ["k", "set force-window no"]);
+            for (const [name, switchOff] of Object.entries(ways)) {
+                for (const choice of ["no", "yes", "immediate"]) {
+                    mpv.command("loadfile", ["film.mkv"]);
+                    await until(isSynced);
+                    await switchOff();
+                    for (const [option, value] of [["vid", "no"], ["speed", 2], ["vid", 1]]) mpv.setProperty(option, value);
+                    const values = [mpv.getProperty("force-window", "string"), mpv.getProperty("force-window", "flag")];
+                    if (choice !== "no") mpv.setProperty("force-window", choice);
+                    heard.clear();
+                    mpv.command("stop", []);
+                    await until(() => heard.has("idle"));
+                    values.push(mpv.getProperty("force-window", "string"));
+                    if (`${values}` !== `no,false,${choice}`) console.log(atFirst, name, choice, values);
+                }
+            }
+            mpv.destroy();
+        }
+        console.log("done");)");
+    EXPECT_EQ(done.output, "done\n") << done.errors;
+}
+
 TEST_F(Playback, ALinkEndsWhoseSoundIsSwitchedOnWhenAllOfItHasCome) {
     // In none can mpv go back for the sound: this server allows no seeking, and both parts begin at 0.
     test::run_ffmpeg({"-i", player.folder / "film.mkv", player.folder / "part.ts"});

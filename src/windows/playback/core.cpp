@@ -20,6 +20,7 @@
 #include "src/windows/playback/core_options.h"
 #include "src/windows/playback/events.h"
 #include "src/windows/playback/fonts_folder.h"
+#include "src/windows/playback/kept_output.h"
 #include "src/windows/playback/kept_place.h"
 #include "src/windows/playback/output_choice.h"
 
@@ -112,6 +113,7 @@ struct MpvCore {
     std::atomic<int>& count;
     std::unique_ptr<Mpv> mpv;
     KeptPlace kept_place{*mpv};
+    KeptOutput kept_output{*mpv};
     std::unique_ptr<BoundedCalls> calls;
     std::shared_ptr<Mpv> shared;  // copies are what lock_mpv_core hands out
     std::future<void> all_let_go;
@@ -261,7 +263,7 @@ bool end_core(PlayerState& player) {
 }
 
 // With `core_mutex` held.
-Result<const MpvCore*> running_core(const PlayerState& player) {
+Result<MpvCore*> running_core(const PlayerState& player) {
     if (!player.core || player.core->ending) return fail("mpv is not initialized");
     return player.core.get();
 }
@@ -307,10 +309,11 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     explanation.reset();
 
     // The render context comes first: mpv turns `force-window` off for good when it starts without one.
-    const CoreTask task{player, *core->mpv, core->stop.get_token(), core->lease, core->kept_place};
+    const CoreTask task{player,      *core->mpv,       core->stop.get_token(),
+                        core->lease, core->kept_place, core->kept_output};
     if (player.threads.render) {
-        const CoreTask drawing_task{player, *core->mpv, core->render_stop.get_token(), core->lease,
-                                    core->kept_place};
+        const CoreTask drawing_task{player,      *core->mpv,       core->render_stop.get_token(),
+                                    core->lease, core->kept_place, core->kept_output};
         const Result<> drawing = start_render_thread(*core, drawing_task);
         if (!drawing) return give_up(std::move(core), drawing.error());
     }
@@ -322,6 +325,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     append_to_list(*core->mpv, "watch-later-options", "start");  // see kept_place.h
     core->kept_place.note_options();
     core->kept_place.observe_names();
+    core->kept_output.observe();
     add_load_hooks(*core->mpv);
     home::note_mpv_log(log_file_of(*core->mpv));
     home::log_start_mark("mpv initialized");
@@ -345,6 +349,12 @@ Result<std::shared_ptr<BoundedCalls>> lock_mpv_calls(PlayerState& player) {
     const std::scoped_lock lock(player.core_mutex);
     QV_TRY(const MpvCore* core, running_core(player));
     return std::shared_ptr<BoundedCalls>(core->calls.get(), [mpv = core->shared](BoundedCalls*) {});
+}
+
+Result<std::shared_ptr<KeptOutput>> lock_kept_output(PlayerState& player) {
+    const std::scoped_lock lock(player.core_mutex);
+    QV_TRY(MpvCore * core, running_core(player));
+    return std::shared_ptr<KeptOutput>(&core->kept_output, [mpv = core->shared](KeptOutput*) {});
 }
 
 void destroy_mpv_core(PlayerState& player) {

@@ -26,6 +26,7 @@
 namespace qv::windows {
 
 struct PlayerState;
+class KeptOutput;
 class KeptPlace;
 
 // A core's right to what the next one uses too: the record of the picture, and the interface's attention. A
@@ -61,6 +62,7 @@ struct CoreTask {
     std::stop_token stop;
     CoreLease& lease;
     KeptPlace& kept_place;  // for "mpv-events" alone
+    KeptOutput& kept_output;
 };
 
 struct CoreThreads {

@@ -19,6 +19,7 @@
 #include "src/windows/mpv/software_filters.h"
 #include "src/windows/mpv/video_crop.h"
 #include "src/windows/playback/environment_proxy.h"
+#include "src/windows/playback/kept_output.h"
 #include "src/windows/playback/kept_place.h"
 #include "src/windows/playback/link_search.h"
 #include "src/windows/playback/picture_control.h"
@@ -153,13 +154,6 @@ void let_link_end(const Mpv& mpv) {
     if (code < 0) platform::log_line("[quorvane mpv] a link may not end: {}", mpv.lib().error_text(code));
 }
 
-// While the picture is switched off, mpv 0.35 crashes when the speed or the sound's track changes, unless it
-// keeps its output. An interface that has it kept anyway may change that during the film: an option of the
-// film's own would undo its choice at the end.
-void keep_output(const Mpv& mpv) {
-    if (mpv.text("force-window") == "no") mpv.set_property("file-local-options/force-window", "yes");
-}
-
 // What is done while mpv waits in a hook. Elsewhere a question to mpv would keep the events from the
 // interface for as long as mpv hangs. A hook's `reply_userdata` is its place here.
 struct LoadHook {
@@ -174,7 +168,11 @@ template <auto work>
 void with_place(const CoreTask& task) {
     (task.kept_place.*work)();
 }
-constexpr std::array<LoadHook, 11> load_hooks{
+template <auto work>
+void with_output(const CoreTask& task) {
+    (task.kept_output.*work)();
+}
+constexpr std::array<LoadHook, 12> load_hooks{
     {{"on_before_start_file", with_place<&KeptPlace::note_next_film>},
      {"on_before_start_file", with_mpv<prepare_link_search>},
      {"on_load", with_mpv<prepare_load>},
@@ -183,9 +181,10 @@ constexpr std::array<LoadHook, 11> load_hooks{
      {"on_preloaded", with_mpv<note_indirect_film>},
      {"on_preloaded", with_place<&KeptPlace::judge_open_film>},
      {"on_preloaded", with_place<&KeptPlace::follow_time>},
-     {"on_preloaded", with_mpv<keep_output>},
+     {"on_preloaded", with_output<&KeptOutput::begin_film>},
      {"on_preloaded", with_mpv<let_link_end>},
-     {"on_after_end_file", with_place<&KeptPlace::end_film>}}};
+     {"on_after_end_file", with_place<&KeptPlace::end_film>},
+     {"on_after_end_file", with_output<&KeptOutput::end_film>}}};
 
 void hand_on(const mpv_event& event, PictureState& picture) {
     if (event.event_id == MPV_EVENT_START_FILE) {
@@ -257,6 +256,10 @@ void run_mpv_event_loop(const CoreTask& task) {
         }
         if (event.reply_userdata == KeptPlace::time_observer) {
             task.kept_place.note_time(*static_cast<mpv_event_property*>(event.data));
+            continue;
+        }
+        if (event.reply_userdata == KeptOutput::observer) {
+            task.kept_output.note(*static_cast<mpv_event_property*>(event.data));
             continue;
         }
         if (event.event_id == MPV_EVENT_HOOK) {

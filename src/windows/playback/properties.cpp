@@ -15,6 +15,7 @@
 #include "src/windows/playback/bounded_calls.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/environment_proxy.h"
+#include "src/windows/playback/kept_output.h"
 #include "src/windows/playback/output_choice.h"
 
 namespace qv::windows {
@@ -102,6 +103,11 @@ Result<Json> get_mpv_property(PlayerState& player, const std::string& name, cons
         return playlist.empty() ? Json() : Json(lossy_utf8(playlist));
     }
     const mpv_format wanted = mpv_format_of(format);
+    if (name == KeptOutput::option) {
+        QV_TRY(const auto output, lock_kept_output(player));
+        if (output->stands_for_no(text_of(*calls, name)))
+            return wanted == MPV_FORMAT_FLAG ? Json(false) : Json("no");
+    }
     Json json;
     const int code =
         calls->get(name, wanted, [&](const void* value) { json = mpv_value_to_json(wanted, value); });
@@ -120,7 +126,12 @@ Result<> set_mpv_property(PlayerState& player, const std::string& name, const Js
     const std::string crop = crop_lost_with(name, *calls);
     const bool crops = name == video_crop_option;
     if (crops && crop_of(*calls).empty()) keep_decoder(player, text_of(*calls, "hwdec"));
-    const int code = calls->set(name, text);
+    const auto set = [&]() -> Result<int> {
+        if (name != KeptOutput::option) return calls->set(name, text);
+        QV_TRY(const auto output, lock_kept_output(player));
+        return output->choose(text, *calls);
+    };
+    QV_TRY(const int code, set());
     if (code < 0) {
         return fail(
             fmt::format("Failed to set property '{}' to '{}': {}", name, text, calls->error_text(code)));
@@ -142,8 +153,8 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
     for (const Json& argument : arguments) {
         if (auto text = mpv_value_text(argument)) words.push_back(*std::move(text));
     }
-    // mpv's own command may know no crop.
-    if (name == "set" && words.size() == 3 && words[1] == video_crop_option)
+    // mpv's own command may know no crop, and would take its output away.
+    if (name == "set" && words.size() == 3 && is_one_of(words[1], video_crop_option, KeptOutput::option))
         return set_mpv_property(player, words[1], Json(words[2]));
     QV_TRY(use_cookie_files(words));
     QV_TRY(const auto calls, lock_mpv_calls(player));

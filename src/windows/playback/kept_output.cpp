@@ -1,0 +1,56 @@
+#include "src/windows/playback/kept_output.h"
+
+#include <string_view>
+
+#include "src/windows/playback/picture_control.h"
+
+namespace qv::windows {
+
+namespace {
+
+constexpr const char* stand_in = "immediate";
+
+}  // namespace
+
+void KeptOutput::begin_film() {
+    film_is_open_ = true;
+    if (mpv_.text(option) != "no") return;
+    no_waits_ = true;
+    mpv_.set_property(option, stand_in);
+}
+
+void KeptOutput::end_film() {
+    film_is_open_ = false;
+    if (!no_waits_.exchange(false)) return;
+    // In one step, since the interface may choose another one at the film's end.
+    const char* command[] = {"expand-properties", "set", option,
+                             "${?force-window==immediate:no}${!force-window==immediate:${force-window}}",
+                             nullptr};
+    mpv_.lib().mpv_command(mpv_.handle(), command);
+}
+
+void KeptOutput::observe() const {
+    mpv_.lib().mpv_observe_property(mpv_.handle(), observer, option, MPV_FORMAT_STRING);
+}
+
+void KeptOutput::note(const mpv_event_property& choice) {
+    if (choice.format != MPV_FORMAT_STRING || !film_is_open_) return;
+    if (*static_cast<char**>(choice.data) != std::string_view("no")) return;
+    no_waits_ = true;
+    const char* command[] = {"set", option, stand_in, nullptr};
+    mpv_.lib().mpv_command_async(mpv_.handle(), picture_control_observer, command);
+}
+
+int KeptOutput::choose(const std::string& choice, BoundedCalls& calls) {
+    const bool waits = choice == "no" && film_is_open_;
+    if (waits || choice == stand_in) no_waits_ = waits;
+    const int code = calls.set(option, waits ? stand_in : choice);
+    // The film may have ended meanwhile.
+    return waits && !film_is_open_ ? calls.set(option, choice) : code;
+}
+
+bool KeptOutput::stands_for_no(const std::string& value) const {
+    return film_is_open_ && no_waits_ && value == stand_in;
+}
+
+}  // namespace qv::windows
