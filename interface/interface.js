@@ -486,13 +486,12 @@ let bindings = Object.entries({
 }).map(([key, cmd]) => ({ key, cmd, priority: 0 }));
 
 // A binding may also be for several keys in a row, "g-q", and the longest one wins.
-function commandAt(key, keysBefore = []) {
-    bindings = JSON.parse(property("input-bindings")) ?? bindings;
+function bindingOf(key, keysBefore = []) {
     const typed = [...key].length === 1 ? "ANY_UNICODE" : key;  // a text that mpv asks for
     const keys = ["", ...keysBefore, key].join("-");
     return bindings.filter((binding) => keys.endsWith(`-${binding.key}`) || binding.key === typed)
         .sort((a, b) => b.key.length - a.key.length)
-        .reduce((best, binding) => (binding.priority > best.priority ? binding : best), { cmd: "", priority: -1 }).cmd;
+        .reduce((best, binding) => (binding.priority > best.priority ? binding : best), { cmd: "", priority: -1 });
 }
 
 let isAtEnd = false;  // the last picture of the last film stays
@@ -504,18 +503,33 @@ const hasSeenAll = () => isAtEnd && !film.breaksOff;
 let quits = false;  // what is opened from then on goes to another window
 let lastKeys = [];
 
-// mpv leaves its film and says that it quits only when no disk keeps it waiting.
-async function leaveIfAsked(key) {
-    const command = commandAt(key, lastKeys);
+// One command, or several with ";" between them, each perhaps with prefixes.
+const withoutTexts = (command) => command.replace(/"(\\.|[^"\\])*"|'[^']*'/g, "''");
+const isQuit = (command) =>
+    /(^|;)\s*((no-osd|osd-\S+|expand-properties|raw|repeatable|a?sync)\s+)*quit(\b|_)/.test(withoutTexts(command));
+
+// Whether the window closes without mpv's key.
+function leaveIfAsked(key) {
+    const { key: keys, cmd: command } = bindingOf(key, lastKeys);
     // Up to four count, and a key that does something ends the row.
     lastKeys = /^(ignore)?$/.test(command) ? [...lastKeys.slice(-2), key] : [];
     if (hang && /playlist-next/.test(command) && placeAfter() in playlist) wanted = placeAfter();
     if (hang && /playlist-prev/.test(command) && placeBefore() in playlist) wanted = placeBefore();
     if (hang && full && /\bfullscreen\b/.test(command)) lasting.fullscreen = false;
-    if (!/^quit\b/.test(command)) return;
+    if (!isQuit(command)) return false;
     quits = true;
-    if (!hang && !hasSeenAll()) await sleep(patience);
-    ui.close();
+    const closesAtOnce = hasSeenAll() && (hang || !withoutTexts(command).includes(";"));
+    if (hasSeenAll() && !closesAtOnce) keepNoPlace(keys, command);
+    // mpv leaves its film and says that it quits only when no disk keeps it waiting.
+    setTimeout(() => ui.close(), hang || closesAtOnce ? 0 : patience);
+    return closesAtOnce;
+}
+
+// Has mpv do all else that these keys stand for.
+function keepNoPlace(keys, command) {
+    tell("set", "save-position-on-quit", "no");
+    tell("define-section", "quit", `${keys} ${command.replace(/quit[-_]watch[-_]later/g, "quit")}`, "force");
+    tell("enable-section", "quit");
 }
 
 // --- Torrents ---------------------------------------------------------------------------------------
@@ -825,8 +839,9 @@ function withModifiers(name, { shift, control, alt, super: meta }) {
 }
 
 function handOnKey(event) {
+    if (event.pressed && !event.repeated) bindings = JSON.parse(property("input-bindings")) ?? bindings;
     // Where mpv asks for a text, or knows the letter of another script itself, it gets that and no shortcut.
-    const key = event.text && event.text !== event.key && commandAt(event.text) ? event.text : event.key;
+    const key = event.text && event.text !== event.key && bindingOf(event.text).cmd ? event.text : event.key;
     const name = keyNames[key] ?? (/^F\d+$/.test(key) || [...key].length === 1 ? key : null);
     if (name === null || event.repeated) return;  // mpv repeats keys by itself
     if (event.pressed && event.control && name === "n") {
@@ -835,8 +850,7 @@ function handOnKey(event) {
         miniPlayerChanged = miniPlayerChanged.then(toggleMiniPlayer).catch((error) => console.error(error.message));
     } else if (event.pressed) {
         const key = withModifiers(name, event);
-        leaveIfAsked(key);
-        if (!quits || !hasSeenAll()) tell("keydown", key);  // else the window closes without mpv's key
+        if (!leaveIfAsked(key)) tell("keydown", key);
     } else {
         tell("keyup", "");  // all keys: a modifier may have gone first
     }

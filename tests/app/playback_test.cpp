@@ -765,6 +765,24 @@ TEST_F(Playback, DevelopmentInterfaceStaysOpenWhenAKeySequenceOfTheViewersEndsIn
     EXPECT_FALSE(running->process.wait_before(std::chrono::seconds(1)));
 }
 
+TEST_F(Playback, DevelopmentInterfaceKeepsNoPlaceInAFilmThatHasEndedHoweverAKeyIsToldToKeepIt) {
+    player.write("data/config/mpv.conf", "input-conf=" + (player.folder / "input.conf").native() + "\n");
+    for (const std::string line :
+         {"Q no-osd quit-watch-later", "Q run touch 'more; done'; osd-msg quit_watch_later",
+          "x ignore\nx-Q show-text \"bye; \"; raw async quit-watch-later"}) {
+        player.write("input.conf", line + "\n");
+        auto mpv = start({"film.mkv"});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+        shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key x");
+        quit_with_capital_q();
+        EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/watch_later"),
+                    testing::IsEmpty())
+            << line;
+    }
+    EXPECT_TRUE(eventually([&] { return player.has("more; done"); }));
+}
+
 // libmpv quits twice then, and it is a matter of time what it still knows of the film. Without its picture it
 // would leave a film that has no sound.
 TEST_F(Playback, KeepsThePlaceInTheFilmAtMpvsEndWhereItIsToldTo) {
