@@ -55,8 +55,11 @@ struct ScriptEvents {
         report("resize", size_record(resized.size, resized.scale));
     }
     void operator()(const platform::Key& key) const {
-        JsonObject event{
-            {"key", key.key}, {"text", key.text}, {"pressed", key.pressed}, {"repeated", key.repeated}};
+        JsonObject event{{"key", key.key},
+                         {"text", key.text},
+                         {"pressed", key.pressed},
+                         {"repeated", key.repeated},
+                         {"keypad", key.keypad}};
         add_modifiers(event, key.modifiers);
         report("key", std::move(event));
     }

@@ -501,7 +501,16 @@ let isAtEnd = false;  // the last picture of the last film stays
 const hasSeenAll = () => isAtEnd && !film.breaksOff;
 
 let quits = false;  // what is opened from then on goes to another window
+
+// The last keys, buttons and turns of the wheel, of which mpv counts up to four; and those since a key did something,
+// which ends the row. A key whose command mpv rejects does nothing, but cannot be told from the others.
 let lastKeys = [];
+let row = [];
+
+function noteKey(key, doesSomething = false) {
+    lastKeys = [...lastKeys.slice(-2), key];
+    row = doesSomething ? [] : [...row.slice(-2), key];
+}
 
 // One command, or several with ";" between them, each perhaps with prefixes.
 const withoutTexts = (command) => command.replace(/"(\\.|[^"\\])*"|'[^']*'/g, "''");
@@ -510,13 +519,13 @@ const isQuit = (command) =>
 
 // Whether the window closes without mpv's key.
 function leaveIfAsked(key) {
-    const { key: keys, cmd: command } = bindingOf(key, lastKeys);
-    // Up to four count, and a key that does something ends the row.
-    lastKeys = /^(ignore)?$/.test(command) ? [...lastKeys.slice(-2), key] : [];
+    const { key: keys, cmd: command } = bindingOf(key, row);
+    const mayDoElse = !isQuit(bindingOf(key, lastKeys).cmd);
+    noteKey(key, !/^(ignore)?$/.test(command));
     if (hang && /playlist-next/.test(command) && placeAfter() in playlist) wanted = placeAfter();
     if (hang && /playlist-prev/.test(command) && placeBefore() in playlist) wanted = placeBefore();
     if (hang && full && /\bfullscreen\b/.test(command)) lasting.fullscreen = false;
-    if (!isQuit(command)) return false;
+    if (!isQuit(command) || mayDoElse) return false;
     quits = true;
     const closesAtOnce = hasSeenAll() && (hang || !withoutTexts(command).includes(";"));
     if (hasSeenAll() && !closesAtOnce) keepNoPlace(keys, command);
@@ -829,6 +838,11 @@ const keyNames = {
     MediaPlayPause: "PLAYPAUSE", MediaStop: "STOP", MediaTrackNext: "NEXT", MediaTrackPrevious: "PREV",
     MediaPause: "PAUSE", Pause: "PAUSE", MediaFastForward: "FORWARD", MediaRewind: "REWIND",
 };
+// Those of the keypad, with and without Num Lock.
+const keypadNames = {
+    Enter: "KP_ENTER", ".": "KP_DEC", ",": "KP_DEC", Delete: "KP_DEL", Insert: "KP_INS", End: "KP1", ArrowDown: "KP2",
+    PageDown: "KP3", ArrowLeft: "KP4", Clear: "KP5", ArrowRight: "KP6", Home: "KP7", ArrowUp: "KP8", PageUp: "KP9",
+};
 const buttonNames = { left: "LEFT", middle: "MID", right: "RIGHT", back: "BACK", forward: "FORWARD" };
 
 // The order is mpv's own.
@@ -838,11 +852,18 @@ function withModifiers(name, { shift, control, alt, super: meta }) {
            (meta ? "Meta+" : "") + name;
 }
 
+// Null where nothing is bound to that very key: then it is like the one that types the same.
+function keypadName(event) {
+    const name = keypadNames[event.key] ?? `KP${event.key}`;
+    const isBound = ({ key, priority }) => priority >= 0 && key.split("-").includes(withModifiers(name, event));
+    return event.keypad && bindings.some(isBound) ? name : null;
+}
+
 function handOnKey(event) {
     if (event.pressed && !event.repeated) bindings = JSON.parse(property("input-bindings")) ?? bindings;
     // Where mpv asks for a text, or knows the letter of another script itself, it gets that and no shortcut.
     const key = event.text && event.text !== event.key && bindingOf(event.text).cmd ? event.text : event.key;
-    const name = keyNames[key] ?? (/^F\d+$/.test(key) || [...key].length === 1 ? key : null);
+    const name = keypadName(event) ?? keyNames[key] ?? (/^F\d+$/.test(key) || [...key].length === 1 ? key : null);
     if (name === null || event.repeated) return;  // mpv repeats keys by itself
     if (event.pressed && event.control && name === "n") {
         openWindow([]).then((fault) => fault && report(`No other window opens: ${causeOf(fault)}`));
@@ -861,16 +882,17 @@ function handOnPointer(event) {
     if (event.type === "leave") return tell("keypress", "MOUSE_LEAVE");
     tell("mouse", event.x, event.y);
     if (event.type === "move") return;
-    if (event.type === "press") lastKeys = [];  // in mpv, too, it ends a row of keys
-    const name = `MBTN_${buttonNames[event.button]}`;
-    tell(event.type === "press" ? "keydown" : "keyup", withModifiers(name, event));
+    const name = withModifiers(`MBTN_${buttonNames[event.button]}`, event);
+    if (event.type === "press") noteKey(name);
+    tell(event.type === "press" ? "keydown" : "keyup", name);
 }
 
 function handOnWheel(event) {
     if (hang) return;
-    lastKeys = [];  // as a button does
-    const name = event.down > 0 ? "DOWN" : event.down < 0 ? "UP" : event.right > 0 ? "RIGHT" : "LEFT";
-    tell("keypress", withModifiers(`WHEEL_${name}`, event));
+    const direction = event.down > 0 ? "DOWN" : event.down < 0 ? "UP" : event.right > 0 ? "RIGHT" : "LEFT";
+    const name = withModifiers(`WHEEL_${direction}`, event);
+    noteKey(name);
+    tell("keypress", name);
 }
 
 // --- Start ------------------------------------------------------------------------------------------

@@ -68,6 +68,7 @@ struct Key {
     Modifiers modifiers;
     bool pressed = true;    // a key that is held while the focus leaves is reported as released
     bool repeated = false;  // held down
+    bool keypad = false;    // one of the keys beside the others that have the same `key`
 };
 struct PointerMoved {
     Point position;  // in pixels of the client area

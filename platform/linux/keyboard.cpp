@@ -53,6 +53,7 @@ constexpr std::pair<xkb_keysym_t, const char*> names[] = {
     {XKB_KEY_KP_Up, "ArrowUp"},
     {XKB_KEY_Down, "ArrowDown"},
     {XKB_KEY_KP_Down, "ArrowDown"},
+    {XKB_KEY_KP_Begin, "Clear"},
     {XKB_KEY_Menu, "ContextMenu"},
     {XKB_KEY_Print, "PrintScreen"},
     {XKB_KEY_Pause, "Pause"},
@@ -232,6 +233,7 @@ Key Keyboard::translate(const xcb_key_press_event_t& event, bool pressed) {
     xkb_state_update_mask(layout.state.get(), event.state & 0xffU, 0, 0, (event.state >> 13U) & 3U, 0, 0);
     xkb_keysym_t symbol = xkb_state_key_get_one_sym(layout.state.get(), event.detail);
     key.key = name_of(symbol);
+    key.keypad = symbol >= XKB_KEY_KP_Space && symbol <= XKB_KEY_KP_Equal;
 
     if (pressed && (begins_composing(symbol) || layout.composing())) {
         layout.start_composing();

@@ -752,7 +752,8 @@ TEST_F(Playback, DevelopmentInterfaceStaysOpenWhenAKeySequenceOfTheViewersEndsIn
     // parts two x.
     player.write("input.conf",
                  "q quit\ng-q set volume 12\nESC-ESC quit\nx ignore\nx-x quit\nWHEEL_UP ignore\n"
-                 "Ctrl+Shift+F5 ignore\nCtrl+Shift+F5-q ignore\n");
+                 "Ctrl+Shift+F5 ignore\nCtrl+Shift+F5-q ignore\n"
+                 "h no-such-command\nh-q set contrast 1\nMBTN_MID-q set hue 2\nKP_ENTER-KP1-q set gamma 3\n");
     player.write("data/config/mpv.conf", "input-conf=" + (player.folder / "input.conf").native() + "\n");
     auto mpv = start({"film.mkv"});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
@@ -760,8 +761,12 @@ TEST_F(Playback, DevelopmentInterfaceStaysOpenWhenAKeySequenceOfTheViewersEndsIn
     ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
     shell(
         "xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync "
-        "mousemove --window %1 200 100 key Escape Escape x click 2 key x click 4 key x ctrl+shift+F5 q g q");
-    EXPECT_TRUE(eventually([&] { return mpv.property("volume") == Json(12.0); }));
+        "mousemove --window %1 200 100 key Escape Escape x click 2 key x click 4 key x ctrl+shift+F5 q g q "
+        "h q click 2 key q KP_Enter KP_End q");
+    const auto values = [&] {
+        return mpv.command({"expand-text", "${volume} ${contrast} ${hue} ${gamma}"}).text();
+    };
+    EXPECT_TRUE(eventually([&] { return values() == "12 1 2 3"; })) << values();
     EXPECT_FALSE(running->process.wait_before(std::chrono::seconds(1)));
 }
 
