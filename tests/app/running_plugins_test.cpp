@@ -192,10 +192,14 @@ TEST_F(RunningPlugins, FaultyAndOversizedScriptsEndWithAReason) {
         await end("plugin.post('x'.repeat(9 << 20))");
         await end("plugin.post(Array(1e6).fill(0))");
         await end("native('pluginapi').storeAll(Array(1e6).fill(0))");
-        await end("for (;;) native('pluginapi').storeAll('the error quotes this'.repeat(500))");
         await end("plugin.post(1); for (;;) {}", (isolate) => {
             for (let count = 0; count < 34; ++count) isolate.post("x".repeat(1 << 20));
         });
+        const caller = isolates.start("bad#1", "for (;;) native('pluginapi').storeAll('the error quotes this'.repeat(500))");
+        const { error } = await once(caller, "end");
+        // Where the machine is so busy that it needs a minute for these calls, it is the answers that are too many.
+        const isTrue = /^bad#1: it (made thousands of calls without reading an answer|left 32 MiB unread)$/.test(error);
+        console.log(isTrue || error);
     )js"),
               R"(bad#1:2: Error: late
 bad#1: plain
@@ -203,8 +207,8 @@ bad#1:3: SyntaxError: Unexpected token ';'
 bad#1: it sent more than 8 MiB at once
 bad#1: it sent more than 100,000 values at once
 bad#1: it sent more than 100,000 values at once
-bad#1: it made thousands of calls without reading an answer
 bad#1: it left 32 MiB unread
+true
 )");
 }
 
