@@ -28,7 +28,7 @@ void add_thumb_commands(commands::Commands& commands, const std::shared_ptr<Medi
                 return picture_answer(picture);
             };
         });
-    commands.implement("mpv", "thumbStop", [media] { media->storyboard().stop_thread(); });
+    commands.implement("mpv", "thumbStop", [media] { media->stop_storyboard(); });
     commands.implement("mpv", "thumbLayered",
                        [media, hdr = std::move(hdr_output_active)](const std::string& path) {
                            return hdr() && media->storyboard().has_pq_layers(path);

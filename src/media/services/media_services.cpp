@@ -1,7 +1,10 @@
 #include "src/media/services/media_services.h"
 
+#include <algorithm>
+#include <cstdint>
 #include <functional>
 #include <map>
+#include <utility>
 
 #include "base/text.h"
 #include "platform/threads.h"
@@ -48,10 +51,17 @@ Storyboard& MediaServices::storyboard_for(const std::string& source) {
 
 Result<> MediaServices::start_storyboard(Storyboard& board, Storyboard::Request request, double duration) {
     const std::string source = request.source;
+    const std::uint64_t stops = request.stops;
     const auto started = board.start(std::move(request), duration);
     if (!storyboard().wants(source)) return started;
     Storyboard& in_use = storyboard_for(source);
-    return &in_use == &board ? started : in_use.start(in_use.request(source), duration);
+    if (&in_use == &board) return started;
+    auto again = in_use.request(source);  // first: a stop that comes from now on ends this one, too
+    return board.stops() != stops ? started : in_use.start(std::move(again), duration);
+}
+
+void MediaServices::stop_storyboard() {
+    storyboards_.with([](auto& all) { std::ranges::for_each(all, &Storyboard::stop_thread); });
 }
 
 std::size_t MediaServices::remove_where(const SourceFilter& filter) {

@@ -45,6 +45,8 @@ struct MediaServices {
     // Storyboard::start for what was requested of `board`. If that is left behind meanwhile, the new one does
     // it.
     Result<> start_storyboard(Storyboard& board, Storyboard::Request request, double duration);
+    // Storyboard::stop_thread for every start so far, whichever one it was requested of.
+    void stop_storyboard();
 
     CacheStore store;
     ThumbCache thumbs{store};

@@ -32,7 +32,7 @@ Storyboard::Storyboard(ThumbCache& cache) : cache_(cache) {}
 Storyboard::~Storyboard() { close(); }
 
 void Storyboard::close() {
-    stop_thread();
+    queue_.cancel_all_jobs();
     forget_wish_if([](const std::string&) { return true; });
     const Lock held = lock();
     switch_source("");
@@ -41,11 +41,17 @@ void Storyboard::close() {
 Storyboard::Request Storyboard::request(std::string source) {
     return status_.with([&](Status& status) {
         if (std::exchange(status.wanted, source) != source) ++status.source_changes;
-        return Request{std::move(source), queue_.enqueue(), cache_.generation(), status.source_changes};
+        return Request{std::move(source), queue_.enqueue(), cache_.generation(), status.source_changes,
+                       status.stops};
     });
 }
 
-void Storyboard::stop_thread() { queue_.cancel_all_jobs(); }
+void Storyboard::stop_thread() {
+    status_.with([](Status& status) { ++status.stops; });
+    queue_.cancel_all_jobs();
+}
+
+std::uint64_t Storyboard::stops() const { return status_.get().stops; }
 
 bool Storyboard::has_pq_layers(const std::string& source) const {
     const Status status = status_.get();

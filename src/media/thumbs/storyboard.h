@@ -46,6 +46,7 @@ public:
         RequestQueue::Ticket ticket;
         CacheGeneration began;         // a forget after the request beats its cells
         std::uint64_t source_changes;  // see Status
+        std::uint64_t stops;
     };
 
     explicit Storyboard(ThumbCache& cache);
@@ -56,6 +57,8 @@ public:
     Request request(std::string source);
     // Ends the thread, also that of a start which still waits for its turn. The cells stay.
     void stop_thread();
+    // How often that was called, which a request notes as well.
+    std::uint64_t stops() const;
     // Whether the source is the current one and is known to be HDR.
     bool has_pq_layers(const std::string& source) const;
     // Whether the latest request was for the source.
@@ -92,6 +95,7 @@ private:
         std::string current;
         std::string wanted;                // by the latest request
         std::uint64_t source_changes = 0;  // how often `wanted` has changed
+        std::uint64_t stops = 0;
         bool layered = false;
     };
 

@@ -226,6 +226,28 @@ TEST_F(Storyboards, ADiskThatFallsSilentWhileAFilmIsReadKeepsOthersWaitingForSec
     });
 }
 
+TEST_F(Storyboards, AStopIsObeyedByAStartThatWaitsForAnotherFilmsSilentDisk) {
+    test::run_in_fresh_process([this] {
+        const std::string silent = film("share/a.mkv");
+        test::SilentDisk share(folder / "share");
+        start_stopped(silent);
+        share.fall_silent();
+        auto cell = std::async(std::launch::async, [&] { return hover(silent, 1); });
+        std::this_thread::sleep_for(500ms);  // so that it reads the film
+        const auto start = [&] {
+            return std::async(std::launch::async, [&, request = board.request(path)]() mutable {
+                return media.start_storyboard(board, std::move(request), 4);
+            });
+        };
+        auto stopped = start();
+        media.stop_storyboard();
+        EXPECT_EQ(failure_of(stopped.get()), "a disk does not answer");
+        EXPECT_EQ(media.storyboard_for(path).cells_made(), 0U);
+        share.answer();
+        EXPECT_OK(cell.get());
+    });
+}
+
 // Nobody starts it anew.
 TEST_F(Storyboards, AFilmKeepsItsStoryboardWhileItsDiskIsSilent) {
     test::run_in_fresh_process([this] {
