@@ -147,7 +147,7 @@ function load(address, place) {
     try {
         mpv.command("loadfile", words);
     } catch (error) {
-        console.error(error.message);
+        logFailure(error);
         followHang(error);
         if (hang && place === "replace") wanted = 0;
     }
@@ -201,12 +201,15 @@ function property(name, format = "string") {
     }
 }
 
+// While mpv hangs nothing has failed yet: it does everything later, or another core plays.
+const logFailure = (error) => isSilence(error) || console.error(error.message);
+
 // For input and passing texts, which may fail.
 function tell(command, ...words) {
     try {
         mpv.command(command, words);
     } catch (error) {
-        console.error(error.message);
+        logFailure(error);
         followHang(error);
     }
 }

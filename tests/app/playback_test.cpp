@@ -599,6 +599,23 @@ TEST_F(Playback, DevelopmentInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
     }));
 }
 
+TEST_F(Playback, DevelopmentInterfacePlaysALaterLaunchWhileMpvHangs) {
+    player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    const std::string list = player.folder / "films.m3u";
+    ASSERT_EQ(::mkfifo(list.c_str(), 0600), 0);
+    test::make_film(player.folder / "first.mkv", "600");
+    auto mpv = start({"first.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    hang(mpv, list);
+    EXPECT_EQ(player.run({"film.mkv"}).exit_code, 0);
+    EXPECT_TRUE(eventually([&] {
+        test::MpvRemote next(player.folder / "socket");
+        return next.command({"expand-text", "${filename} ${pause}"}).text() == "film.mkv no";
+    }));
+    EXPECT_THAT(player.text_of("errors"), HasSubstr("The last film was left"));
+    EXPECT_THAT(player.text_of("errors"), testing::Not(HasSubstr("failed")));
+}
+
 TEST_F(Playback, DevelopmentInterfaceKnowsAFilmToBeOpenWhenMpvHangsFromItsFirstPictureOn) {
     player.write("data/config/mpv.conf", "demuxer-thread=no\n");  // mpv then hangs with the film's disk
     const auto silent = player.folder / "silent.mkv";
