@@ -2,9 +2,8 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cstdint>
 #include <iterator>
-#include <tuple>
+#include <thread>
 #include <utility>
 
 #include <fmt/core.h>
@@ -13,6 +12,7 @@
 #include "platform/file_lock.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/open_file.h"
 #include "platform/retry.h"
 #include "platform/threads.h"
 
@@ -24,14 +24,26 @@ using namespace std::chrono_literals;
 // Long enough for all changes of one action, short enough that a crash costs next to nothing.
 constexpr auto gather_time = 250ms;
 
-// From opening the file to the end of writing it.
-constexpr auto max_editor_time = 50ms;
+// For others that have the file open or change it all the time: from opening it to the end of writing it.
+// Once the storage is being closed, all its writes share the shorter time.
+constexpr auto max_yielding = 5s;
+constexpr auto max_yielding_at_close = 800ms;
 
 // After a failed write, as on a full disk.
 constexpr auto retry_time = 5s;
 
-// Inode, size and time of change. The time alone would not do: FAT disks count in steps of two seconds.
-using FileVersion = std::tuple<std::uint64_t, std::uint64_t, std::chrono::system_clock::time_point>;
+// What a file holds, or why it cannot be read. Its time would not tell: some disks count in steps of two
+// seconds.
+std::pair<std::string, ErrorKind> look_into(const std::filesystem::path& file) {
+    auto text = platform::read_file(file, max_storage_bytes);
+    return text ? std::pair(*std::move(text), ErrorKind::other) : std::pair("", text.error().kind());
+}
+
+void report_aside(const std::filesystem::path& file, const std::filesystem::path& aside,
+                  std::string_view reason) {
+    platform::log_error("host", "{} cannot be used and is now {}: {}", path_text(file),
+                        path_text(aside.filename()), reason);
+}
 
 }  // namespace
 
@@ -39,25 +51,24 @@ std::shared_ptr<Storage> Storage::open(const std::filesystem::path& folder) {
     std::shared_ptr<Storage> storage(new Storage(folder));
     if (auto content = HostStorageFile::read(folder)) {
         storage->content_ = *std::move(content);
-    } else if (auto moved = storage->move_aside(content.error()); !moved) {
+    } else if (const auto aside = storage->move_aside()) {
+        report_aside(folder / storage_file_name, *aside, content.error().message());
+    } else {
         storage->keep_file_ = true;
         platform::log_error("host", "{} cannot be used and nothing will be saved: {}; {}",
                             path_text(folder / storage_file_name), content.error().message(),
-                            moved.error().message());
+                            aside.error().message());
     }
     return storage;
 }
 
-Result<> Storage::move_aside(const Error& reason) const {
-    const auto file = folder_ / storage_file_name;
+Result<std::filesystem::path> Storage::move_aside() const {
     std::filesystem::path aside;
     for (int number = 1; aside.empty() || platform::path_exists(aside, platform::Links::keep); ++number) {
         aside = folder_ / fmt::format("localStorage.broken-{}.json", number);
     }
-    QV_TRY(platform::rename_path(file, aside));
-    platform::log_error("host", "{} cannot be used and is now {}: {}", path_text(file),
-                        path_text(aside.filename()), reason.message());
-    return {};
+    QV_TRY(platform::rename_path(folder_ / storage_file_name, aside));
+    return aside;
 }
 
 std::optional<std::string> Storage::get(const std::string& key) const {
@@ -135,7 +146,7 @@ void Storage::flush() {
             const std::scoped_lock lock(mutex_);
             // Committing writes later. A script that hangs in the middle of its turn must not cost what was
             // changed before.
-            if (keep_file_ || (open_transactions_ > 0 && !closing_)) return;
+            if (keep_file_ || (open_transactions_ > 0 && !closes_at_)) return;
             callbacks.swap(waiting_);
             if (unsaved_) {
                 fresh = content_;
@@ -157,15 +168,33 @@ void Storage::flush() {
 }
 
 bool Storage::write(const HostStorageFile& content, const Changes& changes) {
-    // Another run that holds this for longer is frozen, or its disk is slow. This one then writes too, and
-    // the other finds that out and begins anew. At the end, a write that waits already and the last one must
-    // both fit into 2 s.
-    const auto turn = platform::FileLock::exclusive_before(folder_ / "storage.lock", 800ms);
-    int attempt = 0;
-    const auto written = platform::retry(
-        {.max_attempts = 10},
-        [&] { return merge_into_file(content, changes, ++attempt <= 2 ? max_editor_time : 0ms); },
-        [](const Error& error) { return error.kind() == ErrorKind::busy; });
+    const auto file = folder_ / storage_file_name;
+    const auto end_of_yielding = [this, start = platform::Clock::now()] {
+        const std::scoped_lock lock(mutex_);
+        return platform::Deadline(std::min(start + max_yielding, closes_at_.value_or(Time::max())));
+    };
+    auto pause = 1ms;
+    Result<> written;
+    Attempt attempt = Attempt::first;
+    for (int last_attempts = 0; last_attempts < 10; attempt = Attempt::next) {
+        // Not while holding the lock, which other runs need.
+        while (platform::is_open_for_writing(file) && !end_of_yielding().passed()) {
+            std::this_thread::sleep_for(5ms);
+        }
+        // Who holds it for longer is frozen, or its disk is slow. This run then writes too, and the other
+        // finds that out and begins anew.
+        const auto turn = platform::FileLock::exclusive_before(
+            folder_ / "storage.lock",
+            std::min(platform::Clock::now() + 800ms, end_of_yielding().at() + 400ms));
+        if (end_of_yielding().passed()) {
+            attempt = Attempt::last;
+            ++last_attempts;
+        }
+        written = merge_into_file(content, changes, attempt);
+        if (written || written.error().kind() != ErrorKind::busy) break;
+        std::this_thread::sleep_for(pause);
+        pause = std::min(2 * pause, 50ms);
+    }
     if (!written && !failure_reported_) {
         platform::log_error("host", "{} cannot be saved: {}", path_text(folder_ / storage_file_name),
                             written.error().message());
@@ -174,22 +203,24 @@ bool Storage::write(const HostStorageFile& content, const Changes& changes) {
     return written.has_value();
 }
 
-Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes& changes,
-                                  std::chrono::milliseconds wait_for_editors) {
-    const auto version = [file = folder_ / storage_file_name]() -> std::optional<FileVersion> {
-        const auto info = platform::file_info(file);
-        return info ? std::optional(FileVersion(info->inode, info->size, info->modified)) : std::nullopt;
-    };
-    const auto last_version = version();
-    const auto on_disk = HostStorageFile::read(folder_, wait_for_editors);
+Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes& changes, Attempt attempt) {
+    const auto file = folder_ / storage_file_name;
+    const auto old = look_into(file);
+    const bool is_last = attempt == Attempt::last;
+    const auto on_disk = HostStorageFile::read(folder_, is_last ? 0ms : 200ms);
     // The viewer keeps what he has damaged in an editor, or saved as another user.
     const bool is_viewers = !on_disk && (on_disk.error().system_code() == 0 ||
                                          on_disk.error().kind() == ErrorKind::access_denied);
+    std::filesystem::path aside;
     const auto may_replace = [&] {
-        return version() == last_version && (!is_viewers || move_aside(on_disk.error()).has_value());
+        if (!is_last && look_into(file) != old) return false;
+        // What is written there later stays, too.
+        const bool stays_open = is_last && platform::is_open_for_writing(file);
+        if (is_viewers || stays_open) aside = move_aside().value_or("");
+        return !(is_viewers || stays_open) || !aside.empty();
     };
     // When the file was deleted or damaged, all that this run knows is better than its changes alone.
-    const bool is_lost = !on_disk || !last_version;
+    const bool is_lost = !on_disk || old.second == ErrorKind::not_found;
     HostStorageFile merged = is_lost ? content : *on_disk;
     ChangeTimes times(merged.others);
 
@@ -217,15 +248,32 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes&
     if (!is_due) return {};
     if (is_lost) times.rewritten = platform::Clock::now();
     times.put_into(merged.others);
-    QV_TRY(merged.write(folder_, {.still_current = may_replace, .wait_for_writers = wait_for_editors}));
+    // On a slow disk others could change the file meanwhile each time.
+    const bool is_flushed_first = attempt == Attempt::first;
+    const auto written = merged.write(
+        folder_, {.durable = is_flushed_first, .still_current = may_replace, .yield_to_editors = !is_last});
+    if (!aside.empty()) {
+        // Most programs that keep it open write nothing more.
+        const bool is_closed =
+            platform::poll_until(50ms, 5ms, [&] { return !platform::is_open_for_writing(aside); });
+        if (written && on_disk && is_closed && look_into(aside) == old) {
+            static_cast<void>(platform::remove_file(aside));
+        } else {
+            report_aside(file, aside, on_disk ? "another program keeps it open" : on_disk.error().message());
+        }
+    }
+    QV_TRY(written);
     rewritten_ = times.rewritten;
-    return {};
+    if (is_flushed_first) return {};
+    QV_TRY(const auto unflushed, platform::File::open(file, platform::OpenFor::reading));
+    QV_TRY(unflushed.flush());
+    return platform::flush_folder(folder_);
 }
 
 bool Storage::close() {
     const bool has_changed = [&] {
         const std::scoped_lock lock(mutex_);
-        closing_ = true;
+        closes_at_ = platform::Clock::now() + max_yielding_at_close;
         return !changes_.keys.empty();
     }();
     // Another run may have written a deleted file anew, without what this one had stored.

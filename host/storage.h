@@ -65,12 +65,14 @@ private:
     };
 
     explicit Storage(std::filesystem::path folder) : folder_(std::move(folder)) {}
-    Result<> move_aside(const Error& reason) const;
+    // At a write. The last one gets through, whatever others do with the file.
+    enum class Attempt { first, next, last };
+
+    Result<std::filesystem::path> move_aside() const;  // its new name
     void change(const std::string& key, std::optional<std::string> text);
     void write_later();
     bool write(const HostStorageFile& content, const Changes& changes);
-    Result<> merge_into_file(const HostStorageFile& content, const Changes& changes,
-                             std::chrono::milliseconds wait_for_editors);
+    Result<> merge_into_file(const HostStorageFile& content, const Changes& changes, Attempt attempt);
 
     const std::filesystem::path folder_;
 
@@ -84,7 +86,9 @@ private:
     HostStorageFile content_;
     std::vector<Saved> waiting_;
     int open_transactions_ = 0;
-    bool closing_ = false;  // writes no longer wait for transactions
+    // Set when the storage is being closed. Writes no longer wait for transactions then, nor for others
+    // beyond this.
+    std::optional<Time> closes_at_;
     bool unsaved_ = false;
     Changes changes_;
     bool write_wanted_ = false;  // since the writer last began to write

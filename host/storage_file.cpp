@@ -1,9 +1,8 @@
 #include "host/storage_file.h"
 
 #include <algorithm>
+#include <thread>
 #include <utility>
-
-#include "platform/retry.h"
 
 namespace qv::host {
 namespace {
@@ -37,15 +36,21 @@ Result<HostStorageFile> read_once(const std::filesystem::path& path) {
 }  // namespace
 
 Result<HostStorageFile> HostStorageFile::read(const std::filesystem::path& data_folder,
-                                              std::chrono::milliseconds wait_for_editors) {
+                                              platform::Deadline edited) {
     const auto path = data_folder / storage_file_name;
-    const platform::Deadline edited(wait_for_editors);
-    return platform::retry(
-        {.max_attempts = 21, .pause = std::chrono::milliseconds(100)}, [&] { return read_once(path); },
-        [&](const Error& error) {
-            if (error.system_code() == 0) return !edited.passed();
-            return error.kind() != ErrorKind::access_denied && !platform::is_folder(path);
-        });
+    const platform::Deadline back = std::chrono::seconds(2);
+    const platform::Deadline opened_again = std::chrono::milliseconds(200);
+    for (;;) {
+        const bool is_being_written = platform::is_open_for_writing(path);  // what is read may be a part
+        auto file = read_once(path);
+        if (file) return file;
+        const bool may_recover = file.error().system_code() == 0
+                                     ? !edited.passed() && (is_being_written || !opened_again.passed())
+                                     : !back.passed() && file.error().kind() != ErrorKind::access_denied &&
+                                           !platform::is_folder(path);
+        if (!may_recover) return file;
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
 }
 
 Result<> HostStorageFile::write(const std::filesystem::path& data_folder,

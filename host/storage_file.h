@@ -15,6 +15,7 @@
 
 #include "base/json.h"
 #include "base/result.h"
+#include "platform/clock.h"
 #include "platform/files.h"
 
 namespace qv::host {
@@ -28,12 +29,11 @@ struct HostStorageFile {
     JsonArray entries;  // with whatever others may have put there
     JsonObject others;  // further members: records of the player's own, and what this version does not know
 
-    // An empty one when there is no file. Fails when this version could not have written it, but an editor
-    // that has just emptied the file has a moment to write it anew. A disk that fails to read it has 2
-    // seconds to come back.
-    static Result<HostStorageFile> read(
-        const std::filesystem::path& data_folder,
-        std::chrono::milliseconds wait_for_editors = std::chrono::milliseconds(200));
+    // An empty one when there is no file. Fails when this version could not have written it. But an editor or
+    // a copy that has just emptied the file has until `edited` to write it anew, and one that has closed it
+    // again 0.2 seconds at most. A disk that fails to read it has 2 seconds to come back.
+    static Result<HostStorageFile> read(const std::filesystem::path& data_folder,
+                                        platform::Deadline edited = std::chrono::seconds(5));
 
     // Replaces the file, for its owner alone. A failure leaves it as it was.
     Result<> write(const std::filesystem::path& data_folder, platform::ReplaceOptions options = {}) const;

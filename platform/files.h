@@ -71,15 +71,18 @@ struct ReplaceOptions {
     // the file is still the one that the new content was made from. When it is not, or another process
     // replaces it in the same moment, that stands, and this fails with ErrorKind::busy.
     std::function<bool()> still_current;
-    // An editor takes no part in that. One that has opened such a file has this long to write it. Whoever
-    // begins anew after a `busy` must stop waiting at some time, or loses to a program that writes all the
-    // time.
-    std::chrono::milliseconds wait_for_writers{};
+    // An editor takes no part in that, so this fails as well while anybody has such a file open for writing
+    // or changes it after that look. Whoever begins anew after a `busy` must stop yielding at some time, or
+    // loses to a program that writes all the time.
+    bool yield_to_editors = true;
 };
 // Puts new content in place of a file, or makes the file. Readers, and whoever looks after a crash, see the
 // old content or the new, never a part. A failure leaves the old file as it was. A link at `path` is itself
 // replaced. A file stays its owner's, also when the administrator replaces it.
 Result<> replace_file(const std::filesystem::path& path, ByteView content, ReplaceOptions options = {});
+
+// Whether anybody has a file open for writing, as far as its disk can tell.
+bool is_open_for_writing(const std::filesystem::path& path);
 
 // Deletes the unfinished content that replace_file left in a folder when the program was killed in the middle
 // of it. To be called while nobody else writes there.

@@ -2,12 +2,13 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/statfs.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
 #include <climits>
 #include <csignal>
 #include <cstdlib>
@@ -21,7 +22,6 @@
 #include "platform/open_file.h"
 #include "platform/paths.h"
 #include "platform/random.h"
-#include "platform/retry.h"
 
 namespace qv::platform {
 
@@ -68,15 +68,6 @@ bool is_still(const struct stat& known, const fs::path& path) {
     const auto now = status_of_file(path);
     return now && now->st_size == known.st_size && now->st_mtim.tv_sec == known.st_mtim.tv_sec &&
            now->st_mtim.tv_nsec == known.st_mtim.tv_nsec;
-}
-
-// Whether anybody has a file open for writing. Some disks (NFS) say so of every file.
-bool is_open_for_writing(const fs::path& path) {
-    const Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    // The system grants no lease then. To whoever holds one it sends a signal when another opens the file:
-    // this one does nothing, the usual one would end the program. Closing the file gives the lease back.
-    ::fcntl(file.get(), F_SETSIG, SIGURG);
-    return ::fcntl(file.get(), F_SETLEASE, F_RDLCK) != 0 && errno == EAGAIN;
 }
 
 // `replaced` is the file whose place it will take, if any.
@@ -277,12 +268,11 @@ Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions opt
             // or on a slow disk nobody would ever get through.
             if (!path_exists(fresh)) return outrun();
             QV_TRY(remove_rivals(path.parent_path(), prefix, name));
-            const bool stays_open = !poll_until(options.wait_for_writers, std::chrono::milliseconds(1),
-                                                [&] { return !is_open_for_writing(path); });
+            if (options.yield_to_editors && is_open_for_writing(path)) return outrun();
             if (!options.still_current()) return outrun();
             // What an editor has saved or opened since that look comes out here and goes back.
-            if (replaced && exchange_paths(fresh, path)) {
-                if (is_still(*replaced, fresh) && (stays_open || !is_open_for_writing(fresh))) return {};
+            if (options.yield_to_editors && replaced && exchange_paths(fresh, path)) {
+                if (is_still(*replaced, fresh) && !is_open_for_writing(fresh)) return {};
                 ::rename(fresh.c_str(), path.c_str());
                 return outrun();
             }
@@ -293,6 +283,19 @@ Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions opt
     ::unlink(fresh.c_str());  // what failed, or what came out
     if (!renamed || !options.durable) return renamed;
     return flush_folder(path.parent_path());
+}
+
+bool is_open_for_writing(const fs::path& path) {
+    const Descriptor file(::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    // The system grants no lease then. To whoever holds one it sends a signal when another opens the file:
+    // this one does nothing, the usual one would end the program. Closing the file gives the lease back.
+    ::fcntl(file.get(), F_SETSIG, SIGURG);
+    if (::fcntl(file.get(), F_SETLEASE, F_RDLCK) == 0 || errno != EAGAIN) return false;
+    // Servers refuse it for files that nobody has open, too.
+    struct statfs disk {};
+    if (::fstatfs(file.get(), &disk) != 0) return false;
+    const auto type = static_cast<std::uint32_t>(disk.f_type);
+    return type != NFS_SUPER_MAGIC && type != CIFS_SUPER_MAGIC && type != SMB2_SUPER_MAGIC;
 }
 
 void remove_unfinished_files(const fs::path& folder) {

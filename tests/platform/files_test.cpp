@@ -124,30 +124,25 @@ TEST_F(Files, AWriterThatIsOutrunReplacesNothing) {
 TEST_F(Files, AnEditorThatHasOpenedTheFileIsNotOutrun) {
     const auto file = folder_ / "shared";
     const auto open_in_editor = [&] { return File::open(file, OpenFor::writing).value(); };
-    const auto replace = [&](std::function<void()> before_exchange,
-                             std::chrono::milliseconds wait_for_writers = std::chrono::seconds(5)) {
+    const auto replace = [&](std::function<void()> before_exchange, bool yield_to_editors = true) {
         return replace_file(file, "player's",
                             {.still_current =
                                  [&] {
                                      before_exchange();
                                      return true;
                                  },
-                             .wait_for_writers = wait_for_writers});
+                             .yield_to_editors = yield_to_editors});
     };
     ASSERT_TRUE(create_file(file, "old"));
-    {
-        const std::jthread editor([opened = open_in_editor()] {
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-            ASSERT_TRUE(opened.write_at(0, "edited"));
-        });
-        EXPECT_EQ(replace([] {}).error().kind(), ErrorKind::busy);
-        EXPECT_EQ(read_file(file), "edited");
-    }
-    std::optional<File> opened;
+    std::optional<File> opened = open_in_editor();
+    EXPECT_EQ(replace([] {}).error().kind(), ErrorKind::busy);
+    ASSERT_TRUE(opened->write_at(0, "edited"));
+    EXPECT_EQ(read_file(file), "edited");
+    opened.reset();
     EXPECT_EQ(replace([&] { opened = open_in_editor(); }).error().kind(), ErrorKind::busy);
     ASSERT_TRUE(opened->write_at(0, "EDITED"));
     EXPECT_EQ(read_file(file), "EDITED");
-    EXPECT_TRUE(replace([] {}, std::chrono::milliseconds(20)));  // some programs never close it
+    EXPECT_TRUE(replace([] {}, false));  // some programs never close it
     EXPECT_EQ(read_file(file), "player's");
 }
 
