@@ -49,7 +49,7 @@ void report_aside(const std::filesystem::path& file, const std::filesystem::path
 
 std::shared_ptr<Storage> Storage::open(const std::filesystem::path& folder) {
     std::shared_ptr<Storage> storage(new Storage(folder));
-    if (auto content = HostStorageFile::read(folder)) {
+    if (auto content = HostStorageFile::read(folder, max_yielding)) {
         storage->content_ = *std::move(content);
     } else if (const auto aside = storage->move_aside()) {
         report_aside(folder / storage_file_name, *aside, content.error().message());

@@ -33,7 +33,7 @@ struct HostStorageFile {
     // a copy that has just emptied the file has until `edited` to write it anew, and one that has closed it
     // again 0.2 seconds at most. A disk that fails to read it has 2 seconds to come back.
     static Result<HostStorageFile> read(const std::filesystem::path& data_folder,
-                                        platform::Deadline edited = std::chrono::seconds(5));
+                                        platform::Deadline edited = std::chrono::milliseconds(200));
 
     // Replaces the file, for its owner alone. A failure leaves it as it was.
     Result<> write(const std::filesystem::path& data_folder, platform::ReplaceOptions options = {}) const;

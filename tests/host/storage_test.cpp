@@ -8,10 +8,12 @@
 
 #include <fstream>
 #include <future>
+#include <optional>
 #include <thread>
 
 #include "platform/file_lock.h"
 #include "platform/files.h"
+#include "platform/open_file.h"
 #include "tests/support/eventually.h"
 #include "tests/support/fresh_process.h"
 #include "tests/support/full_disk.h"
@@ -287,14 +289,72 @@ TEST_F(StorageTest, KeepsWhatCannotBeReadForAMoment) {
     });
 }
 
-// Most editors empty it first.
+// Most editors empty it first, and a copy may come slowly.
 TEST_F(StorageTest, KeepsWhatAnEditorSavesAsThePlayerStarts) {
     ASSERT_TRUE(platform::create_file(file, ""));
     const std::jthread editor([&] {
         std::this_thread::sleep_for(50ms);
-        std::ofstream(file) << R"({"format":"quorvane-2/storage","version":1,"entries":[["a","1"]]})";
+        std::ofstream copy(file);
+        copy << R"({"format":"quorvane-2/storage",)" << std::flush;
+        std::this_thread::sleep_for(500ms);
+        copy << R"("version":1,"entries":[["a","1"]]})";
     });
     EXPECT_EQ(Storage::open(folder)->get("a"), "1");
+}
+
+TEST_F(StorageTest, GivesAnEditorTimeToWriteWhatItHasOpened) {
+    const auto storage = Storage::open(folder);
+    storage->set("a", "1");
+    storage->flush();
+    std::optional editor(platform::File::open(file, platform::OpenFor::writing).value());
+    storage->set("b", "2");
+    const auto saved = std::async(std::launch::async, [&] { storage->flush(); });
+    EXPECT_EQ(saved.wait_for(500ms), std::future_status::timeout);
+    ASSERT_TRUE(editor->resize(0));
+    ASSERT_TRUE(
+        editor->write_at(0, R"({"format":"quorvane-2/storage","version":1,"entries":[["a","edited"]]})"));
+    editor.reset();
+    saved.wait();
+    const auto next = Storage::open(folder);
+    EXPECT_EQ(next->get("a"), "edited");
+    EXPECT_EQ(next->get("b"), "2");
+}
+
+// The end waits for none of them: a frozen run with the lock, and a program that never closes the file.
+TEST_F(StorageTest, KeepsWhatIsWrittenAfterTheEndToAFileThatStaysOpen) {
+    const auto storage = Storage::open(folder);
+    storage->set("a", "1");
+    storage->flush();
+    const auto frozen = platform::FileLock::try_exclusive(folder / "storage.lock");
+    const auto opened = platform::File::open(file, platform::OpenFor::writing);
+    storage->set("b", "2");
+    const auto start = platform::Clock::now();
+    EXPECT_TRUE(storage->close());
+    EXPECT_LT(platform::Clock::now() - start, 2s);
+    ASSERT_TRUE(opened->write_at(0, "edited"));
+    EXPECT_THAT(platform::read_file(folder / "localStorage.broken-1.json").value_or("none"),
+                StartsWith("edited"));
+    const auto next = Storage::open(folder);
+    EXPECT_EQ(next->get("a"), "1");
+    EXPECT_EQ(next->get("b"), "2");
+    next->set("c", "3");
+    next->flush();  // the new file is nobody else's
+    EXPECT_FALSE(platform::path_exists(folder / "localStorage.broken-2.json"));
+}
+
+TEST_F(StorageTest, NeverLosesToAProgramThatWritesAllTheTime) {
+    const auto storage = Storage::open(folder);
+    storage->set("a", "1");
+    storage->flush();
+    const std::jthread program([&](const std::stop_token& stop) {
+        for (char space = ' '; !stop.stop_requested(); space = space == ' ' ? '\n' : ' ') {
+            const auto opened = platform::File::open(file, platform::OpenFor::writing);
+            if (opened) static_cast<void>(opened->write_at(opened->info()->size, std::string(1, space)));
+        }
+    });
+    storage->set("b", "2");
+    EXPECT_TRUE(storage->close());
+    EXPECT_EQ(Storage::open(folder)->get("b"), "2");
 }
 
 TEST_F(StorageTest, ReportsWhenTheDiskHasEverything) {
