@@ -146,7 +146,7 @@ void Storage::flush() {
             const std::scoped_lock lock(mutex_);
             // Committing writes later. A script that hangs in the middle of its turn must not cost what was
             // changed before.
-            if (keep_file_ || (open_transactions_ > 0 && !closes_at_)) return;
+            if (keep_file_ || (open_transactions_ > 0 && !yields_until_)) return;
             callbacks.swap(waiting_);
             if (unsaved_) {
                 fresh = content_;
@@ -171,7 +171,7 @@ bool Storage::write(const HostStorageFile& content, const Changes& changes) {
     const auto file = folder_ / storage_file_name;
     const auto end_of_yielding = [this, start = platform::Clock::now()] {
         const std::scoped_lock lock(mutex_);
-        return platform::Deadline(std::min(start + max_yielding, closes_at_.value_or(Time::max())));
+        return platform::Deadline(std::min(start + max_yielding, yields_until_.value_or(Time::max())));
     };
     auto pause = 1ms;
     Result<> written;
@@ -273,7 +273,7 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes&
 bool Storage::close() {
     const bool has_changed = [&] {
         const std::scoped_lock lock(mutex_);
-        closes_at_ = platform::Clock::now() + max_yielding_at_close;
+        yields_until_ = platform::Clock::now() + max_yielding_at_close;
         return !changes_.keys.empty();
     }();
     // Another run may have written a deleted file anew, without what this one had stored.

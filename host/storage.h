@@ -86,9 +86,9 @@ private:
     HostStorageFile content_;
     std::vector<Saved> waiting_;
     int open_transactions_ = 0;
-    // Set when the storage is being closed. Writes no longer wait for transactions then, nor for others
-    // beyond this.
-    std::optional<Time> closes_at_;
+    // Set when the storage is being closed: writes no longer wait for transactions, and for others until
+    // then.
+    std::optional<Time> yields_until_;
     bool unsaved_ = false;
     Changes changes_;
     bool write_wanted_ = false;  // since the writer last began to write

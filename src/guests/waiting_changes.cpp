@@ -99,6 +99,10 @@ std::set<std::string> held_by(const host::HostStorageFile& storage) {
 }
 
 Result<> apply_to_storage(const fs::path& data_folder, const std::vector<fs::path>& files) {
+    const auto content = [file = data_folder / host::storage_file_name] {
+        return platform::read_file(file).value_or("");
+    };
+    const std::string old = content();
     QV_TRY(auto storage, host::HostStorageFile::read(data_folder));
     const auto held = held_by(storage);
     JsonArray names;
@@ -114,7 +118,7 @@ Result<> apply_to_storage(const fs::path& data_folder, const std::vector<fs::pat
         }
     }
     storage.others.set(held_member, std::move(names));
-    return storage.write(data_folder);
+    return storage.write(data_folder, {.still_current = [&] { return content() == old; }});
 }
 
 // Makes the folder: it may have been deleted.
@@ -236,7 +240,12 @@ std::vector<std::string> take_guest_changes() {
 
 Result<> save_waiting_changes(const fs::path& data_folder) {
     QV_TRY(const auto files, waiting_files(data_folder));
-    if (!files.empty()) QV_TRY(apply_to_storage(data_folder, files));
+    if (!files.empty()) {
+        // An editor that has the storage file open may finish. The changes can wait longer than that.
+        QV_TRY(platform::retry(
+            {.max_attempts = 20, .pause = 20ms}, [&] { return apply_to_storage(data_folder, files); },
+            [](const Error& error) { return error.kind() == ErrorKind::busy; }));
+    }
     // Batches that stay in spite of this are named in the storage, and are not applied again. What has come
     // meanwhile keeps the folder.
     for (const fs::path& file : files) static_cast<void>(platform::remove_file(file));
