@@ -169,24 +169,29 @@ void Storage::flush() {
 
 bool Storage::write(const HostStorageFile& content, const Changes& changes) {
     const auto file = folder_ / storage_file_name;
-    const auto end_of_yielding = [this, start = platform::Clock::now()] {
+    const auto closing = [this] {
         const std::scoped_lock lock(mutex_);
-        return platform::Deadline(std::min(start + max_yielding, yields_until_.value_or(Time::max())));
+        return yields_until_;
     };
+    const auto closing_at_start = closing();
+    const platform::Deadline end_of_yielding =
+        closing_at_start.value_or(platform::Clock::now() + max_yielding);
     auto pause = 1ms;
     Result<> written;
     Attempt attempt = Attempt::first;
     for (int last_attempts = 0; last_attempts < 10; attempt = Attempt::next) {
         // Not while holding the lock, which other runs need.
-        while (platform::is_open_for_writing(file) && !end_of_yielding().passed()) {
+        while (platform::is_open_for_writing(file) && !end_of_yielding.passed() &&
+               closing() == closing_at_start) {
             std::this_thread::sleep_for(5ms);
         }
         // Who holds it for longer is frozen, or its disk is slow. This run then writes too, and the other
         // finds that out and begins anew.
         const auto turn = platform::FileLock::exclusive_before(
-            folder_ / "storage.lock",
-            std::min(platform::Clock::now() + 800ms, end_of_yielding().at() + 400ms));
-        if (end_of_yielding().passed()) {
+            folder_ / "storage.lock", std::min(platform::Clock::now() + 800ms, end_of_yielding.at() + 400ms));
+        // The last write waits for this one and has all of it.
+        if (closing() != closing_at_start) return false;
+        if (end_of_yielding.passed()) {
             attempt = Attempt::last;
             ++last_attempts;
         }

@@ -3,6 +3,9 @@
 // then writes only what it changes itself, and sees the rest at its next start. The newest change of a key
 // counts, whichever run made it and however long a full disk held it back. A file that was deleted or damaged
 // is written anew, with the next change, with all that the run knows; a damaged one is kept beside it.
+//
+// Whoever has the file open for writing may finish first, for seconds while the player runs. What is written
+// there even later is kept beside the file as well.
 #pragma once
 
 #include <chrono>
