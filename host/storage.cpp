@@ -179,7 +179,7 @@ bool Storage::write(const HostStorageFile& content, const Changes& changes) {
     auto pause = 1ms;
     Result<> written;
     Attempt attempt = Attempt::first;
-    for (int last_attempts = 0; last_attempts < 10; attempt = Attempt::next) {
+    for (int late_attempts = 0; attempt != Attempt::last;) {
         // Not while holding the lock, which other runs need.
         while (platform::is_open_for_writing(file) && !end_of_yielding.passed() &&
                closing() == closing_at_start) {
@@ -191,14 +191,12 @@ bool Storage::write(const HostStorageFile& content, const Changes& changes) {
             folder_ / "storage.lock", std::min(platform::Clock::now() + 800ms, end_of_yielding.at() + 400ms));
         // The last write waits for this one and has all of it.
         if (closing() != closing_at_start) return false;
-        if (end_of_yielding.passed()) {
-            attempt = Attempt::last;
-            ++last_attempts;
-        }
+        if (end_of_yielding.passed()) attempt = ++late_attempts < 10 ? Attempt::late : Attempt::last;
         written = merge_into_file(content, changes, attempt);
         if (written || written.error().kind() != ErrorKind::busy) break;
+        if (attempt == Attempt::first) attempt = Attempt::next;
         std::this_thread::sleep_for(pause);
-        pause = std::min(2 * pause, 50ms);
+        pause = std::min(2 * pause, 16ms);
     }
     if (!written && !failure_reported_) {
         platform::log_error("host", "{} cannot be saved: {}", path_text(folder_ / storage_file_name),
@@ -211,18 +209,19 @@ bool Storage::write(const HostStorageFile& content, const Changes& changes) {
 Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes& changes, Attempt attempt) {
     const auto file = folder_ / storage_file_name;
     const auto old = look_into(file);
-    const bool is_last = attempt == Attempt::last;
-    const auto on_disk = HostStorageFile::read(folder_, is_last ? 0ms : 200ms);
+    const bool is_late = attempt == Attempt::late || attempt == Attempt::last;
+    const auto on_disk = HostStorageFile::read(folder_, is_late ? 0ms : 200ms);
     // The viewer keeps what he has damaged in an editor, or saved as another user.
     const bool is_viewers = !on_disk && (on_disk.error().system_code() == 0 ||
                                          on_disk.error().kind() == ErrorKind::access_denied);
     std::filesystem::path aside;
     const auto may_replace = [&] {
-        if (!is_last && look_into(file) != old) return false;
+        if (attempt != Attempt::last && look_into(file) != old) return false;
         // What is written there later stays, too.
-        const bool stays_open = is_last && platform::is_open_for_writing(file);
-        if (is_viewers || stays_open) aside = move_aside().value_or("");
-        return !(is_viewers || stays_open) || !aside.empty();
+        const bool stays_open = is_late && platform::is_open_for_writing(file);
+        if (!is_viewers && !stays_open) return true;
+        aside = move_aside().value_or("");
+        return !aside.empty();
     };
     // When the file was deleted or damaged, all that this run knows is better than its changes alone.
     const bool is_lost = !on_disk || old.second == ErrorKind::not_found;
@@ -256,7 +255,7 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes&
     // On a slow disk others could change the file meanwhile each time.
     const bool is_flushed_first = attempt == Attempt::first;
     const auto written = merged.write(
-        folder_, {.durable = is_flushed_first, .still_current = may_replace, .yield_to_editors = !is_last});
+        folder_, {.durable = is_flushed_first, .still_current = may_replace, .yield_to_editors = !is_late});
     if (!aside.empty()) {
         // Most programs that keep it open write nothing more.
         const bool is_closed =

@@ -68,8 +68,9 @@ private:
     };
 
     explicit Storage(std::filesystem::path folder) : folder_(std::move(folder)) {}
-    // At a write. The last one gets through, whatever others do with the file.
-    enum class Attempt { first, next, last };
+    // At a write. Late ones no longer yield to editors, only to other runs; the last one gets through,
+    // whatever others do with the file.
+    enum class Attempt { first, next, late, last };
 
     Result<std::filesystem::path> move_aside() const;  // its new name
     void change(const std::string& key, std::optional<std::string> text);
