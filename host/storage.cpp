@@ -51,23 +51,23 @@ std::shared_ptr<Storage> Storage::open(const std::filesystem::path& folder) {
     std::shared_ptr<Storage> storage(new Storage(folder));
     if (auto content = HostStorageFile::read(folder, max_yielding)) {
         storage->content_ = *std::move(content);
-    } else if (const auto aside = storage->move_aside()) {
-        report_aside(folder / storage_file_name, *aside, content.error().message());
+    } else if (const auto aside = storage->free_name_aside();
+               const auto moved = platform::rename_path(folder / storage_file_name, aside)) {
+        report_aside(folder / storage_file_name, aside, content.error().message());
     } else {
         storage->keep_file_ = true;
         platform::log_error("host", "{} cannot be used and nothing will be saved: {}; {}",
                             path_text(folder / storage_file_name), content.error().message(),
-                            aside.error().message());
+                            moved.error().message());
     }
     return storage;
 }
 
-Result<std::filesystem::path> Storage::move_aside() const {
+std::filesystem::path Storage::free_name_aside() const {
     std::filesystem::path aside;
     for (int number = 1; aside.empty() || platform::path_exists(aside, platform::Links::keep); ++number) {
         aside = folder_ / fmt::format("localStorage.broken-{}.json", number);
     }
-    QV_TRY(platform::rename_path(folder_ / storage_file_name, aside));
     return aside;
 }
 
@@ -215,13 +215,20 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes&
     const bool is_viewers = !on_disk && (on_disk.error().system_code() == 0 ||
                                          on_disk.error().kind() == ErrorKind::access_denied);
     std::filesystem::path aside;
+    bool has_both_names = false;
     const auto may_replace = [&] {
         if (attempt != Attempt::last && look_into(file) != old) return false;
         // What is written there later stays, too.
         const bool stays_open = is_late && platform::is_open_for_writing(file);
         if (!is_viewers && !stays_open) return true;
-        aside = move_aside().value_or("");
-        return !aside.empty();
+        // Until it is replaced, others still find it. Some disks know no second names.
+        const auto name = free_name_aside();
+        const auto linked = platform::link_file(file, name);
+        has_both_names = linked.has_value();
+        if (!linked && linked.error().kind() == ErrorKind::already_exists) return false;  // another run's
+        if (!linked && !platform::rename_path(file, name)) return false;
+        aside = name;
+        return true;
     };
     // When the file was deleted or damaged, all that this run knows is better than its changes alone.
     const bool is_lost = !on_disk || old.second == ErrorKind::not_found;
@@ -260,7 +267,8 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes&
         // Most programs that keep it open write nothing more.
         const bool is_closed =
             platform::poll_until(50ms, 5ms, [&] { return !platform::is_open_for_writing(aside); });
-        if (written && on_disk && is_closed && look_into(aside) == old) {
+        const bool is_needless = written ? on_disk && is_closed && look_into(aside) == old : has_both_names;
+        if (is_needless) {
             static_cast<void>(platform::remove_file(aside));
         } else {
             report_aside(file, aside, on_disk ? "another program keeps it open" : on_disk.error().message());

@@ -72,7 +72,7 @@ private:
     // whatever others do with the file.
     enum class Attempt { first, next, late, last };
 
-    Result<std::filesystem::path> move_aside() const;  // its new name
+    std::filesystem::path free_name_aside() const;
     void change(const std::string& key, std::optional<std::string> text);
     void write_later();
     bool write(const HostStorageFile& content, const Changes& changes);
