@@ -206,6 +206,29 @@ bool Storage::write(const HostStorageFile& content, const Changes& changes) {
     return written.has_value();
 }
 
+bool Storage::merge_changes(const HostStorageFile& content, const Changes& changes, Time since,
+                            HostStorageFile& merged, ChangeTimes& times) {
+    bool is_due = false;
+    for (const auto& [time, key] : changes.keys) {
+        if (time <= since) continue;
+        is_due = true;
+        if (times.of(key) >= time) continue;
+        times.set(key, time);
+        if (const std::string* text = find_storage_entry(content.entries, key)) {
+            set_storage_entry(merged.entries, key, *text);
+        } else {
+            // Of a key that stands there twice, the second text would come back.
+            while (set_storage_entry(merged.entries, key, std::nullopt)) continue;
+        }
+    }
+    for (const auto& [name, time] : changes.records) {
+        if (time <= since) continue;
+        is_due = true;
+        merged.others.set(name, *content.others.find(name));
+    }
+    return is_due;
+}
+
 Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes& changes, Attempt attempt) {
     const auto file = folder_ / storage_file_name;
     const auto old = look_into(file);
@@ -234,29 +257,10 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes&
     const bool is_lost = !on_disk || old.second == ErrorKind::not_found;
     HostStorageFile merged = is_lost ? content : *on_disk;
     ChangeTimes times(merged.others);
-
     // What the file has had already stays as the viewer may have left it since, unless another run wrote the
     // file anew and did not know of it.
     const Time since = is_lost || times.rewritten > rewritten_ ? Time() : saved_until_;
-    bool is_due = false;
-    for (const auto& [time, key] : changes.keys) {
-        if (time <= since) continue;
-        is_due = true;
-        if (times.of(key) >= time) continue;
-        times.set(key, time);
-        if (const std::string* text = find_storage_entry(content.entries, key)) {
-            set_storage_entry(merged.entries, key, *text);
-        } else {
-            // Of a key that stands there twice, the second text would come back.
-            while (set_storage_entry(merged.entries, key, std::nullopt)) continue;
-        }
-    }
-    for (const auto& [name, time] : changes.records) {
-        if (time <= since) continue;
-        is_due = true;
-        merged.others.set(name, *content.others.find(name));
-    }
-    if (!is_due) return {};
+    if (!merge_changes(content, changes, since, merged, times)) return {};
     if (is_lost) times.rewritten = platform::Clock::now();
     times.put_into(merged.others);
     // On a slow disk others could change the file meanwhile each time.

@@ -76,6 +76,9 @@ private:
     void change(const std::string& key, std::optional<std::string> text);
     void write_later();
     bool write(const HostStorageFile& content, const Changes& changes);
+    // Puts into `merged` what this run has changed after `since`. False when that is nothing.
+    static bool merge_changes(const HostStorageFile& content, const Changes& changes, Time since,
+                              HostStorageFile& merged, ChangeTimes& times);
     Result<> merge_into_file(const HostStorageFile& content, const Changes& changes, Attempt attempt);
 
     const std::filesystem::path folder_;
