@@ -271,7 +271,8 @@ void run_mpv_event_loop(const CoreTask& task) {
         if (event.event_id == MPV_EVENT_END_FILE)
             task.kept_place.note_end(*static_cast<mpv_event_end_file*>(event.data));
         if (const auto held = task.lease.hold()) hand_on(event, task.player.picture);
-        if (event.event_id == MPV_EVENT_SHUTDOWN) return;
+        // mpv drops the hook at a film's end when a script has filled this queue by then.
+        if (event.event_id == MPV_EVENT_SHUTDOWN) return task.kept_place.leave_last_film();
     }
 }
 
