@@ -24,10 +24,10 @@ using namespace std::chrono_literals;
 // Long enough for all changes of one action, short enough that a crash costs next to nothing.
 constexpr auto gather_time = 250ms;
 
-// For others that have the file open or change it all the time: from opening it to the end of writing it.
-// Once the storage is being closed, all its writes share the shorter time.
-constexpr auto max_yielding = 5s;
-constexpr auto max_yielding_at_close = 800ms;
+// For others that have the file open or change it all the time: from opening it to the end of writing it. A
+// new window waits a second for what it begins with, and a second launch two for the first.
+constexpr auto max_yielding = 600ms;
+constexpr auto max_yielding_at_start = 1500ms;
 
 // After a failed write, as on a full disk.
 constexpr auto retry_time = 5s;
@@ -49,7 +49,7 @@ void report_aside(const std::filesystem::path& file, const std::filesystem::path
 
 std::shared_ptr<Storage> Storage::open(const std::filesystem::path& folder) {
     std::shared_ptr<Storage> storage(new Storage(folder));
-    if (auto content = HostStorageFile::read(folder, max_yielding)) {
+    if (auto content = HostStorageFile::read(folder, max_yielding_at_start)) {
         storage->content_ = *std::move(content);
     } else if (const auto aside = storage->free_name_aside();
                const auto moved = platform::rename_path(folder / storage_file_name, aside)) {
@@ -179,6 +179,7 @@ bool Storage::write(const HostStorageFile& content, const Changes& changes) {
     auto pause = 1ms;
     Result<> written;
     Attempt attempt = Attempt::first;
+    std::optional<platform::Deadline> late;  // for who has just emptied the file, whatever the disk took
     for (int late_attempts = 0; attempt != Attempt::last;) {
         // Not while holding the lock, which other runs need.
         while (platform::is_open_for_writing(file) && !end_of_yielding.passed() &&
@@ -191,8 +192,11 @@ bool Storage::write(const HostStorageFile& content, const Changes& changes) {
             folder_ / "storage.lock", std::min(platform::Clock::now() + 800ms, end_of_yielding.at() + 400ms));
         // The last write waits for this one and has all of it.
         if (closing() != closing_at_start) return false;
-        if (end_of_yielding.passed()) attempt = ++late_attempts < 10 ? Attempt::late : Attempt::last;
-        written = merge_into_file(content, changes, attempt);
+        if (end_of_yielding.passed()) {
+            attempt = ++late_attempts < 10 ? Attempt::late : Attempt::last;
+            if (!late) late = 500ms;
+        }
+        written = merge_into_file(content, changes, attempt, late.value_or(200ms));
         if (written || written.error().kind() != ErrorKind::busy) break;
         if (attempt == Attempt::first) attempt = Attempt::next;
         std::this_thread::sleep_for(pause);
@@ -229,16 +233,16 @@ bool Storage::merge_changes(const HostStorageFile& content, const Changes& chang
     return is_due;
 }
 
-Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes& changes, Attempt attempt) {
+Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes& changes, Attempt attempt,
+                                  platform::Deadline edited) {
     const auto file = folder_ / storage_file_name;
     const auto old = look_into(file);
     const bool is_late = attempt == Attempt::late || attempt == Attempt::last;
-    const auto on_disk = HostStorageFile::read(folder_, is_late ? 0ms : 200ms);
+    const auto on_disk = HostStorageFile::read(folder_, edited);
     // The viewer keeps what he has damaged in an editor, or saved as another user.
     const bool is_viewers = !on_disk && (on_disk.error().system_code() == 0 ||
                                          on_disk.error().kind() == ErrorKind::access_denied);
     std::filesystem::path aside;
-    bool has_both_names = false;
     const auto may_replace = [&] {
         if (attempt != Attempt::last && look_into(file) != old) return false;
         // What is written there later stays, too.
@@ -247,7 +251,6 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes&
         // Until it is replaced, others still find it. Some disks know no second names.
         const auto name = free_name_aside();
         const auto linked = platform::link_file(file, name);
-        has_both_names = linked.has_value();
         if (!linked && linked.error().kind() == ErrorKind::already_exists) return false;  // another run's
         if (!linked && !platform::rename_path(file, name)) return false;
         aside = name;
@@ -271,7 +274,9 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes&
         // Most programs that keep it open write nothing more.
         const bool is_closed =
             platform::poll_until(50ms, 5ms, [&] { return !platform::is_open_for_writing(aside); });
-        const bool is_needless = written ? on_disk && is_closed && look_into(aside) == old : has_both_names;
+        // A failed write may have replaced the file, or another run has.
+        const auto kept = look_into(aside);
+        const bool is_needless = written ? on_disk && is_closed && kept == old : kept == look_into(file);
         if (is_needless) {
             static_cast<void>(platform::remove_file(aside));
         } else {
@@ -289,7 +294,7 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes&
 bool Storage::close() {
     const bool has_changed = [&] {
         const std::scoped_lock lock(mutex_);
-        yields_until_ = platform::Clock::now() + max_yielding_at_close;
+        yields_until_ = platform::Clock::now() + max_yielding;
         return !changes_.keys.empty();
     }();
     // Another run may have written a deleted file anew, without what this one had stored.

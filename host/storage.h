@@ -79,7 +79,8 @@ private:
     // Puts into `merged` what this run has changed after `since`. False when that is nothing.
     static bool merge_changes(const HostStorageFile& content, const Changes& changes, Time since,
                               HostStorageFile& merged, ChangeTimes& times);
-    Result<> merge_into_file(const HostStorageFile& content, const Changes& changes, Attempt attempt);
+    Result<> merge_into_file(const HostStorageFile& content, const Changes& changes, Attempt attempt,
+                             platform::Deadline edited);
 
     const std::filesystem::path folder_;
 

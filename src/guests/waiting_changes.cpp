@@ -242,8 +242,12 @@ Result<> save_waiting_changes(const fs::path& data_folder) {
     QV_TRY(const auto files, waiting_files(data_folder));
     if (!files.empty()) {
         // An editor that has the storage file open may finish. The changes can wait longer than that.
+        const bool is_free = platform::poll_until(300ms, 5ms, [&] {
+            return !platform::is_open_for_writing(data_folder / host::storage_file_name);
+        });
+        if (!is_free) return fail("another program has the settings open", ErrorKind::busy);
         QV_TRY(platform::retry(
-            {.max_attempts = 20, .pause = 20ms}, [&] { return apply_to_storage(data_folder, files); },
+            {.max_attempts = 3}, [&] { return apply_to_storage(data_folder, files); },
             [](const Error& error) { return error.kind() == ErrorKind::busy; }));
     }
     // Batches that stay in spite of this are named in the storage, and are not applied again. What has come

@@ -309,7 +309,7 @@ TEST_F(StorageTest, GivesAnEditorTimeToWriteWhatItHasOpened) {
     std::optional editor(platform::File::open(file, platform::OpenFor::writing).value());
     storage->set("b", "2");
     const auto saved = std::async(std::launch::async, [&] { storage->flush(); });
-    EXPECT_EQ(saved.wait_for(500ms), std::future_status::timeout);
+    EXPECT_EQ(saved.wait_for(300ms), std::future_status::timeout);
     ASSERT_TRUE(editor->resize(0));
     ASSERT_TRUE(
         editor->write_at(0, R"({"format":"quorvane-2/storage","version":1,"entries":[["a","edited"]]})"));
