@@ -1832,15 +1832,22 @@ TEST_F(Playback, KeepsWhatTheInterfaceChoosesForMpvsOutputDuringAFilm) {
             mpv.command(command[0], command.slice(1));
             await until(() => heard.has(event));
         };
-        mpv.on("event", ({ event }) => heard.add(event));
-        mpv.init([["force-window", true], ["idle", true]], []);
+        let told;
+        mpv.on("event", ({ event, name, data }) => {
+            heard.add(event);
+            if (name === "force-window") told = data;
+        });
+        mpv.init([["force-window", true], ["idle", true]], [["force-window", "string"]]);
         for (const choice of ["immediate", "no"]) {
             await after("file-loaded", "loadfile", "film.mkv");
             mpv.setProperty("force-window", choice);
+            await until(() => told === choice);
+            const heardOf = told;
             await after("idle", "stop");
-            console.log(mpv.getProperty("force-window", "string"));
+            console.log(heardOf, mpv.getProperty("force-window", "string"));
+            mpv.setProperty("force-window", true);
         })");
-    EXPECT_EQ(done.output, "immediate\nno\n") << done.errors;
+    EXPECT_EQ(done.output, "immediate immediate\nno no\n") << done.errors;
 }
 
 // mpv 0.35 would crash at the speed.
@@ -1851,6 +1858,8 @@ TEST_F(Playback, SwitchesMpvsOutputOffOnlyWhenTheFilmHasEnded) {
         const ways = {
             property: () => mpv.setProperty("force-window", false),
             command: () => mpv.command("set", ["force-window", "no"]),
+            otherName: () => mpv.setProperty("options/force-window", false),
+            otherCommand: () => mpv.command("cycle-values", ["force-window", "no"]),
             key: () => {
                 mpv.command("keypress", ["k"]);
                 const read = (name) => mpv.getProperty(name, "string");

@@ -186,14 +186,17 @@ constexpr std::array<LoadHook, 12> load_hooks{
      {"on_after_end_file", with_place<&KeptPlace::end_film>},
      {"on_after_end_file", with_output<&KeptOutput::end_film>}}};
 
-void hand_on(const mpv_event& event, PictureState& picture) {
+void hand_on(const mpv_event& event, PictureState& picture, const KeptOutput& output) {
     if (event.event_id == MPV_EVENT_START_FILE) {
         picture.presents_counting = false;
         picture.picture_present_count = 0;
     }
     if (event.event_id == MPV_EVENT_PLAYBACK_RESTART) picture.presents_counting = picture.restarted = true;
     mark_start(event.event_id);
-    if (auto payload = event_payload(event)) host::emit_module_event("mpv", "event", *std::move(payload));
+    auto payload = event_payload(event);
+    if (!payload) return;
+    output.correct(*payload);
+    host::emit_module_event("mpv", "event", *std::move(payload));
 }
 
 }  // namespace
@@ -270,7 +273,7 @@ void run_mpv_event_loop(const CoreTask& task) {
         if (event.event_id == MPV_EVENT_FILE_LOADED) task.kept_place.release();
         if (event.event_id == MPV_EVENT_END_FILE)
             task.kept_place.note_end(*static_cast<mpv_event_end_file*>(event.data));
-        if (const auto held = task.lease.hold()) hand_on(event, task.player.picture);
+        if (const auto held = task.lease.hold()) hand_on(event, task.player.picture, task.kept_output);
         // mpv drops the hook at a film's end when a script has filled this queue by then.
         if (event.event_id == MPV_EVENT_SHUTDOWN) return task.kept_place.leave_last_film();
     }

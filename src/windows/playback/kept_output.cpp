@@ -53,4 +53,12 @@ bool KeptOutput::stands_for_no(const std::string& value) const {
     return film_is_open_ && no_waits_ && value == stand_in;
 }
 
+void KeptOutput::correct(JsonObject& event) const {
+    const Json* name = event.find("name");
+    if (!name || *name != Json(option) || !film_is_open_ || !no_waits_) return;
+    const Json* data = event.find("data");
+    if (data && data->is_null()) event.set("data", false);  // observed as a flag
+    if (data && *data == Json(stand_in)) event.set("data", "no");
+}
+
 }  // namespace qv::windows

@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <string>
 
+#include "base/json.h"
 #include "src/windows/mpv/mpv.h"
 #include "src/windows/playback/bounded_calls.h"
 
@@ -35,6 +36,8 @@ public:
     int choose(const std::string& choice, BoundedCalls& calls);
     // Whether `value`, which mpv has, stands for a "no" that waits.
     bool stands_for_no(const std::string& value) const;
+    // Puts the interface's choice into an event that tells of the option.
+    void correct(JsonObject& event) const;
 
 private:
     const Mpv& mpv_;

@@ -83,6 +83,13 @@ void keep_decoder(PlayerState& player, const std::string& hwdec) {
     if (!hwdec.empty()) keep_for_previews(player, "hwdec", hwdec);
 }
 
+// The interface may have set this option by another of its names, or by a command such as "cycle-values".
+Result<> follow_output(PlayerState& player, std::string_view changed, BoundedCalls& calls) {
+    const std::string option = KeptOutput::option;
+    if (!changed.ends_with(option) || text_of(calls, option) != "no") return {};
+    return set_mpv_property(player, option, Json("no"));
+}
+
 // Where the picture lies is worked out from this value before mpv can be asked for it again.
 void follow_keepaspect(PlayerState& player, std::string_view command, const JsonArray& arguments) {
     if (command != "set" || arguments.size() < 2) return;
@@ -141,7 +148,7 @@ Result<> set_mpv_property(PlayerState& player, const std::string& name, const Js
     if (crops && crop_of(*calls).empty() && text_of(*calls, "hwdec") != hwdec) calls->set("hwdec", hwdec);
     keep_for_previews(player, name, text);
     if (name == output_choice_option) choose_output(player, text);
-    return {};
+    return name == KeptOutput::option ? Result<>() : follow_output(player, name, *calls);
 }
 
 Result<> run_mpv_command(PlayerState& player, const std::string& name, const JsonArray& arguments) {
@@ -180,7 +187,7 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
     if (code < 0) return failure(code);
     if (!crop.empty()) calls->set(std::string(video_crop_option), crop);
     follow_keepaspect(player, name, arguments);
-    return {};
+    return words.size() < 2 ? Result<>() : follow_output(player, words[1], *calls);
 }
 
 }  // namespace qv::windows
