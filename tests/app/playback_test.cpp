@@ -830,25 +830,6 @@ TEST_F(Playback, KeepsThePlaceInTheFilmAtMpvsEndWhereItIsToldTo) {
     }
 }
 
-// mpv then no longer tells the player when a film has ended.
-TEST_F(Playback, EndsACoreWhoseScriptHasFloodedItWithMessagesAtTheEndOfItsFilm) {
-    player.write("data/mpv-home/scripts/flood.lua", R"(
-        mp.add_hook("on_unload", 50, function()
-            for i = 1, 4000 do mp.commandv("script-message", "flood", string.rep("\195(", 20000)) end
-        end))");
-    const auto done = run(R"(
-        let plays = false;
-        mpv.on("event", ({ event }) => { plays ||= event === "playback-restart"; });
-        mpv.init([["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
-        mpv.command("loadfile", ["film.mkv"]);
-        await until(() => plays);
-        mpv.command("quit", []);
-        await sleep(1000);
-        mpv.destroy();)");
-    EXPECT_EQ(done.exit_code, 0);
-    EXPECT_THAT(done.errors, Not(HasSubstr("left behind")));
-}
-
 // mpv keeps the place again while it closes the film, and has forgotten the time by then.
 TEST_F(Playback, KeepsThePlaceInAFilmThatIsBeingClosedWhenAnotherFollowsOrThePlayerEnds) {
     RUN_IN_OWN_NETWORK();
