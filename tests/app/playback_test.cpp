@@ -884,29 +884,6 @@ TEST_F(Playback, KeepsThePlaceInAFilmThatIsBeingClosedWhenAnotherFollowsOrThePla
     }
 }
 
-TEST_F(Playback, BeginsAFilmAnewThatWasLeftAtItsLastPicture) {
-    player.write("data/config/mpv.conf", "save-position-on-quit=yes\nwatch-later-directory=~~/places\n");
-    test::make_film(player.folder / "long.mkv", "20");
-    for (const double time : {19.9, 5.0}) {
-        const bool is_over = time > 19;
-        auto mpv = start({"long.mkv"});
-        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-        mpv.set("pause", !is_over);
-        mpv.command({"seek", time, "absolute+exact"});
-        mpv.wait_for("playback-restart");
-        ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(is_over); }));
-        mpv.command({"loadfile", "film.mkv"});
-        const auto film = [&] { return mpv.command({"expand-text", "${?time-pos:${filename}}"}).text(); };
-        ASSERT_TRUE(eventually([&] { return film() == "film.mkv"; }));
-        EXPECT_NE(kept_places().contains("start=5"), is_over) << kept_places();
-        EXPECT_FALSE(std::regex_search(kept_places(), std::regex("start=(19|20)"))) << kept_places();
-        running->process.ask_to_end();
-        running->process.wait();
-        std::filesystem::remove(player.folder / "socket");
-        std::filesystem::remove_all(player.folder / "data/mpv-home/places");
-    }
-}
-
 // mpv deletes it as it opens the film, and goes there only later. From then on the viewer's new place counts.
 TEST_F(Playback, KeepsThePlaceInAFilmThatIsLeftWhileItOpensOrCannotBeOpened) {
     for (const std::string moment : {"on_load", "on_preloaded"})

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cmath>
 #include <cstddef>
 #include <functional>
 #include <iterator>
@@ -73,8 +72,6 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
              .places = {},
              .judged_by = {},
              .time = {},
-             .shows_end = false,
-             .length = 0,
              .log = {}};
     // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
     for (std::string name = film_.origin; !name.empty();) {
@@ -140,14 +137,11 @@ void KeptPlace::follow_time() {
     auto log = mpv_.create_client("film_end", {MPV_EVENT_LOG_MESSAGE});
     if (!log || mpv_.lib().mpv_request_log_messages((*log)->handle(), "v") < 0) return;
     film_.log = *std::move(log);
-    film_.length = mpv_.number("duration");
     mpv_.lib().mpv_observe_property(mpv_.handle(), time_observer, "time-pos", MPV_FORMAT_DOUBLE);
-    mpv_.lib().mpv_observe_property(mpv_.handle(), time_observer, "eof-reached", MPV_FORMAT_FLAG);
 }
 
-void KeptPlace::note_time(const mpv_event_property& property) {
-    if (property.format == MPV_FORMAT_DOUBLE) film_.time = *static_cast<double*>(property.data);
-    if (property.format == MPV_FORMAT_FLAG) film_.shows_end = *static_cast<int*>(property.data) != 0;
+void KeptPlace::note_time(const mpv_event_property& time) {
+    if (time.format == MPV_FORMAT_DOUBLE) film_.time = *static_cast<double*>(time.data);
 }
 
 void KeptPlace::release() {
@@ -182,7 +176,7 @@ void KeptPlace::note_end(const mpv_event_end_file& end) {
 void KeptPlace::end_film() {
     note_options();
     forget_private_places();
-    correct_time();
+    add_missing_time();
     mpv_.lib().mpv_unobserve_property(mpv_.handle(), time_observer);
     film_ = {};
     windows::note_places(this, {});
@@ -216,14 +210,11 @@ NotedPlace KeptPlace::private_place(const std::string& name) const {
     return {.name = name, .files = files_of(name), .is_private = true};
 }
 
-void KeptPlace::correct_time() {
+void KeptPlace::add_missing_time() {
     const auto log = std::move(film_.log);
     if (!film_.time || !log || film_.is_private() || has_come_to_end(*log)) return;
-    // A link that breaks off shows its last picture, too.
-    const bool is_over = film_.shows_end && std::abs(film_.length - *film_.time) < max_time_difference;
-    ask_disk([correct = is_over ? delete_time : add_missing_time, files = files_of(film_.path),
-              time = *film_.time] {
-        for (const std::filesystem::path& file : files) correct(file, time);
+    ask_disk([files = files_of(film_.path), time = *film_.time] {
+        for (const std::filesystem::path& file : files) windows::add_missing_time(file, time);
     });
 }
 
@@ -239,7 +230,7 @@ void KeptPlace::forget_private_places() {
 
 void KeptPlace::leave_last_film() {
     forget_private_places();
-    correct_time();
+    add_missing_time();
     if (!film_.is_private()) return;
     // mpv has yet to quit, and would keep the place again.
     const char* command[] = {"set", "save-position-on-quit", "no", nullptr};

@@ -44,11 +44,10 @@ public:
 
     // For "on_preloaded". mpv forgets how far a film has come before it has closed it, which takes as long as
     // its disk. Who opens yet another one meanwhile, or quits, has mpv keep the place again, without a time:
-    // the last one that was noted is added then, unless the film had come to its end. And where the last
-    // picture stays ("keep-open"), mpv keeps that as the place: it is deleted.
+    // the last one that was noted is added then, unless the film had come to its end.
     void follow_time();
     // For what mpv tells under `time_observer`.
-    void note_time(const mpv_event_property& property);
+    void note_time(const mpv_event_property& time);
 
     // When the film is open, and mpv goes to the place.
     void release();
@@ -84,8 +83,6 @@ private:
         std::vector<NotedPlace> places;     // the film's is the last (place_journal.h)
         media::PrivateMediaList judged_by;  // the list of what is private
         std::optional<double> time;         // if mpv is to keep it
-        bool shows_end = false;             // its last picture stays
-        double length = 0;                  // as the film says
         std::unique_ptr<Mpv> log;           // mpv's, to see there whether the film came to its end
 
         // One that comes out of a private list may be public, and keeps its place then.
@@ -100,7 +97,7 @@ private:
     void forget_private_places();
     std::vector<std::filesystem::path> files_of(const std::string& name) const;
     NotedPlace private_place(const std::string& name) const;
-    void correct_time();
+    void add_missing_time();
     void run_later(const char** command) const;
 
     const Mpv& mpv_;

@@ -3,16 +3,12 @@
 #include <fmt/core.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstdint>
-#include <optional>
-#include <string>
 #include <string_view>
 #include <system_error>
 #include <utility>
 
 #include "base/digest.h"
-#include "base/json.h"
 #include "base/text.h"
 #include "base/text_parsing.h"
 #include "platform/environment.h"
@@ -36,14 +32,10 @@ fs::path current_folder() {
 // As mpv 0.35 has it.
 std::string file_name(std::string_view film) { return ascii_upper(hex(md5(film))); }
 
-// As mpv has written it.
-std::optional<std::string> time_in(const fs::path& file) {
+bool has_time(const fs::path& file) {
     constexpr std::uint64_t max_bytes = 1 << 20;
-    constexpr std::string_view name = "start=";
     const std::string place = platform::read_file(file, max_bytes).value_or("");
-    for (const std::string_view line : split(place, '\n'))
-        if (line.starts_with(name)) return std::string(line.substr(name.size()));
-    return std::nullopt;
+    return place.starts_with("start=") || place.contains("\nstart=");
 }
 
 }  // namespace
@@ -74,21 +66,13 @@ bool delete_place(const fs::path& file) {
 }
 
 void add_missing_time(const fs::path& file, double time) {
-    if (!platform::path_exists(file) || time_in(file)) return;
+    if (!platform::path_exists(file) || has_time(file)) return;
     // mpv may compare it with that of the film.
     std::error_code unknown;
     const auto modified = fs::last_write_time(file, unknown);
     const Result<> added = platform::append_to_file(file, fmt::format("start={:f}\n", time));
     if (!added) platform::log_line("[quorvane mpv] the place in a film is lost: {}", added.error().message());
     if (!unknown) fs::last_write_time(file, modified, unknown);
-}
-
-void delete_time(const fs::path& file, double time) {
-    const auto kept = parse_json(time_in(file).value_or(""));
-    if (!kept || std::abs(kept->as_f64().value_or(-1) - time) >= max_time_difference) return;
-    const Result<> removed = platform::remove_file(file);
-    if (!removed)
-        platform::log_line("[quorvane mpv] a film begins at its end: {}", removed.error().message());
 }
 
 void PlaceFiles::note_folder(const Mpv& mpv) {

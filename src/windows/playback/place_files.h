@@ -28,9 +28,6 @@ bool names_place_file(std::string_view words);
 bool delete_place(const std::filesystem::path& file);
 // Where mpv has kept a place without a time, adds it.
 void add_missing_time(const std::filesystem::path& file, double time);
-// Where it has kept this time, deletes the place.
-inline constexpr double max_time_difference = 1;  // in seconds
-void delete_time(const std::filesystem::path& file, double time);
 
 class PlaceFiles {
 public:
