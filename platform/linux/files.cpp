@@ -88,6 +88,29 @@ Result<> write_new_file(const fs::path& path, ByteView content, Access access, b
     return written;
 }
 
+// Puts a new file in place of the `replaced` one, or where none is. What others have put there since, or are
+// writing to, comes out and goes back: false. They may save again in that very moment, so what goes back
+// counts as replaced, too. Nothing where the disk cannot exchange or link files.
+std::optional<bool> take_place_of(std::optional<struct stat> replaced, const fs::path& fresh,
+                                  const fs::path& path) {
+    constexpr int max_attempts = 100;  // a program may write without end
+    for (int attempt = 1; attempt <= max_attempts; ++attempt) {
+        const bool is_first = attempt == 1;
+        const auto placed = status_of_file(fresh);
+        if (const auto exchanged = exchange_paths(fresh, path)) {
+            if (replaced && is_still(*replaced, fresh) && !is_open_for_writing(fresh)) return is_first;
+            replaced = placed;
+            continue;
+        }
+        // An editor may have moved the old file away and be about to write its own.
+        const auto linked = link_file(fresh, path);
+        if (linked) return is_first;
+        if (linked.error().kind() != ErrorKind::already_exists)
+            return is_first ? std::nullopt : std::optional(false);
+    }
+    return false;
+}
+
 struct CloseFolder {
     void operator()(DIR* folder) const { ::closedir(folder); }
 };
@@ -270,11 +293,9 @@ Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions opt
             QV_TRY(remove_rivals(path.parent_path(), prefix, name));
             if (options.yield_to_editors && is_open_for_writing(path)) return outrun();
             if (!options.still_current()) return outrun();
-            // What an editor has saved or opened since that look comes out here and goes back.
-            if (options.yield_to_editors && replaced && exchange_paths(fresh, path)) {
-                if (is_still(*replaced, fresh) && !is_open_for_writing(fresh)) return {};
-                ::rename(fresh.c_str(), path.c_str());
-                return outrun();
+            if (options.yield_to_editors) {
+                if (const auto taken = take_place_of(replaced, fresh, path))
+                    return *taken ? Result<>() : outrun();
             }
         }
         if (::rename(fresh.c_str(), path.c_str()) == 0) return {};

@@ -146,6 +146,37 @@ TEST_F(Files, AnEditorThatHasOpenedTheFileIsNotOutrun) {
     EXPECT_EQ(read_file(file), "player's");
 }
 
+// Editors take no turns. What one has saved by the time that its save returns may be read and carried on, but
+// must not be lost.
+TEST_F(Files, AnEditorsSaveStandsInWhateverMomentItComes) {
+    const auto file = folder_ / "shared";
+    const auto draft = folder_ / "draft";
+    const auto saved = [&] {
+        const std::string text = read_file(file).value_or("");
+        return text.substr(0, text.find(' '));
+    };
+    const std::jthread player([&](const std::stop_token& stop) {
+        for (int n = 1; !stop.stop_requested(); ++n) {
+            const std::string old = saved();
+            const auto is_current = [&] { return saved() == old; };
+            static_cast<void>(replace_file(file, old + " " + std::to_string(n),
+                                           {.durable = false, .still_current = is_current}));
+        }
+    });
+    std::vector<std::string> lost;
+    for (int save = 1; save <= 3000; ++save) {
+        const std::string text = std::to_string(save);
+        ASSERT_TRUE(create_file(draft, text));
+        if (save % 3 == 1) static_cast<void>(rename_path(file, folder_ / "backup"));
+        if (save % 3 == 2) static_cast<void>(remove_file(file));
+        ASSERT_TRUE(rename_path(draft, file));
+        if (save % 2 == 0) continue;  // the next comes right behind
+        std::this_thread::sleep_for(std::chrono::microseconds(200));
+        if (const std::string now = saved(); now != text) lost.push_back(text + " became " + now);
+    }
+    EXPECT_THAT(lost, testing::IsEmpty());
+}
+
 TEST_F(Files, CreatingNeverTouchesWhatExists) {
     ASSERT_TRUE(create_file(folder_ / "id", "first", Access::owner_only));
     EXPECT_EQ(create_file(folder_ / "id", "second").error().kind(), ErrorKind::already_exists);
