@@ -69,6 +69,9 @@ struct Setup {
     // Called on a thread of its own when a later launch hands its command line to this one; the answer is
     // that launch's exit code. The window comes to the front either way.
     std::function<int(std::vector<std::string> arguments)> on_later_launch;
+    // Called when the script and the plugins have ended, or were left behind, and before the storage is
+    // saved, which can take as long as a disk is silent.
+    std::function<void(bool clean)> on_script_end;
 };
 
 // The viewer closed the interface, or the interface closed itself.

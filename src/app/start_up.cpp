@@ -217,6 +217,13 @@ void limit_exit() {
     }
 }
 
+// What ends beside the saving of the settings.
+struct Endings {
+    windows::CoreEnd core;
+    std::future<void> casting;
+    std::future<void> torrents;
+};
+
 // What the program holds from before its window opens until after it has closed.
 struct Running {
     const Subsystems& subsystems;
@@ -224,6 +231,7 @@ struct Running {
     std::shared_ptr<guests::GuestServer> guest_server;
     std::stop_source end;
     std::optional<std::stop_callback<void (*)()>> exit_limit;
+    std::optional<Endings> endings;
 };
 
 // Runs once on the window's thread, when the main window exists.
@@ -251,35 +259,46 @@ void window_setup_hook(Running& running, host::Window& window) {
 
 // Goes on beside the rest of the exit: a disk may have stopped answering, such as one in a machine that
 // sleeps.
-std::future<void> pause_torrents(std::shared_ptr<torrent::TorrentModuleState> torrents) {
-    std::packaged_task<void()> pause([torrents = std::move(torrents)] { torrents->pause_for_exit(); });
-    auto paused = pause.get_future();
-    // Without a thread the pieces are not recorded, and the future is ready.
-    static_cast<void>(platform::start_detached_thread("torrents-end", std::move(pause)));
-    return paused;
+std::future<void> run_beside_exit(std::string_view thread, std::function<void()> work) {
+    const auto task = std::make_shared<std::packaged_task<void()>>(std::move(work));
+    auto done = task->get_future();
+    if (!platform::start_detached_thread(thread, [task] { (*task)(); })) (*task)();
+    return done;
+}
+
+// Runs when the interface's script has ended. The settings are saved next, which takes as long as a disk is
+// silent: no film may play on until then, here or on a television.
+void script_end_hook(Running& running, bool clean) {
+    const auto& subsystems = running.subsystems;
+    Endings& endings = running.endings.emplace();
+    // A call that hangs in mpv, which is what an unclean end may mean, would keep the core's end waiting.
+    if (clean) endings.core = windows::begin_to_destroy_mpv_core(subsystems.player);
+    endings.casting =
+        run_beside_exit("casting-end", [renderers = subsystems.renderers, casting = subsystems.casting] {
+            renderers->stop_dlna_at_exit();
+            casting->shut_down();
+        });
+    endings.torrents =
+        run_beside_exit("torrents-end", [torrents = subsystems.torrents] { torrents->pause_for_exit(); });
 }
 
 // Runs when the host has ended, in whatever way. A core that is left behind makes the end unclean.
 void run_exit_cleanup(Running& running, Result<host::End>& end) {
-    const platform::Deadline deadline = cleanup_timeout;
     if (running.guest_server) running.guest_server->stop();
     running.end.request_stop();
     running.storage.reset();
-    running.subsystems.renderers->stop_dlna_at_exit();
-    running.subsystems.casting->shut_down();
-    const auto torrents_paused = pause_torrents(running.subsystems.torrents);
-    const platform::Deadline torrents_deadline = torrents_end_timeout;
-    // A call that hangs in mpv, which is what an unclean end may mean, would keep the core's end waiting for
-    // ever.
+    const platform::Deadline deadline = cleanup_timeout;
     auto* closed = end ? std::get_if<host::Closed>(&*end) : nullptr;
-    if (closed && closed->clean) {
-        closed->clean = windows::try_destroy_mpv_core(
-            running.subsystems.player, std::chrono::ceil<std::chrono::milliseconds>(deadline.remaining()));
-    } else {
-        home::seal_mpv_log();
-    }
-    if (torrents_paused.wait_until(torrents_deadline.at()) != std::future_status::ready) {
-        log_line("[torrent] the disk does not answer: the latest pieces are not recorded");
+    if (running.endings) {
+        Endings& endings = *running.endings;
+        const platform::Deadline torrents_deadline = torrents_end_timeout;
+        endings.casting.wait();
+        const bool has_ended = windows::has_mpv_core_ended(
+            std::move(endings.core), std::chrono::ceil<std::chrono::milliseconds>(deadline.remaining()));
+        if (closed && !has_ended) closed->clean = false;
+        if (endings.torrents.wait_until(torrents_deadline.at()) != std::future_status::ready) {
+            log_line("[torrent] the disk does not answer: the latest pieces are not recorded");
+        }
     }
     windows::finish_noting_places(deadline);
     running.subsystems.media->screen_frame.discard();
@@ -310,6 +329,7 @@ Result<host::End> run_interface(const Subsystems& subsystems, host::Setup setup,
         return plugins::find_installation(folders, isolate);
     };
     QV_TRY(setup.modules, all_commands(std::move(launch), subsystems));
+    setup.on_script_end = [&](bool clean) { script_end_hook(running, clean); };
     auto end = host::run(std::move(setup));
     run_exit_cleanup(running, end);
     return end;

@@ -1808,6 +1808,22 @@ TEST_F(Playback, KeepsWhatTheInterfaceChoosesForMpvsOutputDuringAFilm) {
     EXPECT_EQ(done.output, "immediate immediate\nno no\n") << done.errors;
 }
 
+// Both libraries would crash without it.
+TEST_F(Playback, WaitsUntilTheSystemStartsAThreadForMpvOrTheInterface) {
+    set("LD_PRELOAD", QV_LATE_THREADS);
+    set("ASAN_OPTIONS", "verify_asan_link_order=0");
+    const auto done = run(R"(
+        let plays = false;
+        mpv.on("event", ({ event }) => { plays ||= event === "playback-restart"; });
+        mpv.init([["idle", true], ["ao", "null"]], []);
+        mpv.command("loadfile", ["film.mkv"]);
+        await until(() => plays);
+        console.log(plays);)");
+    EXPECT_EQ(done.output, "true\n") << done.errors;
+    for (const char* library : {"libmpv", "libjavascriptcore"})
+        EXPECT_THAT(done.errors, testing::ContainsRegex(library + std::string(".* waits until the system")));
+}
+
 // mpv 0.35 would crash at the speed.
 TEST_F(Playback, SwitchesMpvsOutputOffOnlyWhenTheFilmHasEnded) {
     const auto done = run(R"(

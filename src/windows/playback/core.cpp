@@ -361,17 +361,25 @@ void destroy_mpv_core(PlayerState& player) {
     if (end_core(player)) home::mark_mpv_log_private(home::mpv_log_folder());
 }
 
-bool try_destroy_mpv_core(std::shared_ptr<PlayerState> player, std::chrono::milliseconds timeout) {
+CoreEnd begin_to_destroy_mpv_core(std::shared_ptr<PlayerState> player) {
     std::packaged_task<bool()> end([player = std::move(player)] { return end_core(*player); });
-    auto had_core = end.get_future();
-    if (!platform::start_detached_thread("mpv-end", std::move(end)) ||
-        had_core.wait_for(timeout) != std::future_status::ready) {
+    CoreEnd had_core = end.get_future();
+    if (!platform::start_detached_thread("mpv-end", std::move(end))) return {};
+    return had_core;
+}
+
+bool has_mpv_core_ended(CoreEnd end, std::chrono::milliseconds timeout) {
+    if (!end.valid() || end.wait_for(timeout) != std::future_status::ready) {
         log_line("[quorvane mpv] the core has not ended, and is left behind");
         home::seal_mpv_log();
         return false;
     }
-    if (had_core.get()) home::mark_mpv_log_private(home::mpv_log_folder());
+    if (end.get()) home::mark_mpv_log_private(home::mpv_log_folder());
     return true;
+}
+
+bool try_destroy_mpv_core(std::shared_ptr<PlayerState> player, std::chrono::milliseconds timeout) {
+    return has_mpv_core_ended(begin_to_destroy_mpv_core(std::move(player)), timeout);
 }
 
 }  // namespace qv::windows

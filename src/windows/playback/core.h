@@ -9,6 +9,7 @@
 #pragma once
 
 #include <chrono>
+#include <future>
 #include <memory>
 #include <string>
 #include <utility>
@@ -45,5 +46,10 @@ void destroy_mpv_core(PlayerState& player);
 // share that has gone silent: it is left behind then. Another may start, and neither that one's picture, the
 // interface nor the log hears of it any more, whenever it ends.
 bool try_destroy_mpv_core(std::shared_ptr<PlayerState> player, std::chrono::milliseconds timeout);
+
+// Both halves of that, for those who have something else to do meanwhile.
+using CoreEnd = std::future<bool>;
+CoreEnd begin_to_destroy_mpv_core(std::shared_ptr<PlayerState> player);
+bool has_mpv_core_ended(CoreEnd end, std::chrono::milliseconds timeout);
 
 }  // namespace qv::windows
