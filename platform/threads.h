@@ -19,8 +19,8 @@ namespace qv::platform {
 Result<std::jthread> start_thread(std::string_view name, std::move_only_function<void()> work);
 Result<> start_detached_thread(std::string_view name, std::move_only_function<void()> work);
 
-// Fails when the system starts no further thread just now. For use before calls into a library that crashes
-// or hangs in that case.
+// Fails when the system starts no further thread just now. For use before calls into a library that would
+// wait for one.
 Result<> check_for_free_thread();
 
 // From now on the calling thread, and those that it starts, get about a tenth of a processor that another

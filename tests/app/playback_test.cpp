@@ -1378,6 +1378,31 @@ TEST_F(Playback, TellsOfAFilmsEndWhileTheDiskWithThePlacesIsSilent) {
     EXPECT_TRUE(std::filesystem::is_empty(player.folder / "places"));
 }
 
+TEST_F(Playback, EndsAFilmWithItsWindowThoughTheSettingsWaitForASilentDisk) {
+    RUN_IN_OWN_NETWORK();
+    std::filesystem::create_directory(player.folder / "places");
+    test::SilentDisk disk(player.folder / "data");
+    const std::jthread sleeper([&] {
+        EXPECT_TRUE(eventually([&] { return player.has("plays"); }));
+        disk.fall_silent();
+        player.write("silent", "");
+        EXPECT_TRUE(eventually([&] { return !std::filesystem::is_empty(player.folder / "places"); }));
+        disk.answer();
+    });
+    const auto done = run("const folder = '" + player.folder.native() + R"(';
+        let plays = false;
+        mpv.on("event", ({ event }) => { plays ||= event === "playback-restart"; });
+        mpv.init([["loop-file", true], ["save-position-on-quit", true],
+                  ["watch-later-directory", `${folder}/places`]], []);
+        mpv.command("loadfile", ["film.mkv"]);
+        await until(() => plays);
+        mpv.command("run", ["touch", `${folder}/plays`]);
+        while (!(await mpv.pathsExist([`${folder}/silent`]))[0]) await sleep(5);
+        localStorage.setItem("volume", "80");)");
+    EXPECT_EQ(done.exit_code, 0) << done.errors;
+    EXPECT_THAT(player.text_of("data/localStorage.json"), HasSubstr("volume"));
+}
+
 TEST_F(Playback, KeepsTheViewersChoiceToKeepNoPlacesForTheNextFilms) {
     const auto done = run(R"(
         let isOpen = false;

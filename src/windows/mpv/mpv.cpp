@@ -28,7 +28,7 @@ bool is_newer_value(std::string_view option, std::string_view value) {
 }  // namespace
 
 Result<std::unique_ptr<Mpv>> Mpv::create(std::shared_ptr<const LibMpv> lib) {
-    QV_TRY(platform::check_for_free_thread());  // mpv_create would never return
+    QV_TRY(platform::check_for_free_thread());  // mpv_create would wait for one
     mpv_handle* handle = lib->mpv_create();
     if (!handle) return fail("mpv_create failed");
     const Destroy destroy = lib->mpv_terminate_destroy;

@@ -114,7 +114,8 @@ void tell_of_delay(const CoreTask& task, Json reason) {
                                 JsonObject{{"event", "load-delayed"}, {"error", std::move(reason)}});
 }
 
-// libmpv crashes when it gets no thread to open a film with. So the film waits for one, or until it is left.
+// mpv would wait for the thread that opens the film (src/library_threads.cpp) and answer nobody meanwhile.
+// Here the film can still be left.
 void wait_for_free_thread(const CoreTask& task) {
     bool told = false;
     for (; !platform::check_for_free_thread(); std::this_thread::sleep_for(100ms)) {

@@ -34,7 +34,7 @@ Result<std::unique_ptr<PreviewCore>> PreviewCore::start(std::shared_ptr<const Li
     QV_TRY(
         core->control_thread_,
         platform::start_thread("mpv-preview-control", [control = core->control_.get()] { control->run(); }));
-    QV_TRY(platform::check_for_free_thread());  // mpv crashes when it gets none to open a film with
+    QV_TRY(platform::check_for_free_thread());  // mpv would wait for one
     const char* command[] = {"loadfile", source.c_str(), nullptr};
     const int code = mpv.lib().mpv_command(mpv.handle(), command);
     if (code < 0) return fail("loadfile: " + mpv.lib().error_text(code));
