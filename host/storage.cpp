@@ -50,7 +50,7 @@ void report_aside(const std::filesystem::path& file, const std::filesystem::path
 std::shared_ptr<Storage> Storage::open(const std::filesystem::path& folder) {
     std::shared_ptr<Storage> storage(new Storage(folder));
     if (auto content = HostStorageFile::read(folder, max_yielding_at_start)) {
-        storage->content_ = storage->last_seen_ = *std::move(content);
+        storage->content_ = *std::move(content);
     } else if (const auto aside = storage->free_name_aside();
                const auto moved = platform::rename_path(folder / storage_file_name, aside)) {
         report_aside(folder / storage_file_name, aside, content.error().message());
@@ -256,9 +256,9 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes&
         aside = name;
         return true;
     };
-    // When the file was deleted or damaged, all that this run has seen is better than its changes alone.
+    // When the file was deleted or damaged, all that this run knows is better than its changes alone.
     const bool is_lost = !on_disk || old.second == ErrorKind::not_found;
-    HostStorageFile merged = is_lost ? last_seen_ : *on_disk;
+    HostStorageFile merged = is_lost ? content : *on_disk;
     ChangeTimes times(merged.others);
     // What the file has had already stays as the viewer may have left it since, unless another run wrote the
     // file anew and did not know of it.
@@ -284,7 +284,6 @@ Result<> Storage::merge_into_file(const HostStorageFile& content, const Changes&
         }
     }
     QV_TRY(written);
-    last_seen_ = std::move(merged);
     rewritten_ = times.rewritten;
     if (is_flushed_first) return {};
     QV_TRY(const auto unflushed, platform::File::open(file, platform::OpenFor::reading));

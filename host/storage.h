@@ -2,7 +2,7 @@
 // folder. Others may change that file meanwhile: a development run in the same folder, or the viewer. A run
 // then writes only what it changes itself, and sees the rest at its next start. The newest change of a key
 // counts, whichever run made it and however long a full disk held it back. A file that was deleted or damaged
-// is written anew, with the next change, as the run has seen it last; a damaged one is kept beside it.
+// is written anew, with the next change, with all that the run knows; a damaged one is kept beside it.
 //
 // Whoever has the file open for writing may finish first, for seconds while the player runs. What is written
 // there even later is kept beside the file as well.
@@ -86,7 +86,6 @@ private:
 
     std::mutex writing_;  // held for a whole write; taken before `mutex_`
     bool failure_reported_ = false;
-    HostStorageFile last_seen_;  // the file as this run has read or written it last
     Time saved_until_ = platform::Clock::now();  // the file has had every change made until then
     Time rewritten_;                             // as the file said when this run last wrote it
 

@@ -89,9 +89,9 @@ TEST_F(StorageTest, TwoRunsKeepEachOthersChanges) {
     other->flush();
     EXPECT_THAT(*platform::read_file(file), HasSubstr(R"("entries":[["new","1"]])"));
     ASSERT_TRUE(platform::remove_file(file));
-    other->set("theme", "3");  // the file as it was is better than this alone
+    other->set("theme", "3");  // all that it knows is better than this alone
     other->flush();
-    EXPECT_THAT(*platform::read_file(file), HasSubstr(R"([["new","1"],["theme","3"]])"));
+    EXPECT_THAT(*platform::read_file(file), HasSubstr(R"([["volume","1"],["theme","3"])"));
 }
 
 // One that could not write for a while keeps what the other has stored since then.
@@ -185,7 +185,7 @@ TEST_F(StorageTest, TheNewestChangeOfTwoRunsStandsAfterTheFileWasDeleted) {
     ASSERT_TRUE(platform::remove_file(file));
     one->set("volume", "1");  // writes the file anew, with what it knows of the rest
     one->flush();
-    EXPECT_EQ(Storage::open(folder)->get("private film"), "1");
+    EXPECT_EQ(Storage::open(folder)->get("theme"), "blue");
     other->close();
     const auto saved = Storage::open(folder);
     EXPECT_EQ(saved->get("theme"), "light");
