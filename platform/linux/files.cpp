@@ -2,10 +2,12 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/limits.h>
 #include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
 #include <sys/statvfs.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -49,6 +51,8 @@ Result<Descriptor> open_folder(const fs::path& path) {
 // processes have to find each other's, "." and the name of the file stand before.
 constexpr std::string_view unfinished_extension = ".new";
 constexpr std::size_t unfinished_end = 1 + 16 + unfinished_extension.size();
+
+constexpr const char* label_name = "user.quorvane2";  // an extended attribute
 
 bool is_unfinished(std::string_view name) {
     return name.size() >= unfinished_end && name.starts_with('.') &&
@@ -97,13 +101,15 @@ std::optional<bool> take_place_of(std::optional<struct stat> replaced, const fs:
     for (int attempt = 1; attempt <= max_attempts; ++attempt) {
         const bool is_first = attempt == 1;
         const auto placed = status_of_file(fresh);
-        if (const auto exchanged = exchange_paths(fresh, path)) {
-            if (replaced && is_still(*replaced, fresh) && !is_open_for_writing(fresh)) return is_first;
+        const auto exchanged = exchange_paths(fresh, path);
+        if (exchanged) {
+            if (replaced && !is_open_for_writing(fresh) && is_still(*replaced, fresh)) return is_first;
             replaced = placed;
             continue;
         }
         // An editor may have moved the old file away and be about to write its own.
-        const auto linked = link_file(fresh, path);
+        const bool is_free = exchanged.error().kind() == ErrorKind::not_found;
+        const auto linked = is_free ? link_file(fresh, path) : exchanged;
         if (linked) return is_first;
         if (linked.error().kind() != ErrorKind::already_exists)
             return is_first ? std::nullopt : std::optional(false);
@@ -293,7 +299,7 @@ Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions opt
             QV_TRY(remove_rivals(path.parent_path(), prefix, name));
             if (options.yield_to_editors && is_open_for_writing(path)) return outrun();
             if (!options.still_current()) return outrun();
-            if (options.yield_to_editors) {
+            if (options.yield_to_editors && (replaced || !path_exists(path, Links::keep))) {
                 if (const auto taken = take_place_of(replaced, fresh, path))
                     return *taken ? Result<>() : outrun();
             }
@@ -474,6 +480,21 @@ Result<> link_folder(const fs::path& folder, const fs::path& link) {
         return fail("a link needs an absolute path to lead to", ErrorKind::invalid_input);
     if (::symlink(folder.c_str(), link.c_str()) != 0) return fail_system(errno);
     return {};
+}
+
+Result<> set_label(const fs::path& path, const std::string& label) {
+    QV_TRY(check_path(path));
+    if (::lsetxattr(path.c_str(), label_name, label.data(), label.size(), 0) != 0) return fail_system(errno);
+    return {};
+}
+
+Result<std::string> read_label(const fs::path& path) {
+    QV_TRY(check_path(path));
+    std::string label(XATTR_SIZE_MAX, '\0');
+    const ssize_t size = ::lgetxattr(path.c_str(), label_name, label.data(), label.size());
+    if (size < 0) return fail_system(errno);
+    label.resize(static_cast<std::size_t>(size));
+    return label;
 }
 
 Result<> set_modified_now(const fs::path& path) {

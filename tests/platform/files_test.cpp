@@ -144,6 +144,10 @@ TEST_F(Files, AnEditorThatHasOpenedTheFileIsNotOutrun) {
     EXPECT_EQ(read_file(file), "EDITED");
     EXPECT_TRUE(replace([] {}, false));  // some programs never close it
     EXPECT_EQ(read_file(file), "player's");
+    ASSERT_TRUE(remove_file(file));
+    ASSERT_TRUE(link_folder(folder_.path(), file));
+    EXPECT_TRUE(replace([] {}));  // the link, without waiting for anybody
+    EXPECT_EQ(read_file(file), "player's");
 }
 
 // Editors take no turns. What one has saved by the time that its save returns may be read and carried on, but
