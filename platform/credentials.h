@@ -1,7 +1,8 @@
 // Secrets, kept by the desktop's secret service (freedesktop.org Secret Service API) for this user: encrypted
 // on the disk, and open to the user's own programs alone while the user is logged in.
 //
-// There is no other store. Without a secret service every function fails with its error, and nothing is kept.
+// There is no other store. Without a secret service nothing is kept, and every function fails with
+// ErrorKind::unsupported.
 //
 // Every call blocks its thread, and for as long as the user takes when the service first asks for a password.
 // Call from threads that may wait, never from the window's or the script's. Any thread will do.

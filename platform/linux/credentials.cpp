@@ -3,6 +3,7 @@
 #include <libsecret/secret.h>
 
 #include <memory>
+#include <utility>
 
 #include "base/text.h"
 #include "platform/linux/gio.h"
@@ -23,6 +24,13 @@ const SecretSchema& schema() {
 
 std::unexpected<Error> fail_absent() { return fail("no such secret is kept", ErrorKind::not_found); }
 
+std::unexpected<Error> fail_service(GError* problem) {
+    const bool is_absent =
+        ::g_error_matches(problem, G_DBUS_ERROR, G_DBUS_ERROR_SERVICE_UNKNOWN) != FALSE || !session_bus();
+    Error error = error_from(problem);
+    return is_absent ? fail(error.message(), ErrorKind::unsupported) : fail(std::move(error));
+}
+
 struct ForgetValue {
     void operator()(SecretValue* value) const { ::secret_value_unref(value); }
 };
@@ -33,7 +41,7 @@ Result<std::string> read_credential(const std::string& target) {
     GError* problem = nullptr;
     const std::unique_ptr<SecretValue, ForgetValue> value(::secret_password_lookup_binary_sync(
         &schema(), nullptr, &problem, "target", target.c_str(), nullptr));
-    if (problem) return fail(error_from(problem));
+    if (problem) return fail_service(problem);
     if (!value) return fail_absent();
     gsize length = 0;
     const char* text = ::secret_value_get(value.get(), &length);
@@ -50,7 +58,7 @@ Result<> write_credential(const std::string& target, const std::string& secret) 
     const std::string label = "Quorvane 2: " + target;
     ::secret_password_store_sync(&schema(), SECRET_COLLECTION_DEFAULT, label.c_str(), secret.c_str(), nullptr,
                                  &problem, "target", target.c_str(), nullptr);
-    if (problem) return fail(error_from(problem));
+    if (problem) return fail_service(problem);
     return {};
 }
 
@@ -58,7 +66,7 @@ Result<> delete_credential(const std::string& target) {
     GError* problem = nullptr;
     const bool deleted =
         ::secret_password_clear_sync(&schema(), nullptr, &problem, "target", target.c_str(), nullptr);
-    if (problem) return fail(error_from(problem));
+    if (problem) return fail_service(problem);
     if (!deleted) return fail_absent();
     return {};
 }

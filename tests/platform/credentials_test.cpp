@@ -33,9 +33,9 @@ TEST(Credentials, AreKeptNowhereWithoutASecretService) {
     }
     const auto written = write_credential("app.quorvane2.test/session", "secret");
     ASSERT_FALSE(written);
-    EXPECT_EQ(written.error().kind(), ErrorKind::other) << written.error().message();
-    EXPECT_EQ(read_credential("app.quorvane2.test/session").error().kind(), ErrorKind::other);
-    EXPECT_EQ(delete_credential("app.quorvane2.test/session").error().kind(), ErrorKind::other);
+    EXPECT_EQ(written.error().kind(), ErrorKind::unsupported) << written.error().message();
+    EXPECT_EQ(read_credential("app.quorvane2.test/session").error().kind(), ErrorKind::unsupported);
+    EXPECT_EQ(delete_credential("app.quorvane2.test/session").error().kind(), ErrorKind::unsupported);
     test::say(HasFailure() ? "accepted" : "refused");
 }
 

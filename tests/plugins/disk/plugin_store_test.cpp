@@ -324,6 +324,15 @@ TEST_F(InstalledPlugins, SecretsLieInTheKeyringAndGoWithThePlugin) {
     EXPECT_EQ(home::read_stored_secret(service, "15").value(), std::nullopt);
 }
 
+TEST_F(InstalledPlugins, APluginWhoseSecretFoundNoKeyringCanBeInstalledAgain) {
+    test::run_in_fresh_process([&] {
+        const test::TemporaryVariable no_bus("DBUS_SESSION_BUS_ADDRESS", "unix:path=/none");
+        EXPECT_FALSE(set_plugin_secret(folders, run("demo"), "session", "hush"));
+        ASSERT_OK(remove("demo"));
+        ASSERT_OK(install(plugin_files("demo")));
+    });
+}
+
 TEST_F(InstalledPlugins, APluginThatWaitsForTheKeyringHoldsUpNobodyElse) {
     run("demo");
     run("other");
