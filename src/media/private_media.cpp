@@ -305,4 +305,12 @@ std::function<bool(std::string_view)> private_source_filter(PrivateMediaList lis
     };
 }
 
+std::function<bool(std::string_view)> forgotten_source_filter(PrivateMediaList list) {
+    if (!names_anything(list)) return nullptr;
+    list.all = false;
+    return [is_private = private_source_filter(list), list](std::string_view source) {
+        return is_private(source) || may_list_private_media(source, list, SilentFile::is_no_list);
+    };
+}
+
 }  // namespace qv::media

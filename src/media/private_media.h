@@ -77,6 +77,10 @@ bool source_is_private_in(std::string_view source, const PrivateMediaList& list)
 // That rule for many sources, seeing through symbolic links as is_private_media does.
 std::function<bool(std::string_view)> private_source_filter(PrivateMediaList list);
 
+// Picks what is not to be kept any longer: what the list names, and lists of it. That everything is private
+// for the time being (`all`) picks nothing. Null when the list names nothing.
+std::function<bool(std::string_view)> forgotten_source_filter(PrivateMediaList list);
+
 // Whether a path lies outside of the allowed folders, or inside of them in a private one. A path with "." or
 // "..", and every "file:" address, counts as outside.
 bool lies_outside_allowed_folders(std::string_view path, const PrivateMediaList& list);

@@ -178,6 +178,24 @@ TEST_F(ListsOfPrivateFilms, LeaveNoPosterCopyOrName) {
     EXPECT_THAT(log(), HasSubstr("A Day"));
 }
 
+// A copy for receivers is the whole film, with its title.
+TEST_F(ListsOfPrivateFilms, TakeTheirCopiesAlongWhenAFolderBecomesPrivate) {
+    const auto done = run(tools + R"(
+        const copies = [];
+        for (const [command, file] of [["castPrepare", "secret/Night.ts"], ["castPrepare", "concat.txt"],
+                                       ["castHlsPrepare", "secret/Night.ts"], ["castPrepare", "open/Day.mkv"]]) {
+            const copy = await ask(command, { path: `${here}/${file}`, audio_index: 0, transcode_audio: false });
+            copies.push(copy.path ?? copy);
+        }
+        expect(await mpv.pathsExist(copies), [true, true, true, true]);
+        keepPrivate("secret");
+        await mpv.forgetPrivateThumbs();
+        console.log(await mpv.pathsExist(copies));
+        ui.close();
+    )");
+    EXPECT_EQ(done.output, "false,false,false,true\n") << done.errors;
+}
+
 TEST_F(ListsOfPrivateFilms, KeepNoPictureWhenAFolderBecomesPrivate) {
     player.write("a.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\nsecret/Night.ts\n#EXT-X-ENDLIST\n");
     const auto done = run(tools + R"(

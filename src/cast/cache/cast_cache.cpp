@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/text_parsing.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/open_file.h"
@@ -31,6 +32,13 @@ fs::path resolved(const fs::path& path) { return platform::canonical_path(path).
 Result<> remove_entry(const fs::path& path) {
     auto removed = platform::remove_tree(path);
     return !removed && removed.error().kind() == ErrorKind::not_found ? Result<>() : removed;
+}
+
+// Without sources, or where the disk keeps no label, nobody knows what it was made of.
+void label_with(const fs::path& path, const CastCache::Sources& sources) {
+    std::string label;
+    for (const std::string& source : sources) label += source + '\0';
+    if (!label.empty()) static_cast<void>(platform::set_label(path, label));
 }
 
 bool is_airplay_hls_package(const fs::path& path) {
@@ -102,8 +110,10 @@ void CastCache::take_over() {
     if (lock && lock->become_shared()) instance_lock_ = *std::move(lock);
 }
 
-void CastCache::remove_private_media_if_alone() {
-    if (is_open_ && !(instance_lock_ && instance_lock_->is_shared_with_others())) remove_private_media();
+void CastCache::remove_private_media_if_alone(const media::SourceFilter& hidden) {
+    if (!is_open_ || has_other_players()) return;
+    remove_private_media();
+    if (hidden) forget(hidden);
 }
 
 void CastCache::remove_private_media() {
@@ -156,7 +166,9 @@ Result<CastCache::SharedClaim> CastCache::reserve_part_file(const fs::path& copy
     }
 }
 
-Result<> CastCache::publish_copy(const Claim& part, const fs::path& copy, std::uint64_t byte_budget) {
+Result<> CastCache::publish_copy(const Claim& part, const fs::path& copy, std::uint64_t byte_budget,
+                                 const Sources& sources) {
+    label_with(part.path(), sources);
     // Without this a power cut could leave a copy of the right length and the wrong content, answered for
     // ever.
     QV_TRY(const auto written, platform::File::open(part.path(), platform::OpenFor::reading));
@@ -170,20 +182,22 @@ Result<> CastCache::publish_copy(const Claim& part, const fs::path& copy, std::u
 
 // --- HLS packages -----------------------------------------------------------------------------------
 
-Result<CastCache::SharedClaim> CastCache::make_package(std::string_view prefix, bool is_private) {
+Result<CastCache::SharedClaim> CastCache::make_package(std::string_view prefix, const Sources& sources,
+                                                       bool is_private) {
     open();
     const std::scoped_lock turn(cache_lock_);
     sweep_packages(prefix);
     const std::string name = fmt::format("{}{:016x}{}", prefix, platform::random_number<std::uint64_t>(),
                                          is_private ? private_suffix : "");
     QV_TRY(platform::create_folders(packages_folder() / name, platform::Access::owner_only));
+    label_with(packages_folder() / name, sources);
     own_packages_.insert(name);
     return claim(packages_folder() / name);
 }
 
 void CastCache::sweep_packages(std::string_view prefix) {
     // What another player has in use is not known here.
-    const bool only_own = instance_lock_ && instance_lock_->is_shared_with_others();
+    const bool only_own = has_other_players();
     for (const FolderEntry& entry : platform::readable_entries(packages_folder())) {
         if (!entry.is(FileKind::folder) || !entry.name().starts_with(prefix) || is_in_use(entry.path))
             continue;
@@ -201,6 +215,25 @@ bool CastCache::is_package(const fs::path& folder) const {
 // --- For the viewer ---------------------------------------------------------------------------------
 
 std::uint64_t CastCache::size() const { return platform::directory_tree_size(resolved(folder_)); }
+
+void CastCache::forget(const media::SourceFilter& filter) {
+    open();
+    if (has_other_players()) return;
+    const auto is_due = [&](const FolderEntry& entry) {
+        if (entry.name().starts_with('.')) return false;
+        const auto sources = platform::read_label(entry.path);
+        return !sources || std::ranges::any_of(split(*sources, '\0'), [&](std::string_view source) {
+            return !source.empty() && filter(source);
+        });
+    };
+    for (const fs::path& folder : {folder_, packages_folder()}) {
+        for (const FolderEntry& entry : platform::readable_entries(folder)) {
+            if (!is_due(entry)) continue;
+            const std::scoped_lock turn(cache_lock_);
+            if (!is_in_use(entry.path)) delete_prepared_copy(entry.path);
+        }
+    }
+}
 
 std::uint64_t CastCache::clear() {
     open();

@@ -7,7 +7,8 @@
 //     .hls/            a folder for each HLS package: 16 digits, "ap-…" (AirPlay), "conv-…" (conversion);
 //                      the name ends in ".private" for private media, and it goes with their copies
 //
-// Whatever is being written or served is claimed, and no sweep, trim or clearing touches a claimed path.
+// Whatever is being written or served is claimed, and no sweep, trim or clearing touches a claimed path. Each
+// copy and package is labelled with the files that it was made of, so that it goes when the viewer hides one.
 //
 // Any thread may use it. Everything blocks on the disk unless it says otherwise.
 #pragma once
@@ -29,6 +30,7 @@
 #include "platform/clock.h"
 #include "platform/file_lock.h"
 #include "platform/locked.h"
+#include "src/media/cache/cache_files.h"
 
 namespace qv::cast {
 
@@ -55,6 +57,7 @@ public:
         std::list<std::filesystem::path>::iterator entry_;
     };
     using SharedClaim = std::shared_ptr<const Claim>;
+    using Sources = std::vector<std::string>;  // as the interface named them
 
     // Touches nothing yet.
     explicit CastCache(std::filesystem::path folder) : folder_(std::move(folder)) {}
@@ -72,8 +75,9 @@ public:
     SharedClaim claim(const std::filesystem::path& path);
     // At exit: waits until those who were canceled have cleaned up.
     void wait_until_unclaimed(platform::Deadline deadline);
-    // At exit: deletes what was made of private media, unless another player still uses the folder.
-    void remove_private_media_if_alone();
+    // At exit: deletes what was made of private media, and of what the filter picks, if any: it may have been
+    // in use when it was hidden. Left to another player that still uses the folder.
+    void remove_private_media_if_alone(const media::SourceFilter& hidden = nullptr);
 
     // --- Prepared copies
 
@@ -83,19 +87,24 @@ public:
     // A new, empty "STEM.N.part" beside the copy, which no other preparation of any player writes.
     Result<SharedClaim> reserve_part_file(const std::filesystem::path& copy);
     // Moves the finished file into place and trims the cache to the budget.
-    Result<> publish_copy(const Claim& part, const std::filesystem::path& copy, std::uint64_t byte_budget);
+    Result<> publish_copy(const Claim& part, const std::filesystem::path& copy, std::uint64_t byte_budget,
+                          const Sources& sources = {});
 
     // --- HLS packages
 
     // Deletes the unused packages whose names begin with the prefix, and makes an empty one with a random
     // name.
-    Result<SharedClaim> make_package(std::string_view prefix, bool is_private = false);
+    Result<SharedClaim> make_package(std::string_view prefix, const Sources& sources = {},
+                                     bool is_private = false);
     // Whether the folder lies directly in ".hls", links resolved.
     bool is_package(const std::filesystem::path& folder) const;
 
     // --- For the viewer
 
     std::uint64_t size() const;
+    // Deletes the copies and packages that are not in use and were made of a source which the filter picks,
+    // or of who knows what. While another player uses the folder, that is left to the last one's exit.
+    void forget(const media::SourceFilter& filter);
     // Deletes all that is not in use, and returns the bytes freed.
     std::uint64_t clear();
     // Deletes one prepared copy or AirPlay package. Fails with "not a prepared file" for any other path.
@@ -108,6 +117,7 @@ private:
     void take_over();
     void remove_leftovers();
     void remove_private_media();
+    bool has_other_players() const { return instance_lock_ && instance_lock_->is_shared_with_others(); }
     void sweep_packages(std::string_view prefix);
     std::size_t count_claims_within(const std::filesystem::path& path);
     bool is_in_use(const std::filesystem::path& path) { return count_claims_within(path) > 0; }

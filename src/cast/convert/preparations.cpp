@@ -51,6 +51,16 @@ bool is_any_private(const std::string& film, const auto& tracks) {
            std::ranges::any_of(tracks.subs, has_private_text);
 }
 
+CastCache::Sources sources_of(const std::string& film, const auto& tracks) {
+    CastCache::Sources sources{film};
+    for (const auto* kind : {&tracks.audio, &tracks.subs}) {
+        for (const TrackSource& track : *kind) {
+            if (track.file) sources.push_back(*track.file);
+        }
+    }
+    return sources;
+}
+
 // What `look` says of the film, for as long as its disk answers and the ticket is not canceled.
 auto look_in_time(auto look, const std::string& film, auto detail, const media::PrepareSlot& slot,
                   media::PrepareTicket ticket) {
@@ -66,12 +76,7 @@ Result<> Preparations::wait_for_disk(const std::string& source, Ticket ticket) c
 }
 
 Result<> Preparations::wait_for_disks(const std::string& film, const auto& tracks, Ticket ticket) const {
-    QV_TRY(wait_for_disk(film, ticket));
-    for (const auto* kind : {&tracks.audio, &tracks.subs}) {
-        for (const TrackSource& track : *kind) {
-            if (track.file) QV_TRY(wait_for_disk(*track.file, ticket));
-        }
-    }
+    for (const std::string& source : sources_of(film, tracks)) QV_TRY(wait_for_disk(source, ticket));
     return {};
 }
 
@@ -90,9 +95,8 @@ Result<Path> Preparations::prepare_copy(PrepareArgs args, Ticket ticket) {
         arguments = picture.input_options;
     }
     append(arguments, copying);
-    QV_TRY(
-        produce_prepared_copy({ffmpeg, std::move(arguments)}, copy, args.duration, args.cap_bytes, ticket));
-    return copy;
+    return produce_prepared_copy({ffmpeg, std::move(arguments)}, copy, {args.path}, args.duration,
+                                 args.cap_bytes, ticket);
 }
 
 std::optional<Path> Preparations::find_prepared_copy(PrepareArgs args) {
@@ -120,9 +124,8 @@ Result<std::optional<Path>> Preparations::prepare_tracks(const TracksArgs& args,
     QV_TRY(const auto picture, look_in_time(look_at_picture, args.path, Container::mp4, slot, ticket));
     FfmpegArguments arguments = picture.input_options;
     append(arguments, tracks_arguments(args));
-    QV_TRY(
-        produce_prepared_copy({ffmpeg, std::move(arguments)}, copy, args.duration, args.cap_bytes, ticket));
-    return copy;
+    return produce_prepared_copy({ffmpeg, std::move(arguments)}, copy, sources_of(args.path, args),
+                                 args.duration, args.cap_bytes, ticket);
 }
 
 Result<Path> Preparations::segment_hls_for_cast(const PrepareArgs& args, Ticket ticket) {
@@ -131,7 +134,7 @@ Result<Path> Preparations::segment_hls_for_cast(const PrepareArgs& args, Ticket 
     QV_TRY(const Path ffmpeg, require_ffmpeg());
     const Container container = args.fmp4 ? Container::mp4 : Container::mpeg_ts;
     QV_TRY(const auto picture, look_in_time(look_at_picture, args.path, container, slot, ticket));
-    QV_TRY(const auto package, cache_->make_package("", is_private(args.path)));
+    QV_TRY(const auto package, cache_->make_package("", {args.path}, is_private(args.path)));
     FfmpegArguments arguments = picture.input_options;
     append(arguments, cast_hls_arguments(args, picture.output_options, package->path()));
     const auto made = check_output(
@@ -154,7 +157,8 @@ Result<Path> Preparations::segment_hls_for_airplay(const std::string& source, Hl
     }
     FfmpegArguments arguments = picture.input_options;
     append(arguments, airplay_hls_arguments(source, plan));
-    QV_TRY(const auto package, cache_->make_package(airplay_prefix, is_any_private(source, plan)));
+    QV_TRY(const auto package,
+           cache_->make_package(airplay_prefix, sources_of(source, plan), is_any_private(source, plan)));
     auto made =
         check_output(slot.run_ffmpeg_child({ffmpeg, std::move(arguments), package->path()}, duration, ticket),
                      package->path());
@@ -173,14 +177,24 @@ const media::FfmpegCapabilities& Preparations::ffmpeg_capabilities(const Path& f
     return capabilities_;
 }
 
-Result<> Preparations::produce_prepared_copy(platform::Command command, const Path& copy, double duration,
-                                             double cap_bytes, Ticket ticket) {
+Result<Path> Preparations::produce_prepared_copy(platform::Command command, const Path& copy,
+                                                 const CastCache::Sources& sources, double duration,
+                                                 double cap_bytes, Ticket ticket) {
     QV_TRY(const auto part, cache_->reserve_part_file(copy));
     command.arguments.push_back(part->path());
     auto made = slot.run_ffmpeg_child(std::move(command), duration, ticket);
-    if (made) made = cache_->publish_copy(*part, copy, to_integer<std::uint64_t>(cap_bytes));
-    if (!made) part->discard();
-    return made;
+    Path published = copy;
+    if (made && std::ranges::any_of(sources, is_private)) {
+        const auto folder = cache_->make_copies_folder(true);
+        if (!folder)
+            made = fail(folder.error());
+        else
+            published = *folder / copy.filename();
+    }
+    if (made) made = cache_->publish_copy(*part, published, to_integer<std::uint64_t>(cap_bytes), sources);
+    if (made) return published;
+    part->discard();
+    return fail(made.error());
 }
 
 }  // namespace qv::cast

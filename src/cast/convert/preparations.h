@@ -48,8 +48,10 @@ private:
     // The same for the film and all files of its tracks.
     Result<> wait_for_disks(const std::string& film, const auto& tracks, Ticket ticket) const;
     const media::FfmpegCapabilities& ffmpeg_capabilities(const Path& ffmpeg);
-    Result<> produce_prepared_copy(platform::Command command, const Path& copy, double duration,
-                                   double cap_bytes, Ticket ticket);
+    // Where the copy then lies: with the private ones, too, if the viewer has hidden a source meanwhile.
+    Result<Path> produce_prepared_copy(platform::Command command, const Path& copy,
+                                       const CastCache::Sources& sources, double duration, double cap_bytes,
+                                       Ticket ticket);
 
     const std::shared_ptr<CastCache> cache_;
     std::once_flag capabilities_listed_;

@@ -2,6 +2,7 @@
 
 #include "net/race.h"
 #include "platform/threads.h"
+#include "src/media/private_media.h"
 
 namespace qv::cast {
 
@@ -41,7 +42,7 @@ void CastState::shut_down() {
         static_cast<void>(net::block_on(net::with_deadline(deadline.at(), task->ended())));
     }
     cache->wait_until_unclaimed(deadline);
-    cache->remove_private_media_if_alone();
+    cache->remove_private_media_if_alone(media::forgotten_source_filter(media::private_media()));
     cache->report_undeleted_prepared_copies();
 }
 

@@ -65,6 +65,7 @@ void MediaServices::stop_storyboard() {
 }
 
 std::size_t MediaServices::remove_where(const SourceFilter& filter) {
+    if (forget_copies) forget_copies(filter);
     // What a crash left half written names its source too.
     for (const CacheKind kind : {CacheKind::thumbs, CacheKind::intro})
         remove_foreign_temporaries(store.folder(kind));
@@ -99,12 +100,8 @@ std::size_t MediaServices::forget_under(const std::string& folder) {
 }
 
 std::size_t MediaServices::forget_private(PrivateMediaList list) {
-    list.all = false;
-    const SourceFilter is_private = private_source_filter(list);
-    return remove_where([&](std::string_view source) {
-        // What was decoded of a playlist's segments is kept under the playlist's name.
-        return is_private(source) || may_list_private_media(source, list, SilentFile::is_no_list);
-    });
+    const SourceFilter filter = forgotten_source_filter(std::move(list));
+    return filter ? remove_where(filter) : 0;
 }
 
 void MediaServices::clear() {

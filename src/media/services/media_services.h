@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <deque>
 #include <filesystem>
+#include <functional>
 #include <string>
 
 #include "platform/locked.h"
@@ -47,6 +48,9 @@ struct MediaServices {
     Result<> start_storyboard(Storyboard& board, Storyboard::Request request, double duration);
     // Storyboard::stop_thread for every start so far, whichever one it was requested of.
     void stop_storyboard();
+
+    // Deletes what was made of films for receivers. Set by src/app/, before anybody forgets anything.
+    std::function<void(const SourceFilter&)> forget_copies;
 
     CacheStore store;
     ThumbCache thumbs{store};

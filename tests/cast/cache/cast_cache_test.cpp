@@ -50,6 +50,32 @@ TEST_F(CastCacheTest, OnlyAPlayerThatIsAloneDeletesLeftovers) {
     EXPECT_THAT(files(), ElementsAre(".hls/0123/a", "a.mp4"));
 }
 
+TEST_F(CastCacheTest, WhatWasMadeOfAFilmGoesWhenItIsHidden) {
+    const auto publish = [&](CastCache& cache, const std::string& name, const CastCache::Sources& sources) {
+        const auto part = cache.reserve_part_file(root / name).value();
+        EXPECT_OK(cache.publish_copy(*part, root / name, 1000, sources));
+    };
+    const media::SourceFilter is_hidden = [](std::string_view source) { return source == "/secret.mkv"; };
+    const auto cache = start_player();
+    publish(*cache, "night.mp4", {"/day.mkv", "/secret.mkv"});
+    publish(*cache, "day.mp4", {"/day.mkv"});
+    publish(*cache, "unknown.mp4", {});
+    publish(*cache, "on air.mp4", {"/secret.mkv"});
+    const fs::path package = cache->make_package("", {"/secret.mkv"}).value()->path();
+    auto other = start_player();
+    cache->forget(is_hidden);
+    EXPECT_EQ(files().size(), 4);
+    other.reset();
+
+    auto on_air = cache->claim(root / "on air.mp4");
+    cache->forget(is_hidden);
+    EXPECT_THAT(files(), ElementsAre("day.mp4", "on air.mp4"));
+    EXPECT_FALSE(fs::exists(package));
+    on_air.reset();
+    cache->remove_private_media_if_alone(is_hidden);
+    EXPECT_THAT(files(), ElementsAre("day.mp4"));
+}
+
 TEST_F(CastCacheTest, TwoPlayersLeaveEachOthersWorkAlone) {
     const auto one = start_player();
     auto other = start_player();
