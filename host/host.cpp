@@ -115,7 +115,7 @@ Result<End> run(Setup setup) {
     if (launches) launches->stop();
     bool clean = end_script(*script, setup.close_timeout);
     isolates->stop_all();
-    if (setup.on_script_end) setup.on_script_end(clean);
+    if (setup.on_script_end) setup.on_script_end();
     if (!storage->close()) clean = false;
     if (!served) {
         platform::log_error("host", "the interface had to end: {}", served.error().message());

@@ -71,7 +71,7 @@ struct Setup {
     std::function<int(std::vector<std::string> arguments)> on_later_launch;
     // Called when the script and the plugins have ended, or were left behind, and before the storage is
     // saved, which can take as long as a disk is silent.
-    std::function<void(bool clean)> on_script_end;
+    std::function<void()> on_script_end;
 };
 
 // The viewer closed the interface, or the interface closed itself.

@@ -217,13 +217,6 @@ void limit_exit() {
     }
 }
 
-// What ends beside the saving of the settings.
-struct Endings {
-    windows::CoreEnd core;
-    std::future<void> casting;
-    std::future<void> torrents;
-};
-
 // What the program holds from before its window opens until after it has closed.
 struct Running {
     const Subsystems& subsystems;
@@ -231,7 +224,8 @@ struct Running {
     std::shared_ptr<guests::GuestServer> guest_server;
     std::stop_source end;
     std::optional<std::stop_callback<void (*)()>> exit_limit;
-    std::optional<Endings> endings;
+    windows::CoreEnd core_end;
+    std::future<void> receivers_end;
 };
 
 // Runs once on the window's thread, when the main window exists.
@@ -268,18 +262,14 @@ std::future<void> run_beside_exit(std::string_view thread, std::function<void()>
 
 // Runs when the interface's script has ended. The settings are saved next, which takes as long as a disk is
 // silent: no film may play on until then, here or on a television.
-void script_end_hook(Running& running, bool clean) {
+void script_end_hook(Running& running) {
     const auto& subsystems = running.subsystems;
-    Endings& endings = running.endings.emplace();
-    // A call that hangs in mpv, which is what an unclean end may mean, would keep the core's end waiting.
-    if (clean) endings.core = windows::begin_to_destroy_mpv_core(subsystems.player);
-    endings.casting =
-        run_beside_exit("casting-end", [renderers = subsystems.renderers, casting = subsystems.casting] {
+    running.core_end = windows::begin_to_destroy_mpv_core(subsystems.player);
+    running.receivers_end =
+        run_beside_exit("receivers-end", [renderers = subsystems.renderers, casting = subsystems.casting] {
             renderers->stop_dlna_at_exit();
-            casting->shut_down();
+            casting->disconnect_cast_session();
         });
-    endings.torrents =
-        run_beside_exit("torrents-end", [torrents = subsystems.torrents] { torrents->pause_for_exit(); });
 }
 
 // Runs when the host has ended, in whatever way. A core that is left behind makes the end unclean.
@@ -288,17 +278,22 @@ void run_exit_cleanup(Running& running, Result<host::End>& end) {
     running.end.request_stop();
     running.storage.reset();
     const platform::Deadline deadline = cleanup_timeout;
+    if (running.receivers_end.valid()) running.receivers_end.wait();
+    running.subsystems.casting->shut_down();
+    const auto torrents_end = run_beside_exit(
+        "torrents-end", [torrents = running.subsystems.torrents] { torrents->pause_for_exit(); });
+    const platform::Deadline torrents_deadline = torrents_end_timeout;
     auto* closed = end ? std::get_if<host::Closed>(&*end) : nullptr;
-    if (running.endings) {
-        Endings& endings = *running.endings;
-        const platform::Deadline torrents_deadline = torrents_end_timeout;
-        endings.casting.wait();
-        const bool has_ended = windows::has_mpv_core_ended(
-            std::move(endings.core), std::chrono::ceil<std::chrono::milliseconds>(deadline.remaining()));
-        if (closed && !has_ended) closed->clean = false;
-        if (endings.torrents.wait_until(torrents_deadline.at()) != std::future_status::ready) {
-            log_line("[torrent] the disk does not answer: the latest pieces are not recorded");
-        }
+    // By now there may be a thread for it.
+    if (!running.core_end.valid())
+        running.core_end = windows::begin_to_destroy_mpv_core(running.subsystems.player);
+    if (closed &&
+        !windows::has_mpv_core_ended(std::move(running.core_end),
+                                     std::chrono::ceil<std::chrono::milliseconds>(deadline.remaining()))) {
+        closed->clean = false;
+    }
+    if (torrents_end.wait_until(torrents_deadline.at()) != std::future_status::ready) {
+        log_line("[torrent] the disk does not answer: the latest pieces are not recorded");
     }
     windows::finish_noting_places(deadline);
     running.subsystems.media->screen_frame.discard();
@@ -329,7 +324,7 @@ Result<host::End> run_interface(const Subsystems& subsystems, host::Setup setup,
         return plugins::find_installation(folders, isolate);
     };
     QV_TRY(setup.modules, all_commands(std::move(launch), subsystems));
-    setup.on_script_end = [&](bool clean) { script_end_hook(running, clean); };
+    setup.on_script_end = [&] { script_end_hook(running); };
     auto end = host::run(std::move(setup));
     run_exit_cleanup(running, end);
     return end;

@@ -47,7 +47,8 @@ void destroy_mpv_core(PlayerState& player);
 // interface nor the log hears of it any more, whenever it ends.
 bool try_destroy_mpv_core(std::shared_ptr<PlayerState> player, std::chrono::milliseconds timeout);
 
-// Both halves of that, for those who have something else to do meanwhile.
+// Both halves of that, for those who have something else to do meanwhile. The end is not valid() where the
+// system starts no thread for it.
 using CoreEnd = std::future<bool>;
 CoreEnd begin_to_destroy_mpv_core(std::shared_ptr<PlayerState> player);
 bool has_mpv_core_ended(CoreEnd end, std::chrono::milliseconds timeout);
