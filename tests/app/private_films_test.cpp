@@ -184,8 +184,7 @@ TEST_F(ListsOfPrivateFilms, TakeTheirCopiesAlongWhenAFolderBecomesPrivate) {
         const copies = [];
         for (const [command, file] of [["castPrepare", "secret/Night.ts"], ["castPrepare", "concat.txt"],
                                        ["castHlsPrepare", "secret/Night.ts"], ["castPrepare", "open/Day.mkv"]]) {
-            const copy = await ask(command, { path: `${here}/${file}`, audio_index: 0, transcode_audio: false });
-            copies.push(copy.path ?? copy);
+            copies.push(await ask(command, { path: `${here}/${file}`, audio_index: 0, transcode_audio: false, cap_bytes: 1e9 }));
         }
         expect(await mpv.pathsExist(copies), [true, true, true, true]);
         keepPrivate("secret");
@@ -193,7 +192,7 @@ TEST_F(ListsOfPrivateFilms, TakeTheirCopiesAlongWhenAFolderBecomesPrivate) {
         console.log(await mpv.pathsExist(copies));
         ui.close();
     )");
-    EXPECT_EQ(done.output, "false,false,false,true\n") << done.errors;
+    EXPECT_EQ(done.output, "[false,false,false,true]\n") << done.errors;
 }
 
 TEST_F(ListsOfPrivateFilms, KeepNoPictureWhenAFolderBecomesPrivate) {
