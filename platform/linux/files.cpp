@@ -59,18 +59,29 @@ bool is_unfinished(std::string_view name) {
            name[name.size() - unfinished_end] == '.' && name.ends_with(unfinished_extension);
 }
 
-// Whose the plain file at a path is, and who may use it.
-std::optional<struct stat> status_of_file(const fs::path& path) {
+// Whose a plain file is, and who may use it.
+std::optional<struct stat> status_of_file(const Descriptor& file) {
     struct stat status {};
-    if (::lstat(path.c_str(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
+    if (::fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
     return status;
 }
 
-// Whether a path leads to the file that was known under another one, and nobody has written to it since. Some
-// file systems number their files by the paths, so the number tells nothing.
+std::optional<struct stat> status_of_file(const fs::path& path) {
+    return status_of_file(Descriptor(::open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)));
+}
+
+// Some file systems number their files by the paths.
+bool has_lasting_numbers(const fs::path& path) {
+    struct statfs disk {};
+    return ::statfs(path.c_str(), &disk) == 0 && static_cast<std::uint32_t>(disk.f_type) != FUSE_SUPER_MAGIC;
+}
+
+// Whether a path leads to the file that was known under another one, and nobody has written to it since. The
+// clock for that stands still for milliseconds.
 bool is_still(const struct stat& known, const fs::path& path) {
     const auto now = status_of_file(path);
-    return now && now->st_size == known.st_size && now->st_mtim.tv_sec == known.st_mtim.tv_sec &&
+    return now && (now->st_ino == known.st_ino || !has_lasting_numbers(path)) &&
+           now->st_size == known.st_size && now->st_mtim.tv_sec == known.st_mtim.tv_sec &&
            now->st_mtim.tv_nsec == known.st_mtim.tv_nsec;
 }
 
@@ -287,7 +298,10 @@ Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions opt
     const std::string name =
         fmt::format("{}.{:016x}{}", prefix, random_number<std::uint64_t>(), unfinished_extension);
     const fs::path fresh = path.parent_path() / name;
-    const auto replaced = status_of_file(path);
+    // As long as it is open, no other file gets its number.
+    const Descriptor old(::open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    const auto replaced = status_of_file(old);
+    const bool yields = options.yield_to_editors && (replaced || !old);  // not to links
     QV_TRY(write_new_file(fresh, content, options.access, options.durable, replaced));
     const auto renamed = [&]() -> Result<> {
         const auto outrun = [] { return fail("somebody else has changed it", ErrorKind::busy); };
@@ -299,7 +313,7 @@ Result<> replace_file(const fs::path& path, ByteView content, ReplaceOptions opt
             QV_TRY(remove_rivals(path.parent_path(), prefix, name));
             if (options.yield_to_editors && is_open_for_writing(path)) return outrun();
             if (!options.still_current()) return outrun();
-            if (options.yield_to_editors && (replaced || !path_exists(path, Links::keep))) {
+            if (yields) {
                 if (const auto taken = take_place_of(replaced, fresh, path))
                     return *taken ? Result<>() : outrun();
             }

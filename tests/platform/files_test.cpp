@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "platform/open_file.h"
+#include "tests/support/eventually.h"
 #include "tests/support/network_namespace.h"
 #include "tests/support/second_process.h"
 #include "tests/support/temporary_folder.h"
@@ -176,7 +177,9 @@ TEST_F(Files, AnEditorsSaveStandsInWhateverMomentItComes) {
         ASSERT_TRUE(rename_path(draft, file));
         if (save % 2 == 0) continue;  // the next comes right behind
         std::this_thread::sleep_for(std::chrono::microseconds(200));
-        if (const std::string now = saved(); now != text) lost.push_back(text + " became " + now);
+        // The player may have it out just now, to put it back.
+        if (!test::eventually([&] { return saved() == text; }, std::chrono::seconds(2)))
+            lost.push_back(text + " became " + saved());
     }
     EXPECT_THAT(lost, testing::IsEmpty());
 }
