@@ -23,7 +23,7 @@ Result<std::string> read_credential(const std::string& target);
 // Replaces an earlier one. The secret is text in UTF-8 without NUL.
 Result<> write_credential(const std::string& target, const std::string& secret);
 
-// ErrorKind::not_found when there was none.
+// ErrorKind::not_found when there was none, access_denied while the keyring is locked.
 Result<> delete_credential(const std::string& target);
 
 }  // namespace qv::platform

@@ -67,8 +67,15 @@ Result<> delete_credential(const std::string& target) {
     const bool deleted =
         ::secret_password_clear_sync(&schema(), nullptr, &problem, "target", target.c_str(), nullptr);
     if (problem) return fail_service(problem);
-    if (!deleted) return fail_absent();
-    return {};
+    if (deleted) return {};
+    // Of a locked keyring nothing is deleted, and nobody says so.
+    const Gio<GHashTable> attributes(::secret_attributes_build(&schema(), "target", target.c_str(), nullptr));
+    GList* found = ::secret_service_search_sync(nullptr, &schema(), attributes.get(), SECRET_SEARCH_ALL,
+                                                nullptr, &problem);
+    if (problem) return fail_service(problem);
+    if (!found) return fail_absent();
+    ::g_list_free_full(found, ::g_object_unref);
+    return fail("the keyring is locked", ErrorKind::access_denied);
 }
 
 }  // namespace qv::platform

@@ -13,6 +13,7 @@ struct GiveBack {
     void operator()(GVariant* value) const { ::g_variant_unref(value); }
     void operator()(GMainContext* context) const { ::g_main_context_unref(context); }
     void operator()(char* text) const { ::g_free(text); }
+    void operator()(GHashTable* table) const { ::g_hash_table_unref(table); }
     template <class Object>
     void operator()(Object* object) const {
         ::g_object_unref(object);

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/processes.h"
 #include "tests/support/keyring_session.h"
 #include "tests/support/second_process.h"
 
@@ -22,6 +23,15 @@ TEST(Credentials, AreKeptReplacedAndDeletedByName) {
     EXPECT_EQ(delete_credential(one).error().kind(), ErrorKind::not_found);
     EXPECT_EQ(read_credential(one).error().kind(), ErrorKind::not_found);
     EXPECT_TRUE(read_credential(two));
+    ASSERT_EQ(run_program({.program = "/usr/bin/gdbus",
+                           .arguments = {"call", "--session", "--dest", "org.freedesktop.secrets",
+                                         "--object-path", "/org/freedesktop/secrets", "--method",
+                                         "org.freedesktop.Secret.Service.Lock",
+                                         "['/org/freedesktop/secrets/collection/login']"}})
+                  .value()
+                  .exit_code,
+              0);
+    EXPECT_EQ(delete_credential(two).error().kind(), ErrorKind::access_denied);
     EXPECT_EQ(write_credential(one, "\xff").error().kind(), ErrorKind::invalid_input);
 }
 

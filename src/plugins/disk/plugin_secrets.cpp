@@ -85,10 +85,9 @@ Result<> set_plugin_secret(const PluginFolders& folders, const PluginCopy& calle
 
     const std::string service = secret_service(caller.id, before.vault);
     if (auto written = home::write_stored_secret(service, name, value); !written) {
+        if (has_secret(before, name)) return written;
         // Where there is no keyring, nothing has to be deleted.
-        const bool is_kept =
-            written.error().kind() != ErrorKind::unsupported && !home::delete_stored_secret(service, name);
-        if (!has_secret(before, name) && !is_kept) {
+        if (written.error().kind() == ErrorKind::unsupported || home::delete_stored_secret(service, name)) {
             QV_TRY(forget_secret_name(folders, caller.id, before.vault, name));
         }
         return written;
