@@ -34,13 +34,6 @@ Result<> remove_entry(const fs::path& path) {
     return !removed && removed.error().kind() == ErrorKind::not_found ? Result<>() : removed;
 }
 
-// Without sources, or where the disk keeps no label, nobody knows what it was made of.
-void label_with(const fs::path& path, const CastCache::Sources& sources) {
-    std::string label;
-    for (const std::string& source : sources) label += source + '\0';
-    if (!label.empty()) static_cast<void>(platform::set_label(path, label));
-}
-
 bool is_airplay_hls_package(const fs::path& path) {
     return platform::last_name(path).value_or("").native().starts_with(airplay_prefix) &&
            platform::last_name(platform::parent_folder(path).value_or("")) == ".hls";
@@ -168,13 +161,13 @@ Result<CastCache::SharedClaim> CastCache::reserve_part_file(const fs::path& copy
 
 Result<> CastCache::publish_copy(const Claim& part, const fs::path& copy, std::uint64_t byte_budget,
                                  const Sources& sources) {
-    label_with(part.path(), sources);
     // Without this a power cut could leave a copy of the right length and the wrong content, answered for
     // ever.
     QV_TRY(const auto written, platform::File::open(part.path(), platform::OpenFor::reading));
     QV_TRY(written.flush());
     const std::scoped_lock turn(cache_lock_);
     QV_TRY(platform::rename_path(part.path(), copy));
+    note_sources(copy, sources);
     media::trim_cache_folder(folder_, byte_budget,
                              [&](const fs::path& file) { return file == copy || is_in_use(file); });
     return {};
@@ -190,7 +183,7 @@ Result<CastCache::SharedClaim> CastCache::make_package(std::string_view prefix, 
     const std::string name = fmt::format("{}{:016x}{}", prefix, platform::random_number<std::uint64_t>(),
                                          is_private ? private_suffix : "");
     QV_TRY(platform::create_folders(packages_folder() / name, platform::Access::owner_only));
-    label_with(packages_folder() / name, sources);
+    note_sources(packages_folder() / name, sources);
     own_packages_.insert(name);
     return claim(packages_folder() / name);
 }
@@ -216,15 +209,32 @@ bool CastCache::is_package(const fs::path& folder) const {
 
 std::uint64_t CastCache::size() const { return platform::directory_tree_size(resolved(folder_)); }
 
+void CastCache::note_sources(const fs::path& path, const Sources& sources) {
+    if (sources.empty()) return;
+    own_sources_[path] = sources;
+    std::string label;
+    for (const std::string& source : sources) label += source + '\0';
+    static_cast<void>(platform::set_label(path, label));
+}
+
+std::optional<CastCache::Sources> CastCache::sources_of(const fs::path& path) {
+    {
+        const std::scoped_lock turn(cache_lock_);
+        if (const auto own = own_sources_.find(path); own != own_sources_.end()) return own->second;
+    }
+    const auto label = platform::read_label(path);
+    if (!label) return std::nullopt;
+    const auto sources = split(*label, '\0');
+    return Sources(sources.begin(), std::prev(sources.end()));
+}
+
 void CastCache::forget(const media::SourceFilter& filter) {
     open();
     if (has_other_players()) return;
     const auto is_due = [&](const FolderEntry& entry) {
         if (entry.name().starts_with('.')) return false;
-        const auto sources = platform::read_label(entry.path);
-        return !sources || std::ranges::any_of(split(*sources, '\0'), [&](std::string_view source) {
-            return !source.empty() && filter(source);
-        });
+        const auto sources = sources_of(entry.path);
+        return !sources || std::ranges::any_of(*sources, filter);
     };
     for (const fs::path& folder : {folder_, packages_folder()}) {
         for (const FolderEntry& entry : platform::readable_entries(folder)) {

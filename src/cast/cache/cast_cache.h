@@ -18,6 +18,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <list>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -117,6 +118,9 @@ private:
     void take_over();
     void remove_leftovers();
     void remove_private_media();
+    // The first is called with cache_lock_ held.
+    void note_sources(const std::filesystem::path& path, const Sources& sources);
+    std::optional<Sources> sources_of(const std::filesystem::path& path);
     bool has_other_players() const { return instance_lock_ && instance_lock_->is_shared_with_others(); }
     void sweep_packages(std::string_view prefix);
     std::size_t count_claims_within(const std::filesystem::path& path);
@@ -132,6 +136,8 @@ private:
     std::mutex cache_lock_;
     std::set<std::string> own_packages_;   // by name; guarded by cache_lock_
     std::uint64_t part_name_counter_ = 0;  // likewise
+    // Of what this player has made, by path; likewise. Some disks keep no labels.
+    std::map<std::filesystem::path, Sources> own_sources_;
 
     std::mutex claims_lock_;
     std::list<std::filesystem::path> claimed_;  // links resolved

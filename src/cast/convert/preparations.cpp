@@ -11,6 +11,7 @@
 #include "src/cast/convert/stream_copy.h"
 #include "src/media/disk_wait.h"
 #include "src/media/ffmpeg/locate_ffmpeg.h"
+#include "src/media/media_source.h"
 #include "src/media/private_media.h"
 
 namespace qv::cast {
@@ -51,14 +52,21 @@ bool is_any_private(const std::string& film, const auto& tracks) {
            std::ranges::any_of(tracks.subs, has_private_text);
 }
 
-CastCache::Sources sources_of(const std::string& film, const auto& tracks) {
-    CastCache::Sources sources{film};
-    for (const auto* kind : {&tracks.audio, &tracks.subs}) {
-        for (const TrackSource& track : *kind) {
-            if (track.file) sources.push_back(*track.file);
-        }
+// Also as the disk names them now: links may go.
+CastCache::Sources sources_of(std::vector<std::string> films) {
+    for (const std::string& film : std::vector(films)) {
+        const auto real = platform::canonical_path(local_file(film));
+        if (real && *real != film) films.push_back(media::source_of_file(*real));
     }
-    return sources;
+    return films;
+}
+
+CastCache::Sources sources_of(const std::string& film, const auto& tracks) {
+    std::vector<std::string> films{film};
+    for (const TrackSource& track : tracks.audio) {
+        if (track.file) films.push_back(*track.file);
+    }
+    return sources_of(std::move(films));
 }
 
 // What `look` says of the film, for as long as its disk answers and the ticket is not canceled.
@@ -76,7 +84,12 @@ Result<> Preparations::wait_for_disk(const std::string& source, Ticket ticket) c
 }
 
 Result<> Preparations::wait_for_disks(const std::string& film, const auto& tracks, Ticket ticket) const {
-    for (const std::string& source : sources_of(film, tracks)) QV_TRY(wait_for_disk(source, ticket));
+    QV_TRY(wait_for_disk(film, ticket));
+    for (const auto* kind : {&tracks.audio, &tracks.subs}) {
+        for (const TrackSource& track : *kind) {
+            if (track.file) QV_TRY(wait_for_disk(*track.file, ticket));
+        }
+    }
     return {};
 }
 
@@ -95,8 +108,9 @@ Result<Path> Preparations::prepare_copy(PrepareArgs args, Ticket ticket) {
         arguments = picture.input_options;
     }
     append(arguments, copying);
-    return produce_prepared_copy({ffmpeg, std::move(arguments)}, copy, {args.path}, args.duration,
-                                 args.cap_bytes, ticket);
+    return produce_prepared_copy(
+        {ffmpeg, std::move(arguments)}, copy, sources_of({args.path}), [&] { return is_private(args.path); },
+        args.duration, args.cap_bytes, ticket);
 }
 
 std::optional<Path> Preparations::find_prepared_copy(PrepareArgs args) {
@@ -124,8 +138,9 @@ Result<std::optional<Path>> Preparations::prepare_tracks(const TracksArgs& args,
     QV_TRY(const auto picture, look_in_time(look_at_picture, args.path, Container::mp4, slot, ticket));
     FfmpegArguments arguments = picture.input_options;
     append(arguments, tracks_arguments(args));
-    return produce_prepared_copy({ffmpeg, std::move(arguments)}, copy, sources_of(args.path, args),
-                                 args.duration, args.cap_bytes, ticket);
+    return produce_prepared_copy(
+        {ffmpeg, std::move(arguments)}, copy, sources_of(args.path, args),
+        [&] { return is_any_private(args.path, args); }, args.duration, args.cap_bytes, ticket);
 }
 
 Result<Path> Preparations::segment_hls_for_cast(const PrepareArgs& args, Ticket ticket) {
@@ -134,7 +149,7 @@ Result<Path> Preparations::segment_hls_for_cast(const PrepareArgs& args, Ticket 
     QV_TRY(const Path ffmpeg, require_ffmpeg());
     const Container container = args.fmp4 ? Container::mp4 : Container::mpeg_ts;
     QV_TRY(const auto picture, look_in_time(look_at_picture, args.path, container, slot, ticket));
-    QV_TRY(const auto package, cache_->make_package("", {args.path}, is_private(args.path)));
+    QV_TRY(const auto package, cache_->make_package("", sources_of({args.path}), is_private(args.path)));
     FfmpegArguments arguments = picture.input_options;
     append(arguments, cast_hls_arguments(args, picture.output_options, package->path()));
     const auto made = check_output(
@@ -178,13 +193,14 @@ const media::FfmpegCapabilities& Preparations::ffmpeg_capabilities(const Path& f
 }
 
 Result<Path> Preparations::produce_prepared_copy(platform::Command command, const Path& copy,
-                                                 const CastCache::Sources& sources, double duration,
+                                                 const CastCache::Sources& sources,
+                                                 const std::function<bool()>& is_hidden, double duration,
                                                  double cap_bytes, Ticket ticket) {
     QV_TRY(const auto part, cache_->reserve_part_file(copy));
     command.arguments.push_back(part->path());
     auto made = slot.run_ffmpeg_child(std::move(command), duration, ticket);
     Path published = copy;
-    if (made && std::ranges::any_of(sources, is_private)) {
+    if (made && is_hidden()) {
         const auto folder = cache_->make_copies_folder(true);
         if (!folder)
             made = fail(folder.error());

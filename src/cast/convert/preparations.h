@@ -10,6 +10,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -50,8 +51,9 @@ private:
     const media::FfmpegCapabilities& ffmpeg_capabilities(const Path& ffmpeg);
     // Where the copy then lies: with the private ones, too, if the viewer has hidden a source meanwhile.
     Result<Path> produce_prepared_copy(platform::Command command, const Path& copy,
-                                       const CastCache::Sources& sources, double duration, double cap_bytes,
-                                       Ticket ticket);
+                                       const CastCache::Sources& sources,
+                                       const std::function<bool()>& is_hidden, double duration,
+                                       double cap_bytes, Ticket ticket);
 
     const std::shared_ptr<CastCache> cache_;
     std::once_flag capabilities_listed_;

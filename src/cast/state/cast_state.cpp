@@ -42,7 +42,8 @@ void CastState::shut_down() {
         static_cast<void>(net::block_on(net::with_deadline(deadline.at(), task->ended())));
     }
     cache->wait_until_unclaimed(deadline);
-    cache->remove_private_media_if_alone(media::forgotten_source_filter(media::private_media()));
+    cache->remove_private_media_if_alone(
+        media::forgotten_source_filter(media::private_media(), platform::Links::keep));
     cache->report_undeleted_prepared_copies();
 }
 
