@@ -141,11 +141,14 @@ bool allows(std::string_view folder, std::string_view path) {
 
 bool matches(std::string_view source, const PrivateMediaList& list) {
     if (list.all || is_listed(source, list)) return true;
+    const MediaSourceKind kind = classify_media_source(source);
+    const bool has_root = !trim(list.torrent_root).empty();
+    if (kind == MediaSourceKind::torrent && has_root && is_listed(list.torrent_root, list)) return true;
     if (!list.has_allowed_folders()) return false;
-    switch (classify_media_source(source)) {
+    switch (kind) {
         case MediaSourceKind::local: return lies_outside_allowed_folders(source, list);
         case MediaSourceKind::torrent:
-            return trim(list.torrent_root).empty() || lies_outside_allowed_folders(list.torrent_root, list);
+            return !has_root || lies_outside_allowed_folders(list.torrent_root, list);
         case MediaSourceKind::link: return !list.links;
         case MediaSourceKind::other: return true;
     }
@@ -305,9 +308,11 @@ std::function<bool(std::string_view)> private_source_filter(PrivateMediaList lis
     };
 }
 
-std::function<bool(std::string_view)> forgotten_source_filter(PrivateMediaList list) {
+std::function<bool(std::string_view)> forgotten_source_filter(PrivateMediaList list, platform::Links links) {
     if (!names_anything(list)) return nullptr;
     list.all = false;
+    if (links == platform::Links::keep)
+        return [list](std::string_view source) { return source_is_private_in(source, list); };
     return [is_private = private_source_filter(list), list](std::string_view source) {
         return is_private(source) || may_list_private_media(source, list, SilentFile::is_no_list);
     };

@@ -78,8 +78,10 @@ bool source_is_private_in(std::string_view source, const PrivateMediaList& list)
 std::function<bool(std::string_view)> private_source_filter(PrivateMediaList list);
 
 // Picks what is not to be kept any longer: what the list names, and lists of it. That everything is private
-// for the time being (`all`) picks nothing. Null when the list names nothing.
-std::function<bool(std::string_view)> forgotten_source_filter(PrivateMediaList list);
+// for the time being (`all`) picks nothing. Null when the list names nothing. With `Links::keep`
+// it goes by the names alone and asks no disk.
+std::function<bool(std::string_view)> forgotten_source_filter(
+    PrivateMediaList list, platform::Links links = platform::Links::follow);
 
 // Whether a path lies outside of the allowed folders, or inside of them in a private one. A path with "." or
 // "..", and every "file:" address, counts as outside.

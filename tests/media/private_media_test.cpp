@@ -73,6 +73,8 @@ TEST(PrivateMedia, FollowsTheViewersLists) {
     with_torrents.torrent_root = "d:/media/torrents";
     const PrivateMediaList whole_machine{.paths = {"/own"}, .allowed = {" / "}};
     const PrivateMediaList everything{.all = true};
+    const PrivateMediaList hidden_torrents{.paths = {"/films"}, .torrent_root = "/films/torrents"};
+    const std::string torrent = "http://127.0.0.1:9/t/" + std::string(40, 'a') + "/0";
 
     const struct {
         const PrivateMediaList& list;
@@ -84,6 +86,8 @@ TEST(PrivateMedia, FollowsTheViewersLists) {
         {excluding, "HTTPS://example.org/a", true},
         {excluding, "magnet:?xt=1", false},
         {excluding, "", false},
+        {excluding, torrent, false},
+        {hidden_torrents, torrent, true},
         {allowing, R"(D:\Media\a.mkv)", false},
         {allowing, R"(D:\Media\own\a.mkv)", true},
         {allowing, R"(E:\a.mkv)", true},

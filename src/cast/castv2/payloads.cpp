@@ -65,7 +65,24 @@ const Json* find_default_receiver_app(const Json& payload) {
     return nullptr;
 }
 
+// A link that the receiver plays by itself may be private.
+std::string mask_links(std::string_view text) {
+    std::string masked;
+    while (!text.empty()) {
+        const std::size_t start = std::min(text.find("http"), text.size());
+        masked += text.substr(0, start);
+        text.remove_prefix(start);
+        const std::string_view word = text.substr(0, text.find_first_of("\" \n"));
+        const bool is_served_here = word.contains("/c/") || word.contains("/c\\/");
+        masked += word.contains(':') && !is_served_here ? "http…" : word;
+        text.remove_prefix(word.size());
+    }
+    return masked;
+}
+
 std::string mask_item_ids(std::string_view text) {
+    const std::string without_links = mask_links(text);
+    text = without_links;
     std::string masked;
     while (!text.empty()) {
         masked += text.front();

@@ -16,10 +16,8 @@ constexpr std::uint64_t tolerated_fraction = 64;
 
 Result<> check_present(const fs::path& path, std::uint64_t length) {
     const auto info = platform::file_info(path);
-    if (!info) return fail("no file at " + path_text(path));
-    if (info->size != length) {
-        return fail(fmt::format("{} is {} bytes, torrent says {}", path_text(path), info->size, length));
-    }
+    if (!info) return fail("no such file");
+    if (info->size != length) return fail(fmt::format("{} bytes, torrent says {}", info->size, length));
     const std::uint64_t allocated = allocated_file_size(path, length);
     if (allocated + length / tolerated_fraction < length) {
         return fail(fmt::format("only {} of {} bytes allocated — incomplete", allocated, length));

@@ -55,7 +55,7 @@ net::Task<Result<>> rename_untitled_folder(ModulePtr module, TorrentRoots roots,
     co_await module->remove_torrent_from_session(info_hash);
     const Result<> renamed = co_await net::on_pool(platform::rename_path, renaming->from, renaming->to);
     if (renamed) {
-        platform::log_line("[torrent] {} renamed to {}", info_hash.hex(), path_text(renaming->to.filename()));
+        platform::log_line("[torrent] {} renamed to its title", info_hash.hex());
     } else {
         platform::log_line("[torrent] could not rename {}: {}", info_hash.hex(), renamed.error().message());
     }
