@@ -117,7 +117,7 @@ net::Task<Result<DecodedAddInput>> resolve_magnet_link(const SessionCore& core, 
 net::Task<Result<DecodedAddInput>> decode_add_input(const SessionCore& core, TorrentAddInput input,
                                                     const TorrentAddOptions& options) {
     if (const auto* link = std::get_if<std::string>(&input)) {
-        if (link->size() == 2 * Id160::byte_count || link->starts_with("magnet:")) {
+        if (Id160::from_hex(*link) || link->starts_with("magnet:")) {
             co_return co_await resolve_magnet_link(core, *link, options);
         }
         if (!link->starts_with("http://") && !link->starts_with("https://")) {

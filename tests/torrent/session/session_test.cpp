@@ -409,9 +409,11 @@ TEST_F(Sessions, ATorrentFromAWebAddressGetsAFolderOfItsOwn) {
     RUN_IN_OWN_NETWORK();
     const test::Swarm swarm({.name = ".roots.json"});
     test::StandInService web;
-    web.answer("/a.torrent", test::http_answer(200, ByteView(swarm.torrent.torrent_bytes).text()));
+    // As long as an info hash.
+    const std::string path = "/" + std::string(39 - web.url("").size(), 'a');
+    web.answer(path, test::http_answer(200, ByteView(swarm.torrent.torrent_bytes).text()));
     ASSERT_OK(set_download_root(own, folder / "chosen"));
-    const AddedTorrent added = open(web.url("/a.torrent"));
+    const AddedTorrent added = open(web.url(path));
     EXPECT_EQ(added.created, std::nullopt);
     ASSERT_OK(read(added.files[0]));
     EXPECT_TRUE(test::has_all_files(swarm.torrent, own / (".roots.json [" + swarm.hash + "]")));
