@@ -50,10 +50,12 @@ net::Task<Result<net::HttpAnswer>> handle_stream_request(std::shared_ptr<OpenTor
 
 }  // namespace
 
-Result<std::unique_ptr<StreamServer>> StreamServer::start(std::shared_ptr<OpenTorrents> torrents) {
-    QV_TRY(auto listener,
-           with_context(net::TcpListener::bind({IpAddress::loopback_v4()}), "cannot open local stream port"));
-    return std::make_unique<StreamServer>(std::move(listener), std::move(torrents));
+Result<std::unique_ptr<StreamServer>> StreamServer::start(std::shared_ptr<OpenTorrents> torrents,
+                                                          std::uint16_t usual_port) {
+    auto listener = net::TcpListener::bind({IpAddress::loopback_v4(), usual_port});
+    if (!listener) listener = net::TcpListener::bind({IpAddress::loopback_v4()});
+    if (!listener) return fail(listener.error().with_context("cannot open local stream port"));
+    return std::make_unique<StreamServer>(*std::move(listener), std::move(torrents));
 }
 
 StreamServer::StreamServer(net::TcpListener listener, std::shared_ptr<OpenTorrents> torrents)

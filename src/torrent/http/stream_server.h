@@ -17,8 +17,9 @@ namespace qv::torrent {
 
 class StreamServer {
 public:
-    // On a port that the system chooses.
-    static Result<std::unique_ptr<StreamServer>> start(std::shared_ptr<OpenTorrents> torrents);
+    // On this port where it is free, since mpv keeps the place in a film under its address.
+    static Result<std::unique_ptr<StreamServer>> start(std::shared_ptr<OpenTorrents> torrents,
+                                                       std::uint16_t usual_port = 0);
     StreamServer(net::TcpListener listener, std::shared_ptr<OpenTorrents> torrents);
 
     // Closes the port. Bodies that are being sent go on, and further requests on open connections get a 503

@@ -2,6 +2,7 @@
 
 #include <future>
 
+#include "base/digest.h"
 #include "engine/torrent/session/session.h"
 #include "engine/torrent/storage/open_file_limiter.h"
 #include "net/on_pool.h"
@@ -40,6 +41,11 @@ net::Task<> remove_from_engine(SessionPtr session, Id160 info_hash) {
     }
 }
 
+// Another one for each folder of torrents, below those that the system gives away.
+std::uint16_t usual_stream_port(const std::filesystem::path& default_dir) {
+    return static_cast<std::uint16_t>(20'000 + fnv1a_64(ByteView(default_dir.native())) % 10'000);
+}
+
 }  // namespace
 
 TorrentModuleState::TorrentModuleState(TorrentSettings settings)
@@ -52,7 +58,7 @@ TorrentModuleState::~TorrentModuleState() = default;
 net::Task<Result<RunningSession>> TorrentModuleState::ensure_torrent_session(SessionPrefs prefs) {
     const auto turn = co_await lock_session();
     if (!stream_server_) {
-        QV_CO_TRY(stream_server_, StreamServer::start(torrents_));
+        QV_CO_TRY(stream_server_, StreamServer::start(torrents_, usual_stream_port(settings_.default_dir)));
         stream_port_ = stream_server_->port();
     }
     QV_CO_TRY(const auto bind_device, co_await net::on_pool(resolve_route_now, prefs.route));

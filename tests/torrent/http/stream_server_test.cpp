@@ -93,6 +93,14 @@ TEST_F(StreamServing, AReaderThatLeavesFreesItsStream) {
     }
 }
 
+TEST_F(StreamServing, AFilmHasTheSameAddressEachTime) {
+    auto server = StreamServer::start(module->torrents()).value();
+    const std::uint16_t port = server->port();
+    EXPECT_NE(StreamServer::start(module->torrents(), port).value()->port(), port);  // another player's
+    StreamServer::retire(std::move(server));
+    EXPECT_EQ(StreamServer::start(module->torrents(), port).value()->port(), port);
+}
+
 TEST_F(StreamServing, ARetiredServerSendsItsReadersAway) {
     auto server = StreamServer::start(module->torrents()).value();
     const std::string request = "GET / HTTP/1.1\r\n\r\n";
