@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "base/text_parsing.h"
 #include "fuzz/fuzz_target.h"
+#include "src/home/mpv_conf.h"
 #include "src/system/import_v1/leveldb_log.h"
 #include "src/system/import_v1/previous_mpv_conf.h"
 #include "src/system/import_v1/web_storage.h"
@@ -20,7 +21,7 @@ void check_mpv_conf(const std::string& text) {
     for (const auto& [name, value] : options) {
         written += name + "=" + value + "\n";
         names.push_back(name);
-        QV_ASSERT(value.starts_with(qv::system::without_trailing_comment(value)));
+        QV_ASSERT(value.starts_with(qv::home::without_trailing_comment(value)));
     }
     QV_ASSERT(qv::system::filter_previous_mpv_conf(written, {}) == options);
     QV_ASSERT(qv::system::filter_previous_mpv_conf(text, names).empty());

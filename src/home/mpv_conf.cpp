@@ -92,6 +92,12 @@ std::optional<MpvConfLine> parse_mpv_conf_line(std::string_view line) {
     return MpvConfLine{trim(line.substr(0, sign)), trim(line.substr(sign + 1))};
 }
 
+std::string_view without_trailing_comment(std::string_view value) {
+    const bool is_quoted = value.starts_with('"') || value.starts_with('\'');
+    const std::size_t from = is_quoted ? value.find(value.front(), 1) : 0;
+    return trim_end(value.substr(0, std::min(value.find(" #", from), value.find("\t#", from))));
+}
+
 Result<MpvConf> read_mpv_conf() {
     QV_TRY(const fs::path file, find_file());
     if (!platform::path_exists(file)) QV_TRY(platform::replace_file(file, new_file));
@@ -106,7 +112,8 @@ Result<MpvConf> read_mpv_conf() {
         const auto option = parse_mpv_conf_line(line);
         // The window that mpv draws into is never the viewer's choice.
         if (!option || option->key.empty() || option->key == "wid") continue;
-        conf.options.emplace_back(option->key, without_quotes(without_quotes(option->value, '"'), '\''));
+        const std::string_view value = without_trailing_comment(option->value);
+        conf.options.emplace_back(option->key, without_quotes(without_quotes(value, '"'), '\''));
     }
     return conf;
 }
@@ -129,10 +136,15 @@ Result<> set_mpv_conf_key(const std::string& key, const std::optional<std::strin
     }
     if (!value) {
         for (std::string* line : found) line->insert(line->begin(), '#');
-    } else if (found.empty()) {
-        lines.push_back(key + "=" + *value);
+        return write_lines(file, lines);
+    }
+    const bool looks_commented = without_trailing_comment(*value) != trim_end(*value);
+    const std::string quote = !looks_commented ? "" : value->contains('"') ? "'" : "\"";
+    std::string line = key + "=" + quote + *value + quote;
+    if (found.empty()) {
+        lines.push_back(std::move(line));
     } else {
-        *found.back() = key + "=" + *value;
+        *found.back() = std::move(line);
     }
     return write_lines(file, lines);
 }

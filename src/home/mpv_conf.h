@@ -26,6 +26,9 @@ struct MpvConfLine {
 };
 std::optional<MpvConfLine> parse_mpv_conf_line(std::string_view line);
 
+// "80 # as loud as the radio" is 80. "#ff0000" is a colour, and what stands in quotes is no comment.
+std::string_view without_trailing_comment(std::string_view value);
+
 struct MpvConf {
     std::filesystem::path file;
     // Names and values in the order of the file; a name may stand there more than once.

@@ -39,11 +39,17 @@ TEST_F(MpvConfFile, IsMadeWithCommentsAlone) {
 }
 
 TEST_F(MpvConfFile, IsReadAsMpvWouldReadIt) {
-    write("\ufeff\u00a0hwdec = 'no' \r\nglsl=\"a b\"\n #x=1\nwid=5\n=3\nplain\nsub=\nhwdec=a=b\nvo=gpu" +
-          std::string(1, '\0'));
+    write(
+        "\ufeff\u00a0hwdec = 'no' \r\nglsl=\"a b\"\n #x=1\nwid=5\n=3\nplain\nsub=\nhwdec=a=b\nvolume=40 # "
+        "quiet\n"
+        "color=#fff\ntitle=\"film #1\"\t# x\nvo=gpu" +
+        std::string(1, '\0'));
     const std::vector<std::pair<std::string, std::string>> expected = {
-        {"hwdec", "no"}, {"glsl", "a b"}, {"sub", ""}, {"hwdec", "a=b"}};
+        {"hwdec", "no"},  {"glsl", "a b"},   {"sub", ""},         {"hwdec", "a=b"},
+        {"volume", "40"}, {"color", "#fff"}, {"title", "film #1"}};
     EXPECT_EQ(read_mpv_conf().value().options, expected);
+    ASSERT_TRUE(set_mpv_conf_key("title", "film #2"));
+    EXPECT_EQ(read_mpv_conf().value().options.back().second, "film #2");
     write("name=\xff");
     EXPECT_FALSE(read_mpv_conf());
     EXPECT_FALSE(set_mpv_conf_key("a", "1"));

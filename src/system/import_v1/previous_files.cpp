@@ -74,7 +74,8 @@ void import_options(const PreviousVersion& copy, ImportOutcome& outcome) {
         return;
     }
     for (const auto& [name, value] : *options) {
-        if (const auto set = home::set_mpv_conf_key(name, std::string(without_trailing_comment(value)))) {
+        if (const auto set =
+                home::set_mpv_conf_key(name, std::string(home::without_trailing_comment(value)))) {
             ++outcome.options;
         } else {
             log_line("[import] mpv.conf option {} not copied: {}", name, set.error().message());

@@ -64,12 +64,6 @@ std::vector<MpvOption> filter_previous_mpv_conf(std::string_view text,
     return options;
 }
 
-std::string_view without_trailing_comment(std::string_view value) {
-    const bool is_quoted = value.starts_with('"') || value.starts_with('\'');
-    const std::size_t from = is_quoted ? value.find(value.front(), 1) : 0;
-    return trim_end(value.substr(0, std::min(value.find(" #", from), value.find("\t#", from))));
-}
-
 std::string_view mpv_option_base_name(std::string_view name) {
     for (const std::string_view suffix : list_edit_suffixes) {
         if (name.ends_with(suffix)) return name.substr(0, name.size() - suffix.size());

@@ -24,10 +24,6 @@ Result<std::string> read_previous_mpv_conf(const std::filesystem::path& config_d
 // edits.
 std::vector<MpvOption> filter_previous_mpv_conf(std::string_view text, std::span<const std::string> excluded);
 
-// A value without the comment behind it, which the player's own mpv.conf would take for a part of the value.
-// A comment begins with a blank and "#", outside of quotes.
-std::string_view without_trailing_comment(std::string_view value);
-
 // The name without the suffix of a list edit: "vf" for "vf-add" and for "vf".
 std::string_view mpv_option_base_name(std::string_view name);
 

@@ -1,4 +1,5 @@
 #include "src/system/import_v1/previous_files.h"
+#include "src/home/mpv_conf.h"
 
 #include <gmock/gmock.h>
 
@@ -35,7 +36,7 @@ TEST(PreviousMpvConf, AValueEndsBeforeItsComment) {
                                                          {"'a #1", "'a #1"},
                                                          {"#FFFF00", "#FFFF00"},
                                                          {"", ""}};
-    for (const auto& [written, value] : cases) EXPECT_EQ(without_trailing_comment(written), value);
+    for (const auto& [written, value] : cases) EXPECT_EQ(qv::home::without_trailing_comment(written), value);
 }
 
 struct PreviousFiles : testing::Test {
