@@ -1403,6 +1403,20 @@ TEST_F(Playback, EndsAFilmWithItsWindowThoughTheSettingsWaitForASilentDisk) {
     EXPECT_THAT(player.text_of("data/localStorage.json"), HasSubstr("volume"));
 }
 
+// As on a memory stick without links, where the fonts' folder cannot be made.
+TEST_F(Playback, KeepsPlacesWithoutTheViewersFonts) {
+    player.write("data/mpv-home", "");
+    std::filesystem::create_directory(player.folder / "places");
+    const auto done = run("const folder = '" + player.folder.native() + R"(';
+        let plays = false;
+        mpv.on("event", ({ event }) => { plays ||= event === "playback-restart"; });
+        mpv.init([["watch-later-directory", `${folder}/places`]], []);
+        mpv.command("loadfile", ["film.mkv"]);
+        await until(() => plays);
+        mpv.command("write-watch-later-config", []);)");
+    EXPECT_FALSE(std::filesystem::is_empty(player.folder / "places")) << done.errors;
+}
+
 TEST_F(Playback, KeepsTheViewersChoiceToKeepNoPlacesForTheNextFilms) {
     const auto done = run(R"(
         let isOpen = false;

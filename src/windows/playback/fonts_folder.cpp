@@ -37,12 +37,12 @@ Result<> use_fonts_folder(const fs::path& fonts, std::vector<CoreOption>& option
     const fs::path target = fs::absolute(fonts, error);
     if (error) return fail(error.message());
     const fs::path config_dir = target.parent_path() / "mpv-home";
-    QV_TRY(ensure_link(target, config_dir / "fonts"));
+    const Result<> linked = ensure_link(target, config_dir / "fonts");
     // Without a configuration folder mpv keeps no positions of films, and this one is not to change that.
     options.insert(options.begin(), {"watch-later-directory", "/dev/null", true});
     options.push_back({"config", "yes", true});
     options.push_back({"config-dir", config_dir.native(), true});
-    return {};
+    return linked;
 }
 
 }  // namespace qv::windows

@@ -14,7 +14,8 @@ namespace qv::windows {
 
 // Makes that configuration folder beside `fonts`, which need not exist yet, and adds the options that name
 // it. Does nothing when `options` turn "config" on: then the configuration folder is the interface's choice.
-// A failure leaves `options` as they were.
+// On a disk without links the fonts are missing there, which is the failure; mpv uses the folder
+// nevertheless, or it would keep no places in films.
 Result<> use_fonts_folder(const std::filesystem::path& fonts, std::vector<CoreOption>& options);
 
 }  // namespace qv::windows
