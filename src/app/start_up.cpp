@@ -228,6 +228,12 @@ struct Running {
     std::future<void> receivers_end;
 };
 
+// One that mpv has written, but that never got to the clipboard. It may show a private film.
+void delete_clipboard_picture() {
+    const auto picture = home::clipboard_picture();
+    if (picture) static_cast<void>(platform::remove_file(*picture));  // mostly there is none
+}
+
 // Runs once on the window's thread, when the main window exists.
 void window_setup_hook(Running& running, host::Window& window) {
     const auto& player = running.subsystems.player;
@@ -245,6 +251,7 @@ void window_setup_hook(Running& running, host::Window& window) {
     home::claim_mpv_log_folder();  // not earlier: a launch that is handed over leaves the log alone
     windows::delete_left_places();
     running.subsystems.media->screen_frame.sweep_poster_frame_files();  // a crash leaves the last one
+    if (running.storage) delete_clipboard_picture();                    // likewise
     running.subsystems.casting->open_cache_in_background();
     system::start_file_type_registration_thread();
     if (running.storage) running.guest_server = serve_guests(running.end.get_token());
@@ -297,6 +304,7 @@ void run_exit_cleanup(Running& running, Result<host::End>& end) {
     }
     windows::finish_noting_places(deadline);
     running.subsystems.media->screen_frame.discard();
+    delete_clipboard_picture();
     if (closed) running.subsystems.updates->apply_update_at_quit();
 }
 

@@ -13,6 +13,8 @@
 #include <optional>
 #include <string>
 
+#include "base/result.h"
+
 namespace qv::home {
 
 // What the viewer must not lose: settings, storage, logs. QV_GUEST_DIR, QVUI_DATA_DIR, a portable copy's own
@@ -38,6 +40,9 @@ std::filesystem::path resolve_ui_package_path();
 
 // Files that come with the interface: QVUI_RESOURCES, "resources" beside the program, or the source tree's.
 std::filesystem::path resolve_resources_dir();
+
+// Where mpv writes the picture that goes to the clipboard next.
+Result<std::filesystem::path> clipboard_picture();
 
 // Whether another player opened this window.
 bool guest_dir_env_is_set();

@@ -5,6 +5,8 @@
 
 #include <filesystem>
 
+#include "base/text.h"
+#include "base/text_parsing.h"
 #include "tests/app/cast_script.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/eventually.h"
@@ -114,11 +116,13 @@ TEST_F(PrivateFilms, LeaveNoScreenshotThatWasToBecomeAPoster) {
         const screenshot = mpv.posterFramePath();
         mpv.command("screenshot-to-file", [screenshot, "video"]);
         await mpv.posterFrameReady();
+        mpv.command("screenshot-to-file", [mpv.screenshotClipPath(), "video"]);
         console.log(screenshot);
+        console.log(mpv.screenshotClipPath());
     )";
     const auto done = run(take_screenshot + "ui.close();");
     EXPECT_THAT(done.output, HasSubstr("/poster-frame-"));
-    EXPECT_FALSE(fs::exists(done.output.substr(0, done.output.find('\n'))));
+    for (const std::string_view file : split(trim(done.output), '\n')) EXPECT_FALSE(fs::exists(file)) << file;
 
     auto started = start(command(take_screenshot));
     const fs::path screenshot = started.output.next_line().value_or("");

@@ -70,8 +70,8 @@ void add_folder_commands(Commands& commands) {
     commands.implement("mpv", "screenshotDir",
                        [] { return make_folder(home::resolve_first_player_dir() / "screenshots"); });
     commands.implement("mpv", "screenshotClipPath", []() -> Result<std::string> {
-        QV_TRY(const fs::path folder, platform::temporary_folder());
-        return path_text(folder / "qvui-clipboard.png");
+        QV_TRY(const fs::path picture, home::clipboard_picture());
+        return path_text(picture);
     });
     commands.implement("mpv", "mpvShaderCacheDir", [] {
         const fs::path folder = home::resolve_cache_dir() / "shaders";
