@@ -117,10 +117,11 @@ net::Task<Result<DecodedAddInput>> resolve_magnet_link(const SessionCore& core, 
 net::Task<Result<DecodedAddInput>> decode_add_input(const SessionCore& core, TorrentAddInput input,
                                                     const TorrentAddOptions& options) {
     if (const auto* link = std::get_if<std::string>(&input)) {
-        if (Id160::from_hex(*link) || link->starts_with("magnet:")) {
+        const bool is_address = link->starts_with("http://") || link->starts_with("https://");
+        if ((link->size() == 2 * Id160::byte_count && !is_address) || link->starts_with("magnet:")) {
             co_return co_await resolve_magnet_link(core, *link, options);
         }
-        if (!link->starts_with("http://") && !link->starts_with("https://")) {
+        if (!is_address) {
             co_return fail(
                 fmt::format("unsupported URL {}. Supporting magnet:, http:, and https", qv::quoted(*link)),
                 ErrorKind::unsupported);

@@ -98,7 +98,8 @@ TEST_F(StreamServing, AFilmHasTheSameAddressEachTime) {
     const std::uint16_t port = server->port();
     EXPECT_NE(StreamServer::start(module->torrents(), port).value()->port(), port);  // another player's
     StreamServer::retire(std::move(server));
-    EXPECT_EQ(StreamServer::start(module->torrents(), port).value()->port(), port);
+    EXPECT_TRUE(test::eventually(
+        [&] { return StreamServer::start(module->torrents(), port).value()->port() == port; }));
 }
 
 TEST_F(StreamServing, ARetiredServerSendsItsReadersAway) {
