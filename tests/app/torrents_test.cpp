@@ -42,21 +42,28 @@ TEST_F(Torrents, AMagnetLinkOnTheCommandLinePlaysItsLargestVideoAndSeeks) {
     player.environment.push_back(
         {"QVUI_MPV_EXTRA", "ao=null;log-file=mpv.log;msg-level=cplayer=trace;input-ipc-server=" +
                                (player.folder / "socket").native()});
-    const auto running = platform::start_program(player.command({"Magnet:" + swarm.link.substr(7)})).value();
+    const auto command = player.command({"Magnet:" + swarm.link.substr(7)});
+    auto running = platform::start_program(command).value();
     test::MpvRemote mpv(player.folder / "socket");
-    const auto plays_beyond = [&](double time) {
+    const auto plays_beyond = [](double time, test::MpvRemote& remote) {
         return eventually([&] {
-            const auto now = parse_decimal(mpv.command({"expand-text", "${=time-pos:0}"}).text());
-            return now > time && mpv.property("seeking") == Json(false);
+            const auto now = parse_decimal(remote.command({"expand-text", "${=time-pos:0}"}).text());
+            return now > time && remote.property("seeking") == Json(false);
         });
     };
-    ASSERT_TRUE(plays_beyond(0.1));
+    ASSERT_TRUE(plays_beyond(0.1, mpv));
     EXPECT_THAT(mpv.property("path").text(), testing::EndsWith("/t/" + swarm.hash + "/1/the%20film.mkv"));
     EXPECT_EQ(mpv.property("http-proxy"), Json("http://127.0.0.1:9"));
     mpv.command({"seek", 80, "absolute"});
-    EXPECT_TRUE(plays_beyond(80.5));
+    EXPECT_TRUE(plays_beyond(80.5, mpv));
     // What the viewer was shown meanwhile.
     EXPECT_TRUE(eventually([&] { return player.text_of("mpv.log").contains("1 peer · "); }));
+
+    mpv.command({"quit-watch-later"});
+    EXPECT_EQ(running.process.wait(), 0);
+    running = platform::start_program(command).value();
+    test::MpvRemote next(player.folder / "socket");
+    EXPECT_TRUE(plays_beyond(80.5, next));
 }
 
 TEST_F(Torrents, ATorrentIsOpenedProbedDownloadedAndForgotten) {
