@@ -184,19 +184,25 @@ TEST_F(ListsOfPrivateFilms, LeaveNoPosterCopyOrName) {
 
 // A copy for receivers is the whole film, with its title.
 TEST_F(ListsOfPrivateFilms, TakeTheirCopiesAlongWhenAFolderBecomesPrivate) {
+    for (const char* file : {"secret/a.srt", "open/a.srt"})
+        player.write(file, "1\n00:00:00,000 --> 00:00:01,000\nHello\n");
     const auto done = run(tools + R"(
         const copies = [];
         for (const [command, file] of [["castPrepare", "secret/Night.ts"], ["castPrepare", "concat.txt"],
                                        ["castHlsPrepare", "secret/Night.ts"], ["castPrepare", "open/Day.mkv"]]) {
             copies.push(await ask(command, { path: `${here}/${file}`, audio_index: 0, transcode_audio: false, cap_bytes: 1e9 }));
         }
-        expect(await mpv.pathsExist(copies), [true, true, true, true]);
+        for (const file of ["secret/a.srt", "open/a.srt"]) {
+            copies.push(await ask("castPrepareTracks", { path: `${here}/open/Day.mkv`, audio: [], cap_bytes: 1e9,
+                                                         subs: [{ file: `${here}/${file}`, index: 0 }] }));
+        }
+        expect(await mpv.pathsExist(copies), copies.map(() => true));
         keepPrivate("secret");
         await mpv.forgetPrivateThumbs();
         console.log(await mpv.pathsExist(copies));
         ui.close();
     )");
-    EXPECT_EQ(done.output, "[false,false,false,true]\n") << done.errors;
+    EXPECT_EQ(done.output, "[false,false,false,true,false,true]\n") << done.errors;
 }
 
 TEST_F(ListsOfPrivateFilms, KeepNoPictureWhenAFolderBecomesPrivate) {

@@ -66,6 +66,10 @@ CastCache::Sources sources_of(const std::string& film, const auto& tracks) {
     for (const TrackSource& track : tracks.audio) {
         if (track.file) films.push_back(*track.file);
     }
+    // Texts look like lists of files. As folders, nobody looks into them.
+    for (const TrackSource& track : tracks.subs) {
+        if (track.file) films.push_back(*track.file + "/");
+    }
     return sources_of(std::move(films));
 }
 
