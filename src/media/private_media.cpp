@@ -91,6 +91,11 @@ bool add_real_folders(PrivateMediaList& list) {
             if (timed_out(real)) complete = false;
         }
     }
+    if (!list.paths.empty() && list.torrent_root.starts_with('/')) {
+        const auto real = real_paths().find(list.torrent_root);
+        if (real) list.torrent_root = *real;
+        if (timed_out(real)) complete = false;
+    }
     return complete;
 }
 
@@ -143,7 +148,13 @@ bool matches(std::string_view source, const PrivateMediaList& list) {
     if (list.all || is_listed(source, list)) return true;
     const MediaSourceKind kind = classify_media_source(source);
     const bool has_root = !trim(list.torrent_root).empty();
-    if (kind == MediaSourceKind::torrent && has_root && is_listed(list.torrent_root, list)) return true;
+    if (kind == MediaSourceKind::torrent) {
+        if (has_root && is_listed(list.torrent_root, list)) return true;
+        // Interfaces know an address of the player's own server as "torrent:INFO_HASH/FILE".
+        const std::size_t name = source.find("/t/");
+        if (name != source.npos && is_listed("torrent:" + std::string(source.substr(name + 3)), list))
+            return true;
+    }
     if (!list.has_allowed_folders()) return false;
     switch (kind) {
         case MediaSourceKind::local: return lies_outside_allowed_folders(source, list);

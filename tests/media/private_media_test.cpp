@@ -74,6 +74,7 @@ TEST(PrivateMedia, FollowsTheViewersLists) {
     const PrivateMediaList whole_machine{.paths = {"/own"}, .allowed = {" / "}};
     const PrivateMediaList everything{.all = true};
     const PrivateMediaList hidden_torrents{.paths = {"/films"}, .torrent_root = "/films/torrents"};
+    const PrivateMediaList hidden_torrent{.paths = {"torrent:" + std::string(40, 'a') + "/"}};
     const std::string torrent = "http://127.0.0.1:9/t/" + std::string(40, 'a') + "/0";
 
     const struct {
@@ -88,6 +89,7 @@ TEST(PrivateMedia, FollowsTheViewersLists) {
         {excluding, "", false},
         {excluding, torrent, false},
         {hidden_torrents, torrent, true},
+        {hidden_torrent, torrent, true},
         {allowing, R"(D:\Media\a.mkv)", false},
         {allowing, R"(D:\Media\own\a.mkv)", true},
         {allowing, R"(E:\a.mkv)", true},
