@@ -65,17 +65,31 @@ const Json* find_default_receiver_app(const Json& payload) {
     return nullptr;
 }
 
-// A link that the receiver plays by itself may be private.
+// What the receiver plays from elsewhere may be private. The player's own addresses go on with "/c/" and an
+// id.
+bool is_foreign_address(std::string word) {
+    std::erase(word, '\\');  // JSON may escape its slashes
+    const std::size_t scheme = word.find("://");
+    if (scheme == word.npos) return false;
+    const std::size_t path = word.find('/', scheme + 3);
+    if (path == word.npos || word.compare(path, 3, "/c/") != 0) return true;
+    const std::string_view id = std::string_view(word).substr(path + 3, 8);
+    return id.size() < 8 || std::ranges::find(id, -1, hex_digit) != id.end();
+}
+
 std::string mask_links(std::string_view text) {
     std::string masked;
     while (!text.empty()) {
-        const std::size_t start = std::min(text.find("http"), text.size());
-        masked += text.substr(0, start);
-        text.remove_prefix(start);
-        const std::string_view word = text.substr(0, text.find_first_of("\" \n"));
-        const bool is_served_here = word.contains("/c/") || word.contains("/c\\/");
-        masked += word.contains(':') && !is_served_here ? "http…" : word;
-        text.remove_prefix(word.size());
+        const auto ends = [&](std::size_t at) {
+            return text[at] == ' ' || text[at] == '\n' ||
+                   (text[at] == '"' && (at == 0 || text[at - 1] != '\\'));
+        };
+        std::size_t end = 0;
+        while (end < text.size() && !ends(end)) ++end;
+        const std::string word(text.substr(0, end));
+        masked += is_foreign_address(word) ? "…" : word;
+        if (end < text.size()) masked += text[end++];
+        text.remove_prefix(end);
     }
     return masked;
 }

@@ -53,18 +53,19 @@ net::Task<Result<net::HttpResponse>> send_announce(net::HttpClient client, std::
 }
 
 net::Task<Peers> announce_tracker(net::HttpClient client, std::string tracker, std::string query) {
-    // The tracker's own query may hold a passkey, so log lines leave it out.
+    // The tracker's own path and query may hold a passkey, so log lines leave them out.
     const std::size_t mark = tracker.find('?');
     const std::string base = tracker.substr(0, mark);
+    const std::string host = base.substr(0, base.find('/', base.find("://") + 3));
     if (mark != std::string::npos) query.append("&").append(tracker, mark + 1);
 
     auto response = co_await net::with_timeout(announce_timeout, send_announce(client, base + "?" + query));
     if (!response && response.error().kind() == ErrorKind::timed_out) {
-        log_line("[torrent] {} timed out", base);
+        log_line("[torrent] {} timed out", host);
     } else if (!response) {
-        log_line("[torrent] {} failed: {}", base, response.error().message());
+        log_line("[torrent] {} failed: {}", host, response.error().message());
     } else if (response->status / 100 != 2) {
-        log_line("[torrent] {} answered {} {}", base, response->status, net::http_reason(response->status));
+        log_line("[torrent] {} answered {} {}", host, response->status, net::http_reason(response->status));
     } else {
         const auto body = co_await net::with_timeout(announce_timeout, response->body.read_all());
         if (body && *body) co_return find_compact_peers(ByteView(**body).text());

@@ -46,6 +46,9 @@ TEST(CastLog, ShowsNoItemId) {
     EXPECT_EQ(mask_item_ids(R"("http://h:1/c/0123abcd/film.mp4" /c/ /c/x)"),
               R"("http://h:1/c/…/film.mp4" /c/ /c/x)");
     EXPECT_EQ(mask_item_ids("/c/0123abcd/0123abcd.mkv"), "/c/…/….mkv");
+    EXPECT_EQ(mask_item_ids(
+                  R"({"a":"HTTPS:\/\/h\/c\/Night\"s.mkv","b":1} at ftp://h/x and http://h?u=http://a/c/)"),
+              R"({"a":"…","b":1} at … and …)");
     EXPECT_EQ(mask_item_ids(R"(\/c\/0123abcd\/0123abcd)"), R"(\/c\/…\/…)");
 }
 
