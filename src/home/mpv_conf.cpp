@@ -41,6 +41,9 @@ constexpr std::string_view new_file =
     "# Software decoding instead of hardware:\r\n"
     "#hwdec=no\r\n";
 
+// Earlier values hold "#" without a blank behind it, and no quotes.
+constexpr std::string_view comment_sign = "# ";
+
 Result<fs::path> find_file() {
     const fs::path folder = resolve_first_player_dir() / "config";
     QV_TRY(with_context(platform::create_folders(folder), "cannot create " + path_text(folder)));
@@ -92,10 +95,11 @@ std::optional<MpvConfLine> parse_mpv_conf_line(std::string_view line) {
     return MpvConfLine{trim(line.substr(0, sign)), trim(line.substr(sign + 1))};
 }
 
-std::string_view without_trailing_comment(std::string_view value) {
+std::string_view without_trailing_comment(std::string_view value, std::string_view sign) {
     const bool is_quoted = value.starts_with('"') || value.starts_with('\'');
     const std::size_t from = is_quoted ? value.find(value.front(), 1) : 0;
-    return trim_end(value.substr(0, std::min(value.find(" #", from), value.find("\t#", from))));
+    const auto find = [&](char blank) { return value.find(blank + std::string(sign), from); };
+    return trim_end(value.substr(0, std::min(find(' '), find('\t'))));
 }
 
 Result<MpvConf> read_mpv_conf() {
@@ -112,7 +116,7 @@ Result<MpvConf> read_mpv_conf() {
         const auto option = parse_mpv_conf_line(line);
         // The window that mpv draws into is never the viewer's choice.
         if (!option || option->key.empty() || option->key == "wid") continue;
-        const std::string_view value = without_trailing_comment(option->value);
+        const std::string_view value = without_trailing_comment(option->value, comment_sign);
         conf.options.emplace_back(option->key, without_quotes(without_quotes(value, '"'), '\''));
     }
     return conf;
@@ -138,8 +142,12 @@ Result<> set_mpv_conf_key(const std::string& key, const std::optional<std::strin
         for (std::string* line : found) line->insert(line->begin(), '#');
         return write_lines(file, lines);
     }
-    const bool looks_commented = without_trailing_comment(*value) != trim_end(*value);
+    const bool looks_commented = without_trailing_comment(*value, comment_sign) != trim_end(*value);
     const std::string quote = !looks_commented ? "" : value->contains('"') ? "'" : "\"";
+    if (looks_commented && value->contains(quote)) {
+        return fail("an option of mpv.conf holds no \" # \" beside both kinds of quotes",
+                    ErrorKind::invalid_input);
+    }
     std::string line = key + "=" + quote + *value + quote;
     if (found.empty()) {
         lines.push_back(std::move(line));

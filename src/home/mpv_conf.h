@@ -26,8 +26,9 @@ struct MpvConfLine {
 };
 std::optional<MpvConfLine> parse_mpv_conf_line(std::string_view line);
 
-// "80 # as loud as the radio" is 80. "#ff0000" is a colour, and what stands in quotes is no comment.
-std::string_view without_trailing_comment(std::string_view value);
+// "80 # as loud as the radio" is 80. "#ff0000" is a colour, and what stands in quotes is no comment. One
+// begins with a blank and `sign`.
+std::string_view without_trailing_comment(std::string_view value, std::string_view sign = "#");
 
 struct MpvConf {
     std::filesystem::path file;

@@ -48,8 +48,11 @@ TEST_F(MpvConfFile, IsReadAsMpvWouldReadIt) {
         {"hwdec", "no"},  {"glsl", "a b"},   {"sub", ""},         {"hwdec", "a=b"},
         {"volume", "40"}, {"color", "#fff"}, {"title", "film #1"}};
     EXPECT_EQ(read_mpv_conf().value().options, expected);
-    ASSERT_TRUE(set_mpv_conf_key("title", "film #2"));
-    EXPECT_EQ(read_mpv_conf().value().options.back().second, "film #2");
+    for (const char* value : {"film #2", "%F #%n", "film # 2", "the \"film\" # 2", "it's # 2"}) {
+        ASSERT_TRUE(set_mpv_conf_key("title", value));
+        EXPECT_EQ(read_mpv_conf().value().options.back().second, value);
+    }
+    EXPECT_FALSE(set_mpv_conf_key("title", "it's the \"film\" # 2"));
     write("name=\xff");
     EXPECT_FALSE(read_mpv_conf());
     EXPECT_FALSE(set_mpv_conf_key("a", "1"));
