@@ -231,7 +231,10 @@ struct Running {
 // One that mpv has written, but that never got to the clipboard. It may show a private film.
 void delete_clipboard_picture() {
     const auto picture = home::clipboard_picture();
-    if (picture) static_cast<void>(platform::remove_file(*picture));  // mostly there is none
+    const auto info = picture ? platform::file_info(*picture) : fail(picture.error());
+    // Another player's may be on its way.
+    const bool is_left = info && info->modified < std::chrono::system_clock::now() - 5s;
+    if (is_left) static_cast<void>(platform::remove_file(*picture));
 }
 
 // Runs once on the window's thread, when the main window exists.
