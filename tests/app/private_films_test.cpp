@@ -5,8 +5,6 @@
 
 #include <filesystem>
 
-#include "base/text.h"
-#include "base/text_parsing.h"
 #include "tests/app/cast_script.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/eventually.h"
@@ -122,15 +120,18 @@ TEST_F(PrivateFilms, LeaveNoScreenshotThatWasToBecomeAPoster) {
     )";
     const auto done = run(take_screenshot + "ui.close();");
     EXPECT_THAT(done.output, HasSubstr("/poster-frame-"));
-    for (const std::string_view file : split(trim(done.output), '\n')) EXPECT_FALSE(fs::exists(file)) << file;
+    EXPECT_FALSE(fs::exists(done.output.substr(0, done.output.find('\n'))));
 
     auto started = start(command(take_screenshot));
     const fs::path screenshot = started.output.next_line().value_or("");
+    const fs::path for_clipboard = started.output.next_line().value_or("");
     started.process.kill();
     started.process.wait();
-    EXPECT_TRUE(fs::exists(screenshot));
+    EXPECT_TRUE(fs::exists(screenshot) && fs::exists(for_clipboard));
+    // A fresh one may be on its way from another player.
+    fs::last_write_time(for_clipboard, fs::file_time_type::clock::now() - std::chrono::seconds(10));
     run("ui.close();");
-    EXPECT_FALSE(fs::exists(screenshot));
+    EXPECT_FALSE(fs::exists(screenshot) || fs::exists(for_clipboard));
 }
 
 // Files that are not private themselves, and name a film that is.
