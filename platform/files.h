@@ -157,10 +157,10 @@ Result<> link_folder(const std::filesystem::path& folder, const std::filesystem:
 
 Result<> set_modified_now(const std::filesystem::path& path);
 
-// A short text of this program's own that the disk keeps with a file or folder for as long as that exists,
-// under whatever name. Some disks keep none.
-Result<> set_label(const std::filesystem::path& path, const std::string& label);
-Result<std::string> read_label(const std::filesystem::path& path);
+// Short texts of this program's own that the disk keeps with a file or folder for as long as that exists,
+// under whatever path. `name` tells them apart. Some disks keep none.
+Result<> set_label(const std::filesystem::path& path, std::string_view name, const std::string& label);
+Result<std::string> read_label(const std::filesystem::path& path, std::string_view name);
 
 // The bytes that this user can still write on the disk that holds the path.
 Result<std::uint64_t> free_space(const std::filesystem::path& path);

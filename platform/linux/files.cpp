@@ -52,7 +52,7 @@ Result<Descriptor> open_folder(const fs::path& path) {
 constexpr std::string_view unfinished_extension = ".new";
 constexpr std::size_t unfinished_end = 1 + 16 + unfinished_extension.size();
 
-constexpr const char* label_name = "user.quorvane2";  // an extended attribute
+constexpr const char* label_prefix = "user.quorvane2.";  // of an extended attribute's name
 
 bool is_unfinished(std::string_view name) {
     return name.size() >= unfinished_end && name.starts_with('.') &&
@@ -496,16 +496,19 @@ Result<> link_folder(const fs::path& folder, const fs::path& link) {
     return {};
 }
 
-Result<> set_label(const fs::path& path, const std::string& label) {
+Result<> set_label(const fs::path& path, std::string_view name, const std::string& label) {
     QV_TRY(check_path(path));
-    if (::lsetxattr(path.c_str(), label_name, label.data(), label.size(), 0) != 0) return fail_system(errno);
+    const std::string attribute = label_prefix + std::string(name);
+    if (::lsetxattr(path.c_str(), attribute.c_str(), label.data(), label.size(), 0) != 0)
+        return fail_system(errno);
     return {};
 }
 
-Result<std::string> read_label(const fs::path& path) {
+Result<std::string> read_label(const fs::path& path, std::string_view name) {
     QV_TRY(check_path(path));
+    const std::string attribute = label_prefix + std::string(name);
     std::string label(XATTR_SIZE_MAX, '\0');
-    const ssize_t size = ::lgetxattr(path.c_str(), label_name, label.data(), label.size());
+    const ssize_t size = ::lgetxattr(path.c_str(), attribute.c_str(), label.data(), label.size());
     if (size < 0) return fail_system(errno);
     label.resize(static_cast<std::size_t>(size));
     return label;

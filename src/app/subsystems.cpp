@@ -94,8 +94,8 @@ Subsystems::Subsystems(const fs::path& data_folder, const fs::path& cache_folder
       plugins(std::make_shared<plugins::PluginModule>(plugins::PluginSettings{
           home::resolve_first_player_dir(), cache_folder, services, cookies_in(partitions)})),
       gate(std::make_shared<plugins::Gate>(plugins->folders, partitions)) {
-    media->forget_copies = [cache = casting->cache](const media::SourceFilter& filter) {
-        cache->forget(filter);
+    media->forget_copies = [cache = casting->cache](const auto& filter, const auto& more) {
+        cache->forget(filter, more);
     };
 }
 

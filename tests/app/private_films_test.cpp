@@ -206,6 +206,28 @@ TEST_F(ListsOfPrivateFilms, TakeTheirCopiesAlongWhenAFolderBecomesPrivate) {
     EXPECT_EQ(done.output, "[false,false,false,true,false,true]\n") << done.errors;
 }
 
+TEST_F(ListsOfPrivateFilms, AreForgottenThoughTheirFolderWasRenamedFirst) {
+    run(tools + R"(
+        expect(await keepsPoster(`${here}/secret/Night.ts`), true);
+        for (const file of ["secret/Night.ts", "concat.txt", "open/Day.mkv"])
+            await ask("castPrepare", { path: `${here}/${file}`, audio_index: 0, transcode_audio: false, cap_bytes: 1e9 });
+        ui.close();
+    )");
+    const auto kept = [this](const std::string& folder) {
+        const auto files = fs::recursive_directory_iterator(player.folder / "data/cache" / folder);
+        return std::ranges::count_if(files, [](const auto& entry) {
+            return entry.path().extension() == ".mp4" || entry.path().extension() == ".qvp";
+        });
+    };
+    EXPECT_EQ(kept("cast"), 3);
+    EXPECT_EQ(kept("posters"), 1);
+    fs::rename(player.folder / "secret", player.folder / "hidden");
+    fs::remove(player.folder / "concat.txt");
+    run(start_core + "keepPrivate('hidden'); await mpv.forgetPrivateThumbs(); ui.close();");
+    EXPECT_EQ(kept("cast"), 1);
+    EXPECT_EQ(kept("posters"), 0);
+}
+
 TEST_F(ListsOfPrivateFilms, KeepNoPictureWhenAFolderBecomesPrivate) {
     player.write("a.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\nsecret/Night.ts\n#EXT-X-ENDLIST\n");
     const auto done = run(tools + R"(

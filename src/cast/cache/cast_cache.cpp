@@ -25,6 +25,7 @@ namespace {
 
 constexpr std::string_view instance_file = ".instance";
 constexpr std::string_view private_suffix = ".private";
+constexpr std::string_view sources_label = "sources";
 
 fs::path resolved(const fs::path& path) { return platform::canonical_path(path).value_or(path); }
 
@@ -214,7 +215,8 @@ void CastCache::note_sources(const fs::path& path, const Sources& sources) {
     own_sources_[path] = sources;
     std::string label;
     for (const std::string& source : sources) label += source + '\0';
-    static_cast<void>(platform::set_label(path, label));
+    static_cast<void>(platform::set_label(path, sources_label, label));
+    media::label_with_film(path, sources.front());
 }
 
 std::optional<CastCache::Sources> CastCache::sources_of(const fs::path& path) {
@@ -222,19 +224,19 @@ std::optional<CastCache::Sources> CastCache::sources_of(const fs::path& path) {
         const std::scoped_lock turn(cache_lock_);
         if (const auto own = own_sources_.find(path); own != own_sources_.end()) return own->second;
     }
-    const auto label = platform::read_label(path);
+    const auto label = platform::read_label(path, sources_label);
     if (!label) return std::nullopt;
     const auto sources = split(*label, '\0');
     return Sources(sources.begin(), std::prev(sources.end()));
 }
 
-void CastCache::forget(const media::SourceFilter& filter) {
+void CastCache::forget(const media::SourceFilter& filter, const media::FileFilter& more) {
     open();
     if (has_other_players()) return;
     const auto is_due = [&](const FolderEntry& entry) {
         if (entry.name().starts_with('.')) return false;
         const auto sources = sources_of(entry.path);
-        return !sources || std::ranges::any_of(*sources, filter);
+        return !sources || std::ranges::any_of(*sources, filter) || (more && more(entry.path));
     };
     for (const fs::path& folder : {folder_, packages_folder()}) {
         for (const FolderEntry& entry : platform::readable_entries(folder)) {

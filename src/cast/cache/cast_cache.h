@@ -32,6 +32,7 @@
 #include "platform/file_lock.h"
 #include "platform/locked.h"
 #include "src/media/cache/cache_files.h"
+#include "src/media/cache/moved_films.h"
 
 namespace qv::cast {
 
@@ -104,8 +105,9 @@ public:
 
     std::uint64_t size() const;
     // Deletes the copies and packages that are not in use and were made of a source which the filter picks,
-    // or of who knows what. While another player uses the folder, that is left to the last one's exit.
-    void forget(const media::SourceFilter& filter);
+    // or of who knows what, and those that `more` picks. While another player uses the folder, that is left
+    // to the last one's exit.
+    void forget(const media::SourceFilter& filter, const media::FileFilter& more = nullptr);
     // Deletes all that is not in use, and returns the bytes freed.
     std::uint64_t clear();
     // Deletes one prepared copy or AirPlay package. Fails with "not a prepared file" for any other path.

@@ -9,6 +9,7 @@
 #include "platform/log.h"
 #include "platform/threads.h"
 #include "src/media/cache/cache_files.h"
+#include "src/media/cache/moved_films.h"
 #include "src/media/private_media.h"
 
 namespace qv::media {
@@ -70,6 +71,7 @@ Result<bool> CacheStore::install(const CacheWrite& write, ByteView content) {
 
     const fs::path temporary = new_temporary_path(write.target.parent_path(), write.sources.front());
     QV_TRY(platform::create_file(temporary, content, platform::Access::owner_only));
+    for (const std::string_view source : write.sources) label_with_film(temporary, source);
     if (unless_refused(write, [&] { return platform::rename_path(temporary, write.target).has_value(); }))
         return true;
     remove_cache_file(temporary);

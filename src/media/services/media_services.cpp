@@ -64,17 +64,22 @@ void MediaServices::stop_storyboard() {
     storyboards_.with([](auto& all) { std::ranges::for_each(all, &Storyboard::stop_thread); });
 }
 
-std::size_t MediaServices::remove_where(const SourceFilter& filter) {
-    if (forget_copies) forget_copies(filter);
+std::size_t MediaServices::remove_hidden(const SourceFilter& filter, std::vector<std::string> hidden) {
+    const FileFilter is_of_moved_film = files_of_moved_films(std::move(hidden));
+    if (forget_copies) forget_copies(filter, is_of_moved_film);
     // What a crash left half written names its source too.
     for (const CacheKind kind : {CacheKind::thumbs, CacheKind::intro})
         remove_foreign_temporaries(store.folder(kind));
-    return remove_picked(store, filter, [this](const CacheStore::Lock& lock, const SourceFilter& picked) {
-        posters.remove_where(lock, picked);
-        fingerprints.remove_where(lock, picked);
-        subtitles.remove_where(lock, picked);
-        return thumbs.remove_where(lock, picked);
-    });
+    for (const CacheKind kind : {CacheKind::posters, CacheKind::intro, CacheKind::subtitles})
+        remove_cache_files(store.folder(kind), is_of_moved_film);
+    const std::size_t moved = remove_cache_files(store.folder(CacheKind::thumbs), is_of_moved_film);
+    return moved +
+           remove_picked(store, filter, [this](const CacheStore::Lock& lock, const SourceFilter& picked) {
+               posters.remove_where(lock, picked);
+               fingerprints.remove_where(lock, picked);
+               subtitles.remove_where(lock, picked);
+               return thumbs.remove_where(lock, picked);
+           });
 }
 
 void MediaServices::forget_cached_thumbs_and_fingerprints(const std::string& source) {
@@ -96,12 +101,12 @@ void MediaServices::forget_thumbs_for_source(const std::filesystem::path& path) 
 
 std::size_t MediaServices::forget_under(const std::string& folder) {
     CacheStore::Lock(store).note_forgotten_source(folder);
-    return remove_where(sources_under(folder));
+    return remove_hidden(sources_under(folder), {folder});
 }
 
 std::size_t MediaServices::forget_private(PrivateMediaList list) {
-    const SourceFilter filter = forgotten_source_filter(std::move(list));
-    return filter ? remove_where(filter) : 0;
+    const SourceFilter filter = forgotten_source_filter(list);
+    return filter ? remove_hidden(filter, std::move(list.paths)) : 0;
 }
 
 void MediaServices::clear() {

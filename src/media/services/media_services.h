@@ -9,9 +9,11 @@
 #include <filesystem>
 #include <functional>
 #include <string>
+#include <vector>
 
 #include "platform/locked.h"
 #include "src/media/cache/cache_store.h"
+#include "src/media/cache/moved_films.h"
 #include "src/media/intro/fingerprint_cache.h"
 #include "src/media/posters/poster_maker.h"
 #include "src/media/posters/screen_frame.h"
@@ -50,7 +52,7 @@ struct MediaServices {
     void stop_storyboard();
 
     // Deletes what was made of films for receivers. Set by src/app/, before anybody forgets anything.
-    std::function<void(const SourceFilter&)> forget_copies;
+    std::function<void(const SourceFilter&, const FileFilter&)> forget_copies;
 
     CacheStore store;
     ThumbCache thumbs{store};
@@ -61,7 +63,7 @@ struct MediaServices {
     ScreenFrame screen_frame{store.root(), posters};
 
 private:
-    std::size_t remove_where(const SourceFilter& filter);
+    std::size_t remove_hidden(const SourceFilter& filter, std::vector<std::string> hidden);
 
     platform::Locked<std::deque<Storyboard>> storyboards_;  // the last one is in use
 };

@@ -4,6 +4,7 @@
 
 #include "base/json_record.h"
 #include "platform/files.h"
+#include "src/media/cache/moved_films.h"
 #include "src/media/free_name.h"
 
 namespace qv::media {
@@ -34,9 +35,15 @@ Result<fs::path> write_with_record(const fs::path& folder, std::string_view stem
     QV_TRY(fs::path subtitle, save_under_free_name(folder, stem, "srt", content));
     const auto recorded = platform::create_file(record_of(subtitle), write_json(to_json(sources)),
                                                 platform::Access::owner_only);
-    if (recorded) return subtitle;
-    remove_cache_file(subtitle);
-    return fail(recorded.error());
+    if (!recorded) {
+        remove_cache_file(subtitle);
+        return fail(recorded.error());
+    }
+    for (const std::string& source : sources) {
+        label_with_film(subtitle, source);
+        label_with_film(record_of(subtitle), source);
+    }
+    return subtitle;
 }
 
 }  // namespace

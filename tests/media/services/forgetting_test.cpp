@@ -15,8 +15,8 @@ namespace {
 class Forgetting : public MediaFixture {
 protected:
     // Writes five files: a storyboard, a poster, and fingerprints of the whole file and of a torrent's part.
-    std::string remember(const std::string& name) {
-        const std::string source = write(name, Bytes(4));  // a text would pass for a list of films
+    std::string remember(const std::string& name, ByteView content = Bytes(4)) {
+        const std::string source = write(name, content);
         const CacheGeneration now = media.store.generation();
         EXPECT_EQ(media.thumbs.write(*media.thumbs.thumb_file_path(source), {.source = source}, now), true);
         EXPECT_EQ(media.posters.store(name, source, "jpeg", PosterOrigin::chosen, now), true);
@@ -107,6 +107,29 @@ TEST_F(Forgetting, APrivateFolderIsFoundBehindALink) {
     const std::string linked = remember("link/c.mkv");
     EXPECT_EQ(media.forget_private({.paths = {folder / "films"}}), 2U);
     EXPECT_EQ(files_naming(linked), 0);
+}
+
+TEST_F(Forgetting, AFilmIsFoundWhereItWasMoved) {
+    namespace fs = std::filesystem;
+    const std::string list = remember("list.m3u8", "#EXTM3U\nfilms/a.mkv\n");
+    const std::string shown = remember("shown/d.mkv");
+    ASSERT_TRUE(media.subtitles.save("7.en", {gone}, "Hello", media.store.generation()));
+    fs::rename(folder / "films", folder / "other");
+    fs::create_directories(folder / "hidden/deep");
+    fs::remove(list);
+    EXPECT_EQ(media.forget_private({.paths = {folder / "hidden"}}), 1U);
+    EXPECT_EQ(files_naming(list), 0);
+    fs::rename(folder / "other/a.mkv", folder / "hidden/deep/A Night.mkv");
+    fs::last_write_time(folder / "shown/d.mkv", fs::file_time_type::clock::now() + std::chrono::hours(1));
+    fs::rename(folder / "shown", folder / "still shown");
+
+    EXPECT_EQ(media.forget_private({.paths = {folder / "hidden"}}), 1U);
+    EXPECT_EQ(files_naming(gone), 0);
+    EXPECT_EQ(files_naming(kept), 5);
+    EXPECT_EQ(files_naming(shown), 5);
+    fs::rename(folder / "filmsx/b.mkv", folder / "b.mkv");
+    EXPECT_EQ(media.forget_private({.paths = {folder / "b.mkv"}}), 1U);
+    EXPECT_EQ(files_naming(kept), 0);
 }
 
 TEST_F(Forgetting, AFilmWhoseDiskIsSilentLosesNothing) {
