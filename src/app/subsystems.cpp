@@ -16,6 +16,7 @@
 #include "src/torrent/http/file_request.h"
 #include "src/update/state/updates.h"
 #include "src/windows/playback/core.h"
+#include "src/windows/playback/place_files.h"
 #include "src/windows/preview/preview_player.h"
 #include "src/windows/render/render_thread.h"
 
@@ -97,6 +98,7 @@ Subsystems::Subsystems(const fs::path& data_folder, const fs::path& cache_folder
     media->forget_copies = [cache = casting->cache](const auto& filter, const auto& more) {
         cache->forget(filter, more);
     };
+    media->forget_places = windows::forget_places;
 }
 
 }  // namespace qv::app

@@ -5,6 +5,7 @@
 
 #include <filesystem>
 
+#include "platform/files.h"
 #include "tests/app/cast_script.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/eventually.h"
@@ -68,6 +69,45 @@ TEST_F(PrivateFilms, AreMaskedHoweverTheyAreNamed) {
         expect_masked(done.output);
         expect_masked(log());
     }
+}
+
+TEST_F(PrivateFilms, LeaveNeitherNameNorPlaceWhenTheyAreHiddenLater) {
+    make_tagged_film("secret/Night.mkv", "title=A Night");
+    make_tagged_film("open/Day.mkv", "title=A Day");
+    const fs::path places = player.folder / "places";
+    const std::string start =
+        "mpv.init([['log-file', await mpv.mpvLogPath()], ['watch-later-directory', `${here}/places`]], []);";
+    run(start + R"(
+        for (const source of [`${here}/secret/Night.mkv`, `${here}/open/Day.mkv`]) {
+            await play(source);
+            mpv.command("write-watch-later-config", []);
+        }
+        ui.close();
+    )");
+    EXPECT_EQ(platform::readable_entries(places).size(), 2);
+    run(start + R"(
+        mpv.setPrivatePaths([`${here}/secret`], false, [], false, "");
+        await mpv.forgetPrivateThumbs();
+        ui.close();
+    )");
+    const std::string last_log = player.text_of("data/cache/logs/mpv.prev.log");
+    expect_masked(last_log);
+    EXPECT_THAT(last_log, HasSubstr("A Day"));
+    EXPECT_EQ(platform::readable_entries(places).size(), 1);
+}
+
+TEST_F(PrivateFilms, AreMaskedAlsoWhenTheyWereSoForAWhileOnly) {
+    make_tagged_film("secret/Night.mkv", "title=A Night");
+    make_tagged_film("open/Day.mkv", "title=A Day");
+    run(start_core + R"(
+        mpv.setPrivatePaths([], true, [], false, "");
+        await play("secret/Night.mkv");
+        mpv.setPrivatePaths([], false, [], false, "");
+        await play(`${here}/open/Day.mkv`);
+        ui.close();
+    )");
+    expect_masked(log());
+    EXPECT_THAT(log(), HasSubstr("A Day"));
 }
 
 TEST_F(PrivateFilms, CannotEndTheMaskingWithTagsOfTheirOwn) {

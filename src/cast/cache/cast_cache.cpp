@@ -11,7 +11,7 @@
 #include "platform/open_file.h"
 #include "platform/paths.h"
 #include "platform/random.h"
-#include "platform/tree_size.h"
+#include "platform/file_tree.h"
 #include "src/media/ffmpeg/cache_trim.h"
 
 namespace qv::cast {
@@ -242,7 +242,10 @@ void CastCache::forget(const media::SourceFilter& filter, const media::FileFilte
         for (const FolderEntry& entry : platform::readable_entries(folder)) {
             if (!is_due(entry)) continue;
             const std::scoped_lock turn(cache_lock_);
-            if (!is_in_use(entry.path)) delete_prepared_copy(entry.path);
+            if (is_in_use(entry.path))
+                pending_deletions_.with([&](auto& pending) { pending.insert(entry.path); });
+            else
+                delete_prepared_copy(entry.path);
         }
     }
 }

@@ -108,6 +108,18 @@ std::atomic<PrivacyRule>& the_privacy_rule() {
     return rule;
 }
 
+// As mpv names them, and with the current folder where it does not. Some are private for a while only, and yet the log shall not tell of them.
+platform::Locked<std::set<std::string>>& films_opened_as_private() {
+    static auto& names = *new platform::Locked<std::set<std::string>>;
+    return names;
+}
+
+bool is_or_was_private(std::string_view source, platform::Links links) {
+    return privacy_rule()(source, links) || films_opened_as_private().with([&](const auto& names) {
+        return std::ranges::any_of(names, [&](const auto& name) { return source.starts_with(name); });
+    });
+}
+
 // The names with line breaks among those that mpv was to open.
 platform::Locked<std::set<std::string>>& names_with_lines() {
     static auto& names = *new platform::Locked<std::set<std::string>>;
@@ -193,7 +205,14 @@ void note_name(const std::string& source) {
 
 void note_film(const std::string& source) {
     note_name(source);
-    if (privacy_rule()(source, platform::Links::follow)) note_private_film();
+    if (source.empty() || !privacy_rule()(source, platform::Links::follow)) return;
+    std::error_code unknown;
+    const fs::path whole = fs::absolute(source, unknown);
+    films_opened_as_private().with([&](auto& names) {
+        names.insert(source);
+        if (!unknown) names.insert(whole);
+    });
+    note_private_film();
 }
 
 void note_private_film() {
@@ -254,13 +273,13 @@ Result<std::optional<std::uint64_t>> blank_mpv_log(const fs::path& folder,
 
 Result<PrivateFilmFinder> private_film_finder() {
     const auto is_private = [](std::string_view name) {
-        return privacy_rule()(name, platform::Links::follow);
+        return is_or_was_private(name, platform::Links::follow);
     };
     for (const std::string& name : names_with_lines().get()) {
         if (is_private(name) && !is_private(std::string_view(name).substr(0, name.find('\n'))))
             return fail("a private film's name has several lines");
     }
-    return PrivateFilmFinder(privacy_rule());
+    return PrivateFilmFinder(is_or_was_private);
 }
 
 Result<> hide_private_films(const fs::path& log) {
@@ -268,6 +287,11 @@ Result<> hide_private_films(const fs::path& log) {
     QV_TRY(mask_log(
         log, [&](std::string_view lines, std::vector<ByteRange>& found) { films.find(lines, found); }));
     return {};
+}
+
+void hide_private_films_in_last_log() {
+    const fs::path log = mpv_log_folder() / "mpv.prev.log";
+    if (!hide_private_films(log)) log_failure("mpv's log before the last stays", platform::remove_file(log));
 }
 
 bool is_own_mpv_log(const fs::path& file) {

@@ -2,16 +2,14 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
 #include <chrono>
-#include <cstdint>
+#include <iterator>
 #include <memory>
-#include <optional>
 #include <set>
 #include <utility>
 
-#include "base/numbers.h"
-#include "base/text.h"
-#include "platform/files.h"
+#include "platform/file_tree.h"
 #include "platform/log.h"
 #include "src/media/cache/cache_files.h"
 #include "src/media/indirect_sources.h"
@@ -23,6 +21,7 @@ namespace {
 
 namespace fs = std::filesystem;
 using platform::FileKind;
+using platform::FolderEntry;
 
 constexpr std::string_view label_name = "film";  // "SIZE-MODIFIED PATH", or "list PATH"
 constexpr std::string_view list_mark = "list";
@@ -40,36 +39,6 @@ RealPaths& patient_disks() {
 
 std::string mark_of(const platform::FileInfo& film) {
     return fmt::format("{}-{}", film.size, modified_nanoseconds(film));
-}
-
-using Marks = std::set<std::string, std::less<>>;
-
-void add_marks(const fs::path& folder, Marks& marks) {
-    for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
-        if (entry.is(FileKind::folder)) add_marks(entry.path, marks);
-        if (entry.is(FileKind::file)) marks.insert(mark_of(*entry.info));
-    }
-}
-
-Marks marks_of_hidden(const std::vector<std::string>& hidden) {
-    Marks all;
-    for (const std::string& source : hidden) {
-        const auto path = path_of_source(source);
-        if (!path || !path->is_absolute()) continue;
-        const auto marks = std::make_shared<Marks>();  // a disk may answer when nobody waits any longer
-        const auto answer = patient_disks().check(*path, [marks](const fs::path& place) {
-            const auto info = platform::file_info(place);
-            if (info && info->kind == FileKind::file) marks->insert(mark_of(*info));
-            add_marks(place, *marks);
-            return true;
-        });
-        if (answer)
-            all.merge(*marks);
-        else
-            platform::log_warn("media", "a hidden folder is not searched for films that were moved there: {}",
-                               answer.error().message());
-    }
-    return all;
 }
 
 bool has_gone(const fs::path& film) {
@@ -98,15 +67,39 @@ void label_with_film(const fs::path& cache_file, std::string_view source) {
         static_cast<void>(platform::set_label(cache_file, label_name, *mark + ' ' + path->native()));
 }
 
-FileFilter files_of_moved_films(std::vector<std::string> hidden) {
-    // Read once the first film has gone: mostly none has.
-    return [hidden = std::move(hidden), marks = std::optional<Marks>()](const fs::path& file) mutable {
+std::vector<FolderEntry> hidden_entries(const std::vector<std::string>& hidden) {
+    std::vector<FolderEntry> all;
+    for (const std::string& source : hidden) {
+        const auto path = path_of_source(source);
+        if (!path || !path->is_absolute()) continue;
+        const auto found = std::make_shared<std::vector<FolderEntry>>();  // a disk may answer too late
+        const auto answer = patient_disks().check(*path, [found](const fs::path& place) {
+            std::set<fs::path> names{place};
+            if (auto real = platform::canonical_path(place)) names.insert(*std::move(real));
+            for (const fs::path& name : names)
+                platform::visit_tree({name, platform::file_info(name)},
+                                     [&](const FolderEntry& entry) { found->push_back(entry); });
+            return true;
+        });
+        if (answer)
+            std::ranges::move(*found, std::back_inserter(all));
+        else
+            platform::log_warn("media", "what was made of hidden films before may stay: {}",
+                               answer.error().message());
+    }
+    return all;
+}
+
+FileFilter files_of_moved_films(const std::vector<FolderEntry>& hidden) {
+    std::set<std::string, std::less<>> marks;
+    for (const FolderEntry& entry : hidden)
+        if (entry.is(FileKind::file)) marks.insert(mark_of(*entry.info));
+    return [marks = std::move(marks)](const fs::path& file) {
         const auto label = platform::read_label(file, label_name);
         if (!label) return false;
         const std::string_view mark = std::string_view(*label).substr(0, label->find(' '));
-        if (mark.size() == label->size() || !has_gone(label->substr(mark.size() + 1))) return false;
-        if (!marks) marks = marks_of_hidden(hidden);
-        return mark == list_mark || marks->contains(mark);
+        return (mark == list_mark || marks.contains(mark)) && mark.size() < label->size() &&
+               has_gone(label->substr(mark.size() + 1));
     };
 }
 

@@ -2,6 +2,7 @@
 #include <string>
 #include <utility>
 
+#include "src/home/logs/mpv_log.h"
 #include "src/home/switches.h"
 #include "src/media/commands/media_commands.h"
 #include "src/media/services/media_services.h"
@@ -39,8 +40,10 @@ void add_thumb_commands(commands::Commands& commands, const std::shared_ptr<Medi
     });
     commands.implement("mpv", "forgetThumbsUnder",
                        [media](const std::string& folder) { return media->forget_under(folder); });
-    commands.implement("mpv", "forgetPrivateThumbs",
-                       [media] { return media->forget_private(private_media()); });
+    commands.implement("mpv", "forgetPrivateThumbs", [media] {
+        home::hide_private_films_in_last_log();
+        return media->forget_private(private_media());
+    });
     commands.implement("mpv", "clearThumbCache", [media] { media->clear(); });
     commands.implement("mpv", "cacheEpoch", [media] { return media->store.generation(); });
 }

@@ -13,7 +13,7 @@
 #include "platform/log.h"
 #include "platform/retry.h"
 #include "platform/threads.h"
-#include "platform/tree_size.h"
+#include "platform/file_tree.h"
 
 namespace qv::media {
 

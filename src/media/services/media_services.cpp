@@ -64,8 +64,9 @@ void MediaServices::stop_storyboard() {
     storyboards_.with([](auto& all) { std::ranges::for_each(all, &Storyboard::stop_thread); });
 }
 
-std::size_t MediaServices::remove_hidden(const SourceFilter& filter, std::vector<std::string> hidden) {
-    const FileFilter is_of_moved_film = files_of_moved_films(std::move(hidden));
+std::size_t MediaServices::remove_hidden(const SourceFilter& filter,
+                                         const std::vector<platform::FolderEntry>& hidden) {
+    const FileFilter is_of_moved_film = files_of_moved_films(hidden);
     if (forget_copies) forget_copies(filter, is_of_moved_film);
     // What a crash left half written names its source too.
     for (const CacheKind kind : {CacheKind::thumbs, CacheKind::intro})
@@ -101,12 +102,15 @@ void MediaServices::forget_thumbs_for_source(const std::filesystem::path& path) 
 
 std::size_t MediaServices::forget_under(const std::string& folder) {
     CacheStore::Lock(store).note_forgotten_source(folder);
-    return remove_hidden(sources_under(folder), {folder});
+    return remove_hidden(sources_under(folder), hidden_entries({folder}));
 }
 
 std::size_t MediaServices::forget_private(PrivateMediaList list) {
     const SourceFilter filter = forgotten_source_filter(list);
-    return filter ? remove_hidden(filter, std::move(list.paths)) : 0;
+    if (!filter) return 0;
+    const auto hidden = hidden_entries(list.paths);
+    if (forget_places) forget_places(hidden);
+    return remove_hidden(filter, hidden);
 }
 
 void MediaServices::clear() {

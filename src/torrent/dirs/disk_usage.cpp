@@ -4,7 +4,7 @@
 
 #include "platform/files.h"
 #include "platform/open_file.h"
-#include "platform/tree_size.h"
+#include "platform/file_tree.h"
 
 namespace qv::torrent {
 

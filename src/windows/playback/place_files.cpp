@@ -13,6 +13,7 @@
 #include "base/text_parsing.h"
 #include "platform/environment.h"
 #include "platform/files.h"
+#include "platform/locked.h"
 #include "platform/log.h"
 #include "platform/random.h"
 
@@ -31,6 +32,12 @@ fs::path current_folder() {
 
 // As mpv 0.35 has it.
 std::string file_name(std::string_view film) { return ascii_upper(hex(md5(film))); }
+
+// Those that mpv was told of, in every core of this process.
+platform::Locked<std::set<fs::path>>& place_folders() {
+    static auto& folders = *new platform::Locked<std::set<fs::path>>;
+    return folders;
+}
 
 bool has_time(const fs::path& file) {
     constexpr std::uint64_t max_bytes = 1 << 20;
@@ -65,6 +72,13 @@ bool delete_place(const fs::path& file) {
     return false;
 }
 
+void forget_places(const std::vector<platform::FolderEntry>& films) {
+    for (const fs::path& folder : place_folders().get()) {
+        if (platform::readable_entries(folder, 1).empty()) continue;
+        for (const platform::FolderEntry& film : films) delete_place(folder / file_name(film.path.native()));
+    }
+}
+
 void add_missing_time(const fs::path& file, double time) {
     if (!platform::path_exists(file) || has_time(file)) return;
     // mpv may compare it with that of the film.
@@ -81,6 +95,7 @@ void PlaceFiles::note_folder(const Mpv& mpv) {
     std::error_code gone;
     if (auto expanded = mpv.expand_path(folder.empty() ? "~~home/watch_later" : folder))
         folders_.insert(fs::absolute(*expanded, gone));
+    place_folders().with([this](auto& all) { all.insert(folders_.begin(), folders_.end()); });
 }
 
 void PlaceFiles::settle_folder(const Mpv& mpv) {

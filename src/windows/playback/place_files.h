@@ -13,6 +13,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/files.h"
 #include "src/windows/mpv/mpv.h"
 
 namespace qv::windows {
@@ -28,6 +29,9 @@ bool names_place_file(std::string_view words);
 bool delete_place(const std::filesystem::path& file);
 // Where mpv has kept a place without a time, adds it.
 void add_missing_time(const std::filesystem::path& file, double time);
+
+// Deletes the places in these films and folders, wherever a core of this process has kept any.
+void forget_places(const std::vector<platform::FolderEntry>& films);
 
 class PlaceFiles {
 public:

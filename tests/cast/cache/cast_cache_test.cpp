@@ -72,6 +72,9 @@ TEST_F(CastCacheTest, WhatWasMadeOfAFilmGoesWhenItIsHidden) {
     EXPECT_THAT(files(), ElementsAre("day.mp4", "on air.mp4"));
     EXPECT_FALSE(fs::exists(package));
     on_air.reset();
+    cache->report_undeleted_prepared_copies();
+    EXPECT_THAT(files(), ElementsAre("day.mp4"));
+    publish(*cache, "late.mp4", {"/secret.mkv"});
     cache->remove_private_media_if_alone(is_hidden);
     EXPECT_THAT(files(), ElementsAre("day.mp4"));
 }

@@ -1,14 +1,18 @@
-// The size of a file, or of all files below a folder. Links are neither followed nor counted, and what cannot
-// be read counts as 0. Blocks; any thread.
+// A file, or a folder with all that lies below it. Links are not followed. Blocks; any thread.
 #pragma once
 
 #include <cstdint>
 #include <filesystem>
 #include <functional>
 
+#include "platform/files.h"
+
 namespace qv::platform {
 
-// The sum of the files' lengths.
+// `top` comes first, and each folder before what is in it.
+void visit_tree(const FolderEntry& top, const std::function<void(const FolderEntry& entry)>& visit);
+
+// The sum of the files' lengths. What cannot be read counts as 0.
 std::uint64_t directory_tree_size(const std::filesystem::path& path);
 
 // The sum of what `measure` returns for each file and its length.
