@@ -6,12 +6,12 @@
 #include <utility>
 
 #include "base/text_parsing.h"
+#include "platform/file_tree.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/open_file.h"
 #include "platform/paths.h"
 #include "platform/random.h"
-#include "platform/file_tree.h"
 #include "src/media/ffmpeg/cache_trim.h"
 
 namespace qv::cast {

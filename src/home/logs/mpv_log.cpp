@@ -108,7 +108,8 @@ std::atomic<PrivacyRule>& the_privacy_rule() {
     return rule;
 }
 
-// As mpv names them, and with the current folder where it does not. Some are private for a while only, and yet the log shall not tell of them.
+// As mpv names them, and with the current folder where it does not. Some are private for a while only, and
+// yet the log shall not tell of them.
 platform::Locked<std::set<std::string>>& films_opened_as_private() {
     static auto& names = *new platform::Locked<std::set<std::string>>;
     return names;

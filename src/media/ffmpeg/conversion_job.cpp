@@ -9,11 +9,11 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "net/timer.h"
+#include "platform/file_tree.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/retry.h"
 #include "platform/threads.h"
-#include "platform/file_tree.h"
 
 namespace qv::media {
 

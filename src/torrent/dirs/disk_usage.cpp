@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "platform/file_tree.h"
 #include "platform/files.h"
 #include "platform/open_file.h"
-#include "platform/file_tree.h"
 
 namespace qv::torrent {
 
