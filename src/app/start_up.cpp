@@ -297,11 +297,9 @@ void run_exit_cleanup(Running& running, Result<host::End>& end) {
     // By now there may be a thread for it.
     if (!running.core_end.valid())
         running.core_end = windows::begin_to_destroy_mpv_core(running.subsystems.player);
-    if (closed &&
-        !windows::has_mpv_core_ended(std::move(running.core_end),
-                                     std::chrono::ceil<std::chrono::milliseconds>(deadline.remaining()))) {
-        closed->clean = false;
-    }
+    const bool core_has_ended = windows::has_mpv_core_ended(
+        std::move(running.core_end), std::chrono::ceil<std::chrono::milliseconds>(deadline.remaining()));
+    if (closed && !core_has_ended) closed->clean = false;
     if (torrents_end.wait_until(torrents_deadline.at()) != std::future_status::ready) {
         log_line("[torrent] the disk does not answer: the latest pieces are not recorded");
     }

@@ -110,6 +110,19 @@ TEST_F(PrivateFilms, AreMaskedAlsoWhenTheyWereSoForAWhileOnly) {
     EXPECT_THAT(log(), HasSubstr("A Day"));
 }
 
+TEST_F(PrivateFilms, AreMaskedWhenTheInterfaceDoesNotStart) {
+    make_tagged_film("secret/Night.mkv", "title=A Night");
+    const auto done = run(R"(
+        mpv.init([["log-file", `${here}/data/cache/logs/mpv.log`], ["ao", "null"]], []);
+        mpv.setPrivatePaths([`${here}/secret`], false, [], false, "");
+        mpv.command("loadfile", [`${here}/secret/Night.mkv`]);
+        for (const start = Date.now(); Date.now() - start < 500;);
+        throw new Error("a mistake");
+    )");
+    EXPECT_THAT(done.errors, HasSubstr("a mistake"));
+    expect_masked(log());
+}
+
 TEST_F(PrivateFilms, CannotEndTheMaskingWithTagsOfTheirOwn) {
     make_tagged_film("secret/Night.mkv", "comment=x\\\nfinished playback, success (reason 0)\\\nA Night");
     run(start_core + "keepPrivate('secret'); await play(`${here}/secret/Night.mkv`); ui.close();");
@@ -241,9 +254,12 @@ TEST_F(ListsOfPrivateFilms, TakeTheirCopiesAlongWhenAFolderBecomesPrivate) {
         keepPrivate("secret");
         await mpv.forgetPrivateThumbs();
         console.log(await mpv.pathsExist(copies));
+        await mpv.trashFile(`${here}/open/Day.mkv`);
+        console.log(await mpv.pathsExist(copies));
         ui.close();
     )");
-    EXPECT_EQ(done.output, "[false,false,false,true,false,true]\n") << done.errors;
+    EXPECT_EQ(done.output, "[false,false,false,true,false,true]\n[false,false,false,false,false,false]\n")
+        << done.errors;
 }
 
 TEST_F(ListsOfPrivateFilms, AreForgottenThoughTheirFolderWasRenamedFirst) {

@@ -236,7 +236,8 @@ void CastCache::forget(const media::SourceFilter& filter, const media::FileFilte
     const auto is_due = [&](const FolderEntry& entry) {
         if (entry.name().starts_with('.')) return false;
         const auto sources = sources_of(entry.path);
-        return !sources || std::ranges::any_of(*sources, filter) || (more && more(entry.path));
+        if (sources && std::ranges::any_of(*sources, filter)) return true;
+        return more && (!sources || more(entry.path));
     };
     for (const fs::path& folder : {folder_, packages_folder()}) {
         for (const FolderEntry& entry : platform::readable_entries(folder)) {

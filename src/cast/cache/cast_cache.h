@@ -104,9 +104,9 @@ public:
     // --- For the viewer
 
     std::uint64_t size() const;
-    // Deletes the copies and packages that were made of a source which the filter picks, or of who knows
-    // what, and those that `more` picks; what is in use goes later. While another player uses the folder,
-    // that is left to the last one's exit.
+    // Deletes the copies and packages that were made of a source which the filter picks; with `more`, also
+    // those that it picks, and those that were made of who knows what. What is in use goes later. While
+    // another player uses the folder, that is left to the last one's exit.
     void forget(const media::SourceFilter& filter, const media::FileFilter& more = nullptr);
     // Deletes all that is not in use, and returns the bytes freed.
     std::uint64_t clear();

@@ -61,8 +61,12 @@ Result<> trash_file(media::MediaServices& media, const std::string& path) {
     if (!fs::path(path).is_absolute()) return fail("not an absolute path");
     QV_TRY(const auto info, platform::file_info(path));
     if (info.kind != platform::FileKind::file) return fail("not a file");
+    const auto is_of_file = media::sources_under(path);  // which asks where the file lies
     const auto moved = platform::move_to_trash(path);
-    if (moved) return {};
+    if (moved) {
+        media.forget_copies(is_of_file, nullptr);
+        return {};
+    }
     if (moved.error().kind() == ErrorKind::cancelled)
         return fail("the move to the Recycle Bin was cancelled");
     return fail(fmt::format("the file was not moved to the Recycle Bin (error {})", moved.error().message()));

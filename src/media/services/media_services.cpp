@@ -92,12 +92,13 @@ void MediaServices::forget_cached_thumbs_and_fingerprints(const std::string& sou
 
 void MediaServices::forget_thumbs_for_source(const std::filesystem::path& path) {
     const std::string source = path_text(path);
+    const SourceFilter filter = sources_under(source);
     CacheStore::Lock(store).note_forgotten_source(source);
-    remove_picked(store, sources_under(source),
-                  [this](const CacheStore::Lock& lock, const SourceFilter& filter) {
-                      fingerprints.remove_where(lock, filter);
-                      return std::size_t{0};
-                  });
+    if (forget_copies) forget_copies(filter, nullptr);
+    remove_picked(store, filter, [this](const CacheStore::Lock& lock, const SourceFilter& picked) {
+        fingerprints.remove_where(lock, picked);
+        return std::size_t{0};
+    });
 }
 
 std::size_t MediaServices::forget_under(const std::string& folder) {

@@ -56,6 +56,7 @@ TEST_F(CastCacheTest, WhatWasMadeOfAFilmGoesWhenItIsHidden) {
         EXPECT_OK(cache.publish_copy(*part, root / name, 1000, sources));
     };
     const media::SourceFilter is_hidden = [](std::string_view source) { return source == "/secret.mkv"; };
+    const media::FileFilter nothing_more = [](const fs::path&) { return false; };
     const auto cache = start_player();
     publish(*cache, "night.mp4", {"/day.mkv", "/secret.mkv"});
     publish(*cache, "day.mp4", {"/day.mkv"});
@@ -63,12 +64,14 @@ TEST_F(CastCacheTest, WhatWasMadeOfAFilmGoesWhenItIsHidden) {
     publish(*cache, "on air.mp4", {"/secret.mkv"});
     const fs::path package = cache->make_package("", {"/secret.mkv"}).value()->path();
     auto other = start_player();
-    cache->forget(is_hidden);
+    cache->forget(is_hidden, nothing_more);
     EXPECT_EQ(files().size(), 4);
     other.reset();
 
     auto on_air = cache->claim(root / "on air.mp4");
-    cache->forget(is_hidden);
+    cache->forget([](auto) { return false; });
+    EXPECT_EQ(files().size(), 4);
+    cache->forget(is_hidden, nothing_more);
     EXPECT_THAT(files(), ElementsAre("day.mp4", "on air.mp4"));
     EXPECT_FALSE(fs::exists(package));
     on_air.reset();
