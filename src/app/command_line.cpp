@@ -7,7 +7,6 @@
 #include "base/text.h"
 #include "base/url.h"
 #include "platform/files.h"
-#include "platform/log.h"
 #include "src/media/media_source.h"
 #include "src/media/real_paths.h"
 
@@ -20,21 +19,28 @@ namespace fs = std::filesystem;
 // The window must open also when the film's disk does not answer.
 constexpr std::chrono::seconds disk_timeout(1);
 
-Result<fs::path> full_path(media::RealPaths& disk, const fs::path& path) {
-    if (disk.check(path, [](const fs::path& file) { return platform::path_exists(file); }))
-        return platform::canonical_path(path);
-    if (path.native().contains("://")) return fail("a link", ErrorKind::not_found);
-    std::error_code error;
-    const fs::path absolute = fs::absolute(path, error);
-    return error ? path : absolute.lexically_normal();
+bool file_exists(media::RealPaths& disk, const std::string& argument) {
+    return disk.check(argument, [](const fs::path& file) { return platform::path_exists(file); })
+        .value_or(!argument.contains("://"));
+}
+
+// Links stay in it: subtitles lie beside the link, and the place in a film is kept under that name.
+std::string full_path(media::RealPaths& disk, const fs::path& path) {
+    std::error_code gone;
+    fs::path whole = fs::absolute(path, gone);
+    if (gone) whole = path;
+    // Behind a link, ".." leads elsewhere than the names say.
+    if (std::ranges::count(whole, "..") > 0) {
+        if (const auto folder = disk.find(whole.parent_path())) whole = *folder / whole.filename();
+    }
+    whole = whole.lexically_normal();
+    return media::source_of_file(whole.has_filename() ? whole : whole.parent_path());
 }
 
 // Desktops name files by their addresses, "file:///home/…".
-Result<fs::path> find_file(media::RealPaths& disk, const std::string& argument) {
-    if (auto file = full_path(disk, argument)) return file;
+Result<fs::path> path_in_address(const std::string& argument) {
     QV_TRY(const Url address, Url::parse(argument));
-    QV_TRY(const auto path, address.file_path());
-    return full_path(disk, path);
+    return address.file_path();
 }
 
 }  // namespace
@@ -45,14 +51,14 @@ std::vector<std::string> start_sources(std::span<const std::string> arguments) {
     for (const std::string& argument : arguments) {
         if (argument.starts_with("--") || argument == "-f") continue;
         if (starts_with_ignoring_ascii_case(argument, "quorvane2:")) continue;
-        if (auto file = find_file(disk, argument)) {
-            sources.push_back(media::source_of_file(*file));
+        if (file_exists(disk, argument)) {
+            sources.push_back(full_path(disk, argument));
+        } else if (const auto path = path_in_address(argument)) {
+            sources.push_back(full_path(disk, *path));
         } else if (argument.contains("://") || starts_with_ignoring_ascii_case(argument, "magnet:")) {
             sources.push_back(argument);
-        } else {
-            // Without its name, which may be that of a private film.
-            platform::log_line("[quorvane] argument {} is left out: there is no such file",
-                               &argument - arguments.data() + 1);
+        } else if (!argument.starts_with('-')) {
+            sources.push_back(full_path(disk, argument));  // the interface says why it cannot be opened
         }
     }
     return sources;
