@@ -4,6 +4,8 @@
 #include <thread>
 #include <utility>
 
+#include "base/text_parsing.h"
+
 namespace qv::host {
 namespace {
 
@@ -19,7 +21,9 @@ Result<HostStorageFile> read_once(const std::filesystem::path& path) {
     const auto text = platform::read_file(path, max_storage_bytes);
     if (!text && text.error().kind() == ErrorKind::not_found) return HostStorageFile();
     QV_TRY(text);
-    QV_TRY(Json root, parse_json(*text));
+    std::string_view content = *text;
+    take_prefix(content, byte_order_mark);  // some editors put it there
+    QV_TRY(Json root, parse_json(content));
     const Json* format = root.find("format");
     const Json* version = root.find("version");
     if (!format || *format != storage_format || !version || *version != storage_version) {

@@ -1,4 +1,5 @@
 #include "host/storage.h"
+#include "base/text_parsing.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -38,8 +39,9 @@ protected:
 };
 
 TEST_F(StorageTest, KeepsTextsInTheirOrderWithWhatOthersPutThere) {
-    ASSERT_TRUE(platform::replace_file(file, R"({"format":"quorvane-2/storage","version":1,"entries":)"
-                                             R"([["a","1"],{"odd":true},["a","2"],["gone","x"]]})"));
+    ASSERT_TRUE(platform::replace_file(file, std::string(byte_order_mark) +
+                                                 R"({"format":"quorvane-2/storage","version":1,"entries":)"
+                                                 R"([["a","1"],{"odd":true},["a","2"],["gone","x"]]})"));
     const auto storage = Storage::open(folder);
     EXPECT_EQ(storage->get("a"), "1");
     EXPECT_EQ(storage->get("missing"), std::nullopt);
