@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "host/storage_file.h"
 #include "src/media/history_settings.h"
+#include "src/media/media_source.h"
 
 namespace qv::guests {
 namespace {
@@ -114,7 +115,8 @@ void purge_store(JsonArray& entries, const std::string& key, const JsonObject& s
 void purge(JsonArray& entries, const std::string& settings, const Texts& stores, const Texts& lists) {
     set_storage_entry(entries, "quorvane.privacyPurge", "1");
     PrivateMediaList rule = read_private_media_settings(entries, settings);
-    rule.torrent_root.clear();
+    // Only where the viewer excluded the torrents' folder do they go for its sake.
+    if (!media::path_is_under_any_folder(rule.torrent_root, rule.paths)) rule.torrent_root.clear();
     rule.all = false;
     const IsPrivate is_private = [&](std::string_view source) {
         return media::source_is_private_in(source, rule);

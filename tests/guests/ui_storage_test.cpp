@@ -126,6 +126,9 @@ TEST(UiStorage, PurgesWhatHasBecomePrivate) {
     const std::string before = stored("{}", full);
     const std::string allowing =
         stored(R"({\"excluded\":[],\"allowed\":[\"/b\",\"/own\"],\"allowLinks\":true})", full);
+    const char* torrents = R"(["quorvane.torrentRoot","/own/torrents"],["l","[\"magnet:x\",\"/b\"]"])";
+    const char* without_torrents =
+        R"(["quorvane.torrentRoot","/own/torrents"],["l","[\"/b\"]"],["quorvane.privacyPurge","1"])";
     check({
         {"a new excluded folder", before.c_str(), excluded.c_str(),
          stored(R"({\"excluded\":[\"/own\"]})", purged).c_str()},
@@ -135,6 +138,12 @@ TEST(UiStorage, PurgesWhatHasBecomePrivate) {
          stored(R"({\"excluded\":[],\"allowed\":[\"/b\"],\"allowLinks\":true})", purged).c_str()},
         {"one folder more", allowing.c_str(), more_allowed.c_str(),
          stored(R"({\"excluded\":[],\"allowed\":[\"/b\",\"/own\",\"/c\"],\"allowLinks\":true})", full)
+             .c_str()},
+        {"the folder of torrents", stored("{}", torrents).c_str(), excluded.c_str(),
+         stored(R"({\"excluded\":[\"/own\"]})", without_torrents).c_str()},
+        {"others than the folder of torrents", stored("{}", torrents).c_str(), first_allowed.c_str(),
+         stored(R"({\"excluded\":[],\"allowed\":[\"/b\"]})",
+                (std::string(torrents) + R"(,["quorvane.privacyPurge","1"])").c_str())
              .c_str()},
         {"links no more, though nothing stored is one", allowing.c_str(), without_links.c_str(),
          stored(R"({\"excluded\":[],\"allowed\":[\"/b\",\"/own\"],\"allowLinks\":false})",
