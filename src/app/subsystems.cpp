@@ -1,17 +1,25 @@
 #include "src/app/subsystems.h"
 
+#include <algorithm>
+#include <iterator>
+#include <set>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "platform/environment.h"
 #include "src/cast/state/cast_state.h"
 #include "src/catalog/commands/catalog_modules.h"
 #include "src/dlna/state/dlna_state.h"
+#include "src/guests/guest_folder.h"
 #include "src/home/folders.h"
 #include "src/home/switches.h"
 #include "src/media/fonts/subtitle_fonts.h"
+#include "src/media/private_media.h"
 #include "src/media/services/media_services.h"
 #include "src/plugins/commands/plugin_module.h"
 #include "src/plugins/gate/gate.h"
+#include "src/torrent/dirs/film_names.h"
 #include "src/torrent/dirs/roots.h"
 #include "src/torrent/http/file_request.h"
 #include "src/update/state/updates.h"
@@ -58,6 +66,17 @@ std::shared_ptr<torrent::TorrentModuleState> make_torrents(const fs::path& cache
                                  .dht_bootstrap_hosts = services.dht_bootstrap_hosts});
 }
 
+// A further window has torrents of its own, and also plays what the first player has downloaded.
+media::FindOtherNames torrent_names_in(std::set<fs::path> cache_folders) {
+    return [folders = std::move(cache_folders)](const std::vector<std::string>& names) {
+        std::vector<std::string> others;
+        for (const fs::path& folder : folders)
+            std::ranges::move(torrent::other_names_of_torrents(torrent::default_torrents_dir(folder), names),
+                              std::back_inserter(others));
+        return others;
+    };
+}
+
 // A receiver gets a torrent's file from the same code as mpv does.
 std::shared_ptr<cast::CastState> make_casting(const fs::path& cache_folder,
                                               std::shared_ptr<torrent::TorrentModuleState> torrents) {
@@ -95,6 +114,7 @@ Subsystems::Subsystems(const fs::path& data_folder, const fs::path& cache_folder
       plugins(std::make_shared<plugins::PluginModule>(plugins::PluginSettings{
           home::resolve_first_player_dir(), cache_folder, services, cookies_in(partitions)})),
       gate(std::make_shared<plugins::Gate>(plugins->folders, partitions)) {
+    media::set_torrent_names(torrent_names_in({cache_folder, guests::guest_root_dir().parent_path()}));
     media->forget_copies = [cache = casting->cache](const auto& filter, const auto& more) {
         cache->forget(filter, more);
     };

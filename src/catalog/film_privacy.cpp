@@ -27,13 +27,9 @@ bool is_blank(std::string_view text) { return trim(text).empty(); }
 
 bool torrent_may_be_private(std::string_view source, const std::filesystem::path& torrents_folder) {
     const media::PrivateMediaList list = media::private_media();
-    if (!std::ranges::all_of(list.paths, is_blank)) {
-        if (is_blank(list.torrent_root) || media::path_is_under_any_folder(list.torrent_root, list.paths)) {
-            return true;
-        }
-    } else if (!list.has_allowed_folders()) {
-        return false;
-    }
+    const bool hides_some = !std::ranges::all_of(list.paths, is_blank);
+    if (!hides_some && !list.has_allowed_folders()) return false;
+    if (hides_some && is_blank(list.torrent_root)) return true;
     const auto folder = torrent::torrent_folder_for_source(torrents_folder, info_hash_text(source));
     return !folder || !*folder || media::is_private_media(**folder);
 }

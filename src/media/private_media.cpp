@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <iterator>
 #include <map>
 #include <memory>
 #include <set>
@@ -37,6 +38,11 @@ struct CurrentList {
 platform::Locked<CurrentList>& the_list() {
     static auto& list = *new platform::Locked<CurrentList>;
     return list;
+}
+
+FindOtherNames& torrent_names() {
+    static auto& find = *new FindOtherNames;
+    return find;
 }
 
 struct NotedSources {
@@ -96,6 +102,8 @@ bool add_real_folders(PrivateMediaList& list) {
         if (real) list.torrent_root = *real;
         if (timed_out(real)) complete = false;
     }
+    if (has_entry(list.paths) && torrent_names())
+        std::ranges::move(torrent_names()(list.paths), std::back_inserter(list.paths));
     return complete;
 }
 
@@ -115,10 +123,16 @@ CurrentList resolved_list(platform::Links links) {
     return renewed;
 }
 
-// Whether `paths` names the source, as it is written or without its detours ("..", "//", "file:").
+// Whether `paths` names the source, as it is written, as interfaces know it, or without its detours ("..",
+// "//", "file:").
 bool is_listed(std::string_view source, const PrivateMediaList& list) {
     if (list.paths.empty()) return false;
     if (path_is_under_any_folder(source, list.paths)) return true;
+    if (classify_media_source(source) == MediaSourceKind::torrent) {
+        const std::size_t name = source.find("/t/");
+        return name != source.npos &&
+               path_is_under_any_folder("torrent:" + std::string(source.substr(name + 3)), list.paths);
+    }
     const auto path = path_of_source(source);
     if (!path || !path->is_absolute()) return false;
     const std::string direct = path->lexically_normal().native();
@@ -148,13 +162,7 @@ bool matches(std::string_view source, const PrivateMediaList& list) {
     if (list.all || is_listed(source, list)) return true;
     const MediaSourceKind kind = classify_media_source(source);
     const bool has_root = !trim(list.torrent_root).empty();
-    if (kind == MediaSourceKind::torrent) {
-        if (has_root && is_listed(list.torrent_root, list)) return true;
-        // Interfaces know an address of the player's own server as "torrent:INFO_HASH/FILE".
-        const std::size_t name = source.find("/t/");
-        if (name != source.npos && is_listed("torrent:" + std::string(source.substr(name + 3)), list))
-            return true;
-    }
+    if (kind == MediaSourceKind::torrent && has_root && is_listed(list.torrent_root, list)) return true;
     if (!list.has_allowed_folders()) return false;
     switch (kind) {
         case MediaSourceKind::local: return lies_outside_allowed_folders(source, list);
@@ -171,7 +179,7 @@ bool matches_for_deleting(std::string_view source, const PrivateMediaList& list)
     const bool torrent_without_folder = !list.all && list.has_allowed_folders() &&
                                         trim(list.torrent_root).empty() &&
                                         classify_media_source(source) == MediaSourceKind::torrent;
-    return !torrent_without_folder || path_is_under_any_folder(source, list.paths);
+    return !torrent_without_folder || is_listed(source, list);
 }
 
 // Asks about the source itself and about every source that it wraps.
@@ -208,6 +216,8 @@ bool PrivateMediaList::has_allowed_folders() const { return has_entry(allowed); 
 void set_private_media(PrivateMediaList list) {
     the_list().set({.as_set = std::make_shared<PrivateMediaList>(std::move(list))});
 }
+
+void set_torrent_names(FindOtherNames find) { torrent_names() = std::move(find); }
 
 PrivateMediaList private_media() { return *the_list().get().as_set; }
 

@@ -28,6 +28,13 @@ struct PrivateMediaList {
 void set_private_media(PrivateMediaList list);
 PrivateMediaList private_media();
 
+// A torrent's film lies on the disk, and interfaces know the address at which the player streams it as
+// "torrent:INFO_HASH/FILE". `find` returns the other names of the films and folders that it is given, and is
+// set before any other thread asks about a film. It is asked only while some are private, by any thread, and
+// must not wait for a silent disk.
+using FindOtherNames = std::function<std::vector<std::string>(const std::vector<std::string>& names)>;
+void set_torrent_names(FindOtherNames find);
+
 // Whether the source is private as it is written, or the file that it leads to is: through symbolic links, in
 // the source or in the list's folders, or as a relative path. Asks the disk for that while the list names any
 // folder, and waits a second at most for an answer (src/media/real_paths.h); a file whose disk is silent

@@ -11,7 +11,9 @@
 #include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/matroska.h"
+#include "tests/support/network_namespace.h"
 #include "tests/support/silent_disk.h"
+#include "tests/support/swarm.h"
 
 namespace qv::test {
 namespace {
@@ -381,6 +383,105 @@ TEST_F(PrivateFilms, OnASilentDiskHoldUpNoOtherList) {
         ui.close();
     )");
     EXPECT_EQ(done.output, "true\n") << done.errors;
+}
+
+// The player streams such a film, and its file lies on the disk: it has two names.
+struct PrivateFilmsOfTorrents : PrivateFilms {
+    // It has arrived already.
+    void make_torrent(const std::string& film) {
+        make_tagged_film(film + ".mkv", "title=A " + film);
+        const TestTorrent torrent(files_of(player.folder, {film + ".mkv"}));
+        player.write(film + ".torrent", std::string(ByteView(torrent.torrent_bytes).text()));
+        const std::string hash = torrent.info->info_hash.hex();
+        const fs::path folder = player.folder / "films" / ("Show [" + hash + "]");
+        fs::create_directories(folder);
+        fs::rename(player.folder / (film + ".mkv"), folder / (film + ".mkv"));
+        hashes += film + ": '" + hash + "', ";
+    }
+    std::vector<std::string> files_with(const std::string& text) const {
+        std::vector<std::string> found;
+        for (const auto& entry : fs::recursive_directory_iterator(player.folder / "data")) {
+            const std::string file = fs::relative(entry.path(), player.folder).native();
+            if (entry.is_regular_file() && !file.starts_with("data/cache/torrents/") &&
+                player.text_of(file).contains(text))
+                found.push_back(file);
+        }
+        return found;
+    }
+    std::string tools() const {
+        return cast_script("castStatus") + "const hashes = {" + hashes + R"(};
+            const askTorrents = askerOf(native("torrents"));
+            const open = async (film) => {
+                const torrent = await askTorrents("torrentAdd", `${here}/${film}.torrent`, torrentPrefs);
+                return [torrent.files[0].url, `${here}/films/Show [${hashes[film]}]/${film}.mkv`];
+            };
+            const hide = (source) => mpv.setPrivatePaths([source], false, [], false, `${here}/new films`);
+            async function use(sources, isKept) {
+                for (const source of sources) {
+                    expect([source, await play(source)], [source, true]);
+                    mpv.command("screenshot-to-file", [mpv.posterFramePath(), "video"]);
+                    expect([source, await mpv.posterFromFrame(source, source)], [source, isKept]);
+                    mpv.command("write-watch-later-config", []);
+                }
+                await ask("castPrepare", { path: sources.at(-1), audio_index: 0, transcode_audio: false, cap_bytes: 1e9 });
+            }
+            mpv.init([["log-file", await mpv.mpvLogPath()], ["ao", "null"], ["pause", true], ["idle", true],
+                      ["watch-later-directory", `${here}/data/places`], ["write-filename-in-watch-later-config", true]],
+                     []);
+        )";
+    }
+
+    std::string hashes;
+};
+
+TEST_F(PrivateFilmsOfTorrents, AreHiddenUnderBothNames) {
+    RUN_IN_OWN_NETWORK();
+    make_torrent("Night");
+    make_torrent("Day");
+    for (const std::string hidden : {"torrent:${hashes.Night}/", "torrent:${hashes.Night}/0",
+                                     "${here}/films/Show [${hashes.Night}]", "${here}/films"}) {
+        SCOPED_TRACE(hidden);
+        const bool keeps_day = !hidden.ends_with("/films");
+        const auto done = run(tools() + R"(
+            await askTorrents("torrentSetDir", `${here}/films`);
+            await askTorrents("torrentSetDir", `${here}/new films`);
+            const night = await open("Night"), day = await open("Day");
+            await use(night, true);
+            hide(`)" + hidden +
+                              R"(`);
+            await mpv.forgetPrivateThumbs();
+            await use(night, false);
+            await use(day, )" +
+                              (keeps_day ? "true" : "false") + R"();
+            console.log("used");
+            ui.close();
+        )");
+        EXPECT_EQ(done.output, "used\n") << done.errors;
+        EXPECT_THAT(files_with("Night"), testing::IsEmpty());
+        // Two posters, two places, the copy and the log.
+        EXPECT_EQ(files_with("Day").size(), keeps_day ? 6 : 0);
+        fs::remove_all(player.folder / "data");
+    }
+}
+
+TEST_F(PrivateFilmsOfTorrents, AreHiddenInAFurtherWindowToo) {
+    RUN_IN_OWN_NETWORK();
+    make_torrent("Night");
+    const auto done = run(tools() + R"(
+        if (mpv.isGuest()) {
+            hide(`torrent:${hashes.Night}/`);
+            await use([`${here}/films/Show [${hashes.Night}]/Night.mkv`], false);
+            mpv.command("screenshot-to-file", [`${here}/used.png`, "video"]);
+        } else {
+            await askTorrents("torrentSetDir", `${here}/films`);
+            await open("Night");
+            await mpv.openWindow([]);
+            await eventually(async () => (await mpv.pathsExist([`${here}/used.png`]))[0]);
+        }
+        ui.close();
+    )");
+    EXPECT_EQ(done.output, "") << done.errors;
+    EXPECT_TRUE(eventually([&] { return fs::is_empty(player.folder / "data/places"); }));
 }
 
 // mpv begins each line of a name anew, so the log cannot be masked.

@@ -121,6 +121,42 @@ TEST(PrivateMedia, FollowsTheViewersLists) {
     set_private_media({});
 }
 
+TEST(PrivateMedia, ATorrentsFilmHasTwoNames) {
+    const std::string hidden(40, 'a');
+    const std::string folder = "/torrents/Show [" + hidden + "]";
+    set_torrent_names([&](const std::vector<std::string>& names) -> std::vector<std::string> {
+        if (path_is_under_any_folder(folder, names)) return {"torrent:" + hidden};
+        if (path_is_under_any_folder("torrent:" + hidden, names)) return {folder};
+        return {};
+    });
+    const std::string other = "/torrents/Show [" + hash + "]";
+    for (const PrivateMediaList& list : {
+             PrivateMediaList{.paths = {"torrent:" + hidden + "/"}},
+             PrivateMediaList{.paths = {folder}, .torrent_root = "/other"},
+             PrivateMediaList{.paths = {folder}, .allowed = {"/torrents"}},
+         }) {
+        SCOPED_TRACE(list.paths[0]);
+        set_private_media(list);
+        const auto is_deleted = private_source_filter(list);
+        const bool knows_torrents = !list.has_allowed_folders();
+        const std::tuple<std::string, bool, bool> cases[] = {
+            {folder + "/film.mkv", true, true},
+            {"http://127.0.0.1:9/t/" + hidden + "/0/film.mkv", true, true},
+            {"lavf://http://127.0.0.1:9/t/" + hidden + "/0", true, true},
+            {"torrent:" + hidden + "/0", true, true},
+            {other + "/film.mkv", false, false},
+            {"http://127.0.0.1:9/t/" + hash + "/0/film.mkv", !knows_torrents, false},
+        };
+        for (const auto& [source, is_private, goes] : cases) {
+            EXPECT_EQ(is_private_media(source), is_private) << source;
+            EXPECT_EQ(is_known_as_private(source), is_private) << source;
+            EXPECT_EQ(is_deleted(source), goes) << source;
+        }
+    }
+    set_torrent_names({});
+    set_private_media({});
+}
+
 TEST(PrivateMedia, IsReadFromWhatTheInterfaceKeeps) {
     const auto read = [](const char* settings) {
         return read_private_media_settings(

@@ -35,10 +35,14 @@ std::optional<fs::path> CacheStore::make_folder(CacheKind kind) {
 }
 
 bool CacheStore::ForgetTable::refuses(const CacheWrite& write) const {
+    PrivateMediaList forgotten;
+    for (const auto& [source, generation] : sources) {
+        if (generation > write.began) forgotten.paths.push_back(source);
+    }
+    const SourceFilter was_forgotten =
+        forgotten.paths.empty() ? [](std::string_view) { return false; } : private_source_filter(forgotten);
     const auto source_is_refused = [&](std::string_view source) {
-        return is_private_media(source) || std::ranges::any_of(sources, [&](const auto& entry) {
-                   return entry.second > write.began && sources_under(entry.first)(source);
-               });
+        return is_private_media(source) || was_forgotten(source);
     };
     const auto tag_is_refused = [&](const std::string& tag) {
         const auto entry = tags.find(tag);

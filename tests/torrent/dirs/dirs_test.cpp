@@ -4,12 +4,15 @@
 
 #include "platform/open_file.h"
 #include "src/torrent/dirs/disk_usage.h"
+#include "src/torrent/dirs/film_names.h"
 #include "src/torrent/dirs/folder_list.h"
 #include "src/torrent/dirs/folder_names.h"
 #include "src/torrent/dirs/kept_metainfo.h"
 #include "src/torrent/dirs/offline_file.h"
+#include "tests/support/fresh_process.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/results.h"
+#include "tests/support/silent_disk.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/test_torrent.h"
 
@@ -140,6 +143,51 @@ TEST_F(Dirs, AnOfflineFileMustBeNearlyWhole) {
         "6:pieces20:01234567890123456789ee";
     EXPECT_EQ(test::failure_of(parse_downloaded_torrent(own, Bytes(escaping.begin(), escaping.end()))),
               "not_torrent");
+}
+
+TEST_F(Dirs, ATorrentsFilmIsFoundUnderItsOtherName) {
+    using Names = std::vector<std::string>;
+    const std::string film = "torrent:" + hash;
+    EXPECT_EQ(other_names_of_torrents(own, {film}), Names());
+    EXPECT_FALSE(fs::exists(own));
+
+    const test::TestTorrent torrent({.files = {{"1.mkv", 10}, {"extras/2.mkv", 10}, {"extras/3.mkv", 10}}});
+    const std::string season = "torrent:" + parse_downloaded_torrent(own, torrent.torrent_bytes)->info_hash;
+    const std::string season_folder = b + "/Season [" + season.substr(8) + "]";
+    fs::create_directory(b);
+    fs::create_directory_symlink(b, a);
+    ASSERT_OK(set_download_root(own, a));
+    ASSERT_OK(set_download_root(own, std::nullopt));
+    fs::create_directory(b + "/Film [" + hash + "]");
+    fs::create_directory(season_folder);
+    const auto through_link = [&](const std::string& path) { return a + path.substr(b.size()); };
+    const std::pair<Names, Names> cases[] = {
+        {{}, {}},
+        {{folder / "c", b + "/Fil", "torrent:", "torrent:" + std::string(40, 'a')}, {}},
+        {{film + "/"}, {a + "/Film [" + hash + "]", b + "/Film [" + hash + "]"}},
+        {{season + "/1"}, {through_link(season_folder) + "/extras/2.mkv", season_folder + "/extras/2.mkv"}},
+        {{season_folder + "/extras"}, {season + "/1", season + "/2"}},
+        {{season_folder}, {season}},
+        {{b}, {film + "/", season + "/"}},
+        {{"/not made yet/" + hash + "/"}, {film}},
+    };
+    for (const auto& [names, others] : cases)
+        EXPECT_THAT(other_names_of_torrents(own, names), testing::UnorderedElementsAreArray(others))
+            << testing::PrintToString(names);
+}
+
+TEST_F(Dirs, ATorrentsFilmKeepsItsOtherNameWhileItsDiskIsSilent) {
+    test::run_in_fresh_process([this] {
+        ASSERT_OK(set_download_root(own, a));
+        fs::create_directory(a + "/Film [" + hash + "]");
+        const auto names = other_names_of_torrents(own, {a});
+        EXPECT_THAT(names, ElementsAre("torrent:" + hash + "/"));
+        test::SilentDisk disk(a);
+        disk.fall_silent();
+        const auto began = std::chrono::steady_clock::now();
+        for (int i = 0; i < 100; ++i) EXPECT_EQ(other_names_of_torrents(own, {a}), names);
+        EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(5));
+    });
 }
 
 }  // namespace
