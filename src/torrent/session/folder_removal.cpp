@@ -10,6 +10,7 @@
 #include "src/torrent/dirs/folder_list.h"
 #include "src/torrent/dirs/folder_names.h"
 #include "src/torrent/dirs/kept_metainfo.h"
+#include "src/torrent/session/store_pruning.h"
 
 namespace qv::torrent {
 namespace {
@@ -59,6 +60,11 @@ Result<std::uint64_t> remove_measured(const fs::path& path) {
     return size;
 }
 
+Result<std::uint64_t> remove_torrent_folder(const fs::path& default_dir, const fs::path& folder) {
+    remove_kept_metainfo(default_dir, folder);
+    return remove_measured(folder);
+}
+
 std::uint64_t remove_loose_files(const fs::path& folder) {
     std::uint64_t freed = 0;
     for (const auto& entry : platform::readable_entries(folder)) {
@@ -91,8 +97,9 @@ net::Task<Result<std::uint64_t>> forget_torrent_folder(ModulePtr module, std::st
     const auto turn = co_await module->lock_session();
     QV_CO_TRY(const fs::path folder, co_await net::on_pool(check_torrent_folder, default_dir, path));
     QV_CO_TRY(co_await release_folder(module, folder));
-    QV_CO_TRY(co_await net::on_pool(remove_kept_metainfo, default_dir, folder));
-    co_return co_await net::on_pool(remove_measured, folder);
+    auto removed = co_await net::on_pool(remove_torrent_folder, default_dir, folder);
+    QV_CO_TRY(co_await net::on_pool(prune_free_session_store, session_store_folder(default_dir)));
+    co_return removed;
 }
 
 net::Task<Result<std::uint64_t>> forget_torrent_files(ModulePtr module, std::string path,
@@ -130,9 +137,10 @@ net::Task<Result<std::uint64_t>> clear_torrent_cache(ModulePtr module) {
         const auto info_hash = info_hash_of(folder);
         if (info_hash && module->torrents()->find(info_hash->hex())) continue;
         QV_CO_TRY(co_await release_folder(module, folder));
-        const auto removed = co_await net::on_pool(remove_measured, folder);
+        const auto removed = co_await net::on_pool(remove_torrent_folder, roots.default_dir, folder);
         freed += removed.value_or(0);
     }
+    QV_CO_TRY(co_await net::on_pool(prune_free_session_store, session_store_folder(roots.default_dir)));
     QV_CO_TRY(co_await net::on_pool(remember_roots_in_use, roots));
     co_return freed;
 }

@@ -11,8 +11,9 @@
 
 namespace qv::torrent {
 
-// The folder and the torrent's kept metainfo. Fails with "bad folder" for a path with "..", unless that is
-// how the root was named, and with "not a torrent folder" unless path_within_roots holds.
+// The folder and all that names the torrent: its kept metainfo and its record in the session store. Fails
+// with "bad folder" for a path with "..", unless that is how the root was named, and with "not a torrent
+// folder" unless path_within_roots holds.
 net::Task<Result<std::uint64_t>> forget_torrent_folder(std::shared_ptr<TorrentModuleState> module,
                                                        std::string path);
 
@@ -25,9 +26,9 @@ net::Task<Result<std::uint64_t>> forget_torrent_files(std::shared_ptr<TorrentMod
 net::Task<Result<>> relocate_torrent(std::shared_ptr<TorrentModuleState> module, std::string old_hash,
                                      std::string new_hash);
 
-// All folders but those of open torrents, and the files that lie in the default folder itself; the roots file
-// is among them. What cannot be deleted is left and not counted; a root that still holds a torrent's folder
-// is searched as before.
+// The same for all folders but those of open torrents, and the files that lie in the default folder itself;
+// the roots file is among them. What cannot be deleted is left and not counted; a root that still holds a
+// torrent's folder is searched as before.
 net::Task<Result<std::uint64_t>> clear_torrent_cache(std::shared_ptr<TorrentModuleState> module);
 
 }  // namespace qv::torrent

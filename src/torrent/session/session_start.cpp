@@ -19,7 +19,7 @@ constexpr std::chrono::seconds store_timeout{2};  // a player that was closed ju
 
 Result<std::optional<StoreClaim>> prepare_store(const std::filesystem::path& folder) {
     QV_TRY(with_context(platform::create_folders(folder), "cannot create the session store"));
-    auto lock = platform::FileLock::exclusive_before(folder / ".lock", store_timeout);
+    auto lock = platform::FileLock::exclusive_before(session_store_lock(folder), store_timeout);
     if (!lock && lock.error().kind() == ErrorKind::busy) return std::nullopt;
     prune_session_store(folder);
     return lock ? StoreClaim{*std::move(lock)} : StoreClaim();

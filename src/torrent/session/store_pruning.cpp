@@ -6,6 +6,7 @@
 #include "engine/torrent/session_persistence/session_database.h"
 #include "engine/torrent/session_persistence/store_files.h"
 #include "engine/torrent/storage/file_ops.h"
+#include "platform/file_lock.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "src/torrent/dirs/roots.h"
@@ -75,6 +76,7 @@ bool rewrite_store(const fs::path& file, const Json& document) {
 }  // namespace
 
 fs::path session_store_folder(const fs::path& default_dir) { return default_dir / ".session"; }
+fs::path session_store_lock(const fs::path& store_folder) { return store_folder / ".lock"; }
 
 void prune_session_store(const fs::path& store_folder) {
     const fs::path file = engine::session_file_path(store_folder);
@@ -98,6 +100,11 @@ void prune_session_store(const fs::path& store_folder) {
     }
     platform::log_line("[torrent] dropped {} torrent(s) from the session store: the data is gone",
                        dropped.size());
+}
+
+void prune_free_session_store(const fs::path& store_folder) {
+    const auto lock = platform::FileLock::try_exclusive(session_store_lock(store_folder));
+    if (lock) prune_session_store(store_folder);
 }
 
 void forget_stored_pieces(const fs::path& store_folder, const Id160& info_hash) {

@@ -1,5 +1,5 @@
-// Keeps the engine's store true to the disk where the engine cannot: before a session, without one, and at
-// the end of the process. All of it blocks.
+// Keeps the engine's store true to the disk where the engine cannot: before and after a session, without one,
+// and at the end of the process. All of it blocks.
 #pragma once
 
 #include <filesystem>
@@ -11,11 +11,16 @@
 namespace qv::torrent {
 
 std::filesystem::path session_store_folder(const std::filesystem::path& default_dir);
+// Whoever holds it exclusively may change the store.
+std::filesystem::path session_store_lock(const std::filesystem::path& store_folder);
 
 // Drops the torrents whose folder has gone, which the engine would otherwise create again. A store that
 // cannot be rewritten stays as it is. A damaged one becomes "session.json.broken" until the start after the
 // next, and a new one begins: what has arrived of each torrent is known from its other files.
 void prune_session_store(const std::filesystem::path& store_folder);
+
+// The same, unless a session has the store, which is pruned again when that ends.
+void prune_free_session_store(const std::filesystem::path& store_folder);
 
 // Makes the next session check the torrent's files, instead of trusting its record of their pieces.
 void forget_stored_pieces(const std::filesystem::path& store_folder, const Id160& info_hash);

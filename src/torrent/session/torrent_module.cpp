@@ -82,6 +82,11 @@ net::Task<Result<RunningSession>> TorrentModuleState::ensure_torrent_session(Ses
 net::Task<> TorrentModuleState::stop_torrent_session() {
     const SessionPtr session = torrents_->replace_session(nullptr);
     if (session) co_await session->stop();
+    if (has_store()) {
+        // Another player may have deleted torrents, and left their records to this session.
+        static_cast<void>(
+            co_await net::on_pool(prune_session_store, session_store_folder(settings_.default_dir)));
+    }
     store_.set(std::nullopt);
 }
 
@@ -106,14 +111,19 @@ net::Task<> TorrentModuleState::remove_torrent_from_session(Id160 info_hash) {
     if (!forgotten) platform::log_warn("torrent", "{}", forgotten.error().message());
 }
 
+bool TorrentModuleState::has_store() {
+    return store_.with([](const auto& claim) { return claim.has_value(); });
+}
+
 void TorrentModuleState::pause_for_exit() {
     const SessionPtr session = torrents_->session();
     if (!session) return;
-    const bool has_store = store_.with([](const auto& claim) { return claim.has_value(); });
+    const bool keeps_records = has_store();
+    const std::filesystem::path store_folder = session_store_folder(settings_.default_dir);
     const auto pause = [&](const TorrentPtr& torrent) {
         static_cast<void>(torrent->pause_torrent());  // fails only for one that is not running
-        if (const auto have = torrent->torrent_have_bitfield(); have && has_store) {
-            store_pieces(session_store_folder(settings_.default_dir), torrent->shared(), *have);
+        if (const auto have = torrent->torrent_have_bitfield(); have && keeps_records) {
+            store_pieces(store_folder, torrent->shared(), *have);
         }
     };
     // Each by itself: the disk of one may have gone silent.
@@ -121,6 +131,8 @@ void TorrentModuleState::pause_for_exit() {
     for (const TorrentPtr& torrent : session->torrents()) {
         pausing.push_back(std::async(std::launch::async, pause, torrent));
     }
+    pausing.clear();  // waits for them
+    if (keeps_records) prune_session_store(store_folder);
 }
 
 // --- The idle stop ----------------------------------------------------------------------------------

@@ -75,7 +75,8 @@ public:
     // ten seconds at most, and only logs failures. The caller holds the session lock.
     net::Task<> remove_torrent_from_session(Id160 info_hash);
 
-    // Writes down which pieces have arrived, and stops downloading. Blocks; for the end of the process.
+    // Writes down which pieces have arrived and which torrents are left, and stops downloading. Blocks; for
+    // the end of the process.
     void pause_for_exit();
 
     // --- The idle stop ------------------------------------------------------------------------------
@@ -104,6 +105,7 @@ private:
                                              std::chrono::milliseconds delay, std::uint64_t armed);
     net::Task<> stop_if_idle(std::uint64_t armed);
     net::Task<> stop_torrent_session();
+    bool has_store();
 
     const TorrentSettings settings_;
     const std::shared_ptr<OpenTorrents> torrents_ = std::make_shared<OpenTorrents>();

@@ -452,6 +452,55 @@ TEST_F(Sessions, DeletedFilesAreNeverTakenForPresent) {
     EXPECT_FALSE(fs::exists(home) || fs::exists(own / ".session" / (swarm.hash + ".torrent")));
 }
 
+TEST_F(Sessions, NothingNamesADeletedTorrent) {
+    RUN_IN_OWN_NETWORK();
+    const test::TestTorrent secret({.name = "secret", .trackers = {"http://127.0.0.1:1/secret"}, .seed = 2});
+    const auto is_named = [&] {
+        return std::ranges::any_of(fs::recursive_directory_iterator(own), [&](const auto& entry) {
+            const std::string text = entry.path().native() + platform::read_file(entry.path()).value_or("");
+            return text.contains(secret.info->info_hash.hex()) || text.contains("secret");
+        });
+    };
+    const auto another = make_module();
+    const auto forget = [&](const auto& player, const std::string& home) {
+        EXPECT_OK(net::block_on(forget_torrent_folder(player, home)));
+        EXPECT_FALSE(another->torrents()->session());
+    };
+    const std::pair<const char*, std::function<void(const std::string&)>> ways[] = {
+        {"without a session",
+         [&](const auto& home) {
+             stop_session();
+             forget(module, home);
+             EXPECT_FALSE(module->torrents()->session());
+         }},
+        {"with the cache",
+         [&](const auto& /*home*/) {
+             stop_session();
+             EXPECT_OK(net::block_on(clear_torrent_cache(module)));
+         }},
+        {"by another player until the session stops",
+         [&](const auto& home) {
+             forget(another, home);
+             stop_session();
+         }},
+        {"by another player until the first one ends",
+         [&](const auto& home) {
+             forget(another, home);
+             module->pause_for_exit();
+         }},
+    };
+    for (const auto& [way, remove] : ways) {
+        const std::string other = add(file_of(test::TestTorrent({.seed = 3}))).info_hash;
+        const std::string home = add(file_of(secret)).created.value();
+        ASSERT_TRUE(is_named());
+        remove(home);
+        EXPECT_FALSE(is_named()) << way;
+        EXPECT_EQ(platform::read_file(own / ".session/session.json")->contains(other),
+                  fs::exists(own / ("content.bin [" + other + "]")))
+            << way;
+    }
+}
+
 TEST_F(Sessions, ADamagedStoreIsSetAsideAndNothingIsDownloadedTwice) {
     RUN_IN_OWN_NETWORK();
     const test::Swarm swarm;
