@@ -9,6 +9,7 @@
 #include "engine/torrent/storage/file_ops.h"
 #include "net/blocking.h"
 #include "platform/log.h"
+#include "platform/open_file.h"
 #include "platform/random.h"
 
 namespace qv::engine {
@@ -22,14 +23,40 @@ std::unexpected<Error> fail_paused() { return fail("initial check paused", Error
 
 double to_mib(std::uint64_t bytes) { return static_cast<double>(bytes) / (1024 * 1024); }
 
-// The first had piece of every file, and a few others at random.
-std::set<std::uint32_t> choose_sample(const InfoDictionary& info, const Bitfield& have) {
-    std::set<std::uint32_t> sample;
-    for (const TorrentFile& file : info.files) {
-        std::uint32_t piece = file.first_piece;
-        while (piece < file.end_piece && !have.test(piece)) ++piece;
-        if (piece < file.end_piece) sample.insert(piece);
+// Adds the first had piece of a range.
+void add_first(const Bitfield& have, std::uint32_t piece, std::uint32_t end,
+               std::set<std::uint32_t>& sample) {
+    while (piece < end && !have.test(piece)) ++piece;
+    if (piece < end) sample.insert(piece);
+}
+
+// Adds a had piece for each hole that such pieces reach into. There an older copy of the file, from before
+// they arrived, would read as zeros. What a file system itself has made holes of is zeros indeed.
+void add_pieces_in_holes(const TorrentShared& shared, const Bitfield& have, std::set<std::uint32_t>& sample) {
+    const Lengths& lengths = shared.info->lengths;
+    for (const TorrentFile& file : shared.info->files) {
+        if (file.attributes.padding || have.count(file.first_piece, file.end_piece) == 0) continue;
+        const auto opened = platform::File::open(shared.options.output_folder / file.relative_path,
+                                                 platform::OpenFor::reading);
+        for (std::uint64_t at = 0; opened && at < file.length;) {
+            const auto data = opened->data_ranges(at, file.length - at, 1);
+            if (!data) break;  // the file system cannot tell
+            const auto next = data->empty() ? platform::DataRange{file.length, 0} : data->front();
+            if (next.offset > at) {
+                add_first(have, lengths.piece_at(file.offset + at),
+                          lengths.piece_at(file.offset + next.offset - 1) + 1, sample);
+            }
+            at = next.offset + next.length;
+        }
     }
+}
+
+// The first had piece of every file, those that lie in holes, and a few others at random.
+std::set<std::uint32_t> choose_sample(const TorrentShared& shared, const Bitfield& have) {
+    const InfoDictionary& info = *shared.info;
+    std::set<std::uint32_t> sample;
+    for (const TorrentFile& file : info.files) add_first(have, file.first_piece, file.end_piece, sample);
+    if (shared.storage_factory->is_filesystem_storage()) add_pieces_in_holes(shared, have, sample);
     std::vector<std::uint32_t> others;
     for (std::uint32_t piece = 0; piece < info.lengths.total_pieces(); ++piece) {
         if (have.test(piece) && !sample.contains(piece)) others.push_back(piece);
@@ -47,7 +74,7 @@ bool sample_check_stored_bitfield(const TorrentCheck& check, const Bitfield& hav
     const FileOps files(info, *check.storage);
     // Before the files get their lengths: that would fill a shortened one with zeros.
     if (!files.files_cover(have)) return false;
-    const std::set<std::uint32_t> sample = choose_sample(info, have);
+    const std::set<std::uint32_t> sample = choose_sample(*check.shared, have);
     return std::ranges::all_of(sample, [&](std::uint32_t piece) {
         check.progress->checked_bytes += info.lengths.total_length() / sample.size();
         return files.compare_hash(piece).value_or(false);

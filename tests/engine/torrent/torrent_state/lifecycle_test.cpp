@@ -48,6 +48,11 @@ protected:
         };
     }
     void store_full_bitfield() const { ASSERT_OK(platform::create_file(bitv, Bytes(piece_count / 8, 0xff))); }
+    // As in an older copy of the file.
+    static void make_hole(const std::filesystem::path& path, std::uint64_t begin) {
+        std::filesystem::resize_file(path, begin);
+        std::filesystem::resize_file(path, total_length);
+    }
     std::uint64_t progress() const { return torrent->torrent_stats_snapshot().progress_bytes; }
 
     const std::filesystem::path bitv = folder / "have.bitv";
@@ -74,11 +79,19 @@ TEST_F(Lifecycle, RefusesMovesThatMakeNoSense) {
 }
 
 TEST_F(Lifecycle, TrustsAStoredBitfieldAfterASample) {
-    create_with_data(film);
-    store_full_bitfield();
-    start();
-    EXPECT_EQ(progress(), total_length);
-    EXPECT_LT(reads, piece_count / 4);
+    const std::string with_zeros = std::string(total_length / 2, 'x') + std::string(total_length / 2, 0);
+    for (const std::string& bytes : {std::string(), with_zeros}) {
+        test::TestTorrentSpec spec = film;
+        spec.content = bytes;
+        create_with_data(spec);
+        store_full_bitfield();
+        if (!bytes.empty()) make_hole(folder / film.name, total_length / 2);
+        reads = 0;
+        start();
+        EXPECT_EQ(progress(), total_length);
+        EXPECT_LT(reads, piece_count / 4);
+        ASSERT_OK(platform::remove_file(bitv));
+    }
 }
 
 TEST_F(Lifecycle, ChecksEverythingWhenTheStoredBitfieldCannotBeRight) {
@@ -87,6 +100,7 @@ TEST_F(Lifecycle, ChecksEverythingWhenTheStoredBitfieldCannotBeRight) {
         {[&] { std::filesystem::resize_file(path, total_length - 1); }, total_length - chunk_size},
         {[&] { std::fstream(path, std::ios::in | std::ios::out) << "damage"; }, total_length - chunk_size},
         {[&] { std::filesystem::resize_file(bitv, piece_count / 8 - 1); }, total_length},
+        {[&] { make_hole(path, total_length - 3 * chunk_size); }, total_length - 3 * chunk_size},
     };
     for (const auto& [damage, expected] : damages) {
         create_with_data(film);
