@@ -53,10 +53,11 @@ net::Task<Result<net::HttpResponse>> send_announce(net::HttpClient client, std::
 }
 
 net::Task<Peers> announce_tracker(net::HttpClient client, std::string tracker, std::string query) {
-    // The tracker's own path and query may hold a passkey, so log lines leave them out.
+    // Its login, path and query are secrets, so log lines name no more than the host.
+    const auto url = Url::parse(tracker);
+    const std::string host = url ? url->origin().value_or("") : "a tracker";
     const std::size_t mark = tracker.find('?');
     const std::string base = tracker.substr(0, mark);
-    const std::string host = base.substr(0, base.find('/', base.find("://") + 3));
     if (mark != std::string::npos) query.append("&").append(tracker, mark + 1);
 
     auto response = co_await net::with_timeout(announce_timeout, send_announce(client, base + "?" + query));

@@ -41,5 +41,18 @@ TEST(TrackerSeeding, AsksFourHttpTrackersUnlessTheProxyOrDeviceIsUnusable) {
                               "&no_peer_id=1&numwant=200&key=1 HTTP")));
 }
 
+TEST(TrackerSeeding, LogsNoLoginAndNoPasskey) {
+    const test::StandInService server;  // answers 404
+    const std::string host = "127.0.0.1:" + std::to_string(server.port());
+    testing::internal::CaptureStderr();
+    net::block_on(seed_peers_from_trackers(
+        {.trackers = {"http://ada:secret@" + host + "/secret?key=secret",
+                      "http://ada:secret@127.0.0.1:1/secret", "http://ada:secret@127.0.0.1:none/secret"}}));
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_THAT(log, testing::HasSubstr("http://" + host + " answered 404"));
+    EXPECT_THAT(log, testing::HasSubstr("http://127.0.0.1:1 failed: "));
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("secret")));
+}
+
 }  // namespace
 }  // namespace qv::torrent
