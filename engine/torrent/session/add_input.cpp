@@ -14,6 +14,7 @@
 namespace qv::engine {
 namespace {
 
+constexpr std::string_view magnet_scheme = "magnet:";
 constexpr std::uint64_t max_torrent_file_size = 64 << 20;
 
 // A stranger wrote the list. Each tracker costs a task, a name lookup and a connection, and a place in
@@ -41,13 +42,18 @@ std::vector<std::string> unique_tracker_urls(const std::vector<std::string>& tex
 // A torrent's URL may hold a login, and a passkey in its query.
 std::string without_secrets(const Url& url) { return url.origin().value_or("") + std::string(url.path()); }
 
-net::Task<Result<Bytes>> download_torrent_file(net::HttpClient client, std::string link) {
+// The file, or the magnet link to which an indexer's address may lead.
+net::Task<Result<TorrentAddInput>> download_torrent_file(net::HttpClient client, std::string link) {
     constexpr const char* download_failed = "error downloading torrent metadata";
     QV_CO_TRY(const Url url, with_context(Url::parse(link), download_failed));
     net::HttpRequest request(url);
     request.body_limit = max_torrent_file_size;
     auto response = co_await client.send(std::move(request));
     if (!response) co_return fail(response.error().with_context(download_failed));
+    const auto location = response->headers.text("location");
+    if (response->status / 100 == 3 && location && location->starts_with(magnet_scheme)) {
+        co_return std::string(*location);
+    }
     if (response->status / 100 != 2) {
         co_return fail(fmt::format("GET {} returned {} {}", without_secrets(url), response->status,
                                    net::http_reason(response->status)));
@@ -118,7 +124,7 @@ net::Task<Result<DecodedAddInput>> decode_add_input(const SessionCore& core, Tor
                                                     const TorrentAddOptions& options) {
     if (const auto* link = std::get_if<std::string>(&input)) {
         const bool is_address = link->starts_with("http://") || link->starts_with("https://");
-        if ((link->size() == 2 * Id160::byte_count && !is_address) || link->starts_with("magnet:")) {
+        if ((link->size() == 2 * Id160::byte_count && !is_address) || link->starts_with(magnet_scheme)) {
             co_return co_await resolve_magnet_link(core, *link, options);
         }
         if (!is_address) {
@@ -127,6 +133,9 @@ net::Task<Result<DecodedAddInput>> decode_add_input(const SessionCore& core, Tor
                 ErrorKind::unsupported);
         }
         QV_CO_TRY(input, co_await download_torrent_file(core.http_client, *link));
+        if (const auto* magnet = std::get_if<std::string>(&input)) {
+            co_return co_await resolve_magnet_link(core, *magnet, options);
+        }
     }
     auto decoding = net::spawn_blocking(
         [bytes = std::get<Bytes>(std::move(input)), extra = options.extra_trackers]() mutable {

@@ -18,7 +18,7 @@ namespace qv::engine {
 class TorrentHandle;
 
 // A text is a magnet link, an info hash of 40 hexadecimal digits, or the http or https URL of a .torrent
-// file. Bytes are a .torrent file.
+// file or of a redirect to a magnet link. Bytes are a .torrent file.
 using TorrentAddInput = std::variant<std::string, Bytes>;
 
 struct TorrentAddOptions {

@@ -174,6 +174,9 @@ private:
         settings.user_agent = options_.http_user_agent;
         settings.proxy = options_.connect.proxy_url.value_or("");
         settings.device = device_name();
+        settings.judge_redirect = [](const Url& next, std::span<const Url> /*earlier*/) {
+            return next.scheme() == "magnet" ? net::RedirectStep::stop : net::RedirectStep::follow;
+        };
         return with_context(net::HttpClient::create(std::move(settings)),
                             "error creating socks5 proxy for HTTP");
     }

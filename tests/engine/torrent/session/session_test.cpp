@@ -106,13 +106,17 @@ TEST_F(SessionTest, ListsAMagnetLinkAndThenDownloadsIt) {
     tracker.add_peer(show.info->info_hash.hex(), seeder.address());
     const auto session = start_session(folder.path());
     const std::string link = show.magnet_link() + "&tr=" + percent_encode(tracker.http_url());
+    test::StandInService indexer;
+    indexer.answer("/1.torrent", test::http_redirect(link + "&so=1"));
 
-    const auto listing =
-        await_or_throw(session->add_torrent(link + "&so=1", {.list_only = true})).listing.value();
-    EXPECT_EQ(listing.only_files, Indices{1});
-    EXPECT_EQ(listing.output_folder, folder / "show");
-    EXPECT_EQ(listing.seen_peers, std::vector{seeder.address()});
-    EXPECT_EQ(listing.torrent_bytes, encode_metainfo(show.info->bytes, {tracker.http_url()}));
+    for (const std::string& source : {link + "&so=1", indexer.url("/1.torrent")}) {
+        const auto listing =
+            await_or_throw(session->add_torrent(source, {.list_only = true})).listing.value();
+        EXPECT_EQ(listing.only_files, Indices{1});
+        EXPECT_EQ(listing.output_folder, folder / "show");
+        EXPECT_EQ(listing.seen_peers, std::vector{seeder.address()});
+        EXPECT_EQ(listing.torrent_bytes, encode_metainfo(show.info->bytes, {tracker.http_url()}));
+    }
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 
     const auto torrent = add_torrent(*session, link);
