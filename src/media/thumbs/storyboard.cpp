@@ -24,6 +24,8 @@ constexpr std::chrono::seconds max_yield{1};
 // While a server is slow, more requests than these would only wait for minutes.
 constexpr std::size_t max_waiting_for_network = 32;
 constexpr std::chrono::minutes max_network_wait{1};  // for a server, while a request waits
+// For so long, and up to twice as long, a film stays open that nobody reads. The thread's rests are shorter.
+constexpr std::chrono::seconds film_check_interval{3};
 
 }  // namespace
 
@@ -36,6 +38,7 @@ void Storyboard::close() {
     forget_wish_if([](const std::string&) { return true; });
     const Lock held = lock();
     switch_source("");
+    queue_.cancel_all_jobs();  // the watch over a film that was opened meanwhile
 }
 
 Storyboard::Request Storyboard::request(std::string source) {
@@ -233,9 +236,7 @@ void Storyboard::switch_source(const std::string& source) {
     if (!source.empty()) save_cells();
     if (job_) queue_.cancel_jobs_before(*job_ + 1);
     job_.reset();
-    // Elsewhere, as its disk may have fallen silent. Without a thread it is closed here.
-    if (decoder_ && !source.empty() && path_of_source(board_.source))
-        static_cast<void>(platform::start_detached_thread("film-close", [film = std::move(decoder_)] {}));
+    if (!source.empty()) close_file_elsewhere();
     decoder_.reset();
     board_.source = source;
     board_.cells.clear();
@@ -246,6 +247,33 @@ void Storyboard::switch_source(const std::string& source) {
         status.current = source;
         status.layered = false;
     });
+}
+
+// As its disk may have fallen silent. Without a thread it is closed here. A link stays open.
+void Storyboard::close_file_elsewhere() {
+    if (decoder_ && path_of_source(board_.source))
+        static_cast<void>(platform::start_detached_thread("film-close", [film = std::move(decoder_)] {}));
+}
+
+void Storyboard::watch_open_film() {
+    if (film_is_watched_) return;
+    auto work = [this, job = queue_.enqueue().number()] { close_film_when_unused(job); };
+    auto watch = platform::start_thread("film-watch", std::move(work));
+    if (!watch) return;  // the next opening tries again
+    film_watch_ = *std::move(watch);
+    film_is_watched_ = true;
+}
+
+void Storyboard::close_film_when_unused(RequestQueue::Number job) {
+    Clock::time_point last_use;
+    while (true) {
+        const bool stopped = !queue_.sleep(job, film_check_interval);
+        const Lock held = lock();
+        if (!stopped && std::exchange(last_use, serving_since_) != serving_since_) continue;
+        close_file_elsewhere();
+        film_is_watched_ = false;
+        return;
+    }
 }
 
 void Storyboard::load_cells(double duration) {
@@ -282,6 +310,7 @@ Result<FrameSource*> Storyboard::open_decoder() {
     QV_TRY(auto decoder, open_video_for_frames(board_.source, std::move(limits)));
     decoder_ = std::make_unique<FrameSource>(std::move(decoder));
     decoder_is_low_priority_ = in_background_;
+    if (!from_network) watch_open_film();
     note_layered(decoder_->transfer() != TransferKind::sdr);
     return decoder_.get();
 }

@@ -2,7 +2,8 @@
 //
 // The storyboard of the current source is a grid of small pictures ("cells") at a fixed spacing. A background
 // thread makes them one by one; a request gets the nearest cell at once, or has it made ahead of the others.
-// Naming another source makes that the current one, and saves the cells of the former.
+// Naming another source makes that the current one, and saves the cells of the former. A local film is closed
+// when nobody has needed it for some seconds, and at `stop_thread` at once, so that its disk can be ejected.
 //
 //     QV_TRY(storyboard.start(storyboard.request(path), duration));
 //     QV_TRY(auto cell, storyboard.get_thumb_image(storyboard.request(path), 12.4, Precision::grid));
@@ -116,11 +117,14 @@ private:
     bool forget_wish_if(const std::function<bool(const std::string&)>& matches);
     void run_thread(RequestQueue::Number job, const std::string& source, std::uint32_t cell_count);
     bool make_missing_cell(const std::string& source, std::uint32_t index, bool last, CellPacer& pacer);
+    void close_film_when_unused(RequestQueue::Number job);
 
     // With mutex_ held.
     void serve(const Request& request);
     bool should_give_up_read(bool from_network);
     void switch_source(const std::string& source);
+    void close_file_elsewhere();
+    void watch_open_film();
     void load_cells(double duration);
     void save_cells();
     Result<FrameSource*> open_decoder();
@@ -145,6 +149,8 @@ private:
     platform::Clock::time_point serving_since_;
     std::unique_ptr<FrameSource> decoder_;
     bool decoder_is_low_priority_ = false;  // its threads take after the one that opened it
+    bool film_is_watched_ = false;          // by `film_watch_`, which else has ended or is about to
+    std::jthread film_watch_;
 
     std::jthread thread_;  // touched only by the request whose turn it is
 };

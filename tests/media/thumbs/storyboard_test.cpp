@@ -137,6 +137,37 @@ TEST_F(Storyboards, AReplacedFilmGetsNewCells) {
     EXPECT_NE(hover(path, 1).value().jpeg, before);
 }
 
+// What is open keeps a disk from being ejected.
+TEST_F(Storyboards, CloseTheirFilmWhenNobodyNeedsIt) {
+    test::run_in_fresh_process([this] {
+        const std::string removable = film("stick/a.mkv");
+        const auto is_open = [&] {
+            return std::ranges::any_of(platform::list_folder("/proc/self/fd").value(), [&](const auto& file) {
+                std::error_code closed;
+                return std::filesystem::read_symlink(file.path, closed) == removable;
+            });
+        };
+        ASSERT_OK(board.start(board.request(removable), 4));
+        ASSERT_TRUE(eventually([&] { return board.cells_made() == 16; }));
+        EXPECT_TRUE(is_open());
+        EXPECT_TRUE(eventually([&] { return !is_open(); }));
+        ASSERT_OK(hover(removable, 1, Precision::exact));
+        EXPECT_TRUE(is_open());
+        board.stop_thread();
+        EXPECT_TRUE(eventually([&] { return !is_open(); }, 5s));
+
+        test::SilentDisk stick(folder / "stick");
+        ASSERT_OK(hover(removable, 1, Precision::exact));
+        stick.fall_silent();
+        board.stop_thread();
+        std::this_thread::sleep_for(500ms);  // so that it is being closed
+        const auto began = platform::Clock::now();
+        EXPECT_OK(hover(path, 1, Precision::exact));
+        EXPECT_LT(platform::Clock::now() - began, 5s);
+        EXPECT_TRUE(is_open());
+    });
+}
+
 TEST_F(Storyboards, RequestsTakeEffectInTheirOrder) {
     auto start = board.request(path);
     auto cell = std::async(std::launch::async, [&, request = board.request(path)]() mutable {
