@@ -108,12 +108,16 @@ Result<bool> FrameSource::decode_next_frame() {
     return true;
 }
 
-// Whatever stops it early leaves the frame at hand as the current one.
-void FrameSource::decode_forward_to(double time) {
+// Whatever stops it early leaves the frame at hand as the current one, as a film may end earlier than it
+// says. Only where the film could not be read that would be a picture of some other place.
+Result<> FrameSource::decode_forward_to(double time) {
     for (int count = 0; count < max_forward_frames; ++count) {
-        if (!frame_time_ || *frame_time_ >= time - time_tolerance) return;
-        if (!decode_next_frame().value_or(false)) return;
+        if (!frame_time_ || *frame_time_ >= time - time_tolerance) return {};
+        if (!decode_next_frame().value_or(false)) break;
     }
+    auto read = input_.check_reads();
+    if (!read) last_read_error_ = read.error();
+    return read;
 }
 
 Result<> FrameSource::seek_and_flush_decoder(double time) {
@@ -166,8 +170,7 @@ Result<> FrameSource::go_to_exact(double time) {
         QV_TRY(decode_first_frame(time, never));
         QV_TRY(check_place(time));
     }
-    decode_forward_to(time);
-    return {};
+    return decode_forward_to(time);
 }
 
 Result<> FrameSource::go_to_near(double time, double window) {
@@ -178,8 +181,7 @@ Result<> FrameSource::go_to_near(double time, double window) {
         QV_TRY(check_place(time));
         keyframes_are_sparse_ = frame_time_.value_or(0) <= window_start;
     }
-    if (keyframes_are_sparse_) decode_forward_to(time);
-    return {};
+    return keyframes_are_sparse_ ? decode_forward_to(time) : Result<>();
 }
 
 // To RGB for SDR; HDR keeps its signal, which the scaler knows nothing of.

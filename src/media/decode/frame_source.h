@@ -56,7 +56,7 @@ private:
     Result<> decode_first_frame(double time, double enough_after);
     bool is_just_ahead(double time, double max_distance) const;
     Result<> check_place(double time) const;
-    void decode_forward_to(double time);
+    Result<> decode_forward_to(double time);
     Result<const AVFrame*> scale_frame();
 
     MediaInput input_;

@@ -194,6 +194,7 @@ Result<> MediaInput::probe_streams() {
 Result<> MediaInput::seek(double time) {
     constexpr auto earliest = std::numeric_limits<std::int64_t>::min();
     const auto target = to_integer<std::int64_t>(time * AV_TIME_BASE);
+    if (state_->io) state_->io->error = 0;
     // The demuxer of still pictures expects to open its file anew.
     if (state_->io && std::string_view(context().iformat->name) == "image2")
         libav().avio_seek(state_->io, 0, SEEK_SET);
@@ -212,6 +213,11 @@ Result<const AVPacket*> MediaInput::read_packet() {
     if (code < 0) return fail(av_error(code));
     state_->note_packet();
     return packet;
+}
+
+Result<> MediaInput::check_reads() const {
+    const int code = state_->io ? state_->io->error : 0;
+    return code == AVERROR_EXIT ? Result<>() : check_av(code, "read");
 }
 
 Result<MediaInput> open_media_header(const std::string& source, std::shared_ptr<ReadGuard> guard,

@@ -46,6 +46,10 @@ public:
     // words.
     Result<const AVPacket*> read_packet();
 
+    // Fails when a read of the film's bytes has failed since the last seek began, and not by the guard. To
+    // packets that may look like the film's end.
+    Result<> check_reads() const;
+
 private:
     std::unique_ptr<State> state_;
 };

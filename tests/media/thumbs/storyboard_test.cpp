@@ -1,4 +1,8 @@
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 
 #include <future>
 
@@ -17,6 +21,19 @@ using test::eventually;
 using test::failure_of;
 using testing::IsEmpty;
 using testing::SizeIs;
+
+// As on a damaged disk: whatever this thread, or one that it starts, reads from there on fails.
+void damage_files_from(std::uint32_t offset) {
+    std::array steps{sock_filter BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+                     sock_filter BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_pread64, 0, 3),
+                     sock_filter BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args[3])),
+                     sock_filter BPF_JUMP(BPF_JMP | BPF_JGE | BPF_K, offset, 0, 1),
+                     sock_filter BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EIO),
+                     sock_filter BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+    const sock_fprog filter{steps.size(), steps.data()};
+    ASSERT_EQ(::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+    ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+}
 
 class Storyboards : public MediaFixture {
 protected:
@@ -165,6 +182,39 @@ TEST_F(Storyboards, CloseTheirFilmWhenNobodyNeedsIt) {
         EXPECT_OK(hover(path, 1, Precision::exact));
         EXPECT_LT(platform::Clock::now() - began, 5s);
         EXPECT_TRUE(is_open());
+    });
+}
+
+TEST_F(Storyboards, LackWhatCouldNotBeReadUntilItCan) {
+    test::run_in_fresh_process([this] {
+        const auto make = [&](const std::string& source) {
+            EXPECT_OK(board.start(board.request(source), 4));
+            const auto file = *media.thumbs.thumb_file_path(source);
+            EXPECT_TRUE(eventually([&] { return platform::path_exists(file); }));
+            return board.snapshot().cells;
+        };
+        // The one has its index at the end, the other at the beginning.
+        for (const std::string name : {"big.mkv", "big.mp4"}) {
+            const std::string big = render(name, "testsrc2=r=10:d=4:s=320x240,noise=alls=60:allf=t",
+                                           {"-c:v", "mpeg4", "-q:v", "2", "-g", "10", "-sc_threshold",
+                                            "1000000000", "-movflags", "faststart"});
+            const auto whole = make(big);
+            ASSERT_THAT(whole, SizeIs(16));
+            media.forget_cached_thumbs_and_fingerprints(big);
+            board.stop(big);
+            std::thread([&] {
+                damage_files_from(static_cast<std::uint32_t>(std::filesystem::file_size(big) / 2));
+                const auto readable = make(big);
+                EXPECT_GE(readable.size(), 4U);
+                EXPECT_LE(readable.size(), 12U);
+                for (const auto& [index, cell] : readable) EXPECT_EQ(cell, whole.at(index)) << name << index;
+            }).join();
+            for (const auto& [index, cell] : whole)
+                EXPECT_EQ(hover(big, index * 0.25).value().jpeg, cell.jpeg) << name << index;
+        }
+
+        std::filesystem::resize_file(path, std::filesystem::file_size(path) / 2);
+        EXPECT_THAT(make(path), SizeIs(16));  // it only ends earlier than it says
     });
 }
 
