@@ -4,8 +4,9 @@
 // There is no other store. Without a secret service nothing is kept, and every function fails with
 // ErrorKind::unsupported.
 //
-// Every call blocks its thread, and for as long as the user takes when the service first asks for a password.
-// Call from threads that may wait, never from the window's or the script's. Any thread will do.
+// Every call blocks its thread, and while the keyring is locked for as long as the user takes to unlock it.
+// Who declines gets ErrorKind::access_denied. Call from threads that may wait, never from the window's or the
+// script's. Any thread will do.
 #pragma once
 
 #include <string>
@@ -23,7 +24,10 @@ Result<std::string> read_credential(const std::string& target);
 // Replaces an earlier one. The secret is text in UTF-8 without NUL.
 Result<> write_credential(const std::string& target, const std::string& secret);
 
-// ErrorKind::not_found when there was none, access_denied while the keyring is locked.
+// ErrorKind::not_found when there was none.
 Result<> delete_credential(const std::string& target);
+
+// For work that must not ask the user. False when there is no keyring.
+bool is_keyring_locked();
 
 }  // namespace qv::platform

@@ -22,12 +22,13 @@ const SecretSchema& schema() {
     return schema;
 }
 
-std::unexpected<Error> fail_absent() { return fail("no such secret is kept", ErrorKind::not_found); }
+std::unexpected<Error> fail_locked() { return fail("the keyring is locked", ErrorKind::access_denied); }
 
 std::unexpected<Error> fail_service(GError* problem) {
-    const bool is_absent =
-        ::g_error_matches(problem, G_DBUS_ERROR, G_DBUS_ERROR_SERVICE_UNKNOWN) != FALSE || !session_bus();
+    const bool is_absent = ::g_error_matches(problem, G_DBUS_ERROR, G_DBUS_ERROR_SERVICE_UNKNOWN) != FALSE;
+    const bool is_locked = ::g_error_matches(problem, SECRET_ERROR, SECRET_ERROR_IS_LOCKED) != FALSE;
     Error error = error_from(problem);
+    if (is_locked) return fail_locked();
     return is_absent ? fail(error.message(), ErrorKind::unsupported) : fail(std::move(error));
 }
 
@@ -35,14 +36,50 @@ struct ForgetValue {
     void operator()(SecretValue* value) const { ::secret_value_unref(value); }
 };
 
+// Fails when there is no service, or one that does not start.
+Result<Gio<SecretService>> shared_connection() {
+    GError* problem = nullptr;
+    Gio<SecretService> service(::secret_service_get_sync(SECRET_SERVICE_NONE, nullptr, &problem));
+    if (problem) return fail(error_from(problem).message(), ErrorKind::unsupported);
+    return service;
+}
+
+// The library keeps its connection for good, but that is dead once the keyring's program was started anew.
+Result<Gio<SecretService>> connect() {
+    QV_TRY(auto service, shared_connection());
+    const Gio<GVariant> answer(
+        ::g_dbus_proxy_call_sync(G_DBUS_PROXY(service.get()), "org.freedesktop.DBus.Peer.Ping", nullptr,
+                                 G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, nullptr, nullptr));
+    if (answer) return service;
+    ::secret_service_disconnect();
+    return shared_connection();
+}
+
+Gio<GHashTable> attributes_of(const std::string& target) {
+    return Gio<GHashTable>(::secret_attributes_build(&schema(), "target", target.c_str(), nullptr));
+}
+
+// Says why there was nothing to read or delete: the library passes over what is locked.
+std::unexpected<Error> fail_missing(SecretService* service, GHashTable* attributes) {
+    GError* problem = nullptr;
+    GList* found =
+        ::secret_service_search_sync(service, &schema(), attributes, SECRET_SEARCH_NONE, nullptr, &problem);
+    if (problem) return fail_service(problem);
+    if (!found) return fail("no such secret is kept", ErrorKind::not_found);
+    ::g_list_free_full(found, ::g_object_unref);
+    return fail_locked();
+}
+
 }  // namespace
 
 Result<std::string> read_credential(const std::string& target) {
+    QV_TRY(const auto service, connect());
+    const auto attributes = attributes_of(target);
     GError* problem = nullptr;
-    const std::unique_ptr<SecretValue, ForgetValue> value(::secret_password_lookup_binary_sync(
-        &schema(), nullptr, &problem, "target", target.c_str(), nullptr));
+    const std::unique_ptr<SecretValue, ForgetValue> value(
+        ::secret_service_lookup_sync(service.get(), &schema(), attributes.get(), nullptr, &problem));
     if (problem) return fail_service(problem);
-    if (!value) return fail_absent();
+    if (!value) return fail_missing(service.get(), attributes.get());
     gsize length = 0;
     const char* text = ::secret_value_get(value.get(), &length);
     std::string secret(text, length);
@@ -54,28 +91,40 @@ Result<> write_credential(const std::string& target, const std::string& secret) 
     if (secret.find('\0') != secret.npos || !is_valid_utf8(secret)) {
         return fail("the secret is not text", ErrorKind::invalid_input);
     }
-    GError* problem = nullptr;
+    QV_TRY(const auto service, connect());
+    const std::unique_ptr<SecretValue, ForgetValue> value(
+        ::secret_value_new(secret.c_str(), static_cast<gssize>(secret.size()), "text/plain"));
     const std::string label = "Quorvane 2: " + target;
-    ::secret_password_store_sync(&schema(), SECRET_COLLECTION_DEFAULT, label.c_str(), secret.c_str(), nullptr,
-                                 &problem, "target", target.c_str(), nullptr);
+    GError* problem = nullptr;
+    ::secret_service_store_sync(service.get(), &schema(), attributes_of(target).get(),
+                                SECRET_COLLECTION_DEFAULT, label.c_str(), value.get(), nullptr, &problem);
     if (problem) return fail_service(problem);
     return {};
 }
 
 Result<> delete_credential(const std::string& target) {
+    QV_TRY(const auto service, connect());
+    const auto attributes = attributes_of(target);
+    // Asks for the password; deleting does not.
+    ::g_list_free_full(
+        ::secret_service_search_sync(service.get(), &schema(), attributes.get(),
+                                     static_cast<SecretSearchFlags>(SECRET_SEARCH_ALL | SECRET_SEARCH_UNLOCK),
+                                     nullptr, nullptr),
+        ::g_object_unref);
     GError* problem = nullptr;
     const bool deleted =
-        ::secret_password_clear_sync(&schema(), nullptr, &problem, "target", target.c_str(), nullptr);
+        ::secret_service_clear_sync(service.get(), &schema(), attributes.get(), nullptr, &problem) != FALSE;
     if (problem) return fail_service(problem);
-    if (deleted) return {};
-    // Of a locked keyring nothing is deleted, and nobody says so.
-    const Gio<GHashTable> attributes(::secret_attributes_build(&schema(), "target", target.c_str(), nullptr));
-    GList* found = ::secret_service_search_sync(nullptr, &schema(), attributes.get(), SECRET_SEARCH_ALL,
-                                                nullptr, &problem);
-    if (problem) return fail_service(problem);
-    if (!found) return fail_absent();
-    ::g_list_free_full(found, ::g_object_unref);
-    return fail("the keyring is locked", ErrorKind::access_denied);
+    if (!deleted) return fail_missing(service.get(), attributes.get());
+    return {};
+}
+
+bool is_keyring_locked() {
+    const auto service = connect();
+    if (!service) return false;
+    const Gio<SecretCollection> keyring(::secret_collection_for_alias_sync(
+        service->get(), SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, nullptr, nullptr));
+    return keyring && ::secret_collection_get_locked(keyring.get()) != FALSE;
 }
 
 }  // namespace qv::platform

@@ -2,12 +2,17 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+
+#include "platform/files.h"
 #include "platform/processes.h"
 #include "tests/support/keyring_session.h"
 #include "tests/support/second_process.h"
 
 namespace qv::platform {
 namespace {
+
+namespace fs = std::filesystem;
 
 TEST(Credentials, AreKeptReplacedAndDeletedByName) {
     if (test::rerun_with_keyring()) return;
@@ -23,22 +28,61 @@ TEST(Credentials, AreKeptReplacedAndDeletedByName) {
     EXPECT_EQ(delete_credential(one).error().kind(), ErrorKind::not_found);
     EXPECT_EQ(read_credential(one).error().kind(), ErrorKind::not_found);
     EXPECT_TRUE(read_credential(two));
-    ASSERT_EQ(run_program({.program = "/usr/bin/gdbus",
-                           .arguments = {"call", "--session", "--dest", "org.freedesktop.secrets",
-                                         "--object-path", "/org/freedesktop/secrets", "--method",
-                                         "org.freedesktop.Secret.Service.Lock",
-                                         "['/org/freedesktop/secrets/collection/login']"}})
-                  .value()
-                  .exit_code,
-              0);
-    EXPECT_EQ(delete_credential(two).error().kind(), ErrorKind::access_denied);
     EXPECT_EQ(write_credential(one, "\xff").error().kind(), ErrorKind::invalid_input);
+}
+
+TEST(Credentials, AreOpenOnceTheUserHasUnlockedTheKeyring) {
+    if (test::rerun_with_keyring()) return;
+    const std::string one = "app.quorvane2.test/session";
+    ASSERT_TRUE(write_credential(one, "secret"));
+    EXPECT_FALSE(is_keyring_locked());
+    test::lock_keyring();
+    EXPECT_TRUE(is_keyring_locked());
+    EXPECT_EQ(delete_credential("app.quorvane2.test/other").error().kind(), ErrorKind::not_found);
+    {
+        const auto user = test::user_at_keyring("Escape");
+        EXPECT_EQ(read_credential(one).error().kind(), ErrorKind::access_denied);
+        EXPECT_EQ(write_credential(one, "other").error().kind(), ErrorKind::access_denied);
+        EXPECT_EQ(delete_credential(one).error().kind(), ErrorKind::access_denied);
+    }
+    const auto user = test::user_at_keyring("p a s s w o r d Return");
+    EXPECT_TRUE(delete_credential(one));
+    EXPECT_EQ(read_credential(one).error().kind(), ErrorKind::not_found);
+}
+
+TEST(Credentials, OutliveTheKeyringsProgram) {
+    if (test::rerun_with_keyring()) return;
+    const std::string one = "app.quorvane2.test/session";
+    const auto start_anew = [] {
+        EXPECT_EQ(std::system("printf password | gnome-keyring-daemon --replace --unlock "
+                              "--components=secrets >/dev/null 2>&1"),
+                  0);
+    };
+    ASSERT_TRUE(write_credential(one, "first"));
+    start_anew();
+    EXPECT_EQ(read_credential(one), "first");
+    start_anew();
+    EXPECT_TRUE(write_credential(one, "second"));
+    start_anew();
+    EXPECT_TRUE(delete_credential(one));
 }
 
 TEST(Credentials, AreKeptNowhereWithoutASecretService) {
     if (test::played_part().empty()) {
         test::SecondProcess alone("alone", {{"DBUS_SESSION_BUS_ADDRESS", "unix:path=/none"}});
         EXPECT_EQ(alone.heard(), "refused");
+
+        const test::TemporaryFolder home;  // with a service that doesn't start
+        fs::create_directories(home / "dbus-1/services");
+        ASSERT_TRUE(replace_file(home / "dbus-1/services/secrets.service",
+                                 "[D-BUS Service]\nName=org.freedesktop.secrets\nExec=/bin/false\n"));
+        auto bus = start_program({.program = "/usr/bin/dbus-daemon",
+                                  .arguments = {"--session", "--nofork", "--print-address"},
+                                  .environment = {{"XDG_DATA_HOME", home.path().native()}},
+                                  .output = Stream::pipe})
+                       .value();
+        test::SecondProcess broken("broken", {{"DBUS_SESSION_BUS_ADDRESS", bus.output.next_line()}});
+        EXPECT_EQ(broken.heard(), "refused");
         return;
     }
     const auto written = write_credential("app.quorvane2.test/session", "secret");

@@ -7,6 +7,7 @@
 
 #include "tests/support/second_process.h"
 #include "tests/support/temporary_folder.h"
+#include "tests/support/virtual_display.h"
 
 namespace qv::test {
 
@@ -14,6 +15,7 @@ namespace qv::test {
 inline bool rerun_with_keyring() {
     if (played_part() == "keyring") return false;
     const TemporaryFolder home;
+    const VirtualDisplay display;  // where the keyring asks for its password
     const auto* test = testing::UnitTest::GetInstance()->current_test_info();
     const std::string session =
         std::string("printf password | gnome-keyring-daemon --unlock --components=secrets; ") +
@@ -29,6 +31,27 @@ inline bool rerun_with_keyring() {
             .value();
     EXPECT_EQ(finished.exit_code, 0) << finished.output << finished.errors;
     return true;
+}
+
+// The rest is for such a session.
+
+inline void lock_keyring() {
+    const platform::Command lock{
+        .program = "/usr/bin/gdbus",
+        .arguments = {"call", "--session", "--dest", "org.freedesktop.secrets", "--object-path",
+                      "/org/freedesktop/secrets", "--method", "org.freedesktop.Secret.Service.Lock",
+                      "['/org/freedesktop/secrets/collection/login']"}};
+    EXPECT_EQ(platform::run_program(lock).value().exit_code, 0);
+}
+
+// A user who answers every password window, until the result goes: by "p a s s w o r d Return", or by
+// "Escape".
+[[nodiscard]] inline platform::Started user_at_keyring(const std::string& keys) {
+    const std::string answer =
+        "xdotool search --onlyvisible --class gcr-prompter windowfocus && xdotool key " + keys;
+    return platform::start_program(
+               {.program = "/bin/sh", .arguments = {"-c", "while sleep 0.3; do " + answer + "; done"}})
+        .value();
 }
 
 }  // namespace qv::test

@@ -10,6 +10,11 @@ constexpr std::string_view service = "opensubtitles";
 constexpr std::string_view session_key = "session";
 constexpr std::string_view password_key = "password";
 
+// Whoever has declined is not asked again at once.
+bool has_declined_to_unlock(const Result<>& outcome) {
+    return !outcome && outcome.error().kind() == ErrorKind::access_denied;
+}
+
 }  // namespace
 
 Result<std::optional<StoredLogin>> LoginStore::load() const {
@@ -27,6 +32,7 @@ Result<> LoginStore::save(const StoredLogin& login) const {
     auto saved =
         write_secret(service, session_key,
                      write_json(JsonObject{{"token", token}, {"host", host}, {"username", username}}));
+    if (has_declined_to_unlock(saved)) return saved;
     if (saved) {
         saved = login.password ? write_secret(service, password_key, *login.password)
                                : delete_secret(service, password_key);
@@ -37,6 +43,7 @@ Result<> LoginStore::save(const StoredLogin& login) const {
 
 Result<> LoginStore::erase() const {
     const auto password = delete_secret(service, password_key);
+    if (has_declined_to_unlock(password)) return password;
     const auto session = delete_secret(service, session_key);
     return password ? session : password;
 }

@@ -6,6 +6,7 @@
 
 #include "host/event_sink.h"
 #include "net/runtime.h"
+#include "platform/credentials.h"
 #include "platform/files.h"
 #include "platform/interruptible.h"
 #include "platform/log.h"
@@ -57,8 +58,8 @@ Result<bool> delete_secrets(const PluginFolders& folders, const std::string& id,
     return true;
 }
 
-// The second stage of a removal. Waits for the viewer while the keyring is locked.
-Result<> delete_leftovers(const PluginFolders& folders, const std::string& id) {
+// The second stage of a removal. Waits for the viewer while the keyring asks for its password.
+Result<> delete_leftovers(const PluginFolders& folders, const std::string& id, LockedKeyring locked) {
     const std::scoped_lock turn(folders.mutexes->keyring(id));
     Leaving leaving;
     Result<> cookies_cleared;
@@ -73,6 +74,9 @@ Result<> delete_leftovers(const PluginFolders& folders, const std::string& id) {
             leaving.secrets.clear();  // no plugin had this id, and it may name anything: only its entry goes
         }
     }
+    if (locked == LockedKeyring::leave && !leaving.secrets.empty() && platform::is_keyring_locked()) {
+        return as_leftover(fail("the keyring is locked"), id);
+    }
     QV_TRY(const bool is_still_ours, delete_secrets(folders, id, leaving));
     if (!is_still_ours) return {};
     QV_TRY(as_leftover(cookies_cleared, id));
@@ -82,8 +86,8 @@ Result<> delete_leftovers(const PluginFolders& folders, const std::string& id) {
     });
 }
 
-void finish_leaving_or_log(const PluginFolders& folders, const std::string& id) {
-    if (const auto finished = finish_leaving(folders, id); !finished) {
+void finish_leaving_or_log(const PluginFolders& folders, const std::string& id, LockedKeyring locked) {
+    if (const auto finished = finish_leaving(folders, id, locked); !finished) {
         platform::log_line("[plugins] {}", finished.error().message());
     }
 }
@@ -142,17 +146,17 @@ Result<> remove_plugin(const PluginFolders& folders, const std::string& id, cons
     };
     QV_TRY(change_plugins_state(folders, change));
     forget(id);
-    finish_leaving_or_log(folders, id);
+    finish_leaving_or_log(folders, id, LockedKeyring::ask);
     return {};
 }
 
-Result<> finish_leaving(const PluginFolders& folders, const std::string& id) {
+Result<> finish_leaving(const PluginFolders& folders, const std::string& id, LockedKeyring locked) {
     // Whoever installs or enables a plugin asks this first, and must not wait for its calls at the keyring.
     QV_TRY(const State present, read_plugins_state(folders));
     if (!present.leaving.contains(id)) return {};
     const auto finished =
         platform::run_until_stopped("qv-removal", host::closing_token(), closing_patience(),
-                                    [folders, id] { return delete_leftovers(folders, id); });
+                                    [folders, id, locked] { return delete_leftovers(folders, id, locked); });
     return finished ? *finished : as_leftover(fail("the player closes"), id);
 }
 
@@ -179,7 +183,7 @@ void startup_plugin_sweep(const PluginFolders& folders, const Forget& forget, pl
             if (is_valid_plugin_id(id)) forget(id);
         }
         net::spawn_blocking([folders, leaving = std::move(state->leaving)] {
-            for (const auto& [id, entry] : leaving) finish_leaving_or_log(folders, id);
+            for (const auto& [id, entry] : leaving) finish_leaving_or_log(folders, id, LockedKeyring::leave);
         });
     }
     sweep_partitions(folders);

@@ -17,9 +17,13 @@ using Forget = std::function<void(const std::string& id)>;
 // is left to the next start when the player closes meanwhile.
 Result<> remove_plugin(const PluginFolders& folders, const std::string& id, const Forget& forget);
 
+// Only for what the viewer has just asked for may a locked keyring ask for its password.
+enum class LockedKeyring { ask, leave };
+
 // The second stage. Succeeds at once when the id is not leaving. Fails soon after the player has begun to
 // close, which must not wait for a locked keyring; the next start goes on.
-Result<> finish_leaving(const PluginFolders& folders, const std::string& id);
+Result<> finish_leaving(const PluginFolders& folders, const std::string& id,
+                        LockedKeyring locked = LockedKeyring::ask);
 
 // Fails with "the plugin … is being removed".
 Result<> check_not_leaving(const State& state, const std::string& id);
@@ -29,7 +33,7 @@ Result<> clear_earlier_plugin_traces(const PluginFolders& folders, const std::st
                                      const Records& plugins);
 
 // Puts right what earlier runs left half done; once for each process, before the first list. Unfinished
-// removals go on in the background, since they may wait for the keyring. Failures are logged. While another
+// removals go on in the background, but for secrets in a locked keyring. Failures are logged. While another
 // player has the lock until the deadline, all is left to the next start.
 void startup_plugin_sweep(const PluginFolders& folders, const Forget& forget,
                           platform::Deadline deadline = std::chrono::seconds(1));

@@ -1,6 +1,7 @@
 #include <latch>
 #include <semaphore>
 
+#include "src/catalog/opensubtitles/login_store.h"
 #include "src/media/private_media.h"
 #include "tests/catalog/catalog_fixture.h"
 #include "tests/support/eventually.h"
@@ -245,6 +246,19 @@ TEST_F(Subtitles, AKeyringThatCannotBeReadCostsNoSignIn) {
     EXPECT_EQ(search(), error("locked"));
     keyring_is_locked = false;
     EXPECT_EQ(search(), no_results);
+}
+
+TEST(LoginStore, AsksAViewerWhoDeclinesToUnlockTheKeyringOnce) {
+    int asked = 0;
+    const auto decline = [&asked](auto&&...) -> Result<> {
+        ++asked;
+        return fail("the keyring is locked", ErrorKind::access_denied);
+    };
+    const catalog::LoginStore store{.write_secret = decline, .delete_secret = decline};
+    EXPECT_FALSE(store.save({}));
+    EXPECT_EQ(asked, 1);
+    EXPECT_FALSE(store.erase());
+    EXPECT_EQ(asked, 2);
 }
 
 TEST_F(Subtitles, ALinkThatGoesPastTheSystemsProxyMustBePublic) {

@@ -324,6 +324,25 @@ TEST_F(InstalledPlugins, SecretsLieInTheKeyringAndGoWithThePlugin) {
     EXPECT_EQ(home::read_stored_secret(service, "15").value(), std::nullopt);
 }
 
+TEST_F(InstalledPlugins, ALockedKeyringAsksTheViewerWhoRemovesAPluginButNobodyAtAStart) {
+    if (test::rerun_with_keyring()) return;
+    ASSERT_OK(set_plugin_secret(folders, run("demo"), "session", "hush"));
+    test::lock_keyring();
+    {
+        const auto declining = test::user_at_keyring("Escape");
+        ASSERT_OK(remove("demo"));
+        EXPECT_EQ(failure_of(install(plugin_files("demo"))),
+                  "what the removed plugin demo kept is not deleted yet: the keyring is locked");
+    }
+    startup_plugin_sweep(folders, forget_nothing);
+    auto swept =
+        std::async(std::launch::async, [&] { return finish_leaving(folders, "demo", LockedKeyring::leave); });
+    EXPECT_EQ(swept.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    const auto unlocking = test::user_at_keyring("p a s s w o r d Return");
+    EXPECT_FALSE(swept.get());
+    ASSERT_OK(install(plugin_files("demo")));
+}
+
 TEST_F(InstalledPlugins, APluginWhoseSecretFoundNoKeyringCanBeInstalledAgain) {
     test::run_in_fresh_process([&] {
         const test::TemporaryVariable no_bus("DBUS_SESSION_BUS_ADDRESS", "unix:path=/none");
