@@ -49,7 +49,7 @@ std::vector<std::string> start_sources(std::span<const std::string> arguments) {
     media::RealPaths disk(disk_timeout);
     std::vector<std::string> sources;
     for (const std::string& argument : arguments) {
-        if (argument.starts_with("--") || argument == "-f") continue;
+        if (argument.empty() || argument.starts_with("--") || argument == "-f") continue;
         if (starts_with_ignoring_ascii_case(argument, "quorvane2:")) continue;
         if (file_exists(disk, argument)) {
             sources.push_back(full_path(disk, argument));

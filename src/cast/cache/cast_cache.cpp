@@ -166,6 +166,7 @@ Result<> CastCache::publish_copy(const Claim& part, const fs::path& copy, std::u
     // ever.
     QV_TRY(const auto written, platform::File::open(part.path(), platform::OpenFor::reading));
     QV_TRY(written.flush());
+    if (!sources.empty()) media::label_with_film(part.path(), sources.front());
     const std::scoped_lock turn(cache_lock_);
     QV_TRY(platform::rename_path(part.path(), copy));
     note_sources(copy, sources);
@@ -179,14 +180,18 @@ Result<> CastCache::publish_copy(const Claim& part, const fs::path& copy, std::u
 Result<CastCache::SharedClaim> CastCache::make_package(std::string_view prefix, const Sources& sources,
                                                        bool is_private) {
     open();
-    const std::scoped_lock turn(cache_lock_);
-    sweep_packages(prefix);
     const std::string name = fmt::format("{}{:016x}{}", prefix, platform::random_number<std::uint64_t>(),
                                          is_private ? private_suffix : "");
-    QV_TRY(platform::create_folders(packages_folder() / name, platform::Access::owner_only));
-    note_sources(packages_folder() / name, sources);
+    const fs::path package = packages_folder() / name;
+    std::unique_lock turn(cache_lock_);
+    sweep_packages(prefix);
+    QV_TRY(platform::create_folders(package, platform::Access::owner_only));
+    note_sources(package, sources);
     own_packages_.insert(name);
-    return claim(packages_folder() / name);
+    SharedClaim claimed = claim(package);
+    turn.unlock();
+    if (!sources.empty()) media::label_with_film(package, sources.front());
+    return claimed;
 }
 
 void CastCache::sweep_packages(std::string_view prefix) {
@@ -216,7 +221,6 @@ void CastCache::note_sources(const fs::path& path, const Sources& sources) {
     std::string label;
     for (const std::string& source : sources) label += source + '\0';
     static_cast<void>(platform::set_label(path, sources_label, label));
-    media::label_with_film(path, sources.front());
 }
 
 std::optional<CastCache::Sources> CastCache::sources_of(const fs::path& path) {

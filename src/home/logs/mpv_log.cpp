@@ -110,13 +110,13 @@ std::atomic<PrivacyRule>& the_privacy_rule() {
 
 // As mpv names them, and with the current folder where it does not. Some are private for a while only, and
 // yet the log shall not tell of them.
-platform::Locked<std::set<std::string>>& films_opened_as_private() {
+platform::Locked<std::set<std::string>>& hidden_names() {
     static auto& names = *new platform::Locked<std::set<std::string>>;
     return names;
 }
 
 bool is_or_was_private(std::string_view source, platform::Links links) {
-    return privacy_rule()(source, links) || films_opened_as_private().with([&](const auto& names) {
+    return privacy_rule()(source, links) || hidden_names().with([&](const auto& names) {
         return std::ranges::any_of(names, [&](const auto& name) { return source.starts_with(name); });
     });
 }
@@ -207,13 +207,17 @@ void note_name(const std::string& source) {
 void note_film(const std::string& source) {
     note_name(source);
     if (source.empty() || !privacy_rule()(source, platform::Links::follow)) return;
+    hide_in_mpv_logs(source);
+    note_private_film();
+}
+
+void hide_in_mpv_logs(const std::string& source) {
     std::error_code unknown;
     const fs::path whole = fs::absolute(source, unknown);
-    films_opened_as_private().with([&](auto& names) {
+    hidden_names().with([&](auto& names) {
         names.insert(source);
         if (!unknown) names.insert(whole);
     });
-    note_private_film();
 }
 
 void note_private_film() {

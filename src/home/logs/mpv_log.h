@@ -61,6 +61,8 @@ PrivacyRule privacy_rule();
 void note_film(const std::string& source);
 // The same without asking the rule: for a film that may have become private since it was opened.
 void note_private_film();
+// Masks a film in this run's log and, when that is looked at next, in the last one, whatever the rule says.
+void hide_in_mpv_logs(const std::string& source);
 // For what mpv reads without playing it. Asks no disk.
 void note_name(const std::string& source);
 

@@ -4,14 +4,17 @@
 
 #include <algorithm>
 #include <chrono>
-#include <iterator>
+#include <cstdint>
 #include <memory>
-#include <set>
+#include <optional>
 #include <utility>
 
+#include "net/on_pool.h"
 #include "platform/file_tree.h"
 #include "platform/log.h"
+#include "src/home/logs/mpv_log.h"
 #include "src/media/cache/cache_files.h"
+#include "src/media/disk_wait.h"
 #include "src/media/indirect_sources.h"
 #include "src/media/media_source.h"
 #include "src/media/real_paths.h"
@@ -23,7 +26,7 @@ namespace fs = std::filesystem;
 using platform::FileKind;
 using platform::FolderEntry;
 
-constexpr std::string_view label_name = "film";  // "SIZE-MODIFIED PATH", or "list PATH"
+constexpr std::string_view label_name = "film";  // "INODE-SIZE-MODIFIED PATH", or "list PATH"
 constexpr std::string_view list_mark = "list";
 
 RealPaths& disks() {
@@ -31,14 +34,41 @@ RealPaths& disks() {
     return paths;
 }
 
-// For folders with a great many films.
-RealPaths& patient_disks() {
-    static auto& paths = *new RealPaths(std::chrono::seconds(10));
-    return paths;
+std::string mark_of(const platform::FileInfo& film) {
+    return fmt::format("{}-{}-{}", film.inode, film.size, modified_nanoseconds(film));
 }
 
-std::string mark_of(const platform::FileInfo& film) {
-    return fmt::format("{}-{}", film.size, modified_nanoseconds(film));
+// As numbers: a folder may hold a great many films.
+using Marks = std::vector<std::uint64_t>;
+
+Result<Marks> marks_in(const fs::path& place) {
+    Marks marks;
+    platform::visit_tree({place, platform::file_info(place)}, [&](const FolderEntry& entry) {
+        if (entry.is(FileKind::file)) marks.push_back(stable_str_hash(mark_of(*entry.info)));
+    });
+    return marks;
+}
+
+Marks marks_of_hidden(const std::vector<std::string>& hidden) {
+    Marks all;
+    for (const std::string& source : hidden) {
+        const auto path = path_of_source(source);
+        if (!path || !path->is_absolute()) continue;
+        // A silent disk is left out soon; a large folder may take longer.
+        const auto is_there =
+            disks().check(*path, [](const fs::path& place) { return platform::path_exists(place); });
+        if (is_there && !*is_there) continue;
+        const auto found =
+            is_there ? net::block_on(answer_in_time(net::on_pool(marks_in, *path), wanted_until_closing))
+                     : fail(is_there.error());
+        if (found)
+            all.insert(all.end(), found->begin(), found->end());
+        else
+            platform::log_warn("media", "what was made of hidden films under former names may stay: {}",
+                               found.error().message());
+    }
+    std::ranges::sort(all);
+    return all;
 }
 
 bool has_gone(const fs::path& film) {
@@ -67,39 +97,18 @@ void label_with_film(const fs::path& cache_file, std::string_view source) {
         static_cast<void>(platform::set_label(cache_file, label_name, *mark + ' ' + path->native()));
 }
 
-std::vector<FolderEntry> hidden_entries(const std::vector<std::string>& hidden) {
-    std::vector<FolderEntry> all;
-    for (const std::string& source : hidden) {
-        const auto path = path_of_source(source);
-        if (!path || !path->is_absolute()) continue;
-        const auto found = std::make_shared<std::vector<FolderEntry>>();  // a disk may answer too late
-        const auto answer = patient_disks().check(*path, [found](const fs::path& place) {
-            std::set<fs::path> names{place};
-            if (auto real = platform::canonical_path(place)) names.insert(*std::move(real));
-            for (const fs::path& name : names)
-                platform::visit_tree({name, platform::file_info(name)},
-                                     [&](const FolderEntry& entry) { found->push_back(entry); });
-            return true;
-        });
-        if (answer)
-            std::ranges::move(*found, std::back_inserter(all));
-        else
-            platform::log_warn("media", "what was made of hidden films before may stay: {}",
-                               answer.error().message());
-    }
-    return all;
-}
-
-FileFilter files_of_moved_films(const std::vector<FolderEntry>& hidden) {
-    std::set<std::string, std::less<>> marks;
-    for (const FolderEntry& entry : hidden)
-        if (entry.is(FileKind::file)) marks.insert(mark_of(*entry.info));
-    return [marks = std::move(marks)](const fs::path& file) {
+FileFilter files_of_moved_films(std::vector<std::string> hidden) {
+    return [hidden = std::move(hidden), marks = std::optional<Marks>()](const fs::path& file) mutable {
         const auto label = platform::read_label(file, label_name);
         if (!label) return false;
         const std::string_view mark = std::string_view(*label).substr(0, label->find(' '));
-        return (mark == list_mark || marks.contains(mark)) && mark.size() < label->size() &&
-               has_gone(label->substr(mark.size() + 1));
+        if (mark.size() == label->size()) return false;
+        const std::string film = label->substr(mark.size() + 1);
+        if (!has_gone(film)) return false;
+        if (!marks) marks = marks_of_hidden(hidden);
+        if (mark != list_mark && !std::ranges::binary_search(*marks, stable_str_hash(mark))) return false;
+        home::hide_in_mpv_logs(film);
+        return true;
     };
 }
 

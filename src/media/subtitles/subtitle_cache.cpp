@@ -39,10 +39,6 @@ Result<fs::path> write_with_record(const fs::path& folder, std::string_view stem
         remove_cache_file(subtitle);
         return fail(recorded.error());
     }
-    for (const std::string& source : sources) {
-        label_with_film(subtitle, source);
-        label_with_film(record_of(subtitle), source);
-    }
     return subtitle;
 }
 
@@ -58,7 +54,12 @@ Result<fs::path> SubtitleCache::save(std::string_view stem, const std::vector<st
         saved = write_with_record(*folder, stem, sources, content);
         return saved.has_value();
     });
-    if (saved) enforce_cache_folder_limit(*saved, max_folder_bytes);
+    if (!saved) return saved;
+    for (const std::string& source : sources) {
+        label_with_film(*saved, source);
+        label_with_film(record_of(*saved), source);
+    }
+    enforce_cache_folder_limit(*saved, max_folder_bytes);
     return saved;
 }
 

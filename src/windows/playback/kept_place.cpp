@@ -46,6 +46,16 @@ void delete_places(std::vector<NotedPlace> leaving) {
     });
 }
 
+// For when the viewer hides the film later. mpv has written the places by now.
+void label_places(const std::vector<NotedPlace>& places) {
+    if (places.empty()) return;
+    ask_disk([places] {
+        for (const NotedPlace& place : places)
+            for (const std::filesystem::path& file : place.files)
+                if (place.is_private != true) label_place(file, place.name);
+    });
+}
+
 // Whether the film came to its end, where the viewer may have set it. Nothing but mpv's log tells: elsewhere,
 // whoever quits or opens another film right after the end hides it.
 bool has_come_to_end(const Mpv& log) {
@@ -177,6 +187,7 @@ void KeptPlace::end_film() {
     note_options();
     forget_private_places();
     add_missing_time();
+    label_places(film_.places);
     mpv_.lib().mpv_unobserve_property(mpv_.handle(), time_observer);
     film_ = {};
     windows::note_places(this, {});
@@ -245,6 +256,7 @@ void KeptPlace::forget_left_film() const {
         if (film_.places[i].is_private == true && now[i].is_private == true)
             leaving.push_back(private_place(now[i].name));
     delete_places(std::move(leaving));
+    label_places(now);
 }
 
 }  // namespace qv::windows

@@ -23,6 +23,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr std::string_view place_label = "place-in";
+
 // What a relative path begins at for mpv.
 fs::path current_folder() {
     if (auto folder = platform::environment_bytes("PWD")) return *std::move(folder);
@@ -72,11 +74,16 @@ bool delete_place(const fs::path& file) {
     return false;
 }
 
-void forget_places(const std::vector<platform::FolderEntry>& films) {
-    for (const fs::path& folder : place_folders().get()) {
-        if (platform::readable_entries(folder, 1).empty()) continue;
-        for (const platform::FolderEntry& film : films) delete_place(folder / file_name(film.path.native()));
-    }
+void label_place(const fs::path& file, const std::string& film) {
+    static_cast<void>(platform::set_label(file, place_label, film));
+}
+
+void forget_places(const media::SourceFilter& filter) {
+    for (const fs::path& folder : place_folders().get())
+        for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
+            const auto film = platform::read_label(entry.path, place_label);
+            if (film && is_place_file(entry.path) && filter(*film)) delete_place(entry.path);
+        }
 }
 
 void add_missing_time(const fs::path& file, double time) {

@@ -13,7 +13,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/files.h"
+#include "src/media/cache/cache_files.h"
 #include "src/windows/mpv/mpv.h"
 
 namespace qv::windows {
@@ -30,8 +30,11 @@ bool delete_place(const std::filesystem::path& file);
 // Where mpv has kept a place without a time, adds it.
 void add_missing_time(const std::filesystem::path& file, double time);
 
-// Deletes the places in these films and folders, wherever a core of this process has kept any.
-void forget_places(const std::vector<platform::FolderEntry>& films);
+// Keeps with a place what it is of: the name of its file does not tell. Does nothing where there is no place.
+void label_place(const std::filesystem::path& file, const std::string& film);
+// Deletes the places that were labelled with a film which the filter picks, wherever a core of this process
+// keeps any.
+void forget_places(const media::SourceFilter& filter);
 
 class PlaceFiles {
 public:
