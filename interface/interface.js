@@ -244,10 +244,10 @@ function reportFault({ error, playlist_entry_id: id }) {
     report(`${source} is not played: ${faults[error] ?? "mpv gave up on it"}`);
 }
 
-// Whether a link's film ends here, or within two seconds, although there is more of it: its server has sent a
-// part only, or has been gone for longer than mpv tries to reach it.
+// What there is to say if a film ends here, or within two seconds, although there is more of it: its server has
+// sent a part only, or has been gone for longer than mpv tries to reach it; its disk fails; or it is still being
+// copied. Else "".
 function breaksOff() {
-    if (playingTorrent || !property("demuxer-via-network", "flag")) return false;
     // Up to where it has come. The decoder may take a whole slide show before the first picture is over. Without a
     // cache mpv tells only what is shown.
     const { eof, "fw-bytes": bytesLeft, "cache-end": reached = property("time-pos", "double") } =
@@ -260,7 +260,24 @@ function breaksOff() {
     const place = property("stream-pos", "int64") ?? Infinity;
     // Also unknown once mpv has tried in vain to reach the server again, which it does where it can seek.
     const end = property("stream-end", "int64") ?? (property("seekable", "flag") ? Infinity : 0);
-    return allIsPlayed && missing > Math.max(10, 0.1 * duration) && place + bytesLeft < 0.9 * end;
+    if (!allIsPlayed || missing <= Math.max(10, 0.1 * duration)) return "";
+    const isLink = property("demuxer-via-network", "flag");
+    if (place + bytesLeft < 0.9 * end) return `breaks off: its ${isLink ? "server sends" : "disk gives"} no more of it`;
+    const isFilm = property("current-tracks/video/albumart", "flag") === false;  // the duration of music may be a guess
+    return isLink || !isFilm || place === Infinity ? "" : endsEarly;
+}
+
+const endsEarly = "ends here, before the time that it states";
+
+// Such a film may be whole, and only its subtitles go on for longer. Then its end was kept as the place to go on
+// from.
+function beginAnew() {
+    const beganHere = Math.abs(property("time-pos", "double") - Number(property("start"))) < 1;
+    if (film.breaksOff !== endsEarly || film.beginsAnew || !beganHere) return false;
+    film.beginsAnew = true;
+    tell("seek", 0, "absolute");
+    tell("set", "pause", "no");
+    return true;
 }
 
 let nextLook = 0;  // a timer
@@ -275,7 +292,8 @@ function lookAhead(nextPause = 500) {
     if (secondsLeft !== null) film.breaksOff = secondsLeft < 2 && (film.breaksOff || breaksOff());
 }
 
-const reportBreak = (address) => report(`${address} breaks off: its server sends no more of it`);
+// For torrents followDownload does.
+const reportBreak = (address) => playingTorrent || report(`${address} ${film.breaksOff}`);
 
 // mpv takes these for a plain end, also when it could read a film's index but none of its frames.
 function reportFalseEnd() {
@@ -288,7 +306,7 @@ function reportFalseEnd() {
     }
     if (property("video-params/pixelformat") || property("audio-params")) {
         film.breaksOff = breaksOff();
-        if (film.breaksOff) reportBreak(path);
+        if (film.breaksOff && !beginAnew()) reportBreak(path);
         return;
     }
     // The viewer may have switched off all there is, or have left the film by now.
@@ -499,7 +517,7 @@ function bindingOf(key, keysBefore = []) {
 
 let isAtEnd = false;  // the last picture of the last film stays
 
-// Then mpv must not keep the place when the viewer quits: it would show nothing but the last picture next time. Of a link
+// Then mpv must not keep the place when the viewer quits: it would show nothing but the last picture next time. Of a film
 // that broke off, the rest may come then.
 const hasSeenAll = () => isAtEnd && !film.breaksOff;
 

@@ -764,6 +764,36 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) 
     EXPECT_LT(mpv.number("time-pos"), 60);
 }
 
+TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatBreaksOff) {
+    test::make_film(player.folder / "whole.mkv", "60");
+    const std::string whole = player.text_of("whole.mkv");
+    player.write("film.mkv", whole.substr(0, whole.size() / 2));  // it is still being copied
+    test::MpvRemote mpv = start({"film.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 28, "absolute+exact"});
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("film.mkv ends here, before"); }));
+    quit_with_capital_q();
+    player.write("film.mkv", whole);
+    mpv = start({"film.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    EXPECT_GT(mpv.number("time-pos"), 27);
+    quit_with_capital_q();
+
+    // This one is whole, but its subtitles go on for longer. It begins anew when it has ended.
+    player.write("words.srt", "1\n00:00:01,000 --> 00:02:00,000\nWords\n");
+    test::run_ffmpeg({"-i", player.folder / "whole.mkv", "-i", player.folder / "words.srt", "-c:v", "copy",
+                      "-c:a", "copy", player.folder / "said.mkv"});
+    mpv = start({"said.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 59, "absolute+exact"});
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("said.mkv ends here, before"); }));
+    quit_with_capital_q();
+    mpv = start({"said.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    EXPECT_TRUE(
+        eventually([&] { return mpv.property("pause") == Json(false) && mpv.number("time-pos") < 30; }));
+}
+
 TEST_F(Playback, DevelopmentInterfaceStaysOpenWhenAKeySequenceOfTheViewersEndsInQ) {
     // Those that quit never come about: the first ESC does something by itself, and a click or the wheel
     // parts two x.

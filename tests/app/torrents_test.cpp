@@ -66,6 +66,36 @@ TEST_F(Torrents, AMagnetLinkOnTheCommandLinePlaysItsLargestVideoAndSeeks) {
     EXPECT_TRUE(plays_beyond(80.5, next));
 }
 
+TEST_F(Torrents, TheDevelopmentInterfaceKeepsThePlaceInAFilmWhoseDownloadHasStopped) {
+    RUN_IN_OWN_NETWORK();
+    test::make_film(player.folder / "film.mkv", "60");
+    const test::Swarm swarm(test::files_of(player.folder, {"film.mkv"}), 1'000'000);
+    player.write("data/config/mpv.conf", "speed=4\n");
+    player.environment.push_back(
+        {"QVUI_MPV_EXTRA", "ao=null;input-ipc-server=" + (player.folder / "socket").native()});
+    const std::string disk = player.folder / "data/cache/torrents";
+    test::configure_network(fmt::format("mkdir -p {0}; mount -t tmpfs -o size={1} tmpfs {0}", disk,
+                                        player.text_of("film.mkv").size() / 2));
+    auto running = platform::start_program(player.command({swarm.link})).value();
+    test::MpvRemote mpv(player.folder / "socket");
+    const auto says = [](test::MpvRemote& remote, const char* text) {
+        return eventually([&] { return remote.command({"expand-text", text}) == Json("yes"); });
+    };
+    ASSERT_TRUE(says(mpv, "${eof-reached}"));
+    const auto press_q = platform::run_program(
+        {.program = "/bin/sh",
+         .arguments = {"-c",
+                       "xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q"}});
+    EXPECT_EQ(press_q.value().exit_code, 0);
+    EXPECT_EQ(running.process.wait(), 0);
+
+    test::configure_network("umount " + disk);
+    running = platform::start_program(player.command({swarm.link})).value();
+    test::MpvRemote next(player.folder / "socket");
+    ASSERT_TRUE(says(next, "${?time-pos:yes}"));
+    EXPECT_GT(parse_decimal(next.command({"expand-text", "${=time-pos:0}"}).text()), 20);
+}
+
 TEST_F(Torrents, ATorrentIsOpenedProbedDownloadedAndForgotten) {
     RUN_IN_OWN_NETWORK();
     player.write("a.srt", "1\n00:00:00,000 --> 00:00:01,000\nHello\n");
