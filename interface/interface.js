@@ -12,7 +12,12 @@ const options = [
     ["force-window", true],  // the controller is there without a film, too
     ["script-opts", "osc-idlescreen=no"],
     ["watch-later-directory", "~~/watch_later"],  // where mpv's key Q keeps the place in the film
-    ["watch-later-options", "aid,sid"],  // without "vf", in which the player has filters of its own
+    // And what else mpv keeps by itself, but for "vf", in which the player has filters of its own, "pause", which would
+    // hold up a film that was opened to go on, and what concerns the window.
+    ["watch-later-options", "osd-level,speed,edition,volume,mute,audio-delay,gamma,brightness,contrast,saturation," +
+        "hue,deinterlace,af,panscan,aid,vid,sid,sub-delay,sub-speed,sub-pos,sub-visibility,sub-scale," +
+        "sub-use-margins,sub-ass-force-margins,sub-ass-vsfilter-aspect-compat,sub-ass-override,ab-loop-a,ab-loop-b," +
+        "video-aspect-override"],
 ];
 const observed = [
     ["fullscreen", "flag"], ["eof-reached", "flag"], ["volume", "double"], ["mute", "flag"],

@@ -748,7 +748,11 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) 
         test::MpvRemote mpv = start({"long.mkv"});
         ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
         EXPECT_GE(mpv.number("time-pos"), place);
+        EXPECT_EQ(mpv.number("sub-delay"), place == 0 ? 0 : 2);  // kept with the place, unlike a pause
+        EXPECT_EQ(mpv.property("pause"), Json(false));
         mpv.command({"seek", 60, "absolute+exact"});
+        mpv.set("sub-delay", 2);
+        mpv.set("pause", true);
         quit_with_capital_q();
     }
 
