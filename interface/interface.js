@@ -164,9 +164,6 @@ function openAtOnce(sources) {
     open(sources, () => wasPaused || property("eof-reached", "flag"));
 }
 
-// A launch whose player closes at once opens a window itself.
-const openLater = ({ sources }) => (quits ? ui.close() : openAtOnce(sources));
-
 // What mpv takes for subtitles when it is dropped on its own window.
 const isSubtitle = (source) => /\.(utf-?8?|idx|sub|srt|rt|ssa|ass|mks|vtt|sup|scc|smi|lrc|pgs)$/i.test(source);
 
@@ -181,10 +178,18 @@ function addSubtitles(source) {
     }
 }
 
+// What the viewer drops on a film, or opens with the player while one plays.
+function openWithFilm(sources) {
+    if (!film.hasEnded && sources.every(isSubtitle)) sources.forEach(addSubtitles);
+    else openAtOnce(sources);
+}
+
+// A launch whose player closes at once opens a window itself.
+const openLater = ({ sources }) => (quits ? ui.close() : openWithFilm(sources));
+
 function openDropped({ addresses }) {
     const sources = addresses.map((address) => (address.startsWith("file:") ? pathOf(address) : address));
-    if (!film.hasEnded && sources.every(isSubtitle)) return sources.forEach(addSubtitles);
-    if (!quits) return openAtOnce(sources);
+    if (!quits) return openWithFilm(sources);
     openWindow(sources).then((fault) => fault && console.error(fault));
 }
 

@@ -508,6 +508,12 @@ TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
                mpv.property("playlist/0/filename").text().ends_with("later.mkv");
     }));
 
+    player.write("words.srt", "1\n00:00:01,000 --> 00:02:00,000\nWords\n");
+    EXPECT_EQ(player.run({"words.srt"}).exit_code, 0);
+    EXPECT_TRUE(eventually([&] {
+        return mpv.command({"expand-text", "${filename} ${track-list/count}"}) == Json("later.mkv 3");
+    }));
+
     EXPECT_EQ(player.run({server.url("/slow.torrent"), "film.mkv"}).exit_code, 0);
     ASSERT_TRUE(eventually([&] { return server.request_lines().size() == 2; }));
     mpv.set("pause", true);  // as the viewer, while the torrent is opened
