@@ -178,9 +178,11 @@ function addSubtitles(source) {
     }
 }
 
-// What the viewer drops on a film, or opens with the player while one plays.
+// What the viewer drops on a film, or opens with the player while one plays. A film that plays already goes on.
 function openWithFilm(sources) {
-    if (!film.hasEnded && sources.every(isSubtitle)) sources.forEach(addSubtitles);
+    const plays = !isAtEnd && sources.length === 1 && !haveLinks(sources) && sources[0] === property("path");
+    if (plays) tell("set", "pause", "no");
+    else if (!film.hasEnded && sources.every(isSubtitle)) sources.forEach(addSubtitles);
     else openAtOnce(sources);
 }
 
@@ -280,10 +282,10 @@ function breaksOff() {
 const endsEarly = "ends here, before the time that it states";
 
 // Such a film may be whole, and only its subtitles go on for longer. Then its end was kept as the place to go on
-// from.
+// from, as mpv may also do where another film is opened after the end.
 function beginAnew() {
     const beganHere = Math.abs(property("time-pos", "double") - Number(property("start"))) < 1;
-    if (film.breaksOff !== endsEarly || film.beginsAnew || !beganHere) return false;
+    if (!["", endsEarly].includes(film.breaksOff) || film.beginsAnew || !beganHere) return false;
     film.beginsAnew = true;
     tell("seek", 0, "absolute");
     tell("set", "pause", "no");
@@ -316,7 +318,7 @@ function reportFalseEnd() {
     }
     if (property("video-params/pixelformat") || property("audio-params")) {
         film.breaksOff = breaksOff();
-        if (film.breaksOff && !beginAnew()) reportBreak(path);
+        if (!beginAnew() && film.breaksOff) reportBreak(path);
         return;
     }
     // The viewer may have switched off all there is, or have left the film by now.

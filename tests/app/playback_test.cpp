@@ -18,6 +18,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/numbers.h"
 #include "base/text_parsing.h"
 #include "net/http_server.h"
 #include "platform/descriptor.h"
@@ -81,6 +82,13 @@ protected:
     static bool comes_to_know(test::MpvRemote& mpv, const std::string& property) {
         return eventually([&] {
             return mpv.command({"expand-text", "${?" + property + ":yes}"}).text() == "yes";
+        });
+    }
+
+    static bool plays_within(test::MpvRemote& mpv, double begin, double end) {
+        return eventually([&] {
+            const auto time = parse_decimal(mpv.command({"expand-text", "${=time-pos:}"}).text());
+            return time >= begin && time < end && mpv.property("pause") == Json(false);
         });
     }
 
@@ -514,6 +522,17 @@ TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
         return mpv.command({"expand-text", "${filename} ${track-list/count}"}) == Json("later.mkv 3");
     }));
 
+    // A film that plays goes on when it is opened again, and begins anew once it has ended.
+    mpv.set("pause", true);
+    mpv.command({"seek", 60, "absolute+exact"});
+    EXPECT_EQ(player.run({"later.mkv"}).exit_code, 0);
+    EXPECT_TRUE(plays_within(mpv, 60, 110));
+    mpv.set("save-position-on-quit", true);  // mpv then keeps the end as the place to go on from
+    mpv.command({"seek", 119, "absolute+exact"});
+    ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+    EXPECT_EQ(player.run({"later.mkv"}).exit_code, 0);
+    EXPECT_TRUE(plays_within(mpv, 0, 60));
+
     EXPECT_EQ(player.run({server.url("/slow.torrent"), "film.mkv"}).exit_code, 0);
     ASSERT_TRUE(eventually([&] { return server.request_lines().size() == 2; }));
     mpv.set("pause", true);  // as the viewer, while the torrent is opened
@@ -800,8 +819,7 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatBreaksOff) {
     quit_with_capital_q();
     mpv = start({"said.mkv"});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    EXPECT_TRUE(
-        eventually([&] { return mpv.property("pause") == Json(false) && mpv.number("time-pos") < 30; }));
+    EXPECT_TRUE(plays_within(mpv, 0, 30));
 }
 
 TEST_F(Playback, DevelopmentInterfaceStaysOpenWhenAKeySequenceOfTheViewersEndsInQ) {
