@@ -275,8 +275,7 @@ function breaksOff() {
     if (!allIsPlayed || missing <= Math.max(10, 0.1 * duration)) return "";
     const isLink = property("demuxer-via-network", "flag");
     if (place + bytesLeft < 0.9 * end) return `breaks off: its ${isLink ? "server sends" : "disk gives"} no more of it`;
-    const isFilm = property("current-tracks/video/albumart", "flag") === false;  // the duration of music may be a guess
-    return isLink || !isFilm || place === Infinity ? "" : endsEarly;
+    return isLink || !isFilm() || place === Infinity ? "" : endsEarly;  // the duration of music may be a guess
 }
 
 const endsEarly = "ends here, before the time that it states";
@@ -307,12 +306,26 @@ function lookAhead(nextPause = 500) {
 // For torrents followDownload does.
 const reportBreak = (address) => playingTorrent || report(`${address} ${film.breaksOff}`);
 
+const isSilenced = () => property("aid") === "no" && property("options/aid") !== "no";  // by mpv, not by the viewer
+const isFilm = () => property("current-tracks/video/albumart", "flag") === false;  // no music with a cover
+
+let isSilenceTold = false;
+
+// mpv then plays the picture alone.
+function reportSilence() {
+    if (isSilenceTold || !isSilenced() || !isFilm()) return;
+    // There may be no sound in it, or none that can be decoded.
+    const track = JSON.parse(property("track-list") ?? "[]").find(({ type }) => type === "audio");
+    if (!track || !JSON.parse(property("decoder-list") ?? "[]").some(({ codec }) => codec === track.codec)) return;
+    isSilenceTold = true;
+    report(`${property("path")} plays without sound: ${faults["-14"]}`);
+}
+
 // mpv takes these for a plain end, also when it could read a film's index but none of its frames.
 function reportFalseEnd() {
     if (!property("eof-reached", "flag")) return;
     const path = property("path");
-    const isSilenced = property("aid") === "no" && property("options/aid") !== "no";  // by mpv, not by the viewer
-    if (isSilenced && property("current-tracks/video/albumart", "flag")) {
+    if (isSilenced() && property("current-tracks/video/albumart", "flag")) {
         report(`${path} is not played: ${faults["-14"]}`);
         return;
     }
@@ -944,6 +957,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
             film.hasEnded = event === "end-file";
             ui.title(null);  // mpv can show texts again
         }
+        if (event === "playback-restart") reportSilence();
         if (event === "end-file") followPointer({ type: "leave" });
         if (event === "render-failed") console.error(payload.error);
         if (event === "property-change" && name === "eof-reached") {

@@ -1832,14 +1832,22 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhyAnMp4FromAServerWithoutRangesIsNotPl
         << player.text_of("errors");
 }
 
-TEST_F(Playback, DevelopmentInterfaceSaysThatMusicWithACoverHasNoSoundOutput) {
+TEST_F(Playback, DevelopmentInterfaceSaysThatThereIsNoSoundOutput) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "sine=d=2", "-f", "lavfi", "-i", "color=s=64x64:d=1", "-map", "0",
                       "-map", "1", "-frames:v", "1", "-disposition:v", "attached_pic",
                       player.folder / "song.mp3"});
-    const auto mpv = start({"song.mp3"}, "pcm;ao-pcm-file=/");  // no file that can be written
-    EXPECT_TRUE(eventually([&] {
-        return player.text_of("errors").contains("song.mp3 is not played: there is no sound output");
-    })) << player.text_of("errors");
+    auto mpv = start({"song.mp3"}, "pcm;ao-pcm-file=/");  // no file that can be written
+    const auto says = [&](const char* text) {
+        return eventually([&] { return player.text_of("errors").contains(text); });
+    };
+    EXPECT_TRUE(says("song.mp3 is not played: there is no sound output")) << player.text_of("errors");
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", "-an", "-c", "copy", player.folder / "mute.mkv"});
+    for (const char* film : {"mute.mkv", "film.mkv"}) {
+        mpv.command({"loadfile", (player.folder / film).native()});
+        mpv.wait_for("playback-restart");
+    }
+    EXPECT_TRUE(says("film.mkv plays without sound: there is no sound output")) << player.text_of("errors");
+    EXPECT_FALSE(player.text_of("errors").contains("mute.mkv plays"));
 }
 
 TEST_F(Playback, DevelopmentInterfaceFindsNoFaultInAFilmWhosePictureAndSoundAreSwitchedOff) {
