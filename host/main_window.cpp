@@ -124,6 +124,7 @@ Module MainWindow::module() {
         window_->set_title(script_title_);
     });
     module.at_once("drag", {}, [this] { window_->start_drag(platform::Edge::none); });
+    module.at_once("pointer", {"shown"}, [this](bool shown) { window_->show_pointer(shown); });
     module.at_once("minimise", {}, [this] { window_->minimise(); });
     module.at_once("close", {}, [this] { window_->request_close(); });
     for (const char* event : {"resize", "key", "pointer", "wheel", "drop", "fullscreen", "close"})

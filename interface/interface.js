@@ -23,6 +23,7 @@ const observed = [
     ["fullscreen", "flag"], ["eof-reached", "flag"], ["volume", "double"], ["mute", "flag"],
     ["playlist-pos", "int64"], ["playlist-playing-pos", "int64"], ["paused-for-cache", "flag"],
     ["time-pos", "int64"],  // changes once a second while a film plays
+    ["cursor-autohide", "string"],
 ];
 const lasting = { volume: null, mute: null, fullscreen: null };  // what the viewer has set, for another core
 
@@ -777,6 +778,22 @@ function dragWindow({ type, button, x, y }) {
     tell("keyup", "");  // the desktop keeps the button's release to itself
 }
 
+let arrowMs = 1000;  // for which it is seen after a move; NaN: for ever
+let arrowRest = 0;  // a timer
+let lastTouch = {};  // the pointer's last event
+
+// As in mpv's own window the arrow goes with the controller. It stays on that, and where nothing plays.
+function followArrow(touch = lastTouch) {
+    lastTouch = touch;
+    clearTimeout(arrowRest);
+    if (arrowMs >= 0 && !(touch.y >= controllerTop())) arrowRest = setTimeout(hideArrow, arrowMs);
+}
+
+function hideArrow() {
+    if (isAtEnd || film.hasEnded || hang) return;
+    if (full || !property("cursor-autohide-fs-only", "flag")) ui.pointer(false);
+}
+
 // --- Previews ---------------------------------------------------------------------------------------
 
 const previewLength = () => (ui.size().width < 640 ? 160 : 320);  // or it would cover the mini player
@@ -960,10 +977,14 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         if (event === "playback-restart") reportSilence();
         if (event === "end-file") followPointer({ type: "leave" });
         if (event === "render-failed") console.error(payload.error);
+        if (event === "idle") ui.pointer(true);
         if (event === "property-change" && name === "eof-reached") {
             isAtEnd = data;
             if (isAtEnd) reportFalseEnd();
+            if (isAtEnd) ui.pointer(true);
+            else followArrow();  // a film begins, or is taken up again
         }
+        if (event === "property-change" && name === "cursor-autohide") arrowMs = data === "always" ? 0 : Number(data);
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);
         if (event === "property-change" && name in lasting) lasting[name] = data;
         if (event === "property-change" && name === "playlist-pos") leaveSilentFilm();
@@ -987,6 +1008,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
     ui.on("pointer", handOnPointer);
     ui.on("pointer", followPointer);
     ui.on("pointer", dragWindow);
+    ui.on("pointer", followArrow);
     mpv.on("preview", onPreview);
     ui.on("wheel", handOnWheel);
     ui.on("drop", openDropped);

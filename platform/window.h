@@ -168,6 +168,8 @@ public:
     // While suspended the desktop does not know the aspect, and so alters no size of `set_client`.
     virtual void suspend_aspect(bool suspended) = 0;
     virtual void set_cursor(Cursor cursor) = 0;
+    // A hidden pointer is shown again when it moves, and for as long as another window has the focus.
+    virtual void show_pointer(bool on) = 0;
     // Says that the last size is on the screen. While the viewer pulls at the frame, the desktop waits for
     // this before its next step (_NET_WM_SYNC_REQUEST); after 100 ms it is said unasked.
     virtual void size_shown() = 0;

@@ -194,6 +194,7 @@ bool Keyboard::handle(const xcb_generic_event_t& event) {
         // After a grab the focus is back where it was. The key that caused the grab may be handed on only
         // now: it is held already, and its press still comes.
         focus_came_ = as<xcb_focus_in_event_t>(event).mode != XCB_NOTIFY_MODE_UNGRAB;
+        return false;  // its window follows it, too
     } else if (type == XCB_KEYMAP_NOTIFY) {
         // Follows each FocusIn, and says which keys are held. Some were released while others had the focus,
         // and one that was pressed there only repeats here.

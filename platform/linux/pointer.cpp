@@ -94,24 +94,37 @@ std::optional<Point> X11Window::pointer() const {
 
 void X11Window::set_cursor(Cursor cursor) {
     on_loop([cursor](X11Window& self) {
-        xcb_connection_t* const display = self.system_.connection();
-        xcb_cursor_t shape = XCB_CURSOR_NONE;  // the desktop's own arrow
-        if (cursor != Cursor::arrow) {
-            // Glyphs of the standard cursor font, as Cursor counts; the mask of each is the next glyph.
-            constexpr std::array<std::uint16_t, 5> glyphs{0, 108, 116, 14, 12};
-            constexpr std::string_view font_name = "cursor";
-            constexpr std::uint16_t white = 0xffff;
-            const std::uint16_t glyph = glyphs[static_cast<std::size_t>(cursor)];
-            const xcb_font_t font = xcb_generate_id(display);
-            shape = xcb_generate_id(display);
-            xcb_open_font(display, font, font_name.size(), font_name.data());
-            xcb_create_glyph_cursor(display, shape, font, font, glyph, static_cast<std::uint16_t>(glyph + 1),
-                                    0, 0, 0, white, white, white);
-            xcb_close_font(display, font);
-        }
-        xcb_change_window_attributes(display, self.id_, XCB_CW_CURSOR, &shape);
-        if (shape != XCB_CURSOR_NONE) xcb_free_cursor(display, shape);  // the window keeps it
+        self.cursor_ = cursor;
+        self.update_cursor();
     });
+}
+
+void X11Window::show_pointer(bool on) {
+    on_loop([on](X11Window& self) {
+        self.pointer_hidden_ = !on;
+        self.update_cursor();
+    });
+}
+
+void X11Window::update_cursor() {
+    xcb_connection_t* const display = system_.connection();
+    const bool hidden = pointer_hidden_ && focused_;
+    xcb_cursor_t shape = XCB_CURSOR_NONE;  // the desktop's own arrow
+    if (hidden || cursor_ != Cursor::arrow) {
+        // Glyphs of the standard cursor font, as Cursor counts; the mask of each is the next glyph.
+        constexpr std::array<std::uint16_t, 5> glyphs{0, 108, 116, 14, 12};
+        constexpr std::uint16_t white = 0xffff;
+        const std::string_view font_name = hidden ? "fixed" : "cursor";
+        const std::uint16_t glyph = hidden ? ' ' : glyphs[static_cast<std::size_t>(cursor_)];
+        const std::uint16_t mask = hidden ? ' ' : static_cast<std::uint16_t>(glyph + 1);
+        const xcb_font_t font = xcb_generate_id(display);
+        shape = xcb_generate_id(display);
+        xcb_open_font(display, font, static_cast<std::uint16_t>(font_name.size()), font_name.data());
+        xcb_create_glyph_cursor(display, shape, font, font, glyph, mask, 0, 0, 0, white, white, white);
+        xcb_close_font(display, font);
+    }
+    xcb_change_window_attributes(display, id_, XCB_CW_CURSOR, &shape);
+    if (shape != XCB_CURSOR_NONE) xcb_free_cursor(display, shape);  // the window keeps it
 }
 
 void X11Window::start_drag(Edge edge) {

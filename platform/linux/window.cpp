@@ -392,6 +392,7 @@ void X11Window::handle(const xcb_generic_event_t& event) {
             break;
         case XCB_MOTION_NOTIFY: {
             const auto& motion = as<xcb_motion_notify_event_t>(event);
+            if (pointer_hidden_) show_pointer(true);
             send(PointerMoved{{motion.event_x, motion.event_y},
                               modifiers_of(motion.state),
                               {motion.root_x, motion.root_y},
@@ -401,7 +402,12 @@ void X11Window::handle(const xcb_generic_event_t& event) {
         case XCB_LEAVE_NOTIFY:
             if (as<xcb_leave_notify_event_t>(event).mode == XCB_NOTIFY_MODE_NORMAL) send(PointerLeft{});
             break;
-        case XCB_FOCUS_OUT: release_held_keys(); break;
+        case XCB_FOCUS_IN:
+        case XCB_FOCUS_OUT:
+            focused_ = type == XCB_FOCUS_IN;
+            if (!focused_) release_held_keys();
+            if (pointer_hidden_) update_cursor();
+            break;
         case XCB_CONFIGURE_NOTIFY: {
             const auto& place = as<xcb_configure_notify_event_t>(event);
             Rect client{place.x, place.y, place.width, place.height};

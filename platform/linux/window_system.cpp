@@ -219,6 +219,7 @@ void X11System::handle(const xcb_generic_event_t& event) {
         case XCB_MOTION_NOTIFY:
         case XCB_ENTER_NOTIFY:
         case XCB_LEAVE_NOTIFY: target = as<xcb_key_press_event_t>(event).event; break;
+        case XCB_FOCUS_IN:
         case XCB_FOCUS_OUT: target = as<xcb_focus_out_event_t>(event).event; break;
         case XCB_CONFIGURE_NOTIFY: target = as<xcb_configure_notify_event_t>(event).event; break;
         case XCB_REPARENT_NOTIFY: target = as<xcb_reparent_notify_event_t>(event).event; break;

@@ -104,6 +104,7 @@ public:
     void set_aspect(std::optional<double> aspect) override;
     void suspend_aspect(bool suspended) override;
     void set_cursor(Cursor cursor) override;
+    void show_pointer(bool on) override;
     void size_shown() override;
     void post_event(WindowEvent event) override;
     std::optional<Point> pointer() const override;
@@ -142,6 +143,7 @@ private:
     void handle_message(const xcb_client_message_event_t& message);
     void handle_key(const xcb_key_press_event_t& event, bool pressed);
     void release_held_keys();
+    void update_cursor();
     void handle_button(const xcb_button_press_event_t& event, bool pressed);
     void answer_drag(const xcb_client_message_event_t& message);
     std::string take_dropped_text();
@@ -159,6 +161,9 @@ private:
     bool reframing_ = false;   // it has just done so, or taken it away
     bool mapped_ = false;
     std::map<xcb_keycode_t, Key> held_keys_;
+    Cursor cursor_ = Cursor::arrow;
+    bool pointer_hidden_ = false;
+    bool focused_ = true;
     bool shown_ = false;
     bool awaits_fullscreen_ = false;
     unsigned fullscreen_requests_ = 0;

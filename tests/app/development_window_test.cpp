@@ -1,0 +1,95 @@
+// The development interface's window under a window manager (openbox).
+#include <fmt/core.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "tests/app/player.h"
+#include "tests/support/eventually.h"
+#include "tests/support/film.h"
+#include "tests/support/mpv_remote.h"
+#include "tests/support/virtual_display.h"
+
+namespace qv::app {
+namespace {
+
+using test::eventually;
+
+class DevelopmentWindow : public testing::Test {
+protected:
+    DevelopmentWindow() {
+        while (desktop.output.next_line().value() != "started") {
+        }
+        // As red as its picture's edge: nothing but the pointer stands out.
+        test::run_ffmpeg({"-f", "lavfi", "-i", "color=red:s=64x36:r=5", "-t", "60", "-c:v", "mpeg4",
+                          player.folder / "film.mkv"});
+    }
+
+    test::MpvRemote start(std::vector<std::string> arguments) {
+        player.environment.push_back(
+            {"QVUI_MPV_EXTRA", "ao=null;osc=no;input-ipc-server=" + (player.folder / "socket").native()});
+        running = platform::start_program(player.command(std::move(arguments))).value();
+        return test::MpvRemote(player.folder / "socket");
+    }
+
+    static std::string shell(const std::string& line) {
+        const auto done =
+            platform::run_program({.program = "/usr/bin/timeout", .arguments = {"60", "/bin/sh", "-c", line}})
+                .value();
+        EXPECT_EQ(done.exit_code, 0) << line << ": " << done.errors;
+        return done.output;
+    }
+    static std::string window() {
+        return shell("xdotool search --sync --onlyvisible --classname quorvane2 | tail -n 1 | tr -d '\\n'");
+    }
+
+    // Whether the pointer is seen there, over the film's one colour.
+    static bool sees_arrow(int x, int y) {
+        const std::string pixels =
+            shell(fmt::format("ffmpeg -v error -f x11grab -video_size 24x24 -i $DISPLAY+{},{} -frames:v 1 -f "
+                              "rawvideo -pix_fmt gray -",
+                              x - 8, y - 8));
+        return pixels.find_first_not_of(pixels.front()) != std::string::npos;
+    }
+
+    const test::VirtualDisplay display;
+    test::Player player;
+    platform::Started desktop = platform::start_program({.program = "/usr/bin/openbox",
+                                                         .arguments = {"--startup", "echo started"},
+                                                         .environment = {{"HOME", player.folder.native()}},
+                                                         .output = platform::Stream::pipe})
+                                    .value();
+    std::optional<platform::Started> running;
+};
+
+TEST_F(DevelopmentWindow, HidesTheArrowWhileAFilmPlaysAndThePointerRestsOnThePicture) {
+    shell("xdotool mousemove 400 400");
+    auto mpv = start({"--fullscreen", "film.mkv"});
+    EXPECT_TRUE(eventually([] { return !sees_arrow(400, 400); }));
+
+    mpv.set("cursor-autohide", "no");
+    shell("sleep 0.5; xdotool mousemove 500 400");
+    EXPECT_TRUE(sees_arrow(500, 400));
+    mpv.set("cursor-autohide", 200);
+    shell("sleep 0.5; xdotool mousemove 600 1060 sleep 1");
+    EXPECT_TRUE(sees_arrow(600, 1060));  // where the controller would be
+
+    shell("xdotool mousemove 600 400");
+    EXPECT_TRUE(eventually([] { return !sees_arrow(600, 400); }));
+    const std::string id = window();
+    const auto other =
+        platform::start_program({.program = "/usr/bin/xev", .output = platform::Stream::pipe}).value();
+    shell("xdotool search --sync --name 'Event Tester' windowfocus");
+    EXPECT_TRUE(eventually([] { return sees_arrow(600, 400); }));
+    shell("xdotool windowfocus " + id);
+    EXPECT_TRUE(eventually([] { return !sees_arrow(600, 400); }));
+    mpv.command({"seek", 100, "absolute-percent"});
+    EXPECT_TRUE(eventually([] { return sees_arrow(600, 400); }));
+}
+
+}  // namespace
+}  // namespace qv::app
