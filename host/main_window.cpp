@@ -117,6 +117,7 @@ Module MainWindow::module() {
     module.body("fullscreen", {"on"}, [this](bool on) { return set_fullscreen(on); });
     module.body("maximise", {"on"}, [this](bool on) { return set_maximised(on); });
     module.at_once("bounds", {}, [this] { return bounds_record(window_->state()); });
+    module.at_once("onTop", {"on"}, [this](bool on) { window_->set_on_top(on); });
     module.body("frame", {"on"}, [this](bool on) { return set_frame(on); });
     module.at_once("aspect", {"ratio"}, [this](std::optional<double> ratio) { return set_aspect(ratio); });
     module.at_once("title", {"text"}, [this](const std::optional<std::string>& text) {

@@ -23,9 +23,10 @@ const observed = [
     ["fullscreen", "flag"], ["eof-reached", "flag"], ["volume", "double"], ["mute", "flag"],
     ["playlist-pos", "int64"], ["playlist-playing-pos", "int64"], ["paused-for-cache", "flag"],
     ["time-pos", "int64"],  // changes once a second while a film plays
-    ["cursor-autohide", "string"],
+    ["cursor-autohide", "string"], ["ontop", "flag"],
 ];
-const lasting = { volume: null, mute: null, fullscreen: null };  // what the viewer has set, for another core
+// What the viewer has set, for another core.
+const lasting = { volume: null, mute: null, fullscreen: null, ontop: null };
 
 // mpv.conf may say "sub-file=…" for "sub-files-append=…", and "slang-set=…" for "slang=…".
 const fullName = (name) =>
@@ -986,6 +987,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         }
         if (event === "property-change" && name === "cursor-autohide") arrowMs = data === "always" ? 0 : Number(data);
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);
+        if (event === "property-change" && name === "ontop") ui.onTop(data);
         if (event === "property-change" && name in lasting) lasting[name] = data;
         if (event === "property-change" && name === "playlist-pos") leaveSilentFilm();
         // Another film has taken its place: the viewer's (see `load`), or a script's, which may need time to leave one.

@@ -151,6 +151,8 @@ public:
     virtual void set_fullscreen(bool on) = 0;
     // Between the whole work area and the size before. StateChanged reports it, and a Resized of its own.
     virtual void set_maximised(bool on) = 0;
+    // Whether the window stays above the others.
+    virtual void set_on_top(bool on) = 0;
     virtual void minimise() = 0;
     // Back from minimised, and in front of the others.
     virtual void raise() = 0;

@@ -250,6 +250,18 @@ void X11Window::set_maximised(bool on) {
     });
 }
 
+void X11Window::set_on_top(bool on) {
+    on_loop([on](X11Window& self) {
+        if (std::exchange(self.on_top_, on) != on && self.mapped_) self.ask_for_stacking();
+    });
+}
+
+void X11Window::ask_for_stacking() const {
+    const Atoms& atoms = system_.atoms();
+    send_to_desktop(atoms.net_wm_state,
+                    {on_top_ ? state_add : state_remove, atoms.net_wm_state_above, 0, from_application});
+}
+
 void X11Window::minimise() {
     on_loop(
         [](X11Window& self) { self.send_to_desktop(self.system_.atoms().wm_change_state, {iconic_state}); });
@@ -442,6 +454,7 @@ void X11Window::handle(const xcb_generic_event_t& event) {
         case XCB_UNMAP_NOTIFY:
             // The desktop takes a minimised window away; for the viewer it is still there.
             mapped_ = type == XCB_MAP_NOTIFY;
+            if (mapped_ && on_top_) ask_for_stacking();  // before, the desktop does not hear of it
             change_state(
                 [this](WindowState& state) { state.visible = mapped_ || (state.visible && shown_); });
             if (system_.managed()) read_desktop_state();

@@ -46,6 +46,7 @@ Atoms::Atoms(xcb_connection_t* connection) {
         {"_NET_WM_STATE_FULLSCREEN", &net_wm_state_fullscreen},
         {"_NET_WM_STATE_MAXIMIZED_VERT", &net_wm_state_maximized_vert},
         {"_NET_WM_STATE_MAXIMIZED_HORZ", &net_wm_state_maximized_horz},
+        {"_NET_WM_STATE_ABOVE", &net_wm_state_above},
         {"_NET_WM_MOVERESIZE", &net_wm_moveresize},
         {"_NET_WM_SYNC_REQUEST", &net_wm_sync_request},
         {"_NET_WM_SYNC_REQUEST_COUNTER", &net_wm_sync_request_counter},

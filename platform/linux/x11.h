@@ -41,7 +41,7 @@ struct Atoms {
 
     xcb_atom_t wm_protocols, wm_delete_window, wm_state, wm_change_state;
     xcb_atom_t net_wm_name, net_wm_ping, net_wm_pid, net_wm_state, net_wm_state_hidden,
-        net_wm_state_fullscreen, net_wm_state_maximized_vert, net_wm_state_maximized_horz;
+        net_wm_state_fullscreen, net_wm_state_maximized_vert, net_wm_state_maximized_horz, net_wm_state_above;
     xcb_atom_t net_wm_moveresize, net_wm_sync_request, net_wm_sync_request_counter, motif_wm_hints;
     xcb_atom_t net_frame_extents, net_supporting_wm_check, net_active_window, net_workarea;
     xcb_atom_t utf8_string, text_uri_list;

@@ -96,6 +96,7 @@ public:
     void set_client(Rect client) override;
     void set_fullscreen(bool on) override;
     void set_maximised(bool on) override;
+    void set_on_top(bool on) override;
     void minimise() override;
     void raise() override;
     void start_drag(Edge edge) override;
@@ -126,6 +127,7 @@ private:
     void send_to_desktop(xcb_atom_t type, const std::array<std::uint32_t, 5>& data) const;
     void place(Rect client);
     void place_changed(Rect client);
+    void ask_for_stacking() const;
     void close_curtain(bool entering);
     void release_curtain_at(Rect client);
     bool take_asked_size(Size size);
@@ -165,6 +167,7 @@ private:
     bool pointer_hidden_ = false;
     bool focused_ = true;
     bool shown_ = false;
+    bool on_top_ = false;
     bool awaits_fullscreen_ = false;
     unsigned fullscreen_requests_ = 0;
     unsigned frame_requests_ = 0;

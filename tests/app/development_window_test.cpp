@@ -91,5 +91,15 @@ TEST_F(DevelopmentWindow, HidesTheArrowWhileAFilmPlaysAndThePointerRestsOnThePic
     EXPECT_TRUE(eventually([] { return sees_arrow(600, 400); }));
 }
 
+TEST_F(DevelopmentWindow, StaysOnTopAsMpvIsTold) {
+    player.write("data/config/mpv.conf", "ontop=yes\n");
+    start({"film.mkv"});
+    const std::string id = window();
+    const auto is_above = [&] { return shell("xprop -id " + id + " _NET_WM_STATE").contains("_ABOVE"); };
+    EXPECT_TRUE(eventually(is_above));
+    shell("xdotool windowfocus --sync " + id + " key T");
+    EXPECT_TRUE(eventually([&] { return !is_above(); }));
+}
+
 }  // namespace
 }  // namespace qv::app
