@@ -23,7 +23,7 @@ const observed = [
     ["fullscreen", "flag"], ["eof-reached", "flag"], ["volume", "double"], ["mute", "flag"],
     ["playlist-pos", "int64"], ["playlist-playing-pos", "int64"], ["paused-for-cache", "flag"],
     ["time-pos", "int64"],  // changes once a second while a film plays
-    ["cursor-autohide", "string"], ["ontop", "flag"],
+    ["cursor-autohide", "string"], ["ontop", "flag"], ["media-title", "string"],
 ];
 // What the viewer has set, for another core.
 const lasting = { volume: null, mute: null, fullscreen: null, ontop: null };
@@ -408,7 +408,7 @@ function replaceCore(addresses, next) {
     ++departures;  // the new one has its own time
     mpv.destroy();
     if (!start([...viewerOptions(), speaksAtOnce, ...Object.entries(lasting)])) return false;
-    ui.title(null);  // this one can show texts
+    nameWindow();  // this one can show texts
     [playlist, ids, position] = [[], [], next - 1];
     if (next < addresses.length) resumed = { addresses, next };
     return true;
@@ -513,7 +513,7 @@ async function outlastHang() {
     // Of two changes that cancelled each other out, mpv tells nothing.
     lasting.fullscreen = property("fullscreen", "flag") ?? lasting.fullscreen;
     if (!isTold) return;
-    ui.title(null);
+    nameWindow();
     setFullscreen(lasting.fullscreen);
 }
 
@@ -682,6 +682,14 @@ async function followDownload(file, isStopKnown = false) {
 
 function fillWindow({ width, height }) {
     ui.place("video", { x: 0, y: 0, width, height });
+}
+
+let filmTitle = null;  // while there is a film
+
+// Other programs see the title. Until mpv knows a better one, a link's may hold the password and token for its server.
+function nameWindow() {
+    const title = haveLinks([film.address]) ? filmTitle?.replace(/^\S*@|\?\S*=\S*$/g, "") : filmTitle;
+    ui.title(title ? `${title} – Quorvane 2` : null);
 }
 
 const sleep = (ms) => new Promise((done) => setTimeout(done, ms));
@@ -973,7 +981,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         if (event === "file-loaded" || event === "end-file") {
             film.opens = false;
             film.hasEnded = event === "end-file";
-            ui.title(null);  // mpv can show texts again
+            nameWindow();  // mpv can show texts again
         }
         if (event === "playback-restart") reportSilence();
         if (event === "end-file") followPointer({ type: "leave" });
@@ -987,6 +995,10 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         }
         if (event === "property-change" && name === "cursor-autohide") arrowMs = data === "always" ? 0 : Number(data);
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);
+        if (event === "property-change" && name === "media-title") {
+            filmTitle = data;
+            nameWindow();
+        }
         if (event === "property-change" && name === "ontop") ui.onTop(data);
         if (event === "property-change" && name in lasting) lasting[name] = data;
         if (event === "property-change" && name === "playlist-pos") leaveSilentFilm();

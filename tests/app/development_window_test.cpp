@@ -12,6 +12,7 @@
 #include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/mpv_remote.h"
+#include "tests/support/silent_server.h"
 #include "tests/support/virtual_display.h"
 
 namespace qv::app {
@@ -99,6 +100,20 @@ TEST_F(DevelopmentWindow, StaysOnTopAsMpvIsTold) {
     EXPECT_TRUE(eventually(is_above));
     shell("xdotool windowfocus --sync " + id + " key T");
     EXPECT_TRUE(eventually([&] { return !is_above(); }));
+}
+
+TEST_F(DevelopmentWindow, IsNamedAfterTheFilmWithoutSecrets) {
+    auto mpv = start({"film.mkv"});
+    const std::string name = "xdotool getwindowname " + window();
+    EXPECT_TRUE(eventually([&] { return shell(name) == "film.mkv – Quorvane 2\n"; }));
+
+    const test::SilentServer server;
+    std::string link = server.url("");
+    const std::string host = link.substr(link.rfind('/') + 1);
+    mpv.command({"loadfile", "http://zoe:word@" + host + "?key=word"});
+    EXPECT_TRUE(eventually([&] { return shell(name) == host + " – Quorvane 2\n"; }));
+    mpv.command({"stop"});
+    EXPECT_TRUE(eventually([&] { return shell(name) == "Quorvane 2\n"; }));
 }
 
 }  // namespace

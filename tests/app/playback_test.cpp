@@ -599,7 +599,7 @@ TEST_F(Playback, DevelopmentInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
     shell(find_window + "Quorvane windowfocus --sync mousemove 100 100 mousemove 200 100");
     shell(find_window + "'^The film stands still: a disk or server does not answer'");
     static_cast<void>(platform::Descriptor(::open(list.c_str(), O_WRONLY | O_NONBLOCK)));
-    shell(find_window + "'^Quorvane'");
+    shell(find_window + "'Quorvane 2$'");
     const double place = mpv.number("time-pos");
     ASSERT_TRUE(eventually([&] { return mpv.number("time-pos") > place + 1; }));  // the film plays again
 
