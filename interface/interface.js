@@ -943,6 +943,8 @@ function handOnKey(event) {
         miniPlayerChanged = miniPlayerChanged.then(toggleMiniPlayer).catch((error) => console.error(error.message));
     } else if (event.pressed) {
         const key = withModifiers(name, event);
+        // That script would take each start its time. mpv hands it the key once it runs.
+        if (bindingOf(key, row).cmd.includes("script-binding stats/")) tell("set", "load-stats-overlay", "yes");
         if (!leaveIfAsked(key)) tell("keydown", key);
     } else {
         tell("keyup", "");  // all keys: a modifier may have gone first

@@ -116,5 +116,13 @@ TEST_F(DevelopmentWindow, IsNamedAfterTheFilmWithoutSecrets) {
     EXPECT_TRUE(eventually([&] { return shell(name) == "Quorvane 2\n"; }));
 }
 
+TEST_F(DevelopmentWindow, ShowsMpvsStatisticsAtTheirKey) {
+    auto mpv = start({"film.mkv"});
+    shell("xdotool windowfocus --sync " + window() + " key I");
+    EXPECT_TRUE(eventually([&] {  // its keys for further pages
+        return write_json(mpv.property("input-bindings")).contains("stats/__forced");
+    }));
+}
+
 }  // namespace
 }  // namespace qv::app
