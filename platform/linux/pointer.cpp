@@ -131,7 +131,7 @@ void X11Window::start_drag(Edge edge) {
     on_loop([edge](X11Window& self) {
         xcb_connection_t* const display = self.system_.connection();
         const auto pointer = ask_pointer(display, self.system_.screen().root);
-        if (!pointer) return;
+        if (!pointer || (pointer->mask & XCB_BUTTON_MASK_1) == 0) return;  // released meanwhile
         // The window holds the pointer while a button is down; the desktop needs it now.
         xcb_ungrab_pointer(display, XCB_CURRENT_TIME);
         constexpr std::uint32_t move = 8;
@@ -142,7 +142,14 @@ void X11Window::start_drag(Edge edge) {
             self.system_.atoms().net_wm_moveresize,
             {static_cast<std::uint32_t>(pointer->root_x), static_cast<std::uint32_t>(pointer->root_y),
              directions[static_cast<std::size_t>(edge)], button, from_application});
+        self.desktop_drags_ = true;
     });
+}
+
+// The desktop has taken the pointer too late to hear of the release itself.
+void X11Window::cancel_drag() const {
+    constexpr std::uint32_t cancel = 11;
+    send_to_desktop(system_.atoms().net_wm_moveresize, {0, 0, cancel});
 }
 
 }  // namespace qv::platform::x11

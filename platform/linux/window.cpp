@@ -494,6 +494,7 @@ void X11Window::release_held_keys() {
 }
 
 void X11Window::handle_button(const xcb_button_press_event_t& event, bool pressed) {
+    if (event.detail == 1 && std::exchange(desktop_drags_, false) && !pressed) cancel_drag();
     const Point position{event.event_x, event.event_y};
     const Modifiers modifiers = modifiers_of(event.state);
     const auto button = [&](PointerButton which) {

@@ -146,6 +146,7 @@ private:
     void handle_key(const xcb_key_press_event_t& event, bool pressed);
     void release_held_keys();
     void update_cursor();
+    void cancel_drag() const;
     void handle_button(const xcb_button_press_event_t& event, bool pressed);
     void answer_drag(const xcb_client_message_event_t& message);
     std::string take_dropped_text();
@@ -165,6 +166,7 @@ private:
     std::map<xcb_keycode_t, Key> held_keys_;
     Cursor cursor_ = Cursor::arrow;
     bool pointer_hidden_ = false;
+    bool desktop_drags_ = false;  // since `start_drag`, until a button is heard of again
     bool focused_ = true;
     bool shown_ = false;
     bool on_top_ = false;

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <xcb/randr.h>
 
 #include <cstdio>
@@ -304,6 +305,38 @@ TEST_F(WindowTest, LetsAWindowManagerDoItsPart) {
         return now.client.size() == Size{before.width + 60, before.height + 40};
     });
     EXPECT_EQ(window_->state().client.origin(), before.origin());
+}
+
+TEST_F(WindowTest, IsNotDraggedOnceTheButtonIsReleased) {
+    const Started manager = start_openbox();
+    show();
+    run_until_state([](const WindowState& now) { return now.frame.y < now.client.y; });
+    const auto run_until_button = [&](bool pressed) {
+        run_until([&](const WindowEvent& event) {
+            const auto* button = std::get_if<PointerPressed>(&event);
+            return button && button->pressed == pressed;
+        });
+    };
+    by_hand("mousemove --window " + std::to_string(window_->id()) + " 300 300 mousedown 1");
+    run_until_button(true);
+    // The desktop is busy, and takes the pointer only after the release.
+    const auto desktop = static_cast<pid_t>(manager.process.id());
+    ASSERT_EQ(::kill(desktop, SIGSTOP), 0);
+    window_->start_drag(Edge::none);
+    by_hand("mouseup 1");
+    run_until_button(false);
+    window_->start_drag(Edge::none);
+    ASSERT_EQ(::kill(desktop, SIGCONT), 0);
+    window_->set_maximised(true);
+    run_until_state([](const WindowState& now) { return now.maximised; });
+
+    std::vector<bool> heard;
+    by_hand("mousemove 350 350 click 1 click 5");
+    run_until([&](const WindowEvent& event) {
+        if (const auto* button = std::get_if<PointerPressed>(&event)) heard.push_back(button->pressed);
+        return std::holds_alternative<Wheel>(event);
+    });
+    EXPECT_THAT(heard, testing::ElementsAre(true, false));
 }
 
 TEST_F(WindowTest, IsAfterFullscreenAsLargeAsTheViewerHadMadeIt) {
