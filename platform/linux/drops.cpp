@@ -4,12 +4,22 @@
 #include <string_view>
 #include <utility>
 
+#include "base/text.h"
+#include "base/url.h"
 #include "platform/linux/x11_window.h"
 
 namespace qv::platform::x11 {
 namespace {
 
 constexpr std::size_t max_text_bytes = std::size_t{8} << 20;
+
+// The address or absolute path that a viewer has selected somewhere as text; else nothing.
+std::string url_in(std::string_view text) {
+    text = trim(text);
+    if (text.starts_with('/') && !text.contains('\n')) return "file://" + percent_encode(text, "-._~/");
+    const bool is_address = text.contains("://") || text.starts_with("magnet:");
+    return is_address && text.find_first_of(" \t\r\n") == std::string_view::npos ? std::string(text) : "";
+}
 
 }  // namespace
 
@@ -19,7 +29,7 @@ void X11Window::answer_drag(const xcb_client_message_event_t& message) {
     drag_.position = {static_cast<int>(data[2] >> 16U) - client.x,
                       static_cast<int>(data[2] & 0xffffU) - client.y};
     const Atoms& atoms = system_.atoms();
-    if (drag_.has_links) {
+    if (drag_.type != XCB_ATOM_NONE) {
         send_to_drag_source(atoms.xdnd_status, {id_, 1, 0, 0, atoms.xdnd_action_copy});
     } else {
         send_to_drag_source(atoms.xdnd_status, {id_});
@@ -52,8 +62,9 @@ void X11Window::receive_piece() {
     }
 }
 
-void X11Window::deliver_drop(const std::string& text) {
+void X11Window::deliver_drop(std::string text) {
     const Point position = drag_.position;
+    if (drag_.type == system_.atoms().text_plain) text = url_in(text);
     finish_drop(!text.empty());
 
     Dropped dropped{.position = position};  // one URL a line; lines with "#" are remarks

@@ -539,12 +539,13 @@ void X11Window::handle_message(const xcb_client_message_event_t& message) {
             if (list != XCB_ATOM_NONE)
                 kinds = read_property<std::uint32_t>(system_.connection(), drag_.source, list);
         }
-        drag_.has_links = contains(kinds, atoms.text_uri_list);
+        for (const xcb_atom_t type : {atoms.text_plain, atoms.text_uri_list})
+            if (contains(kinds, type)) drag_.type = type;
     } else if (message.type == atoms.xdnd_position) {
         answer_drag(message);
     } else if (message.type == atoms.xdnd_drop && drag_.source != 0) {
-        if (drag_.has_links) {
-            xcb_convert_selection(system_.connection(), id_, atoms.xdnd_selection, atoms.text_uri_list,
+        if (drag_.type != XCB_ATOM_NONE) {
+            xcb_convert_selection(system_.connection(), id_, atoms.xdnd_selection, drag_.type,
                                   atoms.xdnd_selection, data[2]);
         } else {
             finish_drop(false);

@@ -57,6 +57,7 @@ Atoms::Atoms(xcb_connection_t* connection) {
         {"_NET_WORKAREA", &net_workarea},
         {"UTF8_STRING", &utf8_string},
         {"text/uri-list", &text_uri_list},
+        {"text/plain", &text_plain},
         {"XdndAware", &xdnd_aware},
         {"XdndEnter", &xdnd_enter},
         {"XdndPosition", &xdnd_position},

@@ -152,7 +152,7 @@ private:
     std::string take_dropped_text();
     void receive_drop();
     void receive_piece();
-    void deliver_drop(const std::string& text);
+    void deliver_drop(std::string text);
     void finish_drop(bool accepted);
     void send_to_drag_source(xcb_atom_t type, const std::array<std::uint32_t, 5>& data) const;
 
@@ -206,7 +206,7 @@ private:
 
     struct Drag {
         xcb_window_t source = 0;
-        bool has_links = false;
+        xcb_atom_t type = XCB_ATOM_NONE;  // of the data to ask for; none when there is nothing to play
         Point position;
         bool comes_in_pieces = false;  // once it is dropped; then `text` is what has come
         std::string text;

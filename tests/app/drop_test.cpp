@@ -33,9 +33,10 @@ public:
 
     // Whether the window takes it. A long text does not travel in one message.
     enum class Travels { whole, in_pieces };
-    bool drag(const std::string& addresses, xcb_window_t target, Travels how = Travels::whole) {
+    bool drag(const std::string& addresses, xcb_window_t target, Travels how = Travels::whole,
+              std::string_view type = "text/uri-list") {
         constexpr std::uint32_t version = 5U << 24U;
-        send(target, "XdndEnter", {window_, version, atom("text/uri-list"), 0, 0});
+        send(target, "XdndEnter", {window_, version, atom(type), 0, 0});
         send(target, "XdndPosition", {window_, 0, 100U << 16U | 100U, 0, atom("XdndActionCopy")});
         if ((answer("XdndStatus")[1] & 1U) == 0) return false;
         send(target, "XdndDrop", {window_, 0, 0, 0, 0});
@@ -141,6 +142,17 @@ TEST(Drop, PlaysTheFilmsThatAreDraggedOntoTheWindow) {
 
     EXPECT_TRUE(files.drag(dragged + dragged + dragged, window, FileManager::Travels::in_pieces));
     EXPECT_TRUE(test::eventually([&] { return mpv.property("playlist-count") == Json(3); }));
+
+    // Text that was selected somewhere.
+    const auto drag_text = [&](const std::string& text) {
+        return files.drag(text, window, FileManager::Travels::whole, "text/plain");
+    };
+    EXPECT_FALSE(drag_text("See http://films.test/"));
+    EXPECT_TRUE(drag_text(" " + player.folder.native() + "/Noël 100%.mkv\n"));
+    EXPECT_TRUE(test::eventually([&] { return mpv.property("playlist-count") == Json(1); }));
+    EXPECT_TRUE(drag_text("http://127.0.0.1:1/film.mkv"));
+    EXPECT_TRUE(test::eventually(
+        [&] { return mpv.property("playlist/0/filename") == Json("http://127.0.0.1:1/film.mkv"); }));
 }
 
 }  // namespace
