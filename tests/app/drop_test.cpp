@@ -148,11 +148,12 @@ TEST(Drop, PlaysTheFilmsThatAreDraggedOntoTheWindow) {
         return files.drag(text, window, FileManager::Travels::whole, "text/plain");
     };
     EXPECT_FALSE(drag_text("See http://films.test/"));
-    EXPECT_TRUE(drag_text(" " + player.folder.native() + "/Noël 100%.mkv\n"));
-    EXPECT_TRUE(test::eventually([&] { return mpv.property("playlist-count") == Json(1); }));
     EXPECT_TRUE(drag_text("http://127.0.0.1:1/film.mkv"));
     EXPECT_TRUE(test::eventually(
         [&] { return mpv.property("playlist/0/filename") == Json("http://127.0.0.1:1/film.mkv"); }));
+    const std::string film = player.folder.native() + "/Noël 100%.mkv";
+    EXPECT_TRUE(drag_text(" " + film + "\n"));
+    EXPECT_TRUE(test::eventually([&] { return mpv.property("playlist/0/filename") == Json(film); }));
 }
 
 }  // namespace
