@@ -16,6 +16,8 @@ const SecretSchema& schema() {
     static const SecretSchema schema = [] {
         SecretSchema made{};
         made.name = "app.quorvane2.Secret";
+        // gnome-keyring knows no names until the keyring is unlocked, and would find nothing.
+        made.flags = SECRET_SCHEMA_DONT_MATCH_NAME;
         made.attributes[0] = {"target", SECRET_SCHEMA_ATTRIBUTE_STRING};
         return made;
     }();

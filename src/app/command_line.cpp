@@ -24,17 +24,11 @@ bool file_exists(media::RealPaths& disk, const std::string& argument) {
         .value_or(!argument.contains("://"));
 }
 
-// Links stay in it: subtitles lie beside the link, and the place in a film is kept under that name.
 std::string full_path(media::RealPaths& disk, const fs::path& path) {
+    if (const auto real = disk.find(path)) return media::source_of_file(*real);
     std::error_code gone;
-    fs::path whole = fs::absolute(path, gone);
-    if (gone) whole = path;
-    // Behind a link, ".." leads elsewhere than the names say.
-    if (std::ranges::count(whole, "..") > 0) {
-        if (const auto folder = disk.find(whole.parent_path())) whole = *folder / whole.filename();
-    }
-    whole = whole.lexically_normal();
-    return media::source_of_file(whole.has_filename() ? whole : whole.parent_path());
+    const fs::path whole = fs::absolute(path, gone);
+    return media::source_of_file(gone ? path : whole.lexically_normal());
 }
 
 // Desktops name files by their addresses, "file:///home/…".

@@ -9,10 +9,10 @@
 
 namespace qv::app {
 
-// The files and links to open, in order. A file is named by its full path, also when the argument is its
-// address (but by its address when the path is not UTF-8), and whether it exists or not; a link is a magnet
-// link or anything else with "://" in it. The rest is left out: switches, and links of the program's own
-// scheme "quorvane2:".
+// The files and links to open, in order. A file is named by its full path, links resolved, also when the
+// argument is its address (but by its address when the path is not UTF-8), and whether it exists or not; a
+// link is a magnet link or anything else with "://" in it. The rest is left out: switches, and links of the
+// program's own scheme "quorvane2:".
 std::vector<std::string> start_sources(std::span<const std::string> arguments);
 
 bool fullscreen_requested_on_command_line(std::span<const std::string> arguments);

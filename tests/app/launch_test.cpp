@@ -26,7 +26,6 @@ TEST(Launch, InterfaceLearnsWhatThePlayerWasStartedWith) {
         ui.close();
     )");
     const std::string folder = player.folder.native();
-    // What belongs to a film lies beside the link to it.
     std::filesystem::create_directories(player.folder / "store/deep");
     std::filesystem::create_symlink("store/deep", player.folder / "films");
     std::filesystem::create_symlink("../../film.mkv", player.folder / "store/deep/link.mkv");
@@ -36,8 +35,8 @@ TEST(Launch, InterfaceLearnsWhatThePlayerWasStartedWith) {
     EXPECT_EQ(done.exit_code, 0) << done.errors;
     const auto quoted = [&](const char* name) { return "\"" + folder + "/" + name + "\","; };
     EXPECT_EQ(done.output, "[true,[" + quoted("film.mkv") + quoted("my film.mkv") +
-                               "\"https://example.org/film\"," + quoted("missing.mkv") +
-                               quoted("films/link.mkv") + "\"" + folder + "/store/x.mkv\"],true,false]\n");
+                               "\"https://example.org/film\"," + quoted("missing.mkv") + quoted("film.mkv") +
+                               "\"" + folder + "/store/x.mkv\"],true,false]\n");
     // The window's title says which version an installed copy is.
     EXPECT_THAT(player.text_of("data/updater.log"), testing::HasSubstr(" title Quorvane 2 (not installed: "));
 }

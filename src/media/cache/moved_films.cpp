@@ -38,13 +38,24 @@ std::string mark_of(const platform::FileInfo& film) {
     return fmt::format("{}-{}-{}", film.inode, film.size, modified_nanoseconds(film));
 }
 
-// As numbers: a folder may hold a great many films.
+Result<bool> ask_whether_there(const fs::path& path) {
+    return disks().check(path, [](const fs::path& place) { return platform::path_exists(place); });
+}
+
+// Whoever moves a film to another disk changes its number there. But where its folder is still to be seen,
+// its disk has not just been unplugged.
+std::string_view without_inode(std::string_view mark) { return mark.substr(mark.find('-') + 1); }
+
+// With and without the number. As hashes: a folder may hold a great many films.
 using Marks = std::vector<std::uint64_t>;
 
 Result<Marks> marks_in(const fs::path& place) {
     Marks marks;
     platform::visit_tree({place, platform::file_info(place)}, [&](const FolderEntry& entry) {
-        if (entry.is(FileKind::file)) marks.push_back(stable_str_hash(mark_of(*entry.info)));
+        if (!entry.is(FileKind::file)) return;
+        const std::string mark = mark_of(*entry.info);
+        for (const std::string_view each : {std::string_view(mark), without_inode(mark)})
+            marks.push_back(stable_str_hash(each));
     });
     return marks;
 }
@@ -55,12 +66,11 @@ Marks marks_of_hidden(const std::vector<std::string>& hidden) {
         const auto path = path_of_source(source);
         if (!path || !path->is_absolute()) continue;
         // A silent disk is left out soon; a large folder may take longer.
-        const auto is_there =
-            disks().check(*path, [](const fs::path& place) { return platform::path_exists(place); });
-        if (is_there && !*is_there) continue;
+        const auto exists = ask_whether_there(*path);
+        if (exists && !*exists) continue;
         const auto found =
-            is_there ? net::block_on(answer_in_time(net::on_pool(marks_in, *path), wanted_until_closing))
-                     : fail(is_there.error());
+            exists ? net::block_on(answer_in_time(net::on_pool(marks_in, *path), wanted_until_closing))
+                   : fail(exists.error());
         if (found)
             all.insert(all.end(), found->begin(), found->end());
         else
@@ -106,7 +116,13 @@ FileFilter files_of_moved_films(std::vector<std::string> hidden) {
         const std::string film = label->substr(mark.size() + 1);
         if (!has_gone(film)) return false;
         if (!marks) marks = marks_of_hidden(hidden);
-        if (mark != list_mark && !std::ranges::binary_search(*marks, stable_str_hash(mark))) return false;
+        const auto is_hidden = [&](std::string_view each) {
+            return std::ranges::binary_search(*marks, stable_str_hash(each));
+        };
+        const bool is_found = mark == list_mark || is_hidden(mark) ||
+                              (is_hidden(without_inode(mark)) &&
+                               ask_whether_there(fs::path(film).parent_path()).value_or(false));
+        if (!is_found) return false;
         home::hide_in_mpv_logs(film);
         return true;
     };

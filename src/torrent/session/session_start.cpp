@@ -21,7 +21,7 @@ Result<std::optional<StoreClaim>> prepare_store(const std::filesystem::path& fol
     QV_TRY(with_context(platform::create_folders(folder), "cannot create the session store"));
     auto lock = platform::FileLock::exclusive_before(session_store_lock(folder), store_timeout);
     if (!lock && lock.error().kind() == ErrorKind::busy) return std::nullopt;
-    prune_session_store(folder);
+    prune_session_store(folder, MissingDisk::is_gone);
     return lock ? StoreClaim{*std::move(lock)} : StoreClaim();
 }
 

@@ -25,25 +25,27 @@ void remove_if_present(const fs::path& file) {
 }
 
 // What lies on a silent disk counts as present. Asking for the folder above costs one wait for each disk.
-bool stored_torrent_data_present(const Json& record, std::chrono::milliseconds& link_patience) {
+bool stored_torrent_data_present(const Json& record, std::chrono::milliseconds& link_patience,
+                                 MissingDisk missing_disk) {
     const Json* folder = record.find("output_folder");
     if (!folder || !folder->is_text()) return true;
     const fs::path path = folder->text();
-    if (!is_folder_in_time(path.parent_path(), short_disk_timeout)) return true;
+    const auto has_root = is_folder_in_time(path.parent_path(), short_disk_timeout);
+    if (!has_root || (!*has_root && missing_disk == MissingDisk::comes_back)) return true;
     const auto present = is_folder_in_time(path, link_patience);  // it may be a link to another disk
     if (!present) link_patience = 20ms;                           // many may be links to the same one
     return present.value_or(true);
 }
 
 // Takes them out of the store's document.
-std::vector<Json> take_records_without_data(Json& document) {
+std::vector<Json> take_records_without_data(Json& document, MissingDisk missing_disk) {
     Json* torrents = document.is_object() ? document.object().find("torrents") : nullptr;
     if (!torrents || !torrents->is_object()) return {};
     std::chrono::milliseconds link_patience = short_disk_timeout;
     JsonObject kept;
     std::vector<Json> dropped;
     for (auto& [key, record] : torrents->object()) {
-        if (stored_torrent_data_present(record, link_patience)) {
+        if (stored_torrent_data_present(record, link_patience, missing_disk)) {
             kept.append(key, std::move(record));
         } else {
             dropped.push_back(std::move(record));
@@ -78,7 +80,7 @@ bool rewrite_store(const fs::path& file, const Json& document) {
 fs::path session_store_folder(const fs::path& default_dir) { return default_dir / ".session"; }
 fs::path session_store_lock(const fs::path& store_folder) { return store_folder / ".lock"; }
 
-void prune_session_store(const fs::path& store_folder) {
+void prune_session_store(const fs::path& store_folder, MissingDisk missing_disk) {
     const fs::path file = engine::session_file_path(store_folder);
     const auto text = platform::read_file(file);
     if (!text) return;
@@ -89,7 +91,7 @@ void prune_session_store(const fs::path& store_folder) {
     }
     remove_if_present(broken_sibling(file));  // it would go on naming torrents that the viewer deletes
     Json document = parse_json(*text).value();
-    const std::vector<Json> dropped = take_records_without_data(document);
+    const std::vector<Json> dropped = take_records_without_data(document, missing_disk);
     if (dropped.empty() || !rewrite_store(file, document)) return;
     for (const Json& record : dropped) {
         const Json* stored = record.find("info_hash");
@@ -104,7 +106,7 @@ void prune_session_store(const fs::path& store_folder) {
 
 void prune_free_session_store(const fs::path& store_folder) {
     const auto lock = platform::FileLock::try_exclusive(session_store_lock(store_folder));
-    if (lock) prune_session_store(store_folder);
+    if (lock) prune_session_store(store_folder, MissingDisk::comes_back);
 }
 
 void forget_stored_pieces(const fs::path& store_folder, const Id160& info_hash) {

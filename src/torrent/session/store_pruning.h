@@ -17,7 +17,12 @@ std::filesystem::path session_store_lock(const std::filesystem::path& store_fold
 // Drops the torrents whose folder has gone, which the engine would otherwise create again. A store that
 // cannot be rewritten stays as it is. A damaged one becomes "session.json.broken" until the start after the
 // next, and a new one begins: what has arrived of each torrent is known from its other files.
-void prune_session_store(const std::filesystem::path& store_folder);
+//
+// Where the folder above has gone as well, the disk may only be unplugged. A session would still create it
+// again, so its start drops those torrents, too.
+enum class MissingDisk { comes_back, is_gone };
+void prune_session_store(const std::filesystem::path& store_folder,
+                         MissingDisk missing_disk = MissingDisk::comes_back);
 
 // The same, unless a session has the store, which is pruned again when that ends.
 void prune_free_session_store(const std::filesystem::path& store_folder);

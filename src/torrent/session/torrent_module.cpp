@@ -84,8 +84,8 @@ net::Task<> TorrentModuleState::stop_torrent_session() {
     if (session) co_await session->stop();
     if (has_store()) {
         // Another player may have deleted torrents, and left their records to this session.
-        static_cast<void>(
-            co_await net::on_pool(prune_session_store, session_store_folder(settings_.default_dir)));
+        static_cast<void>(co_await net::on_pool(
+            prune_session_store, session_store_folder(settings_.default_dir), MissingDisk::comes_back));
     }
     store_.set(std::nullopt);
 }
