@@ -109,8 +109,9 @@ std::size_t MediaServices::forget_under(const std::string& folder) {
 std::size_t MediaServices::forget_private(PrivateMediaList list) {
     const SourceFilter filter = forgotten_source_filter(list);
     if (!filter) return 0;
+    const std::size_t count = remove_hidden(filter, std::move(list.paths));
     if (forget_places) forget_places(filter);
-    return remove_hidden(filter, std::move(list.paths));
+    return count;
 }
 
 void MediaServices::clear() {

@@ -8,11 +8,9 @@
 #include <functional>
 #include <iterator>
 #include <memory>
-#include <stop_token>
 #include <string_view>
 #include <utility>
 
-#include "platform/interruptible.h"
 #include "src/windows/playback/picture_control.h"
 #include "src/windows/playback/place_journal.h"
 
@@ -24,23 +22,12 @@ using namespace std::string_view_literals;
 
 constexpr const char* name_option = "ignore-path-in-watch-later-config";
 
-// The disk with the places may be silent, and whoever asks for this serves the interface. After a second the
-// work goes on without him.
-void ask_disk(const std::function<void()>& work) {
-    std::stop_source now;
-    now.request_stop();
-    platform::run_until_stopped("kept-place", now.get_token(), std::chrono::seconds(1), [work] {
-        work();
-        return true;
-    });
-}
-
 // If the player ends before the disk answers, the next start deletes them.
 void delete_places(std::vector<NotedPlace> leaving) {
     if (leaving.empty()) return;
     const auto places = std::make_shared<const std::vector<NotedPlace>>(std::move(leaving));
     note_places(places.get(), *places);
-    ask_disk([places] {
+    ask_places_disk([places] {
         for (const NotedPlace& place : *places) std::ranges::for_each(place.files, delete_place);
         note_places(places.get(), {});
     });
@@ -49,11 +36,12 @@ void delete_places(std::vector<NotedPlace> leaving) {
 // For when the viewer hides the film later. mpv has written the places by now.
 void label_places(const std::vector<NotedPlace>& places) {
     if (places.empty()) return;
-    ask_disk([places] {
+    const auto label = [places] {
         for (const NotedPlace& place : places)
             for (const std::filesystem::path& file : place.files)
                 if (place.is_private != true) label_place(file, place.name);
-    });
+    };
+    ask_places_disk(label, std::chrono::milliseconds(200));
 }
 
 // Whether the film came to its end, where the viewer may have set it. Nothing but mpv's log tells: elsewhere,
@@ -224,7 +212,7 @@ NotedPlace KeptPlace::private_place(const std::string& name) const {
 void KeptPlace::add_missing_time() {
     const auto log = std::move(film_.log);
     if (!film_.time || !log || film_.is_private() || has_come_to_end(*log)) return;
-    ask_disk([files = files_of(film_.path), time = *film_.time] {
+    ask_places_disk([files = files_of(film_.path), time = *film_.time] {
         for (const std::filesystem::path& file : files) windows::add_missing_time(file, time);
     });
 }

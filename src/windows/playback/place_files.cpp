@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <stop_token>
 #include <string_view>
 #include <system_error>
 #include <utility>
@@ -13,6 +14,7 @@
 #include "base/text_parsing.h"
 #include "platform/environment.h"
 #include "platform/files.h"
+#include "platform/interruptible.h"
 #include "platform/locked.h"
 #include "platform/log.h"
 #include "platform/random.h"
@@ -79,11 +81,23 @@ void label_place(const fs::path& file, const std::string& film) {
 }
 
 void forget_places(const media::SourceFilter& filter) {
-    for (const fs::path& folder : place_folders().get())
-        for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
-            const auto film = platform::read_label(entry.path, place_label);
-            if (film && is_place_file(entry.path) && filter(*film)) delete_place(entry.path);
-        }
+    const auto forget = [filter, folders = place_folders().get()] {
+        for (const fs::path& folder : folders)
+            for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
+                const auto film = platform::read_label(entry.path, place_label);
+                if (film && is_place_file(entry.path) && filter(*film)) delete_place(entry.path);
+            }
+    };
+    ask_places_disk(forget, std::chrono::seconds(3));
+}
+
+void ask_places_disk(const std::function<void()>& work, std::chrono::milliseconds patience) {
+    std::stop_source now;
+    now.request_stop();
+    platform::run_until_stopped("kept-place", now.get_token(), patience, [work] {
+        work();
+        return true;
+    });
 }
 
 void add_missing_time(const fs::path& file, double time) {

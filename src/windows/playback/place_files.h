@@ -7,7 +7,9 @@
 // keep the place anew after that.
 #pragma once
 
+#include <chrono>
 #include <filesystem>
+#include <functional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -35,6 +37,11 @@ void label_place(const std::filesystem::path& file, const std::string& film);
 // Deletes the places that were labelled with a film which the filter picks, wherever a core of this process
 // keeps any.
 void forget_places(const media::SourceFilter& filter);
+
+// Does the work on a thread of its own, since the disk with the places may be silent, and waits for it no
+// longer than that: then it goes on without the caller, who may serve the interface.
+void ask_places_disk(const std::function<void()>& work,
+                     std::chrono::milliseconds patience = std::chrono::seconds(1));
 
 class PlaceFiles {
 public:
