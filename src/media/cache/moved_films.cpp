@@ -5,12 +5,14 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <utility>
 
 #include "net/on_pool.h"
 #include "platform/file_tree.h"
+#include "platform/locked.h"
 #include "platform/log.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/media/cache/cache_files.h"
@@ -32,6 +34,12 @@ constexpr std::string_view list_mark = "list";
 RealPaths& disks() {
     static auto& paths = *new RealPaths(std::chrono::seconds(1));
     return paths;
+}
+
+// Of the films of this run, by their paths.
+platform::Locked<std::map<std::string, std::string>>& known_marks() {
+    static auto& marks = *new platform::Locked<std::map<std::string, std::string>>;
+    return marks;
 }
 
 std::string mark_of(const platform::FileInfo& film) {
@@ -93,18 +101,28 @@ bool has_gone(const fs::path& film) {
 
 }  // namespace
 
-void label_with_film(const fs::path& cache_file, std::string_view source) {
+void note_open_film(std::string_view source) {
     const auto path = path_of_source(source);
     if (!path || !path->is_absolute()) return;
-    const auto mark = std::make_shared<std::string>();
-    const auto is_there = disks().check(*path, [mark](const fs::path& film) {
+    const auto mark = std::make_shared<std::string>();  // the disk may answer too late
+    const auto is_film = disks().check(*path, [mark](const fs::path& film) {
         const auto info = platform::file_info(film);
         if (!info || info->kind != FileKind::file) return false;
         *mark = is_list_file(film) ? list_mark : mark_of(*info);
         return true;
     });
-    if (is_there && *is_there)
-        static_cast<void>(platform::set_label(cache_file, label_name, *mark + ' ' + path->native()));
+    if (is_film.value_or(false))
+        known_marks().with([&](auto& marks) { marks.insert_or_assign(path->native(), *mark); });
+}
+
+void label_with_film(const fs::path& cache_file, std::string_view source) {
+    note_open_film(source);
+    const std::string path = path_of_source(source).value_or("");
+    const std::string mark = known_marks().with([&](const auto& marks) {
+        const auto known = marks.find(path);
+        return known == marks.end() ? "" : known->second;
+    });
+    if (!mark.empty()) static_cast<void>(platform::set_label(cache_file, label_name, mark + ' ' + path));
 }
 
 FileFilter files_of_moved_films(std::vector<std::string> hidden) {

@@ -20,6 +20,10 @@ namespace qv::media {
 
 using FileFilter = std::function<bool(const std::filesystem::path& file)>;
 
+// To be called when a film is open: it may be moved while it plays, and what is made of it then is labelled
+// with what it was.
+void note_open_film(std::string_view source);
+
 // Only films on this machine have a label; some disks keep none.
 void label_with_film(const std::filesystem::path& cache_file, std::string_view source);
 

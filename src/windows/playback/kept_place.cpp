@@ -11,6 +11,7 @@
 #include <string_view>
 #include <utility>
 
+#include "src/media/cache/moved_films.h"
 #include "src/windows/playback/picture_control.h"
 #include "src/windows/playback/place_journal.h"
 
@@ -100,6 +101,7 @@ void KeptPlace::note_places() {
 
 void KeptPlace::judge_open_film() {
     for (const NotedPlace& place : film_.places) media::note_where_source_lies(place.name);
+    media::note_open_film(film_.path);
     judge_film();
 }
 

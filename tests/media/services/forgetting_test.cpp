@@ -127,7 +127,10 @@ TEST_F(Forgetting, AFilmIsFoundWhereItWasMoved) {
     EXPECT_EQ(files_naming(gone), 0);
     EXPECT_EQ(files_naming(kept), 5);
     EXPECT_EQ(files_naming(shown), 5);
+    // What is made of a film that has moved while it played, too.
     fs::rename(folder / "filmsx/b.mkv", folder / "b.mkv");
+    EXPECT_EQ(media.posters.store("late", kept, "jpeg", PosterOrigin::chosen, media.store.generation()),
+              true);
     EXPECT_EQ(media.forget_private({.paths = {folder / "b.mkv"}}), 1U);
     EXPECT_EQ(files_naming(kept), 0);
 }
