@@ -182,10 +182,15 @@ function addSubtitles(source) {
 
 // What the viewer drops on a film, or opens with the player while one plays. A film that plays already goes on.
 function openWithFilm(sources) {
-    const plays = !isAtEnd && sources.length === 1 && !haveLinks(sources) && sources[0] === property("path");
-    if (plays) tell("set", "pause", "no");
-    else if (!film.hasEnded && sources.every(isSubtitle)) sources.forEach(addSubtitles);
-    else openAtOnce(sources);
+    const plays = !isAtEnd && position >= 0 && sources.length === 1 && !haveLinks(sources) && sources[0] === property("path");
+    if (plays) {
+        ++openings;  // and what was to be opened in its place is not
+        tell("set", "pause", "no");
+    } else if (!film.hasEnded && sources.every(isSubtitle)) {
+        sources.forEach(addSubtitles);
+    } else {
+        openAtOnce(sources);
+    }
 }
 
 // A launch whose player closes at once opens a window itself.
@@ -314,11 +319,17 @@ const isFilm = () => property("current-tracks/video/albumart", "flag") === false
 let isSilenceTold = false;
 
 // mpv then plays the picture alone.
-function reportSilence() {
-    if (isSilenceTold || !isSilenced() || !isFilm()) return;
+async function reportSilence() {
+    const own = film;
+    if (isSilenceTold || own.isSilent || !isSilenced() || !isFilm()) return;
     // There may be no sound in it, or none that can be decoded.
     const track = JSON.parse(property("track-list") ?? "[]").find(({ type }) => type === "audio");
     if (!track || !JSON.parse(property("decoder-list") ?? "[]").some(({ codec }) => codec === track.codec)) return;
+    // The film before may have had more tracks: mpv goes on with the number of the viewer's choice there.
+    own.isSilent = true;
+    tell("set", "aid", "auto");
+    await sleep(1000);
+    if (film !== own || isSilenceTold || !isSilenced()) return;
     isSilenceTold = true;
     report(`${property("path")} plays without sound: ${faults["-14"]}`);
 }
@@ -686,11 +697,16 @@ function fillWindow({ width, height }) {
 
 let filmTitle = null;  // while there is a film
 
-// Other programs see the title. Until mpv knows a better one, a link's may hold the password and token for its server.
-function nameWindow() {
-    const title = haveLinks([film.address]) ? filmTitle?.replace(/^\S*@|\?\S*=\S*$/g, "") : filmTitle;
-    ui.title(title ? `${title} – Quorvane 2` : null);
+// Other programs see the title. Where mpv knows none but the link, that may hold the password and token for its server:
+// only the name of the file or server in it is shown.
+function noteTitle(title) {
+    const isOfLink = title !== null && haveLinks([film.address]) && title === (property("filename") ?? title);
+    const bare = film.address.replace(/[?#].*/s, "").replace(/^[^/]*\/\/([^/]*@)?/, "");
+    filmTitle = !isOfLink ? title : playlistTorrents.has(film.address) ? null : bare.split("/").filter(Boolean).pop();
+    nameWindow();
 }
+
+const nameWindow = () => ui.title(filmTitle ? `${filmTitle} – Quorvane 2` : null);
 
 const sleep = (ms) => new Promise((done) => setTimeout(done, ms));
 
@@ -998,8 +1014,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         if (event === "property-change" && name === "cursor-autohide") arrowMs = data === "always" ? 0 : Number(data);
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);
         if (event === "property-change" && name === "media-title") {
-            filmTitle = data;
-            nameWindow();
+            noteTitle(data);
         }
         if (event === "property-change" && name === "ontop") ui.onTop(data);
         if (event === "property-change" && name in lasting) lasting[name] = data;

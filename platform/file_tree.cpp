@@ -1,13 +1,16 @@
 #include "platform/file_tree.h"
 
+#include <algorithm>
+
 namespace qv::platform {
 
 namespace fs = std::filesystem;
 
-void visit_tree(const FolderEntry& top, const std::function<void(const FolderEntry& entry)>& visit) {
-    visit(top);
-    if (!top.is(FileKind::folder)) return;
-    for (const FolderEntry& entry : readable_entries(top.path)) visit_tree(entry, visit);
+bool visit_tree(const FolderEntry& top, const std::function<bool(const FolderEntry& entry)>& visit) {
+    if (!visit(top)) return false;
+    if (!top.is(FileKind::folder)) return true;
+    return std::ranges::all_of(readable_entries(top.path),
+                               [&](const FolderEntry& entry) { return visit_tree(entry, visit); });
 }
 
 std::uint64_t directory_tree_size(const fs::path& path) {
@@ -18,6 +21,7 @@ std::uint64_t directory_tree_size(const fs::path& path, const FileMeasure& measu
     std::uint64_t total = 0;
     visit_tree({path, file_info(path, Links::keep)}, [&](const FolderEntry& entry) {
         if (entry.is(FileKind::file)) total += measure(entry.path, entry.info->size);
+        return true;
     });
     return total;
 }

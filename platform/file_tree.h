@@ -9,8 +9,8 @@
 
 namespace qv::platform {
 
-// `top` comes first, and each folder before what is in it.
-void visit_tree(const FolderEntry& top, const std::function<void(const FolderEntry& entry)>& visit);
+// `top` comes first, and each folder before what is in it. Ends early, and returns false, when `visit` does.
+bool visit_tree(const FolderEntry& top, const std::function<bool(const FolderEntry& entry)>& visit);
 
 // The sum of the files' lengths. What cannot be read counts as 0.
 std::uint64_t directory_tree_size(const std::filesystem::path& path);

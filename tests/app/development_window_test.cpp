@@ -112,6 +112,9 @@ TEST_F(DevelopmentWindow, IsNamedAfterTheFilmWithoutSecrets) {
     const std::string host = link.substr(link.rfind('/') + 1);
     mpv.command({"loadfile", "http://zoe:word@" + host + "?key=word"});
     EXPECT_TRUE(eventually([&] { return shell(name) == host + " – Quorvane 2\n"; }));
+    // mpv itself takes what is behind the last slash, also behind one that is part of a signature.
+    mpv.command({"loadfile", "http://zoe:word@" + host + "/a.mkv?key=some%2Fword"});
+    EXPECT_TRUE(eventually([&] { return shell(name) == "a.mkv – Quorvane 2\n"; }));
     mpv.command({"stop"});
     EXPECT_TRUE(eventually([&] { return shell(name) == "Quorvane 2\n"; }));
 }

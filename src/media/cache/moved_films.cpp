@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "net/on_pool.h"
+#include "platform/clock.h"
 #include "platform/file_tree.h"
 #include "platform/locked.h"
 #include "platform/log.h"
@@ -54,39 +55,55 @@ Result<bool> ask_whether_there(const fs::path& path) {
 // its disk has not just been unplugged.
 std::string_view without_inode(std::string_view mark) { return mark.substr(mark.find('-') + 1); }
 
-// With and without the number. As hashes: a folder may hold a great many films.
-using Marks = std::vector<std::uint64_t>;
+// What hidden films are labelled with: once as a whole, and once without the number.
+class HiddenMarks {
+public:
+    explicit HiddenMarks(std::vector<std::string> hidden) : hidden_(std::move(hidden)) {}
 
-Result<Marks> marks_in(const fs::path& place) {
+    bool contain(std::string_view mark) {
+        if (!marks_) read();
+        return std::ranges::binary_search(*marks_, stable_str_hash(mark));
+    }
+
+private:
+    using Marks = std::vector<std::uint64_t>;  // hashes, since a folder may hold a great many films
+
+    void read();
+    static Result<Marks> read_place(const fs::path& place, platform::Deadline deadline);
+
+    const std::vector<std::string> hidden_;
+    std::optional<Marks> marks_;
+};
+
+Result<HiddenMarks::Marks> HiddenMarks::read_place(const fs::path& place, platform::Deadline deadline) {
     Marks marks;
     platform::visit_tree({place, platform::file_info(place)}, [&](const FolderEntry& entry) {
-        if (!entry.is(FileKind::file)) return;
+        if (!entry.is(FileKind::file)) return !deadline.passed();
         const std::string mark = mark_of(*entry.info);
         for (const std::string_view each : {std::string_view(mark), without_inode(mark)})
             marks.push_back(stable_str_hash(each));
+        return !deadline.passed();
     });
     return marks;
 }
 
-Marks marks_of_hidden(const std::vector<std::string>& hidden) {
-    Marks all;
-    for (const std::string& source : hidden) {
+void HiddenMarks::read() {
+    constexpr std::chrono::seconds longest{3};
+    const platform::Deadline deadline = longest;
+    marks_.emplace();
+    for (const std::string& source : hidden_) {
         const auto path = path_of_source(source);
-        if (!path || !path->is_absolute()) continue;
-        // A silent disk is left out soon; a large folder may take longer.
-        const auto exists = ask_whether_there(*path);
-        if (exists && !*exists) continue;
-        const auto found =
-            exists ? net::block_on(answer_in_time(net::on_pool(marks_in, *path), wanted_until_closing))
-                   : fail(exists.error());
-        if (found)
-            all.insert(all.end(), found->begin(), found->end());
-        else
-            platform::log_warn("media", "what was made of hidden films under former names may stay: {}",
-                               found.error().message());
+        if (!path || !path->is_absolute() || !ask_whether_there(*path).value_or(false)) continue;
+        // Longer than the deadline only where the disk falls silent meanwhile.
+        const auto found = net::block_on(
+            answer_in_time(net::on_pool(read_place, *path, deadline), wanted_until_closing, longest));
+        if (found) marks_->insert(marks_->end(), found->begin(), found->end());
     }
-    std::ranges::sort(all);
-    return all;
+    if (deadline.passed())
+        platform::log_warn("media",
+                           "a hidden folder takes long to read: what was made of films that were moved "
+                           "there may stay");
+    std::ranges::sort(*marks_);
 }
 
 bool has_gone(const fs::path& film) {
@@ -126,23 +143,23 @@ void label_with_film(const fs::path& cache_file, std::string_view source) {
 }
 
 FileFilter files_of_moved_films(std::vector<std::string> hidden) {
-    return [hidden = std::move(hidden), marks = std::optional<Marks>()](const fs::path& file) mutable {
-        const auto label = platform::read_label(file, label_name);
-        if (!label) return false;
-        const std::string_view mark = std::string_view(*label).substr(0, label->find(' '));
-        if (mark.size() == label->size()) return false;
-        const std::string film = label->substr(mark.size() + 1);
+    const auto marks = std::make_shared<HiddenMarks>(std::move(hidden));
+    const auto is_hidden_now = [marks](const std::string& film, std::string_view mark) {
         if (!has_gone(film)) return false;
-        if (!marks) marks = marks_of_hidden(hidden);
-        const auto is_hidden = [&](std::string_view each) {
-            return std::ranges::binary_search(*marks, stable_str_hash(each));
+        const auto folder_is_there = [&] {
+            return ask_whether_there(fs::path(film).parent_path()).value_or(false);
         };
-        const bool is_found = mark == list_mark || is_hidden(mark) ||
-                              (is_hidden(without_inode(mark)) &&
-                               ask_whether_there(fs::path(film).parent_path()).value_or(false));
-        if (!is_found) return false;
-        home::hide_in_mpv_logs(film);
-        return true;
+        const bool is_hidden = mark == list_mark || marks->contain(mark) ||
+                               (marks->contain(without_inode(mark)) && folder_is_there());
+        if (is_hidden) home::hide_in_mpv_logs(film);
+        return is_hidden;
+    };
+    // The logs may name some of which nothing is kept.
+    for (const auto& [film, mark] : known_marks().get()) is_hidden_now(film, mark);
+    return [is_hidden_now](const fs::path& file) {
+        const std::string label = platform::read_label(file, label_name).value_or("");
+        const std::size_t blank = label.find(' ');
+        return blank != label.npos && is_hidden_now(label.substr(blank + 1), label.substr(0, blank));
     };
 }
 

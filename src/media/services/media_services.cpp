@@ -64,23 +64,22 @@ void MediaServices::stop_storyboard() {
     storyboards_.with([](auto& all) { std::ranges::for_each(all, &Storyboard::stop_thread); });
 }
 
-std::size_t MediaServices::remove_hidden(const SourceFilter& filter, std::vector<std::string> hidden) {
+std::size_t MediaServices::remove_named(const SourceFilter& filter) {
     // What a crash left half written names its source too.
     for (const CacheKind kind : {CacheKind::thumbs, CacheKind::intro})
         remove_foreign_temporaries(store.folder(kind));
-    const std::size_t count =
-        remove_picked(store, filter, [this](const CacheStore::Lock& lock, const SourceFilter& picked) {
-            posters.remove_where(lock, picked);
-            fingerprints.remove_where(lock, picked);
-            subtitles.remove_where(lock, picked);
-            return thumbs.remove_where(lock, picked);
-        });
-    // Last, as it may take some seconds.
-    const FileFilter is_of_moved_film = files_of_moved_films(std::move(hidden));
-    if (forget_copies) forget_copies(filter, is_of_moved_film);
+    return remove_picked(store, filter, [this](const CacheStore::Lock& lock, const SourceFilter& picked) {
+        posters.remove_where(lock, picked);
+        fingerprints.remove_where(lock, picked);
+        subtitles.remove_where(lock, picked);
+        return thumbs.remove_where(lock, picked);
+    });
+}
+
+std::size_t MediaServices::remove_moved(const FileFilter& is_of_moved_film) {
     for (const CacheKind kind : {CacheKind::posters, CacheKind::intro, CacheKind::subtitles})
         remove_cache_files(store.folder(kind), is_of_moved_film);
-    return count + remove_cache_files(store.folder(CacheKind::thumbs), is_of_moved_film);
+    return remove_cache_files(store.folder(CacheKind::thumbs), is_of_moved_film);
 }
 
 void MediaServices::forget_cached_thumbs_and_fingerprints(const std::string& source) {
@@ -103,15 +102,21 @@ void MediaServices::forget_thumbs_for_source(const std::filesystem::path& path) 
 
 std::size_t MediaServices::forget_under(const std::string& folder) {
     CacheStore::Lock(store).note_forgotten_source(folder);
-    return remove_hidden(sources_under(folder), {folder});
+    const SourceFilter filter = sources_under(folder);
+    const std::size_t count = remove_named(filter);
+    const FileFilter is_of_moved_film = files_of_moved_films({folder});  // last, as it may take seconds
+    if (forget_copies) forget_copies(filter, is_of_moved_film);
+    return count + remove_moved(is_of_moved_film);
 }
 
 std::size_t MediaServices::forget_private(PrivateMediaList list) {
     const SourceFilter filter = forgotten_source_filter(list);
     if (!filter) return 0;
-    const std::size_t count = remove_hidden(filter, std::move(list.paths));
-    if (forget_places) forget_places(filter);
-    return count;
+    const std::size_t count = remove_named(filter);
+    const FileFilter is_of_moved_film = files_of_moved_films(std::move(list.paths));  // likewise
+    if (forget_copies) forget_copies(filter, is_of_moved_film);
+    if (forget_places) forget_places(filter, is_of_moved_film);
+    return count + remove_moved(is_of_moved_film);
 }
 
 void MediaServices::clear() {

@@ -55,7 +55,7 @@ struct MediaServices {
     // Deletes what was made of films for receivers. Set by src/app/, before anybody forgets anything.
     std::function<void(const SourceFilter&, const FileFilter&)> forget_copies;
     // Deletes the places in private films ("watch later"). Likewise.
-    std::function<void(const SourceFilter&)> forget_places;
+    std::function<void(const SourceFilter&, const FileFilter&)> forget_places;
 
     CacheStore store;
     ThumbCache thumbs{store};
@@ -66,7 +66,8 @@ struct MediaServices {
     ScreenFrame screen_frame{store.root(), posters};
 
 private:
-    std::size_t remove_hidden(const SourceFilter& filter, std::vector<std::string> hidden);
+    std::size_t remove_named(const SourceFilter& filter);
+    std::size_t remove_moved(const FileFilter& is_of_moved_film);
 
     platform::Locked<std::deque<Storyboard>> storyboards_;  // the last one is in use
 };

@@ -88,11 +88,13 @@ Result<TorrentRoots> load_torrent_roots(const fs::path& default_dir, std::chrono
     known.insert(known.end(), record.seen.begin(), record.seen.end());
     known.push_back(default_dir);
 
-    std::vector<std::pair<fs::path, std::future<Result<bool>>>> asked;  // side by side
+    std::vector<std::pair<fs::path, std::future<Result<bool>>>> asked;
     for (const fs::path& root : known) {
         const auto is_it = [&](const auto& earlier) { return platform::same_path(earlier.first, root); };
         if (std::ranges::any_of(asked, is_it)) continue;
-        asked.emplace_back(root, std::async(std::launch::async, is_folder_in_time, root, timeout));
+        // One after the other where the system starts no thread.
+        constexpr std::launch side_by_side = std::launch::async | std::launch::deferred;
+        asked.emplace_back(root, std::async(side_by_side, is_folder_in_time, root, timeout));
     }
     for (auto& [root, answer] : asked) {
         const Result<bool> exists = answer.get();

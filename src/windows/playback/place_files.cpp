@@ -77,15 +77,16 @@ bool delete_place(const fs::path& file) {
 }
 
 void label_place(const fs::path& file, const std::string& film) {
-    static_cast<void>(platform::set_label(file, place_label, film));
+    if (platform::set_label(file, place_label, film)) media::label_with_film(file, film);
 }
 
-void forget_places(const media::SourceFilter& filter) {
-    const auto forget = [filter, folders = place_folders().get()] {
+void forget_places(const media::SourceFilter& filter, const media::FileFilter& more) {
+    const auto forget = [filter, more, folders = place_folders().get()] {
         for (const fs::path& folder : folders)
             for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
                 const auto film = platform::read_label(entry.path, place_label);
-                if (film && is_place_file(entry.path) && filter(*film)) delete_place(entry.path);
+                if (film && is_place_file(entry.path) && (filter(*film) || more(entry.path)))
+                    delete_place(entry.path);
             }
     };
     ask_places_disk(forget, std::chrono::seconds(3));

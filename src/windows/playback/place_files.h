@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "src/media/cache/cache_files.h"
+#include "src/media/cache/moved_films.h"
 #include "src/windows/mpv/mpv.h"
 
 namespace qv::windows {
@@ -34,9 +35,9 @@ void add_missing_time(const std::filesystem::path& file, double time);
 
 // Keeps with a place what it is of: the name of its file does not tell. Does nothing where there is no place.
 void label_place(const std::filesystem::path& file, const std::string& film);
-// Deletes the places that were labelled with a film which the filter picks, wherever a core of this process
-// keeps any.
-void forget_places(const media::SourceFilter& filter);
+// Deletes the places, wherever a core of this process keeps any, that were labelled with a film which
+// `filter` picks, or that `more` picks.
+void forget_places(const media::SourceFilter& filter, const media::FileFilter& more);
 
 // Does the work on a thread of its own, since the disk with the places may be silent, and waits for it no
 // longer than that: then it goes on without the caller, who may serve the interface.
