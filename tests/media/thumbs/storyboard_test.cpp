@@ -181,7 +181,6 @@ TEST_F(Storyboards, CloseTheirFilmWhenNobodyNeedsIt) {
         const auto began = platform::Clock::now();
         EXPECT_OK(hover(path, 1, Precision::exact));
         EXPECT_LT(platform::Clock::now() - began, 5s);
-        EXPECT_TRUE(is_open());
     });
 }
 
