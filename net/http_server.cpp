@@ -322,21 +322,27 @@ Task<Result<>> Connection::send_stream(HttpStream body) {
 
 Task<> serve(std::unique_ptr<Connection> connection) { co_await connection->serve(); }
 
-Task<> accept_all(std::shared_ptr<const Service> service, TcpListener listener, CancelToken connections,
-                  std::size_t max_connections) {
+// Compilers end a coroutine's parameters in either order, members always in reverse: the listener is closed
+// before the service reports that, also when serving never began.
+struct Listening {
+    std::shared_ptr<const Service> service;
+    TcpListener listener;
+};
+
+Task<> accept_all(Listening listening, CancelToken connections, std::size_t max_connections) {
     Semaphore slots(max_connections);
     HostQuota quota(max_connections_per_host);
     for (;;) {
         auto slot = co_await slots.acquire();
-        auto stream = co_await listener.accept();
+        auto stream = co_await listening.listener.accept();
         if (!stream) {
             co_await sleep_for(50ms);
             continue;
         }
         const auto ticket = quota.admit(stream->peer().address, connections.child());
         if (!ticket) continue;
-        spawn(run_under(ticket->token, serve(std::make_unique<Connection>(service, std::move(slot), ticket,
-                                                                          *std::move(stream)))));
+        spawn(run_under(ticket->token, serve(std::make_unique<Connection>(listening.service, std::move(slot),
+                                                                          ticket, *std::move(stream)))));
     }
 }
 
@@ -344,8 +350,8 @@ Task<> accept_all(std::shared_ptr<const Service> service, TcpListener listener, 
 
 HttpServer::HttpServer(TcpListener listener, Handler handler, std::size_t max_connections)
     : local_(listener.local()) {
-    spawn(run_under(listening_, accept_all(std::make_shared<const Service>(closed_, std::move(handler)),
-                                           std::move(listener), connections_, max_connections)));
+    Listening listening{std::make_shared<const Service>(closed_, std::move(handler)), std::move(listener)};
+    spawn(run_under(listening_, accept_all(std::move(listening), connections_, max_connections)));
 }
 
 }  // namespace qv::net

@@ -388,6 +388,26 @@ TEST(HttpServer, ItsEndCanBeAwaited) {
     EXPECT_TRUE(test::eventually([&] { return held.use_count() == 1; }));
 }
 
+TEST(HttpServer, ClosesItsPortBeforeItReportsItsEnd) {
+    RUN_IN_OWN_NETWORK();  // likewise
+    const TestRuntime runtime;
+    for (const bool has_begun : {true, false}) {
+        auto bound = listener();
+        const Endpoint at = bound.local();
+        std::optional<bool> is_free;
+        std::shared_ptr<void> end(nullptr, [&](void*) { is_free = TcpListener::bind(at).has_value(); });
+        std::optional<HttpServer> server;
+        server.emplace(std::move(bound), [held = std::move(end)](IncomingRequest request) {
+            return answer_by_path(std::move(request));
+        });
+        if (has_begun) block_on(sleep_for(1ms));
+        auto closed = server->closed();
+        server.reset();
+        block_on(std::move(closed));
+        EXPECT_EQ(is_free, true) << has_begun;
+    }
+}
+
 TEST(HttpServer, HandsConnectionsOver) {
     HttpServer server(listener(), [](IncomingRequest request) -> Task<Result<HttpAnswer>> {
         if (request.method != "CONNECT")
