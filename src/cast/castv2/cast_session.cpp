@@ -58,6 +58,8 @@ Task<Result<>> close_gracefully(net::Stream& stream, SenderProtocol& protocol,
 Task<> run_cast_session(std::string ip, std::uint16_t port, SharedStatus status,
                         net::Receiver<CastCommand> commands) {
     const auto set_error = [&](std::string_view code) {
+        // Refused from now on: a load that came after the error would stay "loading" for ever.
+        static_cast<void>(net::Receiver<CastCommand>(std::move(commands)));
         status->with([&](CastStatus& now) {
             if (now.state != "stopped") now.set_error(code);
         });
