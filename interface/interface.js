@@ -116,6 +116,12 @@ async function locateYtdlp() {
     tell("change-list", "script-opts", "append", `ytdl_hook-ytdl_path=${path}:yt-dlp`);
 }
 
+// mpv goes on with the film where the viewer left a list. Films that it gets one by one are none to it: it begins the
+// first. Names in a list are whole lines without blanks at their ends.
+const isList = (sources) =>
+    sources.length > 1 && sources.every((source) => /^\/[^\r\n]*[^\s]$/.test(source) && !isTorrent(source));
+const listOf = (sources) => `memory://#EXTM3U\n${sources.join("\n")}\n`;
+
 let openings = 0;
 
 // Makes the sources the playlist. A torrent takes a while, and what is opened meanwhile wins.
@@ -125,7 +131,7 @@ async function open(sources, endsPause = () => false) {
     const isWanted = () => own === openings;
     if (haveLinks(sources)) await locateYtdlp();
     let place = "replace";
-    for (const source of sources) {
+    for (const source of isList(sources) ? [listOf(sources)] : sources) {
         const address = isTorrent(source) ? await openTorrent(source, isWanted) : source;
         if (!isWanted()) return;
         if (address === null) continue;
