@@ -44,7 +44,9 @@ TEST(WindowEffects, AWindowWithoutAFrameIsSizedByItsEdges) {
     DesktopPlayer player(red_film);
     make_small(player);
     player.run("ui.aspect(16 / 9); follows = false");
-    player.xdotool("mousemove 402 480 mousedown 1 mousemove 350 480 mousemove 242 470");
+    player.xdotool("mousemove 402 480 mousedown 1 mousemove 350 480");
+    player.run("mpv.pointerRefresh()");  // ends no pull
+    player.xdotool("mousemove 242 470");
     EXPECT_TRUE(eventually([&] { return player.bounds() == Rect(240, 300, 800, 450); }));
     EXPECT_TRUE(shows(player, 1030, 740, red));  // the script has not followed
     player.xdotool("mouseup 1");

@@ -143,7 +143,14 @@ void add_pointer_commands(Commands& commands, const Player& player) {
         const windows::SyntheticPointer& pointer = player->effects->pointer();
         auto position = pointer.read_pointer_override();
         if (!position) position = window_of(player).window().pointer();
-        if (position) pointer.move(pointer.on_desktop(*position));
+        if (!position) return;
+        const auto point = pointer.on_desktop(*position);
+        // A move without the button would end a pull at the window's edge.
+        if (window_of(player).system().primary_button_down()) {
+            pointer.drag(point);
+        } else {
+            pointer.move(point);
+        }
     });
     commands.implement("mpv", "testPointer",
                        [player](std::int32_t kind, double x, double y, std::string tag) {
