@@ -12,6 +12,7 @@
 #include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/mpv_remote.h"
+#include "tests/support/shell.h"
 #include "tests/support/silent_server.h"
 #include "tests/support/virtual_display.h"
 
@@ -19,6 +20,7 @@ namespace qv::app {
 namespace {
 
 using test::eventually;
+using test::shell;
 
 class DevelopmentWindow : public testing::Test {
 protected:
@@ -37,13 +39,6 @@ protected:
         return test::MpvRemote(player.folder / "socket");
     }
 
-    static std::string shell(const std::string& line) {
-        const auto done =
-            platform::run_program({.program = "/usr/bin/timeout", .arguments = {"60", "/bin/sh", "-c", line}})
-                .value();
-        EXPECT_EQ(done.exit_code, 0) << line << ": " << done.errors;
-        return done.output;
-    }
     static std::string window() {
         return shell("xdotool search --sync --onlyvisible --classname quorvane2 | tail -n 1 | tr -d '\\n'");
     }

@@ -30,6 +30,7 @@
 #include "tests/support/network_namespace.h"
 #include "tests/support/process_status.h"
 #include "tests/support/screen.h"
+#include "tests/support/shell.h"
 #include "tests/support/silent_disk.h"
 #include "tests/support/stand_in_service.h"
 #include "tests/support/virtual_display.h"
@@ -38,6 +39,7 @@ namespace qv::app {
 namespace {
 
 using test::eventually;
+using test::shell;
 using testing::HasSubstr;
 
 class Playback : public testing::Test {
@@ -99,15 +101,6 @@ protected:
         mpv.wait_for("property-change");  // the player has listened for longer, and was told first
         mpv.send({"loadlist", "lavf://" + list, "append"});
         std::filesystem::remove(player.folder / "socket");
-    }
-
-    // Fails after a minute: xdotool would wait for ever for a window that does not come.
-    static std::string shell(const std::string& line) {
-        const auto done =
-            platform::run_program({.program = "/usr/bin/timeout", .arguments = {"60", "/bin/sh", "-c", line}})
-                .value();
-        EXPECT_EQ(done.exit_code, 0) << line << ": " << done.errors;
-        return done.output;
     }
 
     void quit_with_capital_q() const {
@@ -791,6 +784,24 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) 
     mpv = start({"long.mkv"});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
     EXPECT_LT(mpv.number("time-pos"), 60);
+}
+
+TEST_F(Playback, DevelopmentInterfaceGoesOnWithTheEpisodeWhereACapitalQQuits) {
+    const std::vector<std::string> episodes = {"1.mkv", "2 %31 \"#?ü.mkv", "3.mkv"};
+    for (const std::string& episode : episodes) test::make_film(player.folder / episode, "120");
+    for (const int place : {0, 60}) {
+        test::MpvRemote mpv = start(episodes);
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        EXPECT_EQ(mpv.property("playlist-count"), Json(3));
+        EXPECT_EQ(mpv.number("playlist-pos"), place == 0 ? 0 : 1);
+        EXPECT_GE(mpv.number("time-pos"), place);
+        mpv.set("playlist-pos", 1);
+        ASSERT_TRUE(eventually([&] {
+            return mpv.command({"expand-text", "${?time-pos:${path}}"}).text().ends_with(episodes[1]);
+        }));
+        mpv.command({"seek", 60, "absolute+exact"});
+        quit_with_capital_q();
+    }
 }
 
 TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatBreaksOff) {
