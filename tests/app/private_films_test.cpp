@@ -20,6 +20,7 @@ namespace {
 
 namespace fs = std::filesystem;
 using testing::HasSubstr;
+using testing::Not;
 
 const std::string start_core = R"(
     mpv.init([["log-file", await mpv.mpvLogPath()], ["ao", "null"], ["pause", true], ["idle", true]], []);
@@ -96,6 +97,27 @@ TEST_F(PrivateFilms, LeaveNeitherNameNorPlaceWhenTheyAreHiddenLater) {
     expect_masked(last_log);
     EXPECT_THAT(last_log, HasSubstr("A Day"));
     EXPECT_EQ(platform::readable_entries(places).size(), 1);
+}
+
+TEST_F(PrivateFilms, LeaveNoNameInThePlayersOwnLogsWhenTheyAreHiddenLater) {
+    player.install("");
+    for (const char* broken : {"secret/Night.mkv", "open/Day.mkv"}) player.write(broken, "no film");
+    const auto run_unseen = [this](const std::string& script) {
+        player.environment.push_back(command(script + "ui.close();").environment.back());
+        EXPECT_EQ(player.run_unseen(), 0);
+    };
+    const std::string make_posters = R"(
+        for (const film of ["secret/Night.mkv", "open/Day.mkv"])
+            await mpv.posterFrame(`${here}/${film}`, 0, "", 0).catch(() => {});
+    )";
+    run_unseen(make_posters);
+    run_unseen(make_posters +
+               "mpv.setPrivatePaths([`${here}/secret`], false, [], false, '');"
+               "await mpv.forgetPrivateThumbs();");
+    for (const char* log : {"data/quorvane.log", "data/quorvane.prev.log"}) {
+        EXPECT_THAT(player.text_of(log), Not(HasSubstr("Night")));
+        EXPECT_THAT(player.text_of(log), HasSubstr("/open/Day.mkv: Never"));
+    }
 }
 
 TEST_F(PrivateFilms, AreMaskedAlsoWhenTheyWereSoForAWhileOnly) {

@@ -1,6 +1,7 @@
 // Keeping the log of a player that was started without a place to write to.
 #pragma once
 
+#include <array>
 #include <filesystem>
 #include <optional>
 
@@ -11,6 +12,9 @@ namespace qv::home {
 // this one adds to it and moves nothing. When the file cannot be written, all stays as it was.
 // Called once, before anything is logged and any thread starts.
 void redirect_log();
+
+// The logs of this run and the last one, whether they exist or not.
+std::array<std::filesystem::path, 2> player_logs();
 
 // The log file, when this process writes to one.
 const std::optional<std::filesystem::path>& log_file_path();

@@ -15,6 +15,7 @@
 #include "platform/open_file.h"
 #include "platform/paths.h"
 #include "src/home/folders.h"
+#include "src/home/logs/log_redirection.h"
 
 namespace qv::home {
 
@@ -294,9 +295,10 @@ Result<> hide_private_films(const fs::path& log) {
     return {};
 }
 
-void hide_private_films_in_last_log() {
-    const fs::path log = mpv_log_folder() / "mpv.prev.log";
-    if (!hide_private_films(log)) log_failure("mpv's log before the last stays", platform::remove_file(log));
+void hide_private_films_in_kept_logs() {
+    const auto [own, last_own] = player_logs();
+    for (const fs::path& log : {mpv_log_folder() / "mpv.prev.log", own, last_own})
+        if (!hide_private_films(log)) log_failure("a log stays unmasked", platform::remove_file(log));
 }
 
 bool is_own_mpv_log(const fs::path& file) {

@@ -92,8 +92,8 @@ Result<std::optional<std::uint64_t>> blank_mpv_log(const std::filesystem::path& 
 
 // Masks in any log file what it reveals of private films. A missing file is fine.
 Result<> hide_private_films(const std::filesystem::path& log);
-// In the log of the run before this one. What cannot be masked is deleted.
-void hide_private_films_in_last_log();
+// In mpv's log of the run before this one, and in the player's own logs. What cannot be masked is deleted.
+void hide_private_films_in_kept_logs();
 
 // Looks in a log for what it reveals of private films. Fails when it could not find everything: mpv begins
 // each line of a name anew, so a name is found only if its first line tells that it is private.

@@ -42,7 +42,7 @@ void add_thumb_commands(commands::Commands& commands, const std::shared_ptr<Medi
                        [media](const std::string& folder) { return media->forget_under(folder); });
     commands.implement("mpv", "forgetPrivateThumbs", [media] {
         const std::size_t count = media->forget_private(private_media());
-        home::hide_private_films_in_last_log();
+        home::hide_private_films_in_kept_logs();
         return count;
     });
     commands.implement("mpv", "clearThumbCache", [media] { media->clear(); });

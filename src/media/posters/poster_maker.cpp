@@ -59,9 +59,9 @@ Result<PosterFileKey> key_of(const std::string& source) {
     return PosterFileKey(source, *info);
 }
 
+// Whole, so that it can be masked if the viewer hides the film later.
 std::string name_for_log(const std::string& source) {
-    if (is_private_media(source)) return "(a private file)";
-    return path_text(platform::last_name(source).value_or(source));
+    return is_private_media(source) ? "(a private file)" : path_text(source);
 }
 
 // More than 1 % of it are holes.
