@@ -118,9 +118,10 @@ async function locateYtdlp() {
 
 // mpv goes on with the film where the viewer left a list. Films that it gets one by one are none to it: it begins the
 // first. Names in a list are whole lines without blanks at their ends.
+const listHead = "memory://#EXTM3U\n";
 const isList = (sources) =>
-    sources.length > 1 && sources.every((source) => /^\/[^\r\n]*[^\s]$/.test(source) && !isTorrent(source));
-const listOf = (sources) => `memory://#EXTM3U\n${sources.join("\n")}\n`;
+    sources.length > 1 && sources.every((source) => /^(file:\/\/)?\/.*\S$/.test(source) && !isTorrent(source)) &&
+    property("access-references", "flag") !== false;  // else mpv reads none
 
 let openings = 0;
 
@@ -131,7 +132,7 @@ async function open(sources, endsPause = () => false) {
     const isWanted = () => own === openings;
     if (haveLinks(sources)) await locateYtdlp();
     let place = "replace";
-    for (const source of isList(sources) ? [listOf(sources)] : sources) {
+    for (const source of isList(sources) ? [listHead + sources.join("\n")] : sources) {
         const address = isTorrent(source) ? await openTorrent(source, isWanted) : source;
         if (!isWanted()) return;
         if (address === null) continue;
@@ -139,6 +140,8 @@ async function open(sources, endsPause = () => false) {
         if (isTorrent(source)) playlistTorrents.add(address);
         if (place === "replace" || isTorrent(source)) keepTorrents(place === "replace" ? address : property("path"));
         const plays = place === "replace" && endsPause();
+        // A torrent that plays already goes on where it is: also if mpv waits there for what nobody has.
+        if (place === "replace" && isTorrent(source) && address === film.address && !isAtEnd) keepPlace();
         load(address, place);
         if (plays) tell("set", "pause", "no");  // only now: mpv pauses again at a film's end
         place = "append";
@@ -158,7 +161,7 @@ function load(address, place) {
     if (playlistTorrents.has(address)) words.push("network-timeout=0,stream-lavf-o-append=http_proxy=");
     if (address === folderless) words.push("autoload-files=no");
     try {
-        mpv.command("loadfile", words);
+        mpv.command(address.startsWith(listHead) ? "loadlist" : "loadfile", words);
     } catch (error) {
         logFailure(error);
         followHang(error);
@@ -680,6 +683,23 @@ function progressOf({ peers, down_bps: rate, file_done: done, file_size: size })
     return `${peers} ${peers === 1 ? "peer" : "peers"} · ${(rate / 1e6).toFixed(1)} MB/s · ${percent} %`;
 }
 
+const keepPlace = () => tell("write-watch-later-config");
+
+let wait = null;  // the viewer's, for a part of a torrent: { place, end }
+
+// Opens the film anew where the viewer waits, once: mpv may still ask for a part that nobody has, where he was before.
+function leaveMissingPart() {
+    const place = property("time-pos", "double");
+    if (!viewerWaits()) wait = null;
+    if (!viewerWaits() || place === null) return;
+    const hasMoved = wait && Math.abs(place - wait.place) > 1;
+    if (!wait || hasMoved) wait = { place, end: performance.now() + (hasMoved ? patience : patienceWithCore) };
+    if (performance.now() < wait.end || property("resume-playback", "flag") === false) return;
+    wait.end = Infinity;
+    keepPlace();
+    tell("playlist-play-index", "current");
+}
+
 const stopOf = ({ error }) => `The download has stopped: ${causeOf(error)}`;
 
 // Until the file is complete or no longer plays. mpv takes the end of what has arrived for the film's end.
@@ -692,6 +712,7 @@ async function followDownload(file, isStopKnown = false) {
     } else if (viewerWaits() || (hasStopped && property("eof-reached", "flag"))) {
         showWhileWaiting(hasStopped ? stopOf(status) : progressOf(status));
     }
+    if (!hasStopped) leaveMissingPart();
     setTimeout(() => followDownload(file, hasStopped), progressPeriod);
 }
 

@@ -96,6 +96,37 @@ TEST_F(Torrents, TheDevelopmentInterfaceKeepsThePlaceInAFilmWhoseDownloadHasStop
     EXPECT_GT(parse_decimal(next.command({"expand-text", "${=time-pos:0}"}).text()), 20);
 }
 
+TEST_F(Torrents, TheDevelopmentInterfaceGoesOnWhereTheViewerIsInAFilm) {
+    RUN_IN_OWN_NETWORK();
+    player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    player.write("data/config/mpv.conf", "demuxer-seekable-cache=no\ndemuxer-max-bytes=64KiB\n");
+    player.environment.push_back(
+        {"QVUI_MPV_EXTRA", "ao=null;input-ipc-server=" + (player.folder / "socket").native()});
+    test::make_film(player.folder / "film.mkv", "600");
+    const auto size = static_cast<std::uint32_t>(player.text_of("film.mkv").size());
+    const test::Swarm swarm(test::files_of(player.folder, {"film.mkv"}), size / 60);
+    auto running = platform::start_program(player.command({swarm.link})).value();
+    test::MpvRemote mpv(player.folder / "socket");
+    const auto plays_from = [&](double place) {
+        return eventually([&] {
+            const auto now = parse_decimal(mpv.command({"expand-text", "${=time-pos:0}"}).text());
+            return now > place && now < place + 10 && mpv.property("seeking") == Json(false);
+        });
+    };
+    ASSERT_TRUE(plays_from(0.1));
+    mpv.command({"seek", 20, "absolute"});
+    ASSERT_TRUE(plays_from(20));
+    EXPECT_EQ(player.run({swarm.link}).exit_code, 0);  // as by a second click on it
+    EXPECT_TRUE(plays_from(20));
+
+    // Nobody has the rest. mpv would wait for it for ever.
+    net::block_on(swarm.seeder.session->stop());
+    mpv.command({"seek", 550, "absolute"});
+    std::this_thread::sleep_for(1s);
+    mpv.command({"seek", 5, "absolute"});
+    EXPECT_TRUE(plays_from(5));
+}
+
 TEST_F(Torrents, ATorrentIsOpenedProbedDownloadedAndForgotten) {
     RUN_IN_OWN_NETWORK();
     player.write("a.srt", "1\n00:00:00,000 --> 00:00:01,000\nHello\n");

@@ -181,9 +181,10 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
     pointers.push_back(nullptr);
     const std::string crop = crop_lost_with(name == "vf" || words.size() < 2 ? name : words[1], *calls);
     if (name == "loadlist" && words.size() > 1) home::note_name(words[1]);
-    if (name == "loadfile") player.playlist.begin_load();
+    const bool loads = is_one_of(name, "loadfile", "loadlist");
+    if (loads) player.playlist.begin_load();
     const int code = calls->command(std::move(pointers));
-    if (name == "loadfile") player.playlist.end_load();
+    if (loads) player.playlist.end_load();
     if (code < 0) return failure(code);
     if (!crop.empty()) calls->set(std::string(video_crop_option), crop);
     follow_keepaspect(player, name, arguments);
