@@ -28,7 +28,9 @@ std::unexpected<Error> fail_locked() { return fail("the keyring is locked", Erro
 
 std::unexpected<Error> fail_service(GError* problem) {
     const bool is_absent = ::g_error_matches(problem, G_DBUS_ERROR, G_DBUS_ERROR_SERVICE_UNKNOWN) != FALSE;
-    const bool is_locked = ::g_error_matches(problem, SECRET_ERROR, SECRET_ERROR_IS_LOCKED) != FALSE;
+    // The second: there was none yet, and the user did not want one.
+    const bool is_locked = ::g_error_matches(problem, SECRET_ERROR, SECRET_ERROR_IS_LOCKED) != FALSE ||
+                           ::g_error_matches(problem, G_DBUS_ERROR, G_DBUS_ERROR_UNKNOWN_METHOD) != FALSE;
     Error error = error_from(problem);
     if (is_locked) return fail_locked();
     return is_absent ? fail(error.message(), ErrorKind::unsupported) : fail(std::move(error));
@@ -48,11 +50,16 @@ Result<Gio<SecretService>> shared_connection() {
 
 // The library keeps its connection for good, but that is dead once the keyring's program was started anew.
 Result<Gio<SecretService>> connect() {
+    constexpr int longest_ms = 5000;  // it answers also while it asks for a password
     QV_TRY(auto service, shared_connection());
+    GError* problem = nullptr;
     const Gio<GVariant> answer(
         ::g_dbus_proxy_call_sync(G_DBUS_PROXY(service.get()), "org.freedesktop.DBus.Peer.Ping", nullptr,
-                                 G_DBUS_CALL_FLAGS_NO_AUTO_START, -1, nullptr, nullptr));
+                                 G_DBUS_CALL_FLAGS_NO_AUTO_START, longest_ms, nullptr, &problem));
     if (answer) return service;
+    const bool is_silent = ::g_error_matches(problem, G_IO_ERROR, G_IO_ERROR_TIMED_OUT) != FALSE;
+    ::g_error_free(problem);
+    if (is_silent) return fail("the keyring does not answer", ErrorKind::timed_out);
     ::secret_service_disconnect();
     return shared_connection();
 }

@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <cstdlib>
 
+#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/processes.h"
 #include "tests/support/keyring_session.h"
@@ -50,6 +52,17 @@ TEST(Credentials, AreOpenOnceTheUserHasUnlockedTheKeyring) {
     EXPECT_EQ(read_credential(one).error().kind(), ErrorKind::not_found);
 }
 
+TEST(Credentials, AreNotKeptWhereTheUserWantsNoKeyring) {
+    if (test::rerun_with_keyring()) return;
+    EXPECT_EQ(std::system("gdbus call --session --dest org.freedesktop.secrets --object-path "
+                          "/org/freedesktop/secrets/collection/login --method "
+                          "org.freedesktop.Secret.Collection.Delete"),
+              0);
+    const auto user = test::user_at_keyring("Escape");
+    EXPECT_EQ(write_credential("app.quorvane2.test/session", "secret").error().message(),
+              "the keyring is locked");
+}
+
 TEST(Credentials, OutliveTheKeyringsProgram) {
     if (test::rerun_with_keyring()) return;
     const std::string one = "app.quorvane2.test/session";
@@ -65,6 +78,25 @@ TEST(Credentials, OutliveTheKeyringsProgram) {
     EXPECT_TRUE(write_credential(one, "second"));
     start_anew();
     EXPECT_TRUE(delete_credential(one));
+}
+
+TEST(Credentials, AreGivenUpSoonWhenTheKeyringIsSilent) {
+    if (test::rerun_with_keyring()) return;
+    const std::string one = "app.quorvane2.test/session";
+    ASSERT_TRUE(write_credential(one, "secret"));
+    const auto signal_keyring = [](const std::string& name) {
+        const std::string keyring =
+            "gdbus call --session --dest org.freedesktop.DBus --object-path / --method "
+            "org.freedesktop.DBus.GetConnectionUnixProcessID org.freedesktop.secrets";
+        const std::string signal = "kill -" + name + " $(" + keyring + " | sed 's/.*uint32 //; s/,.*//')";
+        EXPECT_EQ(std::system(signal.c_str()), 0);
+    };
+    signal_keyring("STOP");
+    const auto begin = Clock::now();
+    EXPECT_EQ(read_credential(one).error().message(), "the keyring does not answer");
+    EXPECT_LT(Clock::now() - begin, std::chrono::seconds(15));
+    signal_keyring("CONT");
+    EXPECT_EQ(read_credential(one), "secret");
 }
 
 TEST(Credentials, AreKeptNowhereWithoutASecretService) {
