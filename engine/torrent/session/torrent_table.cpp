@@ -26,6 +26,11 @@ bool has_record(const std::optional<JsonSessionPersistenceStore>& store, Torrent
     return store && store->records().contains(id) && store->records().at(id).info_hash == info_hash;
 }
 
+void warn_about_record(const JsonSessionPersistenceStore& store, const Error& error) {
+    platform::log_warn(session_log_target, "error updating metadata storage={} error={}", store.description(),
+                       error.message());
+}
+
 }  // namespace
 
 std::shared_ptr<TorrentHandle> TorrentTable::find(const TorrentIdOrInfoHash& reference) {
@@ -130,7 +135,11 @@ Result<std::shared_ptr<TorrentHandle>> TorrentTable::Editor::insert(std::optiona
             return fail("storages other than FilesystemStorageFactory are not supported",
                         ErrorKind::unsupported);
         }
-        QV_TRY(store->store_torrent(torrent->id(), record_of(*torrent), torrent->shared().torrent_bytes));
+        const auto stored =
+            store->store_torrent(torrent->id(), record_of(*torrent), torrent->shared().torrent_bytes);
+        // One that comes from the store keeps its record there, and can be watched on a full disk, too.
+        if (!stored && !has_record(store, torrent->id(), torrent->info_hash())) return fail(stored.error());
+        if (!stored) warn_about_record(*store, stored.error());
     }
     table_.torrents_.with([&](auto& torrents) { torrents.emplace(torrent->id(), torrent); });
     table_.joined_.notify_all();
@@ -142,10 +151,8 @@ void TorrentTable::Editor::persist(const TorrentHandle& torrent) {
     auto& [store, next_id, closed] = table_.records_;
     if (!store || closed || table_.session_.is_cancelled()) return;
     if (table_.find(torrent.id()).get() != &torrent) return;
-    if (const auto updated = store->update_torrent(torrent.id(), record_of(torrent)); !updated) {
-        platform::log_warn(session_log_target, "error updating metadata storage={} error={}",
-                           store->description(), updated.error().message());
-    }
+    if (const auto updated = store->update_torrent(torrent.id(), record_of(torrent)); !updated)
+        warn_about_record(*store, updated.error());
 }
 
 Result<> TorrentTable::Editor::remove(const TorrentIdOrInfoHash& reference, bool delete_files) {

@@ -20,7 +20,11 @@ Result<> DiskStorage::pwrite_all(std::size_t file, std::uint64_t offset, ByteVie
 }
 
 Result<> DiskStorage::ensure_file_length(std::size_t file, std::uint64_t length) {
-    return access(file, [&](const platform::File& open) { return open.resize(length); });
+    return access(file, [&](const platform::File& open) -> Result<> {
+        QV_TRY(const auto info, open.info());
+        if (info.size == length) return {};  // or a film that is complete would get a new date
+        return open.resize(length);
+    });
 }
 
 Result<platform::File> create_torrent_file(const std::filesystem::path& path, bool allow_overwrite,

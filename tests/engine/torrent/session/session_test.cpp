@@ -535,6 +535,18 @@ TEST_F(SessionTest, AnAddThatCannotBeStoredLeavesNoTrace) {
     EXPECT_EQ(add_torrent(*session, show.torrent_bytes)->id(), 0U);
 }
 
+TEST_F(SessionTest, AStoredTorrentComesBackWhereNothingCanBeWritten) {
+    auto session = start_session(folder.path(), stored_options());
+    add_torrent(*session, film.torrent_bytes);
+    net::block_on(session->stop());
+    std::filesystem::create_directories(folder / ".session/session.json.tmp/in the way");
+    auto options = stored_options();
+    options.persistence->restore_paused = true;  // unlike its record
+    session = start_session(folder.path(), options);
+    EXPECT_EQ(session->torrents().size(), 1U);
+    EXPECT_FALSE(net::block_on(session->add_torrent(show.torrent_bytes)));
+}
+
 TEST_F(SessionTest, DeletingForgetsTheTorrentAndItsFilesOnlyOnRequest) {
     show.write_files(folder / "show");
     const auto session = start_session(folder.path(), stored_options());

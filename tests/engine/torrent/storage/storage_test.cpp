@@ -121,6 +121,11 @@ TEST_P(Storage, GrowsFilesWithoutTakingDiskSpace) {
     const auto grown = platform::file_info(folder / "three").value();
     EXPECT_EQ(grown.size, 1U << 30);
     EXPECT_LT(grown.allocated, 1U << 20);
+
+    const auto date = std::filesystem::last_write_time(folder / "three") - std::chrono::hours(1);
+    std::filesystem::last_write_time(folder / "three", date);
+    ASSERT_OK(open(true).value()->ensure_file_length(4, 1 << 30));
+    EXPECT_EQ(std::filesystem::last_write_time(folder / "three"), date);  // a complete film is not touched
 }
 
 TEST_P(Storage, DeletesOnlyWhatTheTorrentMade) {
