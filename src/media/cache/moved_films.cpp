@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <utility>
 
@@ -25,6 +26,7 @@ namespace qv::media {
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 using platform::FileKind;
 using platform::FolderEntry;
 
@@ -42,8 +44,10 @@ platform::Locked<std::map<std::string, std::string>>& known_marks() {
     return marks;
 }
 
+// The date is as coarse as on a FAT disk, to which the film may be moved.
 std::string mark_of(const platform::FileInfo& film) {
-    return fmt::format("{}-{}-{}", film.inode, film.size, modified_nanoseconds(film));
+    constexpr std::int64_t coarsest = 2'000'000'000;
+    return fmt::format("{}-{}-{}", film.inode, film.size, modified_nanoseconds(film) / coarsest);
 }
 
 Result<bool> ask_whether_there(const fs::path& path) {
@@ -60,12 +64,17 @@ public:
     HiddenMarks(std::vector<std::string> hidden, HiddenFolders folders)
         : hidden_(std::move(hidden)), are_incomplete_(folders == HiddenFolders::any) {}
 
+    // Whoever asks while they are read waits for that.
     bool contain(std::string_view mark) {
+        const std::scoped_lock lock(mutex_);
         if (!marks_) read();
         return std::ranges::binary_search(*marks_, stable_str_hash(mark));
     }
-    // As far as they have been read.
-    bool are_incomplete() const { return are_incomplete_; }
+    bool are_incomplete() {
+        const std::scoped_lock lock(mutex_);
+        if (!marks_) read();
+        return are_incomplete_;
+    }
 
 private:
     using Marks = std::vector<std::uint64_t>;  // hashes, since a folder may hold a great many films
@@ -74,6 +83,7 @@ private:
     static Result<Marks> read_place(const fs::path& place, platform::Deadline deadline);
 
     const std::vector<std::string> hidden_;
+    std::mutex mutex_;
     bool are_incomplete_;
     std::optional<Marks> marks_;
 };
@@ -102,8 +112,9 @@ void HiddenMarks::read() {
         if (!is_there.value_or(false)) continue;
         // Longer than the deadline only where the disk falls silent meanwhile.
         const auto found = net::block_on(
-            answer_in_time(net::on_pool(read_place, *path, deadline), wanted_until_closing, longest));
+            answer_in_time(net::on_pool(read_place, *path, deadline), wanted_until_closing, longest + 1s));
         if (found) marks_->insert(marks_->end(), found->begin(), found->end());
+        are_incomplete_ |= !found;
     }
     are_incomplete_ |= deadline.passed();
     std::ranges::sort(*marks_);

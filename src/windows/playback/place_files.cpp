@@ -18,6 +18,7 @@
 #include "platform/locked.h"
 #include "platform/log.h"
 #include "platform/random.h"
+#include "src/media/media_source.h"
 
 namespace qv::windows {
 
@@ -77,6 +78,7 @@ bool delete_place(const fs::path& file) {
 }
 
 void label_place(const fs::path& file, const std::string& film) {
+    if (media::classify_media_source(film) == media::MediaSourceKind::link) return;
     if (platform::set_label(file, place_label, film)) media::label_with_film(file, film);
 }
 

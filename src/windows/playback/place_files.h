@@ -33,7 +33,8 @@ bool delete_place(const std::filesystem::path& file);
 // Where mpv has kept a place without a time, adds it.
 void add_missing_time(const std::filesystem::path& file, double time);
 
-// Keeps with a place what it is of: the name of its file does not tell. Does nothing where there is no place.
+// Keeps with a place what it is of: the name of its file does not tell. Does nothing where there is no place,
+// and for links, which may carry a password.
 void label_place(const std::filesystem::path& file, const std::string& film);
 // Deletes the places, wherever a core of this process keeps any, that were labelled with a film which
 // `filter` picks, or that `more` picks.

@@ -127,8 +127,12 @@ TEST_F(Forgetting, AFilmIsFoundWhereItWasMoved) {
     EXPECT_EQ(files_naming(gone), 0);
     EXPECT_EQ(files_naming(kept), 5);
     EXPECT_EQ(files_naming(shown), 5);
-    // What is made of a film that has moved while it played, too.
-    fs::rename(folder / "filmsx/b.mkv", folder / "b.mkv");
+    // What is made of a film that has moved while it played, too; and to a FAT disk, whose dates are coarse.
+    const auto date = fs::last_write_time(kept);
+    fs::copy_file(kept, folder / "b.mkv");
+    fs::last_write_time(folder / "b.mkv",
+                        std::chrono::floor<std::chrono::duration<std::int64_t, std::ratio<2>>>(date));
+    fs::remove(kept);
     EXPECT_EQ(media.posters.store("late", kept, "jpeg", PosterOrigin::chosen, media.store.generation()),
               true);
     EXPECT_EQ(media.forget_private({.paths = {folder / "b.mkv"}}), 1U);
