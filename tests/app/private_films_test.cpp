@@ -306,18 +306,6 @@ TEST_F(ListsOfPrivateFilms, AreForgottenThoughTheirFolderWasRenamedFirst) {
     run(start_core + "keepPrivate('hidden'); await mpv.forgetPrivateThumbs(); ui.close();");
     EXPECT_EQ(kept("cast"), 1);
     EXPECT_EQ(kept("posters"), 0);
-
-    // Everything outside of one folder is hidden.
-    const std::string forget_all_else = start_core + R"(
-        mpv.setPrivatePaths([], false, [`${here}/open`], false, "");
-        await mpv.forgetPrivateThumbs();
-        ui.close();
-    )";
-    run(forget_all_else);
-    EXPECT_EQ(kept("cast"), 1);
-    fs::rename(player.folder / "open/Day.mkv", player.folder / "Day.mkv");
-    run(forget_all_else);
-    EXPECT_EQ(kept("cast"), 0);
 }
 
 TEST_F(ListsOfPrivateFilms, KeepNoPictureWhenAFolderBecomesPrivate) {

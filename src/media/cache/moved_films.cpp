@@ -15,6 +15,7 @@
 #include "platform/clock.h"
 #include "platform/file_tree.h"
 #include "platform/locked.h"
+#include "platform/log.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/media/cache/cache_files.h"
 #include "src/media/disk_wait.h"
@@ -61,19 +62,13 @@ std::string_view without_inode(std::string_view mark) { return mark.substr(mark.
 // What hidden films are labelled with: once as a whole, and once without the number.
 class HiddenMarks {
 public:
-    HiddenMarks(std::vector<std::string> hidden, HiddenFolders folders)
-        : hidden_(std::move(hidden)), are_incomplete_(folders == HiddenFolders::any) {}
+    explicit HiddenMarks(std::vector<std::string> hidden) : hidden_(std::move(hidden)) {}
 
     // Whoever asks while they are read waits for that.
     bool contain(std::string_view mark) {
         const std::scoped_lock lock(mutex_);
         if (!marks_) read();
         return std::ranges::binary_search(*marks_, stable_str_hash(mark));
-    }
-    bool are_incomplete() {
-        const std::scoped_lock lock(mutex_);
-        if (!marks_) read();
-        return are_incomplete_;
     }
 
 private:
@@ -84,7 +79,6 @@ private:
 
     const std::vector<std::string> hidden_;
     std::mutex mutex_;
-    bool are_incomplete_;
     std::optional<Marks> marks_;
 };
 
@@ -106,17 +100,16 @@ void HiddenMarks::read() {
     marks_.emplace();
     for (const std::string& source : hidden_) {
         const auto path = path_of_source(source);
-        if (!path || !path->is_absolute()) continue;
-        const Result<bool> is_there = ask_whether_there(*path);
-        are_incomplete_ |= !is_there;
-        if (!is_there.value_or(false)) continue;
+        if (!path || !path->is_absolute() || !ask_whether_there(*path).value_or(false)) continue;
         // Longer than the deadline only where the disk falls silent meanwhile.
         const auto found = net::block_on(
             answer_in_time(net::on_pool(read_place, *path, deadline), wanted_until_closing, longest + 1s));
         if (found) marks_->insert(marks_->end(), found->begin(), found->end());
-        are_incomplete_ |= !found;
     }
-    are_incomplete_ |= deadline.passed();
+    if (deadline.passed())
+        platform::log_warn("media",
+                           "a hidden folder takes long to read: what was made of films that were moved "
+                           "there may stay");
     std::ranges::sort(*marks_);
 }
 
@@ -156,16 +149,15 @@ void label_with_film(const fs::path& cache_file, std::string_view source) {
     if (!mark.empty()) static_cast<void>(platform::set_label(cache_file, label_name, mark + ' ' + path));
 }
 
-FileFilter files_of_moved_films(std::vector<std::string> hidden, HiddenFolders folders) {
-    const auto marks = std::make_shared<HiddenMarks>(std::move(hidden), folders);
+FileFilter files_of_moved_films(std::vector<std::string> hidden) {
+    const auto marks = std::make_shared<HiddenMarks>(std::move(hidden));
     const auto is_hidden_now = [marks](const std::string& film, std::string_view mark) {
         if (!has_gone(film)) return false;
         const auto folder_is_there = [&] {
             return ask_whether_there(fs::path(film).parent_path()).value_or(false);
         };
-        const bool is_hidden =
-            mark == list_mark || marks->contain(mark) ||
-            ((marks->are_incomplete() || marks->contain(without_inode(mark))) && folder_is_there());
+        const bool is_hidden = mark == list_mark || marks->contain(mark) ||
+                               (marks->contain(without_inode(mark)) && folder_is_there());
         if (is_hidden) home::hide_in_mpv_logs(film);
         return is_hidden;
     };

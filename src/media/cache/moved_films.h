@@ -28,11 +28,9 @@ void note_open_film(std::string_view source);
 void label_with_film(const std::filesystem::path& cache_file, std::string_view source);
 
 // Picks the files whose film has gone from its place and is one of the hidden ones now, or lies in a hidden
-// folder. Those are read when the first film has gone, for 3 seconds at most. If that is too short, or
-// folders are hidden that `hidden` doesn't name, every film that has gone may be in one. So may those of a
-// list that has gone. mpv's logs hide the former names from then on.
-enum class HiddenFolders { named, any };
-FileFilter files_of_moved_films(std::vector<std::string> hidden,
-                                HiddenFolders folders = HiddenFolders::named);
+// folder. Those are read when the first film has gone, for 3 seconds at most: what is found until then
+// counts. A list of films that has gone may have named any of them. mpv's logs hide the former names from
+// then on.
+FileFilter files_of_moved_films(std::vector<std::string> hidden);
 
 }  // namespace qv::media

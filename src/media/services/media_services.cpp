@@ -113,8 +113,7 @@ std::size_t MediaServices::forget_private(PrivateMediaList list) {
     const SourceFilter filter = forgotten_source_filter(list);
     if (!filter) return 0;
     const std::size_t count = remove_named(filter);
-    const FileFilter is_of_moved_film = files_of_moved_films(
-        list.paths, list.has_allowed_folders() ? HiddenFolders::any : HiddenFolders::named);
+    const FileFilter is_of_moved_film = files_of_moved_films(std::move(list.paths));  // likewise
     if (forget_copies) forget_copies(filter, is_of_moved_film);
     if (forget_places) forget_places(filter, is_of_moved_film);
     return count + remove_moved(is_of_moved_film);
