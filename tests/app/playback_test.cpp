@@ -795,7 +795,7 @@ TEST_F(Playback, DevelopmentInterfaceGoesOnWithTheEpisodeWhereACapitalQQuits) {
         EXPECT_EQ(mpv.property("playlist-count"), Json(3));
         EXPECT_EQ(mpv.number("playlist-pos"), place == 0 ? 0 : 1);
         EXPECT_GE(mpv.number("time-pos"), place);
-        mpv.set("playlist-pos", 1);
+        if (place == 0) mpv.set("playlist-pos", 1);
         ASSERT_TRUE(eventually([&] {
             return mpv.command({"expand-text", "${?time-pos:${path}}"}).text().ends_with(episodes[1]);
         }));

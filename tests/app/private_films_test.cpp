@@ -81,13 +81,13 @@ TEST_F(PrivateFilms, LeaveNeitherNameNorPlaceWhenTheyAreHiddenLater) {
     const std::string start =
         "mpv.init([['log-file', await mpv.mpvLogPath()], ['watch-later-directory', `${here}/places`]], []);";
     run(start + R"(
-        for (const source of [`${here}/secret/Night.mkv`, `${here}/open/Day.mkv`]) {
+        for (const source of [`${here}/secret/Night.mkv`, `lavf://${here}/secret/Night.mkv`, `${here}/open/Day.mkv`]) {
             await play(source);
             mpv.command("write-watch-later-config", []);
         }
         ui.close();
     )");
-    EXPECT_EQ(platform::readable_entries(places).size(), 2);
+    EXPECT_EQ(platform::readable_entries(places).size(), 3);
     run(start + R"(
         mpv.setPrivatePaths([`${here}/secret`], false, [], false, "");
         await mpv.forgetPrivateThumbs();
@@ -112,7 +112,7 @@ TEST_F(PrivateFilms, LeaveNoNameInThePlayersOwnLogsWhenTheyAreHiddenLater) {
     )";
     run_unseen(make_posters);
     run_unseen(make_posters +
-               "mpv.setPrivatePaths([`${here}/secret`], false, [], false, '');"
+               "mpv.setPrivatePaths([`${here}/secret/Night.mkv`], false, [], false, '');"
                "await mpv.forgetPrivateThumbs();");
     for (const char* log : {"data/quorvane.log", "data/quorvane.prev.log"}) {
         EXPECT_THAT(player.text_of(log), Not(HasSubstr("Night")));

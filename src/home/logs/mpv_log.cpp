@@ -288,17 +288,19 @@ Result<PrivateFilmFinder> private_film_finder() {
     return PrivateFilmFinder(is_or_was_private);
 }
 
-Result<> hide_private_films(const fs::path& log) {
+Result<> hide_private_films(const fs::path& log, std::span<const std::string> names) {
     QV_TRY(PrivateFilmFinder films, private_film_finder());
-    QV_TRY(mask_log(
-        log, [&](std::string_view lines, std::vector<ByteRange>& found) { films.find(lines, found); }));
+    QV_TRY(mask_log(log, [&](std::string_view lines, std::vector<ByteRange>& found) {
+        films.find(lines, found);
+        find_terms(lines, names, found);
+    }));
     return {};
 }
 
-void hide_private_films_in_kept_logs() {
+void hide_private_films_in_kept_logs(std::span<const std::string> names) {
     const auto [own, last_own] = player_logs();
     for (const fs::path& log : {mpv_log_folder() / "mpv.prev.log", own, last_own})
-        if (!hide_private_films(log)) log_failure("a log stays unmasked", platform::remove_file(log));
+        if (!hide_private_films(log, names)) log_failure("a log stays unmasked", platform::remove_file(log));
 }
 
 bool is_own_mpv_log(const fs::path& file) {

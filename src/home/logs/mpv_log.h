@@ -90,10 +90,11 @@ bool is_log_private(const std::filesystem::path& folder);
 Result<std::optional<std::uint64_t>> blank_mpv_log(const std::filesystem::path& folder,
                                                    std::span<const std::string> terms = {});
 
-// Masks in any log file what it reveals of private films. A missing file is fine.
-Result<> hide_private_films(const std::filesystem::path& log);
+// Masks in any log file what it reveals of private films. A missing file is fine. Of these `names` every
+// occurrence is masked, whatever words follow it.
+Result<> hide_private_films(const std::filesystem::path& log, std::span<const std::string> names = {});
 // In mpv's log of the run before this one, and in the player's own logs. What cannot be masked is deleted.
-void hide_private_films_in_kept_logs();
+void hide_private_films_in_kept_logs(std::span<const std::string> names);
 
 // Looks in a log for what it reveals of private films. Fails when it could not find everything: mpv begins
 // each line of a name anew, so a name is found only if its first line tells that it is private.

@@ -19,6 +19,7 @@
 #include "platform/log.h"
 #include "platform/random.h"
 #include "src/media/media_source.h"
+#include "src/media/wrapped_sources.h"
 
 namespace qv::windows {
 
@@ -50,6 +51,15 @@ bool has_time(const fs::path& file) {
     return place.starts_with("start=") || place.contains("\nstart=");
 }
 
+// Itself, or inside of an address such as "lavf://…".
+bool may_name_link(std::string_view source) {
+    const auto parts = media::wrapped_sources(source);
+    const auto is_link = [](std::string_view part) {
+        return media::classify_media_source(part) == media::MediaSourceKind::link;
+    };
+    return !parts || (parts->empty() ? is_link(source) : std::ranges::any_of(*parts, is_link));
+}
+
 }  // namespace
 
 bool is_address(std::string_view source) {
@@ -78,7 +88,7 @@ bool delete_place(const fs::path& file) {
 }
 
 void label_place(const fs::path& file, const std::string& film) {
-    if (media::classify_media_source(film) == media::MediaSourceKind::link) return;
+    if (may_name_link(film)) return;
     if (platform::set_label(file, place_label, film)) media::label_with_film(file, film);
 }
 
