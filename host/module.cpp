@@ -6,7 +6,6 @@
 #include <fmt/core.h>
 
 #include "base/text.h"
-#include "host/event_sink.h"
 
 namespace qv::host {
 namespace {

@@ -1,6 +1,7 @@
-// The development interface: mpv fills the window and draws its own controller on the picture, and
-// everything the viewer does goes to mpv. Its own are only Ctrl+N, for another window, Ctrl+M, for the mini
-// player, the preview over the seek bar, dragging the window by the picture, and opening what is dropped on it.
+// The development interface: mpv fills the window and draws its own controller on the picture, and everything the
+// viewer does goes to mpv. Its own are Ctrl+N, for another window, Ctrl+M, for the mini player, the preview over the
+// seek bar, dragging the window by the picture, opening what is dropped on it, and what mpv does not do by itself: it
+// plays torrents, leaves a silent disk, says why a film stands still, and gives the window its title and arrow.
 // interface/README.md describes what is used here.
 const mpv = native("mpv");
 

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/text.h"
 #include "net/curl_loop.h"
 #include "net/http_head.h"
 

@@ -6,7 +6,6 @@
 
 #include <fmt/core.h>
 
-#include "base/numbers.h"
 #include "base/text.h"
 #include "platform/files.h"
 

@@ -6,7 +6,6 @@
 
 #include "base/digest.h"
 #include "base/json.h"
-#include "base/text.h"
 #include "platform/log.h"
 #include "platform/request_channel.h"
 

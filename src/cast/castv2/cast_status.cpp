@@ -4,7 +4,6 @@
 
 #include "base/json_members.h"
 #include "base/text.h"
-#include "src/cast/castv2/payloads.h"
 
 namespace qv::cast {
 

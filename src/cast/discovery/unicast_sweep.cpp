@@ -12,7 +12,6 @@
 #include "net/tcp.h"
 #include "platform/log.h"
 #include "src/cast/castv2/channel.h"
-#include "src/cast/castv2/payloads.h"
 #include "src/cast/discovery/local_networks.h"
 #include "src/home/logs/private_terms.h"
 

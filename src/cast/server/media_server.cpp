@@ -5,7 +5,6 @@
 #include <mutex>
 #include <utility>
 
-#include "base/digest.h"
 #include "base/signature.h"
 #include "base/text.h"
 #include "base/url.h"

@@ -12,7 +12,6 @@
 #include "platform/accent.h"
 #include "platform/environment.h"
 #include "platform/files.h"
-#include "platform/folders.h"
 #include "platform/locked.h"
 #include "src/home/folders.h"
 #include "src/home/mpv_conf.h"

@@ -13,7 +13,6 @@
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/open_file.h"
-#include "platform/paths.h"
 #include "src/home/folders.h"
 #include "src/home/logs/log_redirection.h"
 

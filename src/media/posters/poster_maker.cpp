@@ -12,7 +12,6 @@
 #include "platform/environment.h"
 #include "platform/log.h"
 #include "platform/open_file.h"
-#include "platform/paths.h"
 #include "src/media/color/jpeg.h"
 #include "src/media/decode/frame_source.h"
 #include "src/media/disk_wait.h"

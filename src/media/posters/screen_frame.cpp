@@ -2,7 +2,6 @@
 
 #include <fmt/core.h>
 
-#include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/program.h"

@@ -1,6 +1,5 @@
 #include "src/plugins/index/package_downloads.h"
 
-#include "base/digest.h"
 #include "base/text.h"
 #include "net/on_pool.h"
 #include "net/race.h"

@@ -3,7 +3,6 @@
 #include "src/commands/registry/record_argument.h"
 #include "src/torrent/analysis/skip_search.h"
 #include "src/torrent/analysis/track_probe.h"
-#include "src/torrent/commands/arguments.h"
 #include "src/torrent/commands/torrent_commands.h"
 
 namespace qv::torrent {

@@ -1,7 +1,6 @@
 #include "engine/torrent/session/session.h"
 #include "net/on_pool.h"
 #include "src/commands/registry/record_argument.h"
-#include "src/torrent/commands/arguments.h"
 #include "src/torrent/commands/torrent_commands.h"
 #include "src/torrent/session/route.h"
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/text.h"
 #include "net/on_pool.h"
 #include "platform/files.h"
 #include "platform/paths.h"

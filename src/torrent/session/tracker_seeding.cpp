@@ -2,7 +2,6 @@
 
 #include <set>
 
-#include "base/digest.h"
 #include "base/numbers.h"
 #include "engine/primitives/compact_address.h"
 #include "net/http_client.h"

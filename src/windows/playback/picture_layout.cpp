@@ -4,7 +4,6 @@
 #include <string_view>
 #include <utility>
 
-#include "base/numbers.h"
 #include "src/windows/playback/player_state.h"
 
 namespace qv::windows {
