@@ -688,14 +688,16 @@ const keepPlace = () => tell("write-watch-later-config");
 
 let wait = null;  // the viewer's, for a part of a torrent: { place, end }
 
-// Opens the film anew where the viewer waits, once: mpv may still ask for a part that nobody has, where he was before.
+// Opens the film anew, once, if the viewer has gone elsewhere while he waited, and still waits: mpv asks for the first part
+// until it comes, perhaps for ever. It would forget subtitles that he has added, and may not keep places.
 function leaveMissingPart() {
     const place = property("time-pos", "double");
     if (!viewerWaits()) wait = null;
     if (!viewerWaits() || place === null) return;
-    const hasMoved = wait && Math.abs(place - wait.place) > 1;
-    if (!wait || hasMoved) wait = { place, end: performance.now() + (hasMoved ? patience : patienceWithCore) };
-    if (performance.now() < wait.end || property("resume-playback", "flag") === false) return;
+    if (!wait) wait = { place, end: Infinity };
+    if (Math.abs(place - wait.place) > 1) wait = { place, end: performance.now() + patienceWithCore };
+    const losesNothing = property("resume-playback") === "yes" && !property("track-list")?.includes('"external":true');
+    if (performance.now() < wait.end || !losesNothing) return;
     wait.end = Infinity;
     keepPlace();
     tell("playlist-play-index", "current");
