@@ -22,7 +22,7 @@ const options = [
 ];
 const observed = [
     ["fullscreen", "flag"], ["eof-reached", "flag"], ["volume", "double"], ["mute", "flag"],
-    ["playlist-pos", "int64"], ["playlist-playing-pos", "int64"], ["paused-for-cache", "flag"],
+    ["playlist-pos", "int64"], ["playlist-playing-pos", "int64"], ["paused-for-cache", "flag"], ["seeking", "flag"],
     ["time-pos", "int64"],  // changes once a second while a film plays
     ["cursor-autohide", "string"], ["ontop", "flag"], ["media-title", "string"],
 ];
@@ -212,13 +212,15 @@ function openDropped({ addresses }) {
     openWindow(sources).then((fault) => fault && console.error(fault));
 }
 
-function pathOf(address) {
+function decoded(text, otherwise = text) {
     try {
-        return decodeURIComponent(address.replace(/^file:(\/\/[^/]*)?/, ""));
+        return decodeURIComponent(text);
     } catch {
-        return address;  // the path is not text
+        return otherwise;  // it is not in UTF-8
     }
 }
+
+const pathOf = (address) => decoded(address.replace(/^file:(\/\/[^/]*)?/, ""), address);
 
 // Null while mpv has no value for it.
 function property(name, format = "string") {
@@ -243,8 +245,8 @@ function tell(command, ...words) {
     }
 }
 
-// A link may carry the name and password for its server.
-const withoutPasswords = (text) => text.replace(/:\/\/[^/?#\s]*@/g, "://");
+// A link may carry the name and password for its server, or a token.
+const withoutPasswords = (text) => text.replace(/:\/\/[^/?#\s]*@/g, "://").replace(/(https?:\/\/[^?#\s]*)[?#]\S*/g, "$1");
 
 function report(message) {
     const text = withoutPasswords(message);
@@ -277,27 +279,28 @@ function reportFault({ error, playlist_entry_id: id }) {
 // sent a part only, or has been gone for longer than mpv tries to reach it; its disk fails; or it is still being
 // copied. Else "".
 function breaksOff() {
-    // Up to where it has come. The decoder may take a whole slide show before the first picture is over. Without a
-    // cache mpv tells only what is shown.
-    const { eof, "fw-bytes": bytesLeft, "cache-end": reached = property("time-pos", "double") } =
-        JSON.parse(property("demuxer-cache-state") ?? "{}");
+    const cache = JSON.parse(property("demuxer-cache-state") ?? "{}");
+    const { eof, "fw-bytes": bytesLeft, "seekable-ranges": ranges } = cache;
+    // Up to where it has come. The decoder may take a whole slide show before the first picture is over. After a jump to
+    // what does not come, mpv is at the film's end. Without a cache it tells only what is shown.
+    const reached = cache["cache-end"] ?? ranges?.at(-1)?.end ?? property("time-pos", "double");
     // Else the viewer has set an earlier end, or plays backwards.
     const allIsPlayed = eof && (property("demuxer-cache-duration", "double") ?? Infinity) < 2;
     const duration = property("duration", "double");
     const missing = duration - reached;
-    // HLS has none, and its times do not tell: stated ones are rounded, and a part may have a clock of its own.
-    const place = property("stream-pos", "int64") ?? Infinity;
+    const place = property("stream-pos", "int64") ?? Infinity;  // HLS has none
     // Also unknown once mpv has tried in vain to reach the server again, which it does where it can seek.
     const end = property("stream-end", "int64") ?? (property("seekable", "flag") ? Infinity : 0);
     if (!allIsPlayed || missing <= Math.max(10, 0.1 * duration)) return "";
     const isLink = property("demuxer-via-network", "flag");
     if (place + bytesLeft < 0.9 * end) return `breaks off: its ${isLink ? "server sends" : "disk gives"} no more of it`;
-    return isLink || !isFilm() || place === Infinity ? "" : endsEarly;  // the duration of music may be a guess
+    // That of music may be a guess, and of other links all has come.
+    return !isFilm() || isLink !== (place === Infinity) ? "" : endsEarly;
 }
 
 const endsEarly = "ends here, before the time that it states";
 
-// Such a film may be whole, and only its subtitles go on for longer. Then its end was kept as the place to go on
+// Such a film may be whole, and only its subtitles go on for longer, or its parts have clocks of their own. Then its end was kept as the place to go on
 // from, as mpv may also do where another film is opened after the end.
 function beginAnew() {
     const beganHere = Math.abs(property("time-pos", "double") - Number(property("start"))) < 1;
@@ -487,12 +490,13 @@ async function followOpening(own) {
 
 let stalls = 0;
 
-// Tells the viewer why a link's film stands still. For torrents followDownload does.
-async function followStall(standsStill) {
+// Tells the viewer why a film stands still, also behind a jump. For torrents followDownload does.
+async function followStall() {
     const own = ++stalls;
-    if (!standsStill || playingTorrent) return;
+    if (film.opens || playingTorrent || !viewerWaits()) return;
     for (await sleep(patience); own === stalls; await sleep(progressPeriod)) {
-        showWhileWaiting(`Still waiting for ${film.address}: its server is slow to answer`);
+        const source = haveLinks([film.address]) ? "server" : "disk";
+        showWhileWaiting(`Still waiting for ${film.address}: its ${source} is slow to answer`);
     }
 }
 
@@ -732,7 +736,7 @@ let filmTitle = null;  // while there is a film
 function noteTitle(title) {
     const isOfLink = title !== null && haveLinks([film.address]) && title === (property("filename") ?? title);
     const bare = film.address.replace(/[?#].*/s, "").replace(/^[^/]*\/\/([^/]*@)?/, "");
-    filmTitle = !isOfLink ? title : playlistTorrents.has(film.address) ? null : bare.split("/").filter(Boolean).pop();
+    filmTitle = !isOfLink ? title : playlistTorrents.has(film.address) ? null : decoded(bare.split("/").filter(Boolean).pop());
     nameWindow();
 }
 
@@ -1053,7 +1057,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         if (event === "property-change" && name === "playlist-playing-pos" && data < 0) {
             leaveSilentFilm(position < 0 ? patience : patienceWithCore);
         }
-        if (event === "property-change" && name === "paused-for-cache") followStall(data);
+        if (event === "property-change" && ["paused-for-cache", "seeking"].includes(name)) followStall();
         if (event === "property-change" && name === "time-pos") followTime();
         if (event === "property-change" && ["paused-for-cache", "time-pos"].includes(name)) lookAhead();
         if (event === "shutdown") ui.close();  // the viewer quit with a key
@@ -1078,4 +1082,6 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
     if (mpv.takeFullscreenRequest()) mpv.setProperty("fullscreen", true);
     if (property("fullscreen", "flag")) mpv.setProperty(...speaksAtOnce);  // there is no title bar
     open(sources);
+} else {
+    ui.on("key", ({ key }) => /^q$/i.test(key) && ui.close());  // there is no mpv to quit
 }

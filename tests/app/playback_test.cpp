@@ -1790,6 +1790,9 @@ TEST_F(Playback, DevelopmentInterfaceSaysInItsTitleWhatMpvCannotShow) {
     set("MPV_DLL", player.folder / "missing.so");
     running = platform::start_program(player.command({"film.mkv"})).value();
     shell("xdotool search --sync --onlyvisible --name '^Nothing can be played: loading libmpv'");
+    shell(
+        "xdotool search --onlyvisible --name ^Nothing windowfocus --sync key q || true");  // the window goes
+    EXPECT_EQ(running->process.wait_before(std::chrono::seconds(10)), 0);
 }
 
 // Torrents, casting, the catalogue, plugins and updates all work on the threads of the network runtime.
