@@ -245,8 +245,8 @@ function tell(command, ...words) {
     }
 }
 
-// A link may carry the name and password for its server, or a token.
-const withoutPasswords = (text) => text.replace(/:\/\/[^/?#\s]*@/g, "://").replace(/(https?:\/\/[^?#\s]*)[?#]\S*/g, "$1");
+// A link may carry the name and password for its server.
+const withoutPasswords = (text) => text.replace(/:\/\/[^/?#\s]*@/g, "://");
 
 function report(message) {
     const text = withoutPasswords(message);
@@ -271,7 +271,9 @@ const faults = {
 };
 
 function reportFault({ error, playlist_entry_id: id }) {
-    const source = JSON.parse(property("playlist"))?.find((entry) => entry.id === id)?.filename ?? "This source";
+    const entries = JSON.parse(property("playlist"));
+    const source = entries?.find((entry) => entry.id === id)?.filename ?? "This source";
+    if (entries?.length > 1 && isSubtitle(source)) return;  // a folder's, which its film has shown
     report(`${source} is not played: ${faults[error] ?? "mpv gave up on it"}`);
 }
 
@@ -279,28 +281,27 @@ function reportFault({ error, playlist_entry_id: id }) {
 // sent a part only, or has been gone for longer than mpv tries to reach it; its disk fails; or it is still being
 // copied. Else "".
 function breaksOff() {
-    const cache = JSON.parse(property("demuxer-cache-state") ?? "{}");
-    const { eof, "fw-bytes": bytesLeft, "seekable-ranges": ranges } = cache;
-    // Up to where it has come. The decoder may take a whole slide show before the first picture is over. After a jump to
-    // what does not come, mpv is at the film's end. Without a cache it tells only what is shown.
-    const reached = cache["cache-end"] ?? ranges?.at(-1)?.end ?? property("time-pos", "double");
+    // Up to where it has come. The decoder may take a whole slide show before the first picture is over. Without a
+    // cache mpv tells only what is shown.
+    const { eof, "fw-bytes": bytesLeft, "cache-end": reached = property("time-pos", "double") } =
+        JSON.parse(property("demuxer-cache-state") ?? "{}");
     // Else the viewer has set an earlier end, or plays backwards.
     const allIsPlayed = eof && (property("demuxer-cache-duration", "double") ?? Infinity) < 2;
     const duration = property("duration", "double");
     const missing = duration - reached;
-    const place = property("stream-pos", "int64") ?? Infinity;  // HLS has none
+    // HLS has none, and its times do not tell: stated ones are rounded, and a part may have a clock of its own.
+    const place = property("stream-pos", "int64") ?? Infinity;
     // Also unknown once mpv has tried in vain to reach the server again, which it does where it can seek.
     const end = property("stream-end", "int64") ?? (property("seekable", "flag") ? Infinity : 0);
     if (!allIsPlayed || missing <= Math.max(10, 0.1 * duration)) return "";
     const isLink = property("demuxer-via-network", "flag");
     if (place + bytesLeft < 0.9 * end) return `breaks off: its ${isLink ? "server sends" : "disk gives"} no more of it`;
-    // That of music may be a guess, and of other links all has come.
-    return !isFilm() || isLink !== (place === Infinity) ? "" : endsEarly;
+    return isLink || !isFilm() || place === Infinity ? "" : endsEarly;  // the duration of music may be a guess
 }
 
 const endsEarly = "ends here, before the time that it states";
 
-// Such a film may be whole, and only its subtitles go on for longer, or its parts have clocks of their own. Then its end was kept as the place to go on
+// Such a film may be whole, and only its subtitles go on for longer. Then its end was kept as the place to go on
 // from, as mpv may also do where another film is opened after the end.
 function beginAnew() {
     const beganHere = Math.abs(property("time-pos", "double") - Number(property("start"))) < 1;
@@ -493,7 +494,8 @@ let stalls = 0;
 // Tells the viewer why a film stands still, also behind a jump. For torrents followDownload does.
 async function followStall() {
     const own = ++stalls;
-    if (film.opens || playingTorrent || !viewerWaits()) return;
+    // Without a film mpv knows neither.
+    if (film.opens || playingTorrent || !(property("seeking", "flag") || property("paused-for-cache", "flag"))) return;
     for (await sleep(patience); own === stalls; await sleep(progressPeriod)) {
         const source = haveLinks([film.address]) ? "server" : "disk";
         showWhileWaiting(`Still waiting for ${film.address}: its ${source} is slow to answer`);
@@ -736,7 +738,7 @@ let filmTitle = null;  // while there is a film
 function noteTitle(title) {
     const isOfLink = title !== null && haveLinks([film.address]) && title === (property("filename") ?? title);
     const bare = film.address.replace(/[?#].*/s, "").replace(/^[^/]*\/\/([^/]*@)?/, "");
-    filmTitle = !isOfLink ? title : playlistTorrents.has(film.address) ? null : decoded(bare.split("/").filter(Boolean).pop());
+    filmTitle = !isOfLink ? title : playlistTorrents.has(film.address) ? null : decoded(bare.split("/").filter(Boolean).pop() ?? "");
     nameWindow();
 }
 

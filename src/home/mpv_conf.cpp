@@ -61,6 +61,13 @@ Result<std::vector<std::string>> read_lines(const fs::path& file) {
     return lines;
 }
 
+// Neither blank nor a comment nor a profile's head.
+bool has_words(std::string_view line) {
+    take_prefix(line, byte_order_mark);
+    line = trim(line);
+    return !line.empty() && line.front() != '#' && line.front() != '[';
+}
+
 std::string_view without_quotes(std::string_view text, char quote) {
     while (text.starts_with(quote)) text.remove_prefix(1);
     while (text.ends_with(quote)) text.remove_suffix(1);
@@ -114,6 +121,8 @@ Result<MpvConf> read_mpv_conf() {
             continue;
         }
         const auto option = parse_mpv_conf_line(line);
+        if (!option && has_words(line))
+            platform::log_warn("home", "mpv.conf: \"{}\" is left out, as it has no \"=\"", trim(line));
         // The window that mpv draws into is never the viewer's choice.
         if (!option || option->key.empty() || option->key == "wid") continue;
         const std::string_view value = without_trailing_comment(option->value, comment_sign);

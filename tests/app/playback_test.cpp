@@ -2151,6 +2151,29 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
     EXPECT_GT(mpv.number("time-pos"), 20);
 }
 
+TEST_F(Playback, DevelopmentInterfaceSaysOfAFilmAloneThatItStandsStill) {
+    player.write("data/config/mpv.conf",
+                 "msg-level=cplayer=trace\nlog-file=" + (player.folder / "mpv.log").native() + "\n");
+    const auto is_said = [&] { return player.text_of("mpv.log").contains("Still waiting for"); };
+    start({"missing.mkv"});
+    std::this_thread::sleep_for(std::chrono::milliseconds(4500));
+    EXPECT_FALSE(is_said());
+    running->process.ask_to_end();
+    running->process.wait();
+
+    test::make_film(player.folder / "long.mkv", "600");
+    test::StandInService server;
+    server.serve_file("/long.mkv", player.folder / "long.mkv");
+    auto mpv = start({server.url("/long.mkv")});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    server.answer_with("/long.mkv", [](const std::string&) {
+        std::this_thread::sleep_for(std::chrono::seconds(6));
+        return test::http_answer(404, "");
+    });
+    mpv.command({"seek", 500, "absolute"});
+    EXPECT_TRUE(eventually(is_said));
+}
+
 TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOffBeforeTheNextFilm) {
     test::make_film(player.folder / "long.mkv", "22");
     // Of its last picture mpv tells nothing until it has left the film, and only then that this has ended.
