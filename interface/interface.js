@@ -192,7 +192,8 @@ function addSubtitles(source) {
 
 // What the viewer drops on a film, or opens with the player while one plays. A film that plays already goes on.
 function openWithFilm(sources) {
-    const plays = !isAtEnd && position >= 0 && sources.length === 1 && !haveLinks(sources) && sources[0] === property("path");
+    const staysOpen = property("playlist-pos", "int64") === property("playlist-playing-pos", "int64");
+    const plays = staysOpen && !isAtEnd && sources.length === 1 && !haveLinks(sources) && sources[0] === property("path");
     if (plays) {
         ++openings;  // and what was to be opened in its place is not
         tell("set", "pause", "no");
