@@ -221,6 +221,21 @@ void set_torrent_names(FindOtherNames find) { torrent_names() = std::move(find);
 
 PrivateMediaList private_media() { return *the_list().get().as_set; }
 
+std::optional<fs::path> file_of_source(std::string_view source) {
+    if (auto path = path_of_source(source)) return path;
+    if (const auto parts = wrapped_sources(source); parts && !parts->empty())
+        return file_of_source(parts->front());
+    const std::size_t stream = source.find("/t/");
+    if (!torrent_names() || stream == source.npos ||
+        classify_media_source(source) != MediaSourceKind::torrent)
+        return std::nullopt;
+    constexpr std::size_t hash_digits = 40;
+    const std::string_view name = source.substr(stream + 3);  // "INFO_HASH/FILE", and what else
+    const auto files =
+        torrent_names()({"torrent:" + std::string(name.substr(0, name.find('/', hash_digits + 1)))});
+    return files.empty() ? std::nullopt : std::optional<fs::path>(files.front());
+}
+
 bool is_private_media(std::string_view source, platform::Links links) {
     const SharedList list = resolved_list(links).resolved;
     if (source_matches_private_list(source, *list)) return true;

@@ -4,7 +4,9 @@
 // is_private_media first. The other functions judge by a list of the caller's own. Any thread.
 #pragma once
 
+#include <filesystem>
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -34,6 +36,10 @@ PrivateMediaList private_media();
 // must not wait for a silent disk.
 using FindOtherNames = std::function<std::vector<std::string>(const std::vector<std::string>& names)>;
 void set_torrent_names(FindOtherNames find);
+
+// The file on this machine that a film is read from: also that of a torrent, and an archive. Of several the
+// first.
+std::optional<std::filesystem::path> file_of_source(std::string_view source);
 
 // Whether the source is private as it is written, or the file that it leads to is: through symbolic links, in
 // the source or in the list's folders, or as a relative path. Asks the disk for that while the list names any

@@ -12,6 +12,7 @@
 #include "tests/support/film.h"
 #include "tests/support/matroska.h"
 #include "tests/support/network_namespace.h"
+#include "tests/support/plugin_package.h"
 #include "tests/support/silent_disk.h"
 #include "tests/support/swarm.h"
 
@@ -97,6 +98,42 @@ TEST_F(PrivateFilms, LeaveNeitherNameNorPlaceWhenTheyAreHiddenLater) {
     expect_masked(last_log);
     EXPECT_THAT(last_log, HasSubstr("A Day"));
     EXPECT_EQ(platform::readable_entries(places).size(), 1);
+}
+
+TEST_F(PrivateFilms, LeaveNoNameWhenTheyAreMovedBeforeTheyAreHidden) {
+    make_tagged_film("secret/Night.mkv", "title=A Night");
+    make_tagged_film("open/Day.mkv", "title=A Day");
+    player.write("open/Night.zip", zip_of({{"a.mkv", player.text_of("secret/Night.mkv")}}));
+    const std::string start =
+        "mpv.init([['log-file', await mpv.mpvLogPath()], ['watch-later-directory', `${here}/places`]], []);";
+    run(start + R"(
+        for (const source of [`${here}/secret`, `${here}/open/Night.zip`, `${here}/open/Day.mkv`]) {
+            await play(source);
+            mpv.command("write-watch-later-config", []);
+        }
+        ui.close();
+    )");
+    const auto places_in = [this](const std::string& name) {
+        return std::ranges::count_if(
+            platform::readable_entries(player.folder / "places"), [&](const platform::FolderEntry& place) {
+                return platform::read_label(place.path, "place-in").value_or("").contains(name);
+            });
+    };
+    EXPECT_EQ(places_in("/secret"), 2);
+    EXPECT_GT(places_in("Night.zip"), 0);
+    fs::rename(player.folder / "secret", player.folder / "hidden");
+    fs::rename(player.folder / "open/Night.zip", player.folder / "hidden/a.zip");
+    run(start + R"(
+        mpv.setPrivatePaths([`${here}/hidden`], false, [here], false, "");
+        await mpv.forgetPrivateThumbs();
+        ui.close();
+    )");
+    EXPECT_EQ(places_in("Day.mkv"), 1);
+    EXPECT_EQ(places_in("/secret") + places_in("Night"), 0);
+    const std::string last_log = player.text_of("data/cache/logs/mpv.prev.log");
+    expect_masked(last_log);
+    EXPECT_THAT(last_log, Not(HasSubstr("/secret")));
+    EXPECT_THAT(last_log, HasSubstr("A Day"));
 }
 
 TEST_F(PrivateFilms, LeaveNoNameInThePlayersOwnLogsWhenTheyAreHiddenLater) {
@@ -484,6 +521,21 @@ TEST_F(PrivateFilmsOfTorrents, AreHiddenUnderBothNames) {
         EXPECT_EQ(files_with("Day").size(), keeps_day ? 6 : 0);
         fs::remove_all(player.folder / "data");
     }
+}
+
+TEST_F(PrivateFilmsOfTorrents, LeaveNoNameWhenTheyAreMovedBeforeTheyAreHidden) {
+    RUN_IN_OWN_NETWORK();
+    make_torrent("Night");
+    const std::string start = tools() + "await askTorrents('torrentSetDir', `${here}/films`);";
+    run(start + R"(
+        expect(await play((await open("Night"))[0]), true);
+        mpv.command("write-watch-later-config", []);
+        ui.close();
+    )");
+    EXPECT_EQ(files_with("Night").size(), 2);  // the place and the log
+    fs::rename(player.folder / "films", player.folder / "hidden");
+    run(start + "hide(`${here}/hidden`); await mpv.forgetPrivateThumbs(); ui.close();");
+    EXPECT_THAT(files_with("Night"), testing::IsEmpty());
 }
 
 TEST_F(PrivateFilmsOfTorrents, AreHiddenInAFurtherWindowToo) {

@@ -13,9 +13,9 @@
 
 #include "net/on_pool.h"
 #include "platform/clock.h"
+#include "platform/disks.h"
 #include "platform/file_tree.h"
 #include "platform/locked.h"
-#include "platform/log.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/media/cache/cache_files.h"
 #include "src/media/disk_wait.h"
@@ -31,18 +31,25 @@ using namespace std::chrono_literals;
 using platform::FileKind;
 using platform::FolderEntry;
 
-constexpr std::string_view label_name = "film";  // "INODE-SIZE-MODIFIED PATH", or "list PATH"
+constexpr std::string_view film_label = "film";       // "MARK PATH"
+constexpr std::string_view disk_label = "film-disk";  // earlier versions had none
 constexpr std::string_view list_mark = "list";
+
+struct Film {
+    std::string path;
+    std::string mark;  // "INODE-SIZE-MODIFIED", or "list" for what names or holds films: a list, a folder
+    std::string disk;  // as platform::disk_of has it, or empty
+};
 
 RealPaths& disks() {
     static auto& paths = *new RealPaths(std::chrono::seconds(1));
     return paths;
 }
 
-// Of the films of this run, by their paths.
-platform::Locked<std::map<std::string, std::string>>& known_marks() {
-    static auto& marks = *new platform::Locked<std::map<std::string, std::string>>;
-    return marks;
+// Those of this run, by their sources.
+platform::Locked<std::map<std::string, Film>>& known_films() {
+    static auto& films = *new platform::Locked<std::map<std::string, Film>>;
+    return films;
 }
 
 // The date is as coarse as on a FAT disk, to which the film may be moved.
@@ -55,14 +62,14 @@ Result<bool> ask_whether_there(const fs::path& path) {
     return disks().check(path, [](const fs::path& place) { return platform::path_exists(place); });
 }
 
-// Whoever moves a film to another disk changes its number there. But where its folder is still to be seen,
-// its disk has not just been unplugged.
+// Whoever moves a film to another disk changes its number there.
 std::string_view without_inode(std::string_view mark) { return mark.substr(mark.find('-') + 1); }
 
 // What hidden films are labelled with: once as a whole, and once without the number.
 class HiddenMarks {
 public:
-    explicit HiddenMarks(std::vector<std::string> hidden) : hidden_(std::move(hidden)) {}
+    explicit HiddenMarks(PrivateMediaList hidden)
+        : hidden_(std::move(hidden.paths)), are_incomplete_(hidden.has_allowed_folders()) {}
 
     // Whoever asks while they are read waits for that.
     bool contain(std::string_view mark) {
@@ -70,6 +77,8 @@ public:
         if (!marks_) read();
         return std::ranges::binary_search(*marks_, stable_str_hash(mark));
     }
+    // Whether films may be hidden that were not read. To be asked after that.
+    bool are_incomplete() const { return are_incomplete_; }
 
 private:
     using Marks = std::vector<std::uint64_t>;  // hashes, since a folder may hold a great many films
@@ -78,6 +87,7 @@ private:
     static Result<Marks> read_place(const fs::path& place, platform::Deadline deadline);
 
     const std::vector<std::string> hidden_;
+    bool are_incomplete_;
     std::mutex mutex_;
     std::optional<Marks> marks_;
 };
@@ -106,10 +116,7 @@ void HiddenMarks::read() {
             answer_in_time(net::on_pool(read_place, *path, deadline), wanted_until_closing, longest + 1s));
         if (found) marks_->insert(marks_->end(), found->begin(), found->end());
     }
-    if (deadline.passed())
-        platform::log_warn("media",
-                           "a hidden folder takes long to read: what was made of films that were moved "
-                           "there may stay");
+    are_incomplete_ |= deadline.passed();
     std::ranges::sort(*marks_);
 }
 
@@ -123,50 +130,71 @@ bool has_gone(const fs::path& film) {
         .value_or(false);
 }
 
+// Whether a film that has gone was on a disk that is there. Where the disk has no number of its own, the
+// film's folder must be there as well.
+bool has_left_its_disk(const Film& film) {
+    const auto disk_is_there = [disk = film.disk](const fs::path& place) {
+        return (platform::has_own_number(disk) || platform::path_exists(place.parent_path())) &&
+               (disk.empty() || platform::disk_of(place) == disk);
+    };
+    return disks().check(film.path, disk_is_there).value_or(false);
+}
+
 }  // namespace
 
 void note_open_film(std::string_view source) {
-    const auto path = path_of_source(source);
+    const auto path = file_of_source(source);
     if (!path || !path->is_absolute()) return;
-    const auto mark = std::make_shared<std::string>();  // the disk may answer too late
-    const auto is_film = disks().check(*path, [mark](const fs::path& film) {
-        const auto info = platform::file_info(film);
-        if (!info || info->kind != FileKind::file) return false;
-        *mark = is_list_file(film) ? list_mark : mark_of(*info);
-        return true;
+    const auto film = std::make_shared<Film>(Film{.path = *path, .mark = {}, .disk = {}});
+    const auto is_film = disks().check(*path, [film](const fs::path& place) {  // may answer too late
+        const auto info = platform::file_info(place);
+        if (!info || info->kind == FileKind::other) return false;
+        const bool is_folder = info->kind == FileKind::folder;
+        film->mark = is_folder || is_list_file(place) ? list_mark : mark_of(*info);
+        film->disk = platform::disk_of(place);
+        return !is_folder || platform::has_own_number(film->disk);
     });
     if (is_film.value_or(false))
-        known_marks().with([&](auto& marks) { marks.insert_or_assign(path->native(), *mark); });
+        known_films().with([&](auto& films) { films.insert_or_assign(std::string(source), *film); });
 }
 
 void label_with_film(const fs::path& cache_file, std::string_view source) {
     note_open_film(source);
-    const std::string path = path_of_source(source).value_or("");
-    const std::string mark = known_marks().with([&](const auto& marks) {
-        const auto known = marks.find(path);
-        return known == marks.end() ? "" : known->second;
+    const Film film = known_films().with([&](const auto& films) {
+        const auto known = films.find(std::string(source));
+        return known == films.end() ? Film() : known->second;
     });
-    if (!mark.empty()) static_cast<void>(platform::set_label(cache_file, label_name, mark + ' ' + path));
+    if (film.mark.empty() || !platform::set_label(cache_file, film_label, film.mark + ' ' + film.path))
+        return;
+    // The player may move a torrent with its film, and both are still there then.
+    const bool is_torrent = classify_media_source(source) == MediaSourceKind::torrent;
+    static_cast<void>(platform::set_label(cache_file, disk_label, is_torrent ? "" : film.disk));
 }
 
-FileFilter files_of_moved_films(std::vector<std::string> hidden) {
+FileFilter files_of_moved_films(PrivateMediaList hidden) {
     const auto marks = std::make_shared<HiddenMarks>(std::move(hidden));
-    const auto is_hidden_now = [marks](const std::string& film, std::string_view mark) {
-        if (!has_gone(film)) return false;
-        const auto folder_is_there = [&] {
-            return ask_whether_there(fs::path(film).parent_path()).value_or(false);
+    const auto is_hidden_now = [marks](const Film& film) {
+        if (!has_gone(film.path)) return false;
+        const bool is_list = film.mark == list_mark;
+        const auto may_be_hidden = [&] {
+            return is_list || marks->contain(without_inode(film.mark)) ||
+                   (marks->are_incomplete() && platform::has_own_number(film.disk));
         };
-        const bool is_hidden = mark == list_mark || marks->contain(mark) ||
-                               (marks->contain(without_inode(mark)) && folder_is_there());
-        if (is_hidden) home::hide_in_mpv_logs(film);
+        const bool is_hidden =
+            (!is_list && marks->contain(film.mark)) || (may_be_hidden() && has_left_its_disk(film));
+        if (is_hidden) home::hide_in_mpv_logs(film.path);
         return is_hidden;
     };
     // The logs may name some of which nothing is kept.
-    for (const auto& [film, mark] : known_marks().get()) is_hidden_now(film, mark);
+    for (const auto& [source, film] : known_films().get())
+        if (is_hidden_now(film)) home::hide_in_mpv_logs(source);
     return [is_hidden_now](const fs::path& file) {
-        const std::string label = platform::read_label(file, label_name).value_or("");
+        const std::string label = platform::read_label(file, film_label).value_or("");
         const std::size_t blank = label.find(' ');
-        return blank != label.npos && is_hidden_now(label.substr(blank + 1), label.substr(0, blank));
+        return blank != label.npos &&
+               is_hidden_now({.path = label.substr(blank + 1),
+                              .mark = label.substr(0, blank),
+                              .disk = platform::read_label(file, disk_label).value_or("")});
     };
 }
 

@@ -1,7 +1,7 @@
 // What is kept of films that the viewer renamed or moved before he hid them.
 //
-//     label_with_film(file, source);                               // for every file of a cache
-//     remove_cache_files(folder, files_of_moved_films({"/films"}));  // when something is hidden
+//     label_with_film(file, source);                                      // for every file of a cache
+//     remove_cache_files(folder, files_of_moved_films(private_media()));  // when something is hidden
 //
 // A cache file names the place where its film lay, and once the film has moved, no private folder does. So
 // the file is also labelled with the film's number on its disk, size and date: a film keeps those under its
@@ -14,7 +14,8 @@
 #include <functional>
 #include <string>
 #include <string_view>
-#include <vector>
+
+#include "src/media/private_media.h"
 
 namespace qv::media {
 
@@ -28,9 +29,12 @@ void note_open_film(std::string_view source);
 void label_with_film(const std::filesystem::path& cache_file, std::string_view source);
 
 // Picks the files whose film has gone from its place and is one of the hidden ones now, or lies in a hidden
-// folder. Those are read when the first film has gone, for 3 seconds at most: what is found until then
-// counts. A list of films that has gone may have named any of them. mpv's logs hide the former names from
-// then on.
-FileFilter files_of_moved_films(std::vector<std::string> hidden);
+// folder. Those are read when the first film has gone, for 3 seconds at most. mpv's logs hide the former
+// names from then on.
+//
+// A list or folder that has gone may have held any of them. Likewise any film may be hidden now if that was
+// too short, or if only some folders are not hidden. All this holds for what has left its disk: where that is
+// away, or nobody knows, everything stays.
+FileFilter files_of_moved_films(PrivateMediaList hidden);
 
 }  // namespace qv::media

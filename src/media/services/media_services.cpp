@@ -104,7 +104,8 @@ std::size_t MediaServices::forget_under(const std::string& folder) {
     CacheStore::Lock(store).note_forgotten_source(folder);
     const SourceFilter filter = sources_under(folder);
     const std::size_t count = remove_named(filter);
-    const FileFilter is_of_moved_film = files_of_moved_films({folder});  // last, as it may take seconds
+    const FileFilter is_of_moved_film =
+        files_of_moved_films({.paths = {folder}});  // last, as it may take seconds
     if (forget_copies) forget_copies(filter, is_of_moved_film);
     return count + remove_moved(is_of_moved_film);
 }
@@ -113,7 +114,7 @@ std::size_t MediaServices::forget_private(PrivateMediaList list) {
     const SourceFilter filter = forgotten_source_filter(list);
     if (!filter) return 0;
     const std::size_t count = remove_named(filter);
-    const FileFilter is_of_moved_film = files_of_moved_films(std::move(list.paths));  // likewise
+    const FileFilter is_of_moved_film = files_of_moved_films(std::move(list));  // likewise
     if (forget_copies) forget_copies(filter, is_of_moved_film);
     if (forget_places) forget_places(filter, is_of_moved_film);
     return count + remove_moved(is_of_moved_film);

@@ -101,7 +101,7 @@ void KeptPlace::note_places() {
 
 void KeptPlace::judge_open_film() {
     for (const NotedPlace& place : film_.places) media::note_where_source_lies(place.name);
-    media::note_open_film(film_.path);
+    for (const std::string& name : {film_.origin, film_.path}) media::note_open_film(name);
     judge_film();
 }
 

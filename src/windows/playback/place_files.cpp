@@ -18,6 +18,7 @@
 #include "platform/locked.h"
 #include "platform/log.h"
 #include "platform/random.h"
+#include "src/home/logs/mpv_log.h"
 #include "src/media/media_source.h"
 #include "src/media/wrapped_sources.h"
 
@@ -97,8 +98,12 @@ void forget_places(const media::SourceFilter& filter, const media::FileFilter& m
         for (const fs::path& folder : folders)
             for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
                 const auto film = platform::read_label(entry.path, place_label);
-                if (film && is_place_file(entry.path) && (filter(*film) || more(entry.path)))
-                    delete_place(entry.path);
+                if (!film || !is_place_file(entry.path)) continue;
+                if (!filter(*film)) {
+                    if (!more(entry.path)) continue;
+                    home::hide_in_mpv_logs(*film);  // nothing else knows an archive or a stream by this name
+                }
+                delete_place(entry.path);
             }
     };
     ask_places_disk(forget, std::chrono::seconds(3));

@@ -6,6 +6,8 @@
 #include "src/media/media_source.h"
 #include "tests/media/media_fixture.h"
 #include "tests/support/fresh_process.h"
+#include "tests/support/network_namespace.h"
+#include "tests/support/shell.h"
 #include "tests/support/silent_disk.h"
 #include "tests/support/silent_file.h"
 
@@ -112,7 +114,7 @@ TEST_F(Forgetting, APrivateFolderIsFoundBehindALink) {
 TEST_F(Forgetting, AFilmIsFoundWhereItWasMoved) {
     namespace fs = std::filesystem;
     const std::string list = remember("list.m3u8", "#EXTM3U\nfilms/a.mkv\n");
-    const std::string shown = remember("shown/d.mkv");
+    const std::string shown = remember("shown/d.mkv", Bytes(5));
     ASSERT_TRUE(media.subtitles.save("7.en", {gone}, "Hello", media.store.generation()));
     fs::rename(folder / "films", folder / "other");
     fs::create_directories(folder / "hidden/deep");
@@ -137,6 +139,34 @@ TEST_F(Forgetting, AFilmIsFoundWhereItWasMoved) {
               true);
     EXPECT_EQ(media.forget_private({.paths = {folder / "b.mkv"}}), 1U);
     EXPECT_EQ(files_naming(kept), 0);
+}
+
+TEST_F(Forgetting, AFilmThatHasLeftItsDiskIsToldFromOneWhoseDiskIsAway) {
+    RUN_IN_OWN_NETWORK();  // and with mounts of its own
+    const auto in_folder = [this](const std::string& line) {
+        test::shell("cd '" + folder.path().native() + "' && " + line);
+    };
+    in_folder("mkdir disk hidden away && mount -t tmpfs t disk && mount -t tmpfs t hidden");
+    const std::string moved = remember("disk/films/c.mkv");
+    const std::string list = remember("disk/c.m3u8", "#EXTM3U\nfilms/c.mkv\n");
+    const std::string deleted = remember("disk/d.mkv", Bytes(5));
+    in_folder("touch hidden/a && cp -rp disk/films hidden");  // no copy gets its film's number
+    const PrivateMediaList hidden{.paths = {folder / "hidden"}};
+    const PrivateMediaList all_else{.allowed = {folder.path()}};
+
+    for (const char* change : {"mount --move disk away", "mount -t tmpfs another disk"}) {
+        in_folder(change);
+        for (const PrivateMediaList& list_of_hidden : {hidden, all_else})
+            EXPECT_EQ(media.forget_private(list_of_hidden), 0U) << change;
+        for (const std::string& film : {moved, list, deleted}) EXPECT_EQ(files_naming(film), 5) << change;
+    }
+    in_folder("umount disk && mount --move away disk && rm -r disk/films disk/d.mkv");
+    EXPECT_EQ(media.forget_private(hidden), 2U);
+    EXPECT_EQ(files_naming(moved) + files_naming(list), 0);
+    EXPECT_EQ(files_naming(deleted), 5);
+    EXPECT_EQ(media.forget_private(all_else), 1U);
+    EXPECT_EQ(files_naming(deleted), 0);
+    in_folder("umount disk hidden");
 }
 
 TEST_F(Forgetting, AFilmWhoseDiskIsSilentLosesNothing) {

@@ -1,0 +1,24 @@
+// Telling disks apart, for whoever looks for a file that has gone: it may have been moved or deleted, or its
+// disk is away.
+//
+//     const std::string disk = disk_of(film);
+//     …
+//     const bool has_left = !path_exists(film) && disk_of(film) == disk;
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+namespace qv::platform {
+
+// The disk's own number and the folder where it is mounted: "14310bf5f5b62729 /media/ada/Films". What has
+// gone counts as lying where the nearest folder above it does. Where folders are encrypted one by one, and
+// may be locked, this is never the same as while the file was there. Empty when nobody knows. Blocks on the
+// disk.
+std::string disk_of(const std::filesystem::path& path);
+
+// Otherwise another disk that is mounted there later may look the same.
+bool has_own_number(std::string_view disk);
+
+}  // namespace qv::platform
