@@ -221,6 +221,8 @@ void set_torrent_names(FindOtherNames find) { torrent_names() = std::move(find);
 
 PrivateMediaList private_media() { return *the_list().get().as_set; }
 
+std::vector<std::string> private_names() { return resolved_list(platform::Links::follow).resolved->paths; }
+
 std::optional<fs::path> file_of_source(std::string_view source) {
     if (auto path = path_of_source(source)) return path;
     if (const auto parts = wrapped_sources(source); parts && !parts->empty())

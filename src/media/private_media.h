@@ -41,6 +41,9 @@ void set_torrent_names(FindOtherNames find);
 // first.
 std::optional<std::filesystem::path> file_of_source(std::string_view source);
 
+// The paths of the list, and the other names of those films and folders: where links lead, and in torrents.
+std::vector<std::string> private_names();
+
 // Whether the source is private as it is written, or the file that it leads to is: through symbolic links, in
 // the source or in the list's folders, or as a relative path. Asks the disk for that while the list names any
 // folder, and waits a second at most for an answer (src/media/real_paths.h); a file whose disk is silent

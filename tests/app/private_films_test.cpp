@@ -144,7 +144,7 @@ TEST_F(PrivateFilms, LeaveNoNameInThePlayersOwnLogsWhenTheyAreHiddenLater) {
         EXPECT_EQ(player.run_unseen(), 0);
     };
     const std::string make_posters = R"(
-        for (const film of ["secret/Night.mkv", "open/Day.mkv"])
+        for (const film of ["secret/Night.mkv", "shortcut/Night.mkv", "open/Day.mkv"])
             await mpv.posterFrame(`${here}/${film}`, 0, "", 0).catch(() => {});
     )";
     run_unseen(make_posters);

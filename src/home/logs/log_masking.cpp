@@ -134,6 +134,8 @@ std::size_t find_private_source(std::string_view line, std::size_t opened, const
         std::string name = quote == '"' ? read_argument(source) : std::string(source);
         if (is_relative_path(line.substr(0, begin), name)) name = in_current_folder(name);
         if (is_private(name)) return begin;
+        const std::size_t words = name.find(": ");  // of what happened to the film
+        if (words != name.npos && is_private(name.substr(0, words))) return begin;
     }
     return line.size();
 }
