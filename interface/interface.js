@@ -322,7 +322,10 @@ function lookAhead(nextPause = 500) {
     if (!haveLinks([film.address])) return;
     if (nextPause > 0) nextLook = setTimeout(lookAhead, nextPause, 0);
     const secondsLeft = property("demuxer-cache-duration", "double");
-    if (secondsLeft !== null) film.breaksOff = secondsLeft < 2 && (film.breaksOff || breaksOff());
+    if (secondsLeft === null) return;
+    film.breaksOff = secondsLeft < 2 && (film.breaksOff || breaksOff());
+    const place = property("time-pos", "double");
+    if (property("stream-pos", "int64") !== null) film.place = place;  // null behind a jump, until something has come
 }
 
 // For torrents followDownload does.
@@ -349,10 +352,31 @@ async function reportSilence() {
     report(`${property("path")} plays without sound: ${faults["-14"]}`);
 }
 
+// Where a jump leads to what a link no longer gives, mpv reads nothing and stands at the film's end. This goes back to
+// where the viewer was. Behind the end of a whole film it still reads the last picture, if only after a moment.
+async function returnFromJump() {
+    const own = film;
+    const { place } = own;
+    if (playingTorrent || place === undefined) return;
+    for (let seconds = 0, isIdle = false; !isIdle && seconds < 10; ++seconds) {
+        await sleep(1000);
+        const { idle, "cache-end": end } = JSON.parse(property("demuxer-cache-state") ?? "{}");
+        if (own !== film || own.place !== place || !isAtEnd || idle === undefined || end !== undefined) return;
+        isIdle = idle;
+    }
+    const duration = property("duration", "double");
+    // Of uncompressed sound it reads nothing there, either. It then tells its end, and else where the jump should lead.
+    if (duration === null || (!isFilm() && property("time-pos", "double") > duration - 1)) return;
+    own.place = undefined;  // should nothing come there, either, this is the end
+    tell("seek", place, "absolute+exact");
+    report(`${own.address} cannot go on there: its server sends no more of it`);
+}
+
 // mpv takes these for a plain end, also when it could read a film's index but none of its frames.
 function reportFalseEnd() {
     if (!property("eof-reached", "flag")) return;
     const path = property("path");
+    if (property("stream-pos", "int64") === null) returnFromJump();
     if (isSilenced() && property("current-tracks/video/albumart", "flag")) {
         report(`${path} is not played: ${faults["-14"]}`);
         return;

@@ -2151,6 +2151,35 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
     EXPECT_GT(mpv.number("time-pos"), 20);
 }
 
+TEST_F(Playback, DevelopmentInterfaceReturnsFromAJumpToWhatALinkNoLongerGives) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-c:v", "mpeg4", "-q:v", "2",
+                      "-movflags", "faststart", player.folder / "long.mp4"});
+    player.write("data/config/mpv.conf", "demuxer-max-bytes=500KiB\n");
+    test::StandInService server;
+    server.serve_file("/long.mp4", player.folder / "long.mp4");
+    server.serve_file("/whole.mp4", player.folder / "long.mp4");
+    auto mpv = start({server.url("/whole.mp4")});
+    const auto ends = [&] { return mpv.property("eof-reached") == Json(true); };
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 1000, "absolute"});
+    ASSERT_TRUE(eventually(ends));
+    std::this_thread::sleep_for(std::chrono::milliseconds(1500));  // the interface looks at what has ended
+    EXPECT_TRUE(ends());
+
+    mpv.command({"loadfile", server.url("/long.mp4")});
+    mpv.set("pause", false);
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 50, "absolute"});
+    ASSERT_TRUE(eventually([&] { return mpv.number("time-pos") > 52; }));
+    server.answer("/long.mp4", test::http_answer(403, ""));  // as when its address has expired
+    mpv.command({"seek", 250, "absolute"});
+    EXPECT_TRUE(
+        eventually([&] { return player.text_of("errors").contains("/long.mp4 cannot go on there: "); }));
+    EXPECT_TRUE(eventually([&] { return mpv.number("time-pos") < 60; }));
+    EXPECT_FALSE(player.text_of("errors").contains("/whole.mp4 cannot"));
+    quit_with_capital_q();
+}
+
 TEST_F(Playback, DevelopmentInterfaceSaysOfAFilmAloneThatItStandsStill) {
     player.write("data/config/mpv.conf",
                  "msg-level=cplayer=trace\nlog-file=" + (player.folder / "mpv.log").native() + "\n");
