@@ -12,6 +12,8 @@ const options = [
     ["keep-open", true],
     ["force-window", true],  // the controller is there without a film, too
     ["script-opts", "osc-idlescreen=no"],
+    // An HLS film waits for its server, as other links do. Else its missing parts would be left out, up to its end.
+    ["demuxer-lavf-o", "reconnect_on_network_error=1,reconnect_delay_max=7"],
     ["watch-later-directory", "~~/watch_later"],  // where mpv's key Q keeps the place in the film
     // And what else mpv keeps by itself, but for "vf", in which the player has filters of its own, "pause", which would
     // hold up a film that was opened to go on, and what concerns the window.
