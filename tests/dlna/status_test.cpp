@@ -43,6 +43,17 @@ TEST_F(RendererStatus, TheFilmBeforeDoesNotShowThroughALoad) {
     EXPECT_FALSE(status.error);
 }
 
+TEST_F(RendererStatus, TheLengthOfTheFilmBeforeIsNotTaken) {
+    for (const double known : {60.0, 61.0}) {
+        status.begin_load("u", 0, known);
+        status.accept_load(true);
+        poll("PLAYING", 1, 5402);
+        EXPECT_EQ(status.duration, known);
+        for (int polls = 0; polls < 2; ++polls) poll("PLAYING", 2, 60);
+        EXPECT_EQ(status.duration, 60);
+    }
+}
+
 TEST_F(RendererStatus, AFilmThatNeverPlaysIsGivenUp) {
     for (int load = 0; load < 2; ++load) {
         status.begin_load("u", 0, 0);

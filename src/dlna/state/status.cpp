@@ -1,6 +1,7 @@
 #include "src/dlna/state/status.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/text.h"
 
@@ -31,6 +32,7 @@ void DlnaStatus::begin_load(std::string url, double start, double known_duration
     names_loaded_url = is_taken_over = false;
     note_seek(start);
     duration = known_duration;
+    reported_duration = 0;
     awaits_first_play = true;
     idle_polls = unanswered_polls = 0;
 }
@@ -86,7 +88,9 @@ void DlnaStatus::apply_transport(const Poll& poll) {
     if (is_one_of(reported, "PLAYING", "PAUSED_PLAYBACK", "PAUSED_RECORDING")) {
         set_state(reported == "PLAYING" ? "playing" : "paused");
         awaits_first_play = false;
-        if (poll.position.duration > 0) duration = poll.position.duration;
+        const double last = std::exchange(reported_duration, poll.position.duration);
+        if (reported_duration > 0 && (duration == 0 || last == reported_duration))
+            duration = reported_duration;
         if (poll.position.position) {
             position = *poll.position.position;
             measured_at = poll.measured_at;

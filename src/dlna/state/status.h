@@ -26,6 +26,7 @@ struct DlnaStatus {
     double position = 0;               // the last one measured while it played: a stopped renderer reports 0
     std::optional<net::Clock::time_point> measured_at;
     double duration = 0;
+    double reported_duration = 0;  // at first that of the film before: a known one gives way to two in a row
     double volume = 1;
     bool volume_known = false;
     bool muted = false;
