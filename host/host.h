@@ -82,7 +82,8 @@ struct Closed {
 struct HandedOver {
     int exit_code = 0;
 };
-// Another instance runs for this data folder and does not answer, or takes long to end: nothing was opened.
+// Another instance runs for this data folder. It has its window on another display, does not answer, or takes
+// long to end: nothing was opened.
 struct Unanswered {};
 using End = std::variant<Closed, HandedOver, Unanswered>;
 

@@ -10,6 +10,7 @@
 #include "platform/log.h"
 #include "platform/request_channel.h"
 #include "platform/threads.h"
+#include "platform/window.h"
 
 namespace qv::host {
 namespace {
@@ -36,11 +37,15 @@ constexpr std::string_view invitation = "ready";
 
 struct Launch {
     std::vector<std::string> arguments;
-    static constexpr JsonField json[] = {json_field<&Launch::arguments>("arguments")};
+    std::string display;  // where its viewer sits; "" when it has none that answers
+    static constexpr JsonField json[] = {json_field<&Launch::arguments>("arguments"),
+                                         json_field<&Launch::display>("display")};
 };
 struct Answer {
     int exit_code = 0;
-    static constexpr JsonField json[] = {json_field<&Answer::exit_code>("exitCode")};
+    bool is_elsewhere = false;  // the viewer of the launch would see nothing of it: it was not taken
+    static constexpr JsonField json[] = {json_field<&Answer::exit_code>("exitCode"),
+                                         json_field<&Answer::is_elsewhere>("isElsewhere")};
 };
 
 std::string channel_name(const std::filesystem::path& data_folder) {
@@ -63,10 +68,14 @@ Result<HandedOver> hand_over(const std::string& channel_name, const std::vector<
     QV_TRY(auto channel, RequestChannel::open(channel_name, deadline));
     QV_TRY(const auto invited, channel.receive(deadline));
     if (invited != invitation) return fail("it has hung up", ErrorKind::closed);
-    QV_TRY(channel.send(write_json(to_json(Launch{arguments})), message_timeout));
+    // A terminal may still name the display of an earlier session.
+    const bool has_display = platform::WindowSystem::open().has_value();
+    const Launch launch{arguments, has_display ? platform::WindowSystem::display_name() : ""};
+    QV_TRY(channel.send(write_json(to_json(launch)), message_timeout));
     QV_TRY(auto text, channel.receive(answer_timeout));
     if (text.empty()) return fail("no answer", ErrorKind::closed);
     QV_TRY(auto answer, read_json<Answer>(text));
+    if (answer.is_elsewhere) return fail("its window is on another display");
     return HandedOver{answer.exit_code};
 }
 
@@ -96,7 +105,7 @@ Result<std::variant<Launches, HandedOver, Unanswered>> Launches::claim(
         // Whoever holds the right is ending, or does not listen yet.
         const ErrorKind kind = handed_over.error().kind();
         if ((kind != ErrorKind::not_found && kind != ErrorKind::closed) || deadline.passed()) {
-            platform::log_warn("host", "the running player does not answer: {}",
+            platform::log_warn("host", "the running player does not open it: {}",
                                handed_over.error().message());
             return Unanswered();
         }
@@ -137,9 +146,13 @@ Result<> Launches::answer(RequestChannel& channel, const Desk& desk) {
     QV_TRY(auto text, channel.receive(message_timeout));
     if (text.empty() || channel.has_hung_up()) return fail("it did not wait");
     QV_TRY(auto launch, read_json<Launch>(text));
-    const int exit_code = desk.take(std::move(launch.arguments));
-    if (ends_soon(desk.ended)) return fail("this player is ending");
-    QV_TRY(channel.send(write_json(to_json(Answer{exit_code})), message_timeout));
+    Answer answer;
+    answer.is_elsewhere = !launch.display.empty() && launch.display != platform::WindowSystem::display_name();
+    if (!answer.is_elsewhere) {
+        answer.exit_code = desk.take(std::move(launch.arguments));
+        if (ends_soon(desk.ended)) return fail("this player is ending");
+    }
+    QV_TRY(channel.send(write_json(to_json(answer)), message_timeout));
     channel.wait_for_hang_up(message_timeout);
     return {};
 }

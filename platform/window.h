@@ -198,6 +198,9 @@ class WindowSystem {
 public:
     // Fails in one sentence for the viewer when there is no display.
     static Result<std::unique_ptr<WindowSystem>> open();
+    // The display that `open` connects to, by one name however DISPLAY spells it: ":0", ":0.0" and "unix:0"
+    // are the same. "" when DISPLAY names none.
+    static std::string display_name();
     virtual ~WindowSystem() = default;
 
     virtual Result<std::unique_ptr<Window>> create(const WindowOptions& options) = 0;

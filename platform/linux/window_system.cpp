@@ -6,10 +6,13 @@
 #include <algorithm>
 #include <cerrno>
 #include <charconv>
+#include <cstdlib>
 #include <cstring>
 #include <iterator>
 #include <limits>
 #include <string_view>
+
+#include <fmt/core.h>
 
 #include "platform/linux/x11_window.h"
 #include "platform/log.h"
@@ -28,6 +31,14 @@ Result<std::unique_ptr<WindowSystem>> WindowSystem::open() {
     auto screen = xcb_setup_roots_iterator(xcb_get_setup(connection.get()));
     for (; number > 0 && screen.rem > 1; --number) xcb_screen_next(&screen);
     return std::make_unique<x11::X11System>(std::move(connection), screen.data);
+}
+
+std::string WindowSystem::display_name() {
+    char* host = nullptr;
+    int number = 0;
+    if (xcb_parse_display(nullptr, &host, &number, nullptr) == 0) return "";
+    const std::unique_ptr<char, decltype(&std::free)> owned(host, std::free);
+    return fmt::format("{}:{}", std::string_view(host) == "unix" ? "" : host, number);
 }
 
 namespace x11 {

@@ -162,10 +162,11 @@ int exit_code_of(const host::Closed& closed) {
     return closed.clean ? 0 : 1;
 }
 
-// Another player has the data folder and does not answer. A further window works in a folder of its own, and
-// so harms nothing there.
+// Another player has the data folder and does not answer, or shows its windows on another display. A further
+// window works in a folder of its own, and so harms nothing there.
 int open_further_window(const std::vector<std::string>& sources) {
-    log_line("[quorvane] another player has the data folder and does not answer: a further window opens");
+    log_line("[quorvane] another player has the data folder and cannot open this: a further window opens");
+    platform::set_environment("QV_GUEST_APART", "1");
     if (auto opened = guests::launch_guest_window(sources); !opened) {
         log_line("{}", opened.error().message());
         return 2;

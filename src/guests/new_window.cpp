@@ -24,6 +24,7 @@
 #include "src/guests/guest_folder.h"
 #include "src/home/folders.h"
 #include "src/home/logs/log_redirection.h"
+#include "src/home/switches.h"
 
 namespace qv::guests {
 
@@ -160,7 +161,7 @@ Result<> start_window(const std::vector<std::string>& paths) {
 }  // namespace
 
 Result<> launch_guest_window(const std::vector<std::string>& paths) {
-    if (home::guest_dir_env_is_set()) {
+    if (home::guest_dir_env_is_set() && !home::switch_is_on("QV_GUEST_APART")) {
         const auto asked =
             ask_first_player(guest_pipe_name(home::resolve_first_player_dir()), write_json(to_json(paths)));
         if (!asked || *asked == AskOutcome::done) {

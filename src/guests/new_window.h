@@ -10,7 +10,8 @@ namespace qv::guests {
 
 // Opens a window that shows these files and links. A window that was opened by another player itself asks the
 // first player to do it, which lets its interface decide and may take minutes; it does the work alone when
-// there is none. Success means that the window's process runs. Any thread.
+// there is none, or none that this viewer can see or reach (QV_GUEST_APART). Success means that the window's
+// process runs. Any thread.
 Result<> launch_guest_window(const std::vector<std::string>& paths);
 
 }  // namespace qv::guests

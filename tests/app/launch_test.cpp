@@ -3,9 +3,12 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 
+#include <array>
 #include <chrono>
+#include <optional>
 #include <thread>
 
+#include "base/numbers.h"
 #include "platform/clock.h"
 #include "tests/app/player.h"
 #include "tests/support/eventually.h"
@@ -58,6 +61,65 @@ TEST(Launch, InterfaceCanRestartThePlayer) {
         return text.contains("run 2\n") && text.contains("[quorvane] exit clean=true");
     })) << log();
     EXPECT_THAT(player.text_of("data/quorvane.prev.log"), testing::HasSubstr("run 1\n"));
+}
+
+// Two displays of one session, such as a console and a VNC server.
+TEST(Launch, AFilmOpensOnTheDisplayOfItsViewer) {
+    const VirtualDisplay remote;
+    const std::string remote_name = std::getenv("DISPLAY");
+    const VirtualDisplay console;
+    const std::string console_name = std::getenv("DISPLAY");
+    const auto close = [](const std::string& display, const std::string& window) {
+        const auto found =
+            platform::run_program({.program = "/usr/bin/xdotool",
+                                   .arguments = {"search", "--sync", "--name", window, "getwindowpid"},
+                                   .environment = {{"DISPLAY", display}}})
+                .value();
+        ::kill(parse_number<pid_t>(found.output.substr(0, found.output.find('\n'))).value(), SIGTERM);
+    };
+    for (const bool console_ends_first : {true, false}) {
+        Player player;
+        player.install(R"(
+            const mpv = native("mpv");
+            const films = mpv.takePendingFiles();
+            const name = (mpv.isGuest() ? "further" : "first") + films.length;
+            mpv.on("open", ({ sources }) => console.log("took", ...sources));
+            ui.title(name);
+            if (name === "first0") localStorage.setItem("seen", '{"first":1}');
+            if (name === "further1") {
+                const changes = [{ k: "seen", e: { further: 1 } }];
+                await mpv.saveGuestChanges(JSON.stringify({ n: 1, changes }));
+                await mpv.openWindow([]);
+            }
+            console.log(name, ...films);
+        )");
+        const auto start = [&](const std::string& display, std::vector<std::string> sources) {
+            auto command = player.command(std::move(sources));
+            command.environment.push_back({"DISPLAY", display});
+            command.output = command.errors = platform::Stream::pipe;  // else a further window logs elsewhere
+            return platform::start_program(command).value();
+        };
+        auto first = start(console_name, {});
+        ASSERT_EQ(first.output.next_line(), "first0");
+        for (const std::string& same : {console_name + ".0", "unix" + console_name, std::string(":9999")}) {
+            EXPECT_EQ(start(same, {"magnet:" + same}).process.wait(), 0);
+            EXPECT_EQ(first.output.next_line(), "took magnet:" + same);
+        }
+        auto further = start(remote_name, {"magnet:far"});
+        EXPECT_THAT((std::array{further.output.next_line(), further.output.next_line()}),
+                    testing::UnorderedElementsAre("further1 magnet:far", "further0"));
+        const auto end_first = [&] {
+            close(console_name, "first0");
+            EXPECT_EQ(first.process.wait(), 0);
+        };
+        if (console_ends_first) end_first();
+        close(remote_name, "further0");
+        close(remote_name, "further1");
+        EXPECT_EQ(further.output.next_line(), std::nullopt);  // both have ended
+        if (!console_ends_first) end_first();
+        EXPECT_THAT(player.text_of("data/localStorage.json"),
+                    testing::HasSubstr(R"(["seen","{\"first\":1,\"further\":1}"])"));
+    }
 }
 
 TEST(Launch, AFrozenPlayerLeavesAFilmToAFurtherWindow) {
