@@ -248,8 +248,11 @@ function tell(command, ...words) {
     }
 }
 
-// A link may carry the name and password for its server.
-const withoutPasswords = (text) => text.replace(/:\/\/[^/?#\s]*@/g, "://");
+// A link may carry the name and password for its server, or a token. That is longer than what tells films apart.
+const isSecret = (name, value) => value.length > 11 || /user|pass|key|token|auth|sig/i.test(name);
+const withoutPasswords = (text) =>
+    text.replace(/:\/\/[^/?#\s]*@/g, "://").replace(/([?&][^=&#\s]*=)([^&#\s]*[^&#\s:,.])/g,
+        (pair, name, value) => (isSecret(name, value) ? `${name}…` : pair));
 
 function report(message) {
     const text = withoutPasswords(message);

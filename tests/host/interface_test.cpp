@@ -104,16 +104,16 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
         "getProperty", {"name", "format"},
         [](const std::string& name, const std::string&) -> Result<std::string> {
             if (name != "playlist") return fail("property unavailable");
-            return R"([{"filename":"/films/a.mkv","id":1},{"filename":"ftp://zoe:word@films/${b}.txt","id":2}])";
+            return R"([{"filename":"/films/a.mkv","id":1},{"filename":"ftp://zoe:word@films/?v=${b}&key=1","id":2}])";
         });
     testing::internal::CaptureStderr();
     EXPECT_TRUE(run());
     EXPECT_THAT(testing::internal::GetCapturedStderr(),
-                HasSubstr("ftp://films/${b}.txt is not played: it is in no known format\n"));
+                HasSubstr("ftp://films/?v=${b}&key=… is not played: it is in no known format\n"));
     EXPECT_THAT(
-        notes,
-        ElementsAre(R"(loadfile["/films/a.mkv","replace"])",
-                    R"(show-text["ftp://films/${b}.txt is not played: it is in no known format",5000])"));
+        notes, ElementsAre(
+                   R"(loadfile["/films/a.mkv","replace"])",
+                   R"(show-text["ftp://films/?v=${b}&key=… is not played: it is in no known format",5000])"));
 }
 
 TEST_F(InterfaceTest, ShowsAPlainWindowWithoutMpv) {

@@ -195,6 +195,28 @@ void find_terms(std::string_view lines, std::span<const std::string> terms, std:
     }
 }
 
+void find_link_secrets(std::string_view lines, std::vector<ByteRange>& found) {
+    constexpr std::string_view mark = "://";
+    for (std::size_t at = lines.find(mark); at != lines.npos; at = lines.find(mark, at)) {
+        at += mark.size();
+        const std::size_t end = std::min(lines.find_first_of(" \t\r\n\"'", at), lines.size());
+        const std::string_view address = lines.substr(at, end - at);
+        const std::size_t login = address.substr(0, address.find_first_of("/?#")).rfind('@');
+        if (login != address.npos) found.push_back({at, at + login});
+        const std::size_t query = address.find('?');
+        if (query != address.npos) found.push_back({at + query + 1, end});
+        at = end;
+    }
+}
+
+std::string mask_link_secrets(std::string_view text) {
+    std::string masked(text);
+    std::vector<ByteRange> found;
+    find_link_secrets(masked, found);
+    mask(masked, found);
+    return masked;
+}
+
 void RequestFinder::find(std::string_view lines, std::vector<ByteRange>& found) {
     const std::size_t from = std::min<std::uint64_t>(skip_, lines.size());
     skip_ -= from;

@@ -19,7 +19,7 @@ namespace fs = std::filesystem;
 
 std::uint64_t max_shown() { return platform::debug_log_enabled() ? 1024 * 1024 : 256 * 1024; }
 
-// Masks what the end of a log reveals of private films. One may have begun long before.
+// Masks what the end of a log reveals of private films, which may have begun long before, and of links.
 Result<> hide_films(const platform::File& log, LogTail& tail) {
     QV_TRY(PrivateFilmFinder films, private_film_finder());
     std::vector<ByteRange> found;
@@ -29,6 +29,8 @@ Result<> hide_films(const platform::File& log, LogTail& tail) {
         return {};
     }));
     films.find(tail.text, found);
+    // In the log itself they stay: a film that the viewer hides later is found there by its whole link.
+    find_link_secrets(tail.text, found);
     mask(tail.text, found);
     return {};
 }

@@ -6,6 +6,7 @@
 #include "platform/log.h"
 #include "platform/program.h"
 #include "platform/retry.h"
+#include "src/home/logs/log_masking.h"
 #include "src/media/color/jpeg.h"
 #include "src/media/private_media.h"
 
@@ -56,12 +57,13 @@ Result<bool> ScreenFrame::save(const Pending& pending, std::string_view id, std:
     const RgbImage poster =
         resize(frame, fit_into(frame.size.width, frame.size.height, saved_box), ResizeFilter::triangle);
     if (!picture_has_detail(poster)) {
-        platform::log_line("[poster] {}: frame from mpv is degenerate", id);
+        platform::log_line("[poster] {}: frame from mpv is degenerate", home::mask_link_secrets(id));
         return false;
     }
     QV_TRY(const Bytes jpeg, encode_rgb_jpeg(poster));
     QV_TRY(const bool stored, posters_.store(id, source, jpeg, PosterOrigin::chosen, pending.began));
-    if (stored) platform::log_line("[poster] {}: saved from the frame on screen", id);
+    if (stored)
+        platform::log_line("[poster] {}: saved from the frame on screen", home::mask_link_secrets(id));
     return stored;
 }
 

@@ -1,5 +1,6 @@
 #include "src/commands/player/log_commands.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
@@ -84,6 +85,11 @@ TEST_F(LogCommandsInAFolder, ShowTheEndOfMpvsLog) {
     EXPECT_EQ(interface.run("return native('mpv').diagLogFile()"), in_quotes(log));
     EXPECT_EQ(interface.run(tail),
               R"({"source":"player","tail":"https://one\ntwo\n","total":16,"shown":16})");
+    // The log itself keeps them, or a film that is hidden later would not be found there.
+    write(log, "'ftp://ann:word@one/a@b?key=1' http://two/a@b?c\n");
+    EXPECT_THAT(interface.run(tail),
+                testing::HasSubstr(R"("'ftp://********@one/a@b?*****' http://two/a@b?*\n")"));
+    write(log, "https://one\ntwo\n");
     write(folder / "mpv.private-from", "0");
     EXPECT_EQ(interface.run(tail),
               R"({"source":"player","tail":"***********\ntwo\n","total":16,"shown":16})");
