@@ -1058,6 +1058,8 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
     mpv.on("event", (payload) => {
         const { event, name, data } = payload;
         if (event === "end-file" && payload.reason === "error") reportFault(payload);
+        if (event === "end-file" && payload.playlist_insert_num_entries === 0 && payload.reason === "redirect")
+            report(`There is nothing to play in ${film.address}`);
         if (event === "end-file" && payload.reason === "eof" && film.breaksOff) reportBreak(film.address);
         if (event === "idle") resumePlaylist();
         if (event === "start-file") beginFilm(payload);

@@ -1880,6 +1880,13 @@ TEST_F(Playback, DevelopmentInterfaceFindsNoFaultInAFilmWhosePictureAndSoundAreS
     EXPECT_FALSE(player.text_of("errors").contains("film.mkv is not played")) << player.text_of("errors");
 }
 
+TEST_F(Playback, DevelopmentInterfaceSaysThatAListIsEmpty) {
+    player.write("empty.m3u", "#EXTM3U\n");
+    auto mpv = start({"empty.m3u"});
+    EXPECT_TRUE(
+        eventually([&] { return player.text_of("errors").contains("There is nothing to play in /"); }));
+}
+
 TEST_F(Playback, GoesOnAtAnotherSpeedAndWithOtherSoundWhileThePictureIsSwitchedOff) {
     test::run_ffmpeg({"-i", player.folder / "film.mkv", "-vn", player.folder / "song.mka"});
     const auto done = run(R"(
