@@ -20,6 +20,8 @@ using platform::RequestChannel;
 using platform::RequestServer;
 
 constexpr auto claim_timeout = 2s;  // the viewer waits for a window
+// While mpv hangs, the interface waits 2 s for its first answer, and then a moment for each further one.
+constexpr auto turn_timeout = 4s;
 constexpr auto retry_pause = 50ms;
 constexpr auto message_timeout = 5s;
 
@@ -66,7 +68,7 @@ bool ends_soon(const std::future<void>& ended) {
 Result<HandedOver> hand_over(const std::string& channel_name, const std::vector<std::string>& arguments,
                              platform::Deadline deadline) {
     QV_TRY(auto channel, RequestChannel::open(channel_name, deadline));
-    QV_TRY(const auto invited, channel.receive(deadline));
+    QV_TRY(const auto invited, channel.receive(turn_timeout));
     if (invited != invitation) return fail("it has hung up", ErrorKind::closed);
     // A terminal may still name the display of an earlier session.
     const bool has_display = platform::WindowSystem::open().has_value();
@@ -140,8 +142,8 @@ Result<> Launches::answer_aside(Result<RequestChannel> accepted, std::shared_ptr
 }
 
 Result<> Launches::answer(RequestChannel& channel, const Desk& desk) {
-    // The other one gives up sooner.
-    if (!desk.wait_for_turn(claim_timeout)) return fail("the interface is busy");
+    // The other one has given up by then.
+    if (!desk.wait_for_turn(turn_timeout)) return fail("the interface is busy");
     QV_TRY(channel.send(invitation, message_timeout));
     QV_TRY(auto text, channel.receive(message_timeout));
     if (text.empty() || channel.has_hung_up()) return fail("it did not wait");

@@ -19,7 +19,7 @@ namespace qv::host {
 class Launches {
 public:
     // First come, first served: returns the right, or what the running instance answered to the arguments.
-    // One that is starting or ending is waited for, 2 seconds at most.
+    // This waits 2 seconds for one that is ending, and 4 for one that is starting or busy.
     static Result<std::variant<Launches, HandedOver, Unanswered>> claim(
         const std::filesystem::path& data_folder, const std::vector<std::string>& arguments);
 

@@ -265,11 +265,13 @@ TEST_F(HostTest, LeavesAHangingScriptBehind) {
 }
 
 TEST_F(HostTest, ALaterLaunchGoesToTheRunningInstance) {
-    host::Setup first = setup(
-        "native('test').on('go', (files) => { native('test').say(files); setTimeout(ui.close, 1000); });");
+    host::Setup first = setup(R"(
+        native("test").on("go", (files) => { native("test").say(files); setTimeout(ui.close, 1000); });
+        for (const begin = Date.now(); Date.now() < begin + 2500;);  // as if mpv did not answer
+    )");
     first.single_instance = true;
     first.on_later_launch = [](std::vector<std::string> arguments) {
-        // The later one gives up after 2 s, but not on a player that has its arguments.
+        // The later one gives up after 4 s, but not on a player that has its arguments.
         std::this_thread::sleep_for(5100ms);
         emit_module_event("test", "go", to_json(arguments));
         return 7;
