@@ -1,5 +1,5 @@
-// Telling disks apart, for whoever looks for a file that has gone: it may have been moved or deleted, or its
-// disk is away.
+// Telling files and disks apart, for whoever looks for a file that has gone: it may have been moved or
+// deleted, or its disk is away.
 //
 //     const std::string disk = disk_of(film);
 //     …
@@ -17,6 +17,11 @@ namespace qv::platform {
 // may be locked, this is never the same as while the file was there. Empty when nobody knows. Blocks on the
 // disk.
 std::string disk_of(const std::filesystem::path& path);
+
+// What tells a file or folder for as long as it lies on its disk, under whatever name and with whatever
+// content: its number there, and when it was made. Empty when the disk does not know, and for where a disk is
+// mounted.
+std::string identity_on_disk(const std::filesystem::path& path);
 
 // Otherwise another disk that is mounted there later may look the same.
 bool has_own_number(std::string_view disk);

@@ -55,6 +55,15 @@ std::string disk_of(const fs::path& path) {
     return "";
 }
 
+std::string identity_on_disk(const fs::path& path) {
+    struct statx info {};
+    const bool is_known = ::statx(AT_FDCWD, path.c_str(), 0, STATX_INO | STATX_BTIME, &info) == 0 &&
+                          (info.stx_mask & STATX_BTIME) != 0 &&
+                          (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) == 0;
+    if (!is_known) return "";
+    return fmt::format("{}-{}.{:09}", info.stx_ino, info.stx_btime.tv_sec, info.stx_btime.tv_nsec);
+}
+
 bool has_own_number(std::string_view disk) { return !disk.empty() && !disk.starts_with(' '); }
 
 }  // namespace qv::platform

@@ -11,6 +11,7 @@
 #include <optional>
 #include <utility>
 
+#include "base/text_parsing.h"
 #include "net/on_pool.h"
 #include "platform/clock.h"
 #include "platform/disks.h"
@@ -31,14 +32,16 @@ using namespace std::chrono_literals;
 using platform::FileKind;
 using platform::FolderEntry;
 
-constexpr std::string_view film_label = "film";       // "MARK PATH"
-constexpr std::string_view disk_label = "film-disk";  // earlier versions had none
-constexpr std::string_view list_mark = "list";
+constexpr std::string_view film_label = "film";  // "IDENTITIES CONTENT PATH"
+constexpr std::string_view disk_label = "film-disk";
+constexpr std::string_view list_content = "list";
+constexpr std::string_view unknown_content = "-";
 
 struct Film {
     std::string path;
-    std::string mark;  // "INODE-SIZE-MODIFIED", or "list" for what names or holds films: a list, a folder
-    std::string disk;  // as platform::disk_of has it, or empty
+    std::string identities;  // its own and those of the folders above it, each followed by ","
+    std::string content;     // "SIZE-MODIFIED", or "list" for what names or holds films: a list, a folder
+    std::string disk;        // as platform::disk_of has it, or empty
 };
 
 RealPaths& disks() {
@@ -52,20 +55,24 @@ platform::Locked<std::map<std::string, Film>>& known_films() {
     return films;
 }
 
-// The date is as coarse as on a FAT disk, to which the film may be moved.
-std::string mark_of(const platform::FileInfo& film) {
+// A copy has the same. The date is as coarse as on a FAT disk, to which the film may be moved.
+std::string content_of(const platform::FileInfo& film) {
     constexpr std::int64_t coarsest = 2'000'000'000;
-    return fmt::format("{}-{}-{}", film.inode, film.size, modified_nanoseconds(film) / coarsest);
+    return fmt::format("{}-{}", film.size, modified_nanoseconds(film) / coarsest);
+}
+
+std::string identities_of(fs::path place) {
+    std::string identities;
+    for (; place.has_relative_path(); place = place.parent_path())
+        identities += platform::identity_on_disk(place) + ',';
+    return identities;
 }
 
 Result<bool> ask_whether_there(const fs::path& path) {
     return disks().check(path, [](const fs::path& place) { return platform::path_exists(place); });
 }
 
-// Whoever moves a film to another disk changes its number there.
-std::string_view without_inode(std::string_view mark) { return mark.substr(mark.find('-') + 1); }
-
-// What hidden films are labelled with: once as a whole, and once without the number.
+// What tells hidden films and folders: the identity and the content of each.
 class HiddenMarks {
 public:
     explicit HiddenMarks(PrivateMediaList hidden)
@@ -95,10 +102,8 @@ private:
 Result<HiddenMarks::Marks> HiddenMarks::read_place(const fs::path& place, platform::Deadline deadline) {
     Marks marks;
     platform::visit_tree({place, platform::file_info(place)}, [&](const FolderEntry& entry) {
-        if (!entry.is(FileKind::file)) return !deadline.passed();
-        const std::string mark = mark_of(*entry.info);
-        for (const std::string_view each : {std::string_view(mark), without_inode(mark)})
-            marks.push_back(stable_str_hash(each));
+        marks.push_back(stable_str_hash(platform::identity_on_disk(entry.path)));
+        if (entry.is(FileKind::file)) marks.push_back(stable_str_hash(content_of(*entry.info)));
         return !deadline.passed();
     });
     return marks;
@@ -145,14 +150,18 @@ bool has_left_its_disk(const Film& film) {
 void note_open_film(std::string_view source) {
     const auto path = file_of_source(source);
     if (!path || !path->is_absolute()) return;
-    const auto film = std::make_shared<Film>(Film{.path = *path, .mark = {}, .disk = {}});
+    const auto film =
+        std::make_shared<Film>(Film{.path = *path, .identities = {}, .content = {}, .disk = {}});
     const auto is_film = disks().check(*path, [film](const fs::path& place) {  // may answer too late
         const auto info = platform::file_info(place);
         if (!info || info->kind == FileKind::other) return false;
         const bool is_folder = info->kind == FileKind::folder;
-        film->mark = is_folder || is_list_file(place) ? list_mark : mark_of(*info);
+        film->identities = identities_of(place);
         film->disk = platform::disk_of(place);
-        return !is_folder || platform::has_own_number(film->disk);
+        film->content = is_folder && !platform::has_own_number(film->disk) ? unknown_content
+                        : is_folder || is_list_file(place)                 ? list_content
+                                                                           : content_of(*info);
+        return true;
     });
     if (is_film.value_or(false))
         known_films().with([&](auto& films) { films.insert_or_assign(std::string(source), *film); });
@@ -164,8 +173,8 @@ void label_with_film(const fs::path& cache_file, std::string_view source) {
         const auto known = films.find(std::string(source));
         return known == films.end() ? Film() : known->second;
     });
-    if (film.mark.empty() || !platform::set_label(cache_file, film_label, film.mark + ' ' + film.path))
-        return;
+    const std::string label = fmt::format("{} {} {}", film.identities, film.content, film.path);
+    if (film.path.empty() || !platform::set_label(cache_file, film_label, label)) return;
     // The player may move a torrent with its film, and both are still there then.
     const bool is_torrent = classify_media_source(source) == MediaSourceKind::torrent;
     static_cast<void>(platform::set_label(cache_file, disk_label, is_torrent ? "" : film.disk));
@@ -175,13 +184,13 @@ FileFilter files_of_moved_films(PrivateMediaList hidden) {
     const auto marks = std::make_shared<HiddenMarks>(std::move(hidden));
     const auto is_hidden_now = [marks](const Film& film) {
         if (!has_gone(film.path)) return false;
-        const bool is_list = film.mark == list_mark;
+        const auto contain = [&](std::string_view mark) { return !mark.empty() && marks->contain(mark); };
         const auto may_be_hidden = [&] {
-            return is_list || marks->contain(without_inode(film.mark)) ||
+            return film.content == list_content || contain(film.content) ||
                    (marks->are_incomplete() && platform::has_own_number(film.disk));
         };
-        const bool is_hidden =
-            (!is_list && marks->contain(film.mark)) || (may_be_hidden() && has_left_its_disk(film));
+        const bool is_hidden = std::ranges::any_of(split(film.identities, ','), contain) ||
+                               (may_be_hidden() && has_left_its_disk(film));
         if (is_hidden) home::hide_in_mpv_logs(film.path);
         return is_hidden;
     };
@@ -190,11 +199,12 @@ FileFilter files_of_moved_films(PrivateMediaList hidden) {
         if (is_hidden_now(film)) home::hide_in_mpv_logs(source);
     return [is_hidden_now](const fs::path& file) {
         const std::string label = platform::read_label(file, film_label).value_or("");
-        const std::size_t blank = label.find(' ');
-        return blank != label.npos &&
-               is_hidden_now({.path = label.substr(blank + 1),
-                              .mark = label.substr(0, blank),
-                              .disk = platform::read_label(file, disk_label).value_or("")});
+        const std::size_t content = label.find(' ') + 1;
+        const std::size_t path = label.find(' ', content) + 1;
+        return path > content && is_hidden_now({.path = label.substr(path),
+                                                .identities = label.substr(0, content - 1),
+                                                .content = label.substr(content, path - 1 - content),
+                                                .disk = platform::read_label(file, disk_label).value_or("")});
     };
 }
 

@@ -8,6 +8,7 @@
 #include <functional>
 #include <iterator>
 #include <memory>
+#include <ranges>
 #include <string_view>
 #include <utility>
 
@@ -38,7 +39,7 @@ void delete_places(std::vector<NotedPlace> leaving) {
 void label_places(const std::vector<NotedPlace>& places) {
     if (places.empty()) return;
     const auto label = [places] {
-        for (const NotedPlace& place : places)
+        for (const NotedPlace& place : places | std::views::reverse)  // the film first, in case time runs out
             for (const std::filesystem::path& file : place.files)
                 if (place.is_private != true) label_place(file, place.name);
     };

@@ -141,6 +141,20 @@ TEST_F(Forgetting, AFilmIsFoundWhereItWasMoved) {
     EXPECT_EQ(files_naming(kept), 0);
 }
 
+TEST_F(Forgetting, AFilmIsFoundThoughItHasChangedOrLeftItsFolderBehind) {
+    namespace fs = std::filesystem;
+    const std::string arriving = remember("c.mkv.part");
+    const std::string watched = remember("series/c.mkv", Bytes(5));
+    write("c.mkv.part", Bytes(6));
+    fs::create_directory(folder / "hidden");
+    fs::rename(folder / "c.mkv.part", folder / "hidden/c.mkv");
+    fs::remove(watched);
+    fs::rename(folder / "series", folder / "hidden/series");
+    EXPECT_EQ(media.forget_private({.paths = {folder / "hidden"}}), 2U);
+    EXPECT_EQ(files_naming(arriving) + files_naming(watched), 0);
+    EXPECT_EQ(files_naming(kept), 5);
+}
+
 TEST_F(Forgetting, AFilmThatHasLeftItsDiskIsToldFromOneWhoseDiskIsAway) {
     RUN_IN_OWN_NETWORK();  // and with mounts of its own
     const auto in_folder = [this](const std::string& line) {
@@ -150,7 +164,7 @@ TEST_F(Forgetting, AFilmThatHasLeftItsDiskIsToldFromOneWhoseDiskIsAway) {
     const std::string moved = remember("disk/films/c.mkv");
     const std::string list = remember("disk/c.m3u8", "#EXTM3U\nfilms/c.mkv\n");
     const std::string deleted = remember("disk/d.mkv", Bytes(5));
-    in_folder("touch hidden/a && cp -rp disk/films hidden");  // no copy gets its film's number
+    in_folder("cp -rp disk/films hidden");  // each copy may get its film's number
     const PrivateMediaList hidden{.paths = {folder / "hidden"}};
     const PrivateMediaList all_else{.allowed = {folder.path()}};
 
