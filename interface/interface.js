@@ -300,11 +300,12 @@ function breaksOff() {
     // Also unknown once mpv has tried in vain to reach the server again, which it does where it can seek.
     const end = property("stream-end", "int64") ?? (property("seekable", "flag") ? Infinity : 0);
     if (!allIsPlayed || missing <= Math.max(10, 0.1 * duration)) return "";
-    const isLink = property("demuxer-via-network", "flag");
-    if (place + bytesLeft < 0.9 * end) return `breaks off: its ${isLink ? "server sends" : "disk gives"} no more of it`;
-    return isLink || !isFilm() || place === Infinity ? "" : endsEarly;  // the duration of music may be a guess
+    if (place + bytesLeft < 0.9 * end) return `breaks off: ${noMore()}`;
+    // The duration of music may be a guess.
+    return property("demuxer-via-network", "flag") || !isFilm() || place === Infinity ? "" : endsEarly;
 }
 
+const noMore = () => `its ${property("demuxer-via-network", "flag") ? "server sends" : "disk gives"} no more of it`;
 const endsEarly = "ends here, before the time that it states";
 
 // Such a film may be whole, and only its subtitles go on for longer. Then its end was kept as the place to go on
@@ -357,8 +358,16 @@ async function reportSilence() {
     report(`${property("path")} plays without sound: ${faults["-14"]}`);
 }
 
-// Where a jump leads to what a link no longer gives, mpv reads nothing and stands at the film's end. This goes back to
-// where the viewer was. Behind the end of a whole film it still reads the last picture, if only after a moment.
+// Of a file. Behind a jump mpv tells where that leads, so a second counts when the film has gone on to it. mpv tells no
+// "stream-pos" at all of some files.
+function notePlace(second) {
+    const goesOn = second === film.second + 1 && !haveLinks([film.address]);
+    film.second = second;
+    if (goesOn && (film.place !== undefined || property("stream-pos", "int64") !== null)) film.place = second;
+}
+
+// Where a jump leads to what a link or a disk no longer gives, mpv reads nothing and stands at the film's end. This goes
+// back to where the viewer was. Behind the end of a whole film it still reads the last picture, if only after a moment.
 async function returnFromJump() {
     const own = film;
     const { place } = own;
@@ -372,22 +381,32 @@ async function returnFromJump() {
     const duration = property("duration", "double");
     // Of uncompressed sound it reads nothing there, either. It then tells its end, and else where the jump should lead.
     if (duration === null || (!isFilm() && property("time-pos", "double") > duration - 1)) return;
-    own.place = undefined;  // should nothing come there, either, this is the end
+    [own.place, own.lastPlace] = [undefined, place];  // should nothing come there, either, this is the end
+    own.breaksOff ||= `breaks off: ${noMore()}`;
     tell("seek", place, "absolute+exact");
-    report(`${own.address} cannot go on there: its server sends no more of it`);
+    report(`${own.address} cannot go on there: ${noMore()}`);
+}
+
+// At such an end mpv would keep that as the place in the film. What it writes behind it counts.
+function keepPlaceBeforeJump() {
+    const place = film.place ?? film.lastPlace;
+    if (!isAtEnd || !film.breaksOff || place === undefined || property("stream-pos", "int64") !== null) return;
+    tell("change-list", "file-local-options/watch-later-options", "append", "start");
+    tell("set", "file-local-options/start", place);
 }
 
 // mpv takes these for a plain end, also when it could read a film's index but none of its frames.
 function reportFalseEnd() {
     if (!property("eof-reached", "flag")) return;
     const path = property("path");
-    if (property("stream-pos", "int64") === null) returnFromJump();
+    const isBehindJump = property("stream-pos", "int64") === null;
+    if (isBehindJump) returnFromJump();
     if (isSilenced() && property("current-tracks/video/albumart", "flag")) {
         report(`${path} is not played: ${faults["-14"]}`);
         return;
     }
     if (property("video-params/pixelformat") || property("audio-params")) {
-        film.breaksOff = breaksOff();
+        if (!isBehindJump || !film.breaksOff) film.breaksOff = breaksOff();
         if (!beginAnew() && film.breaksOff) reportBreak(path);
         return;
     }
@@ -632,6 +651,7 @@ function leaveIfAsked(key) {
     if (hang && full && /\bfullscreen\b/.test(command)) lasting.fullscreen = false;
     if (!isQuit(command) || mayDoElse) return false;
     quits = true;
+    keepPlaceBeforeJump();
     const closesAtOnce = hasSeenAll() && (hang || !withoutTexts(command).includes(";"));
     if (hasSeenAll() && !closesAtOnce) keepNoPlace(keys, command);
     // mpv leaves its film and says that it quits only when no disk keeps it waiting.
@@ -1093,6 +1113,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         }
         if (event === "property-change" && ["paused-for-cache", "seeking"].includes(name)) followStall();
         if (event === "property-change" && name === "time-pos") followTime();
+        if (event === "property-change" && name === "time-pos") notePlace(data);
         if (event === "property-change" && ["paused-for-cache", "time-pos"].includes(name)) lookAhead();
         if (event === "shutdown") ui.close();  // the viewer quit with a key
     });
@@ -1111,6 +1132,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
     mpv.on("preview", onPreview);
     ui.on("wheel", handOnWheel);
     ui.on("drop", openDropped);
+    ui.on("close", keepPlaceBeforeJump);
     ui.on("close", () => hasSeenAll() && tell("set", "save-position-on-quit", "no"));
     fillWindow(ui.size());
     if (mpv.takeFullscreenRequest()) mpv.setProperty("fullscreen", true);

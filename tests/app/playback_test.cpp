@@ -833,6 +833,33 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatBreaksOff) {
     EXPECT_TRUE(plays_within(mpv, 0, 30));
 }
 
+TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceBeforeAJumpToWhatTheDiskNoLongerGives) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-c:v", "mpeg4", "-q:v", "2",
+                      player.folder / "whole.mkv"});
+    for (const bool is_break_known : {false, true}) {
+        std::filesystem::copy_file(player.folder / "whole.mkv", player.folder / "film.mkv",
+                                   std::filesystem::copy_options::overwrite_existing);
+        test::MpvRemote mpv = start({"film.mkv"});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        mpv.command({"seek", 100, "absolute"});
+        ASSERT_TRUE(plays_within(mpv, 102, 110));
+        std::filesystem::resize_file(player.folder / "film.mkv", 0);  // as if it had been unplugged
+        const auto is_said = [&](const char* text) {
+            return eventually([&] { return player.text_of("errors").contains(text); });
+        };
+        EXPECT_TRUE(!is_break_known || is_said("film.mkv ends here, before"));
+        mpv.command({"seek", 5});
+        EXPECT_TRUE(is_said("film.mkv cannot go on there: its disk"));
+        quit_with_capital_q();
+        std::filesystem::copy_file(player.folder / "whole.mkv", player.folder / "film.mkv",
+                                   std::filesystem::copy_options::overwrite_existing);
+        mpv = start({"film.mkv"});
+        EXPECT_TRUE(plays_within(mpv, 100, 120));
+        quit_with_capital_q();
+        std::filesystem::remove_all(player.folder / "data/mpv-home/watch_later");
+    }
+}
+
 TEST_F(Playback, DevelopmentInterfaceStaysOpenWhenAKeySequenceOfTheViewersEndsInQ) {
     // Those that quit never come about: the first ESC does something by itself, and a click or the wheel
     // parts two x.
