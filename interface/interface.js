@@ -12,8 +12,9 @@ const options = [
     ["keep-open", true],
     ["force-window", true],  // the controller is there without a film, too
     ["script-opts", "osc-idlescreen=no"],
-    // An HLS film waits for its server, as other links do. Else its missing parts would be left out, up to its end.
-    ["demuxer-lavf-o", "reconnect_on_network_error=1,reconnect_delay_max=7"],
+    // An HLS film waits for its server, if only for a second with each part. Else all that it misses meanwhile would be
+    // left out, up to its end. Adverts that the viewer blocks cost a second each, too.
+    ["demuxer-lavf-o", "reconnect_on_network_error=1,reconnect_delay_max=1"],
     ["watch-later-directory", "~~/watch_later"],  // where mpv's key Q keeps the place in the film
     // And what else mpv keeps by itself, but for "vf", in which the player has filters of its own, "pause", which would
     // hold up a film that was opened to go on, and what concerns the window.
@@ -370,21 +371,19 @@ function notePlace(second) {
 // back to where the viewer was. Behind the end of a whole film it still reads the last picture, if only after a moment.
 async function returnFromJump() {
     const own = film;
-    const { place } = own;
-    if (playingTorrent || place === undefined) return;
+    const { place, second: target } = own;
+    // Of a film without sound mpv reads nothing behind its end, either.
+    if (place === undefined || !(target < property("duration", "double") - 1)) return;
     for (let seconds = 0, isIdle = false; !isIdle && seconds < 10; ++seconds) {
         await sleep(1000);
         const { idle, "cache-end": end } = JSON.parse(property("demuxer-cache-state") ?? "{}");
         if (own !== film || own.place !== place || !isAtEnd || idle === undefined || end !== undefined) return;
         isIdle = idle;
     }
-    const duration = property("duration", "double");
-    // Of uncompressed sound it reads nothing there, either. It then tells its end, and else where the jump should lead.
-    if (duration === null || (!isFilm() && property("time-pos", "double") > duration - 1)) return;
     [own.place, own.lastPlace] = [undefined, place];  // should nothing come there, either, this is the end
     own.breaksOff ||= `breaks off: ${noMore()}`;
     tell("seek", place, "absolute+exact");
-    report(`${own.address} cannot go on there: ${noMore()}`);
+    if (!playingTorrent) report(`${own.address} cannot go on there: ${noMore()}`);  // for torrents followDownload does
 }
 
 // At such an end mpv would keep that as the place in the film. What it writes behind it counts.
