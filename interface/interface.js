@@ -371,15 +371,19 @@ function notePlace(second) {
 // back to where the viewer was. Behind the end of a whole film it still reads the last picture, if only after a moment.
 async function returnFromJump() {
     const own = film;
-    const { place, second: target } = own;
-    // Of a film without sound mpv reads nothing behind its end, either.
-    if (place === undefined || !(target < property("duration", "double") - 1)) return;
-    for (let seconds = 0, isIdle = false; !isIdle && seconds < 10; ++seconds) {
+    const { place } = own;
+    const duration = property("duration", "double");
+    if (place === undefined || duration === null) return;
+    const staysInside = own.second < duration - 1;  // mpv mostly tells where the jump leads before it tells the end
+    let isIdle = false;
+    for (let seconds = 0; !isIdle && seconds < 10; ++seconds) {
         await sleep(1000);
         const { idle, "cache-end": end } = JSON.parse(property("demuxer-cache-state") ?? "{}");
         if (own !== film || own.place !== place || !isAtEnd || idle === undefined || end !== undefined) return;
         isIdle = idle;
     }
+    // Behind a whole film without sound it goes on trying, and of music it reads nothing there, either.
+    if (!staysInside && (!isIdle || !isFilm())) return;
     [own.place, own.lastPlace] = [undefined, place];  // should nothing come there, either, this is the end
     own.breaksOff ||= `breaks off: ${noMore()}`;
     tell("seek", place, "absolute+exact");

@@ -834,8 +834,8 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatBreaksOff) {
 }
 
 TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceBeforeAJumpToWhatTheDiskNoLongerGives) {
-    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-c:v", "mpeg4", "-q:v", "2",
-                      player.folder / "whole.mkv"});
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-f", "lavfi", "-i", "sine=d=300",
+                      "-c:v", "mpeg4", "-q:v", "2", player.folder / "whole.mkv"});
     for (const bool is_break_known : {false, true}) {
         std::filesystem::copy_file(player.folder / "whole.mkv", player.folder / "film.mkv",
                                    std::filesystem::copy_options::overwrite_existing);
@@ -2186,8 +2186,8 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
 }
 
 TEST_F(Playback, DevelopmentInterfaceReturnsFromAJumpToWhatALinkNoLongerGives) {
-    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-c:v", "mpeg4", "-q:v", "2",
-                      "-movflags", "faststart", player.folder / "long.mp4"});
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-f", "lavfi", "-i", "sine=d=300",
+                      "-c:v", "mpeg4", "-q:v", "2", "-movflags", "faststart", player.folder / "long.mp4"});
     player.write("data/config/mpv.conf", "demuxer-max-bytes=500KiB\n");
     test::StandInService server;
     server.serve_file("/long.mp4", player.folder / "long.mp4");
