@@ -102,7 +102,8 @@ private:
 Result<HiddenMarks::Marks> HiddenMarks::read_place(const fs::path& place, platform::Deadline deadline) {
     Marks marks;
     platform::visit_tree({place, platform::file_info(place)}, [&](const FolderEntry& entry) {
-        marks.push_back(stable_str_hash(platform::identity_on_disk(entry.path)));
+        if (!entry.is(FileKind::link))  // what that leads to is not hidden by it
+            marks.push_back(stable_str_hash(platform::identity_on_disk(entry.path)));
         if (entry.is(FileKind::file)) marks.push_back(stable_str_hash(content_of(*entry.info)));
         return !deadline.passed();
     });

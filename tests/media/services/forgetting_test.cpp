@@ -164,7 +164,7 @@ TEST_F(Forgetting, AFilmThatHasLeftItsDiskIsToldFromOneWhoseDiskIsAway) {
     const std::string moved = remember("disk/films/c.mkv");
     const std::string list = remember("disk/c.m3u8", "#EXTM3U\nfilms/c.mkv\n");
     const std::string deleted = remember("disk/d.mkv", Bytes(5));
-    in_folder("cp -rp disk/films hidden");  // each copy may get its film's number
+    in_folder("cp -rp disk/films hidden && ln -s .. hidden/link");  // each copy may get its film's number
     const PrivateMediaList hidden{.paths = {folder / "hidden"}};
     const PrivateMediaList all_else{.allowed = {folder.path()}};
 
