@@ -32,16 +32,17 @@ using namespace std::chrono_literals;
 using platform::FileKind;
 using platform::FolderEntry;
 
-constexpr std::string_view film_label = "film";  // "IDENTITIES CONTENT PATH"
+constexpr std::string_view film_label = "film";  // "IDENTITIES SIZE PATH"
 constexpr std::string_view disk_label = "film-disk";
-constexpr std::string_view list_content = "list";
-constexpr std::string_view unknown_content = "-";
+constexpr std::string_view list_size = "list";
+constexpr std::string_view unknown_size = "-";
 
 struct Film {
     std::string path;
     std::string identities;  // its own and those of the folders above it, each followed by ","
-    std::string content;     // "SIZE-MODIFIED", or "list" for what names or holds films: a list, a folder
-    std::string disk;        // as platform::disk_of has it, or empty
+    std::string
+        size;  // in bytes: a copy has the same. Or "list" for what names or holds films: a list, a folder
+    std::string disk;  // as platform::disk_of has it, or empty
 };
 
 RealPaths& disks() {
@@ -55,12 +56,6 @@ platform::Locked<std::map<std::string, Film>>& known_films() {
     return films;
 }
 
-// A copy has the same. The date is as coarse as on a FAT disk, to which the film may be moved.
-std::string content_of(const platform::FileInfo& film) {
-    constexpr std::int64_t coarsest = 2'000'000'000;
-    return fmt::format("{}-{}", film.size, modified_nanoseconds(film) / coarsest);
-}
-
 std::string identities_of(fs::path place) {
     std::string identities;
     for (; place.has_relative_path(); place = place.parent_path())
@@ -72,7 +67,7 @@ Result<bool> ask_whether_there(const fs::path& path) {
     return disks().check(path, [](const fs::path& place) { return platform::path_exists(place); });
 }
 
-// What tells hidden films and folders: the identity and the content of each.
+// What tells hidden films and folders: the identity and the size of each.
 class HiddenMarks {
 public:
     explicit HiddenMarks(PrivateMediaList hidden)
@@ -104,7 +99,7 @@ Result<HiddenMarks::Marks> HiddenMarks::read_place(const fs::path& place, platfo
     platform::visit_tree({place, platform::file_info(place)}, [&](const FolderEntry& entry) {
         if (!entry.is(FileKind::link))  // what that leads to is not hidden by it
             marks.push_back(stable_str_hash(platform::identity_on_disk(entry.path)));
-        if (entry.is(FileKind::file)) marks.push_back(stable_str_hash(content_of(*entry.info)));
+        if (entry.is(FileKind::file)) marks.push_back(stable_str_hash(std::to_string(entry.info->size)));
         return !deadline.passed();
     });
     return marks;
@@ -151,17 +146,16 @@ bool has_left_its_disk(const Film& film) {
 void note_open_film(std::string_view source) {
     const auto path = file_of_source(source);
     if (!path || !path->is_absolute()) return;
-    const auto film =
-        std::make_shared<Film>(Film{.path = *path, .identities = {}, .content = {}, .disk = {}});
+    const auto film = std::make_shared<Film>(Film{.path = *path, .identities = {}, .size = {}, .disk = {}});
     const auto is_film = disks().check(*path, [film](const fs::path& place) {  // may answer too late
         const auto info = platform::file_info(place);
         if (!info || info->kind == FileKind::other) return false;
         const bool is_folder = info->kind == FileKind::folder;
         film->identities = identities_of(place);
         film->disk = platform::disk_of(place);
-        film->content = is_folder && !platform::has_own_number(film->disk) ? unknown_content
-                        : is_folder || is_list_file(place)                 ? list_content
-                                                                           : content_of(*info);
+        film->size = is_folder && !platform::has_own_number(film->disk) ? unknown_size
+                     : is_folder || is_list_file(place)                 ? list_size
+                                                                        : std::to_string(info->size);
         return true;
     });
     if (is_film.value_or(false))
@@ -174,7 +168,7 @@ void label_with_film(const fs::path& cache_file, std::string_view source) {
         const auto known = films.find(std::string(source));
         return known == films.end() ? Film() : known->second;
     });
-    const std::string label = fmt::format("{} {} {}", film.identities, film.content, film.path);
+    const std::string label = fmt::format("{} {} {}", film.identities, film.size, film.path);
     if (film.path.empty() || !platform::set_label(cache_file, film_label, label)) return;
     // The player may move a torrent with its film, and both are still there then.
     const bool is_torrent = classify_media_source(source) == MediaSourceKind::torrent;
@@ -187,7 +181,7 @@ FileFilter files_of_moved_films(PrivateMediaList hidden) {
         if (!has_gone(film.path)) return false;
         const auto contain = [&](std::string_view mark) { return !mark.empty() && marks->contain(mark); };
         const auto may_be_hidden = [&] {
-            return film.content == list_content || contain(film.content) ||
+            return film.size == list_size || contain(film.size) ||
                    (marks->are_incomplete() && platform::has_own_number(film.disk));
         };
         const bool is_hidden = std::ranges::any_of(split(film.identities, ','), contain) ||
@@ -200,12 +194,12 @@ FileFilter files_of_moved_films(PrivateMediaList hidden) {
         if (is_hidden_now(film)) home::hide_in_mpv_logs(source);
     return [is_hidden_now](const fs::path& file) {
         const std::string label = platform::read_label(file, film_label).value_or("");
-        const std::size_t content = label.find(' ') + 1;
-        const std::size_t path = label.find(' ', content) + 1;
-        return path > content && is_hidden_now({.path = label.substr(path),
-                                                .identities = label.substr(0, content - 1),
-                                                .content = label.substr(content, path - 1 - content),
-                                                .disk = platform::read_label(file, disk_label).value_or("")});
+        const std::size_t size = label.find(' ') + 1;
+        const std::size_t path = label.find(' ', size) + 1;
+        return path > size && is_hidden_now({.path = label.substr(path),
+                                             .identities = label.substr(0, size - 1),
+                                             .size = label.substr(size, path - 1 - size),
+                                             .disk = platform::read_label(file, disk_label).value_or("")});
     };
 }
 

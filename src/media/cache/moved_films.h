@@ -4,8 +4,8 @@
 //     remove_cache_files(folder, files_of_moved_films(private_media()));  // when something is hidden
 //
 // A cache file names the place where its film lay, and once the film has moved, no private folder does. So
-// the file is also labelled with the film's number on its disk, size and date: a film keeps those under its
-// new name.
+// the file is also labelled with what tells the film and the folders above it on their disk, which they keep
+// under new names, and with the film's size, which a copy has, too.
 //
 // Any thread. Asks the disks, and goes on without those that do not answer in time.
 #pragma once

@@ -122,18 +122,14 @@ TEST_F(Forgetting, AFilmIsFoundWhereItWasMoved) {
     EXPECT_EQ(media.forget_private({.paths = {folder / "hidden"}}), 1U);
     EXPECT_EQ(files_naming(list), 0);
     fs::rename(folder / "other/a.mkv", folder / "hidden/deep/A Night.mkv");
-    fs::last_write_time(folder / "shown/d.mkv", fs::file_time_type::clock::now() + std::chrono::hours(1));
     fs::rename(folder / "shown", folder / "still shown");
 
     EXPECT_EQ(media.forget_private({.paths = {folder / "hidden"}}), 1U);
     EXPECT_EQ(files_naming(gone), 0);
     EXPECT_EQ(files_naming(kept), 5);
     EXPECT_EQ(files_naming(shown), 5);
-    // What is made of a film that has moved while it played, too; and to a FAT disk, whose dates are coarse.
-    const auto date = fs::last_write_time(kept);
+    // What is made of a film that has moved while it played, too; and where a copy took its place.
     fs::copy_file(kept, folder / "b.mkv");
-    fs::last_write_time(folder / "b.mkv",
-                        std::chrono::floor<std::chrono::duration<std::int64_t, std::ratio<2>>>(date));
     fs::remove(kept);
     EXPECT_EQ(media.posters.store("late", kept, "jpeg", PosterOrigin::chosen, media.store.generation()),
               true);
