@@ -12,9 +12,6 @@ const options = [
     ["keep-open", true],
     ["force-window", true],  // the controller is there without a film, too
     ["script-opts", "osc-idlescreen=no"],
-    // An HLS film waits for its server, if only for a second with each part. Else all that it misses meanwhile would be
-    // left out, up to its end. Adverts that the viewer blocks cost a second each, too.
-    ["demuxer-lavf-o", "reconnect_on_network_error=1,reconnect_delay_max=1"],
     ["watch-later-directory", "~~/watch_later"],  // where mpv's key Q keeps the place in the film
     // And what else mpv keeps by itself, but for "vf", in which the player has filters of its own, "pause", which would
     // hold up a film that was opened to go on, and what concerns the window.
