@@ -359,7 +359,7 @@ async function reportSilence() {
 // Of a file. Behind a jump mpv tells where that leads, so a second counts when the film has gone on to it. mpv tells no
 // "stream-pos" at all of some files.
 function notePlace(second) {
-    const goesOn = second === film.second + 1 && !haveLinks([film.address]);
+    const goesOn = second === film.second + 1 && !hang && !haveLinks([film.address]);
     film.second = second;
     if (goesOn && (film.place !== undefined || property("stream-pos", "int64") !== null)) film.place = second;
 }
