@@ -12,6 +12,7 @@ const options = [
     ["keep-open", true],
     ["force-window", true],  // the controller is there without a film, too
     ["script-opts", "osc-idlescreen=no"],
+    ["demuxer-readahead-secs", 2.5],  // of files: see `stayAtBreak`
     ["watch-later-directory", "~~/watch_later"],  // where mpv's key Q keeps the place in the film
     // And what else mpv keeps by itself, but for "vf", in which the player has filters of its own, "pause", which would
     // hold up a film that was opened to go on, and what concerns the window.
@@ -24,6 +25,7 @@ const observed = [
     ["fullscreen", "flag"], ["eof-reached", "flag"], ["volume", "double"], ["mute", "flag"],
     ["playlist-pos", "int64"], ["playlist-playing-pos", "int64"], ["paused-for-cache", "flag"], ["seeking", "flag"],
     ["time-pos", "int64"],  // changes once a second while a film plays
+    ["demuxer-cache-duration", "int64"],  // changes in a file only where nothing more comes, and behind jumps
     ["cursor-autohide", "string"], ["ontop", "flag"], ["media-title", "string"],
 ];
 // What the viewer has set, for another core.
@@ -332,6 +334,16 @@ function lookAhead(nextPause = 500) {
     if (property("stream-pos", "int64") !== null) film.place = place;  // null behind a jump, until something has come
 }
 
+// Where a file breaks off, mpv would go on to the next one and forget the place. So it stays, unless more comes.
+function stayAtBreak(secondsLeft) {
+    if (secondsLeft === null || hang || haveLinks([film.address])) return;
+    const isBreak = secondsLeft < 2 && isFilm() && breaksOff().startsWith("breaks off");
+    if (isBreak === Boolean(film.keepOpen)) return;
+    const own = film.keepOpen;
+    film.keepOpen = isBreak ? property("keep-open") : null;
+    tell("set", "file-local-options/keep-open", isBreak ? "always" : own);
+}
+
 // For torrents followDownload does.
 const reportBreak = (address) => playingTorrent || report(`${address} ${film.breaksOff}`);
 
@@ -455,6 +467,7 @@ function readPlaylist(source = "playlist") {
 function beginFilm({ playlist_entry_id: id }) {
     readPlaylist();
     position = ids.includes(id) ? ids.indexOf(id) : Math.min(placeAfter(), playlist.length - 1);
+    if (film.keepOpen) tell("set", "pause", "no");  // the last one has stayed at its break
     film = { address: playlist[position] ?? "", opens: true, hasEnded: false };
     keepTorrents(film.address);
     followOpening(film);
@@ -1114,6 +1127,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         if (event === "property-change" && ["paused-for-cache", "seeking"].includes(name)) followStall();
         if (event === "property-change" && name === "time-pos") followTime();
         if (event === "property-change" && name === "time-pos") notePlace(data);
+        if (event === "property-change" && name === "demuxer-cache-duration") stayAtBreak(data);
         if (event === "property-change" && ["paused-for-cache", "time-pos"].includes(name)) lookAhead();
         if (event === "shutdown") ui.close();  // the viewer quit with a key
     });

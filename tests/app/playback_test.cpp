@@ -833,6 +833,43 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatBreaksOff) {
     EXPECT_TRUE(plays_within(mpv, 0, 30));
 }
 
+TEST_F(Playback, DevelopmentInterfaceStaysWithAnEpisodeThatBreaksOff) {
+    const std::vector<std::string> episodes = {"1.mkv", "2.mkv"};
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-c:v", "mpeg4", "-q:v", "2",
+                      player.folder / "1.mkv"});
+    const std::string whole = player.text_of("1.mkv");
+    player.write("2.mkv", whole);
+    const auto break_off_first = [&](test::MpvRemote& mpv, int place) {
+        mpv.command({"seek", place, "absolute"});
+        ASSERT_TRUE(plays_within(mpv, place + 2, place + 10));
+        std::filesystem::resize_file(player.folder / "1.mkv", 0);
+        std::filesystem::resize_file(player.folder / "1.mkv", whole.size());  // but there is nothing in it
+        EXPECT_TRUE(
+            eventually([&] { return player.text_of("errors").contains("1.mkv breaks off: its disk"); }));
+    };
+    test::MpvRemote mpv = start(episodes);
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    break_off_first(mpv, 100);
+    quit_with_capital_q();
+    player.write("1.mkv", whole);
+    mpv = start(episodes);
+    EXPECT_TRUE(plays_within(mpv, 100, 120));
+    EXPECT_EQ(mpv.number("playlist-pos"), 0);
+
+    // The viewer may go on to the next one, as mpv does where an episode ends.
+    break_off_first(mpv, 200);
+    mpv.command({"playlist-next"});
+    EXPECT_TRUE(plays_within(mpv, 1, 20));
+    player.write("1.mkv", whole);
+    mpv.command({"playlist-prev"});
+    ASSERT_TRUE(eventually([&] { return mpv.number("playlist-pos") == 0; }));
+    ASSERT_TRUE(plays_within(mpv, 1, 20));
+    mpv.command({"seek", 298, "absolute+exact"});
+    EXPECT_TRUE(eventually([&] { return mpv.number("playlist-pos") == 1; }));
+    EXPECT_TRUE(plays_within(mpv, 1, 20));
+    quit_with_capital_q();
+}
+
 TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceBeforeAJumpToWhatTheDiskNoLongerGives) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-f", "lavfi", "-i", "sine=d=300",
                       "-c:v", "mpeg4", "-q:v", "2", player.folder / "whole.mkv"});
