@@ -70,12 +70,17 @@ TEST(Launch, AFilmOpensOnTheDisplayOfItsViewer) {
     const VirtualDisplay console;
     const std::string console_name = std::getenv("DISPLAY");
     const auto close = [](const std::string& display, const std::string& window) {
-        const auto found =
-            platform::run_program({.program = "/usr/bin/xdotool",
-                                   .arguments = {"search", "--sync", "--name", window, "getwindowpid"},
-                                   .environment = {{"DISPLAY", display}}})
-                .value();
-        ::kill(parse_number<pid_t>(found.output.substr(0, found.output.find('\n'))).value(), SIGTERM);
+        std::optional<pid_t> process;
+        ASSERT_TRUE(eventually([&] {  // the search fails when another window closes meanwhile
+            const auto found =
+                platform::run_program({.program = "/usr/bin/xdotool",
+                                       .arguments = {"search", "--sync", "--name", window, "getwindowpid"},
+                                       .environment = {{"DISPLAY", display}}})
+                    .value();
+            process = parse_number<pid_t>(found.output.substr(0, found.output.find('\n')));
+            return process.has_value();
+        }));
+        ::kill(*process, SIGTERM);
     };
     for (const bool console_ends_first : {true, false}) {
         Player player;

@@ -2239,6 +2239,9 @@ TEST_F(Playback, DevelopmentInterfaceReturnsFromAJumpToWhatALinkNoLongerGives) {
 
     mpv.command({"loadfile", server.url("/long.mp4")});
     mpv.set("pause", false);
+    ASSERT_TRUE(eventually([&] {
+        return mpv.command({"expand-text", "${path}"}).text() == server.url("/long.mp4");
+    }));
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
     mpv.command({"seek", 50, "absolute"});
     ASSERT_TRUE(eventually([&] { return mpv.number("time-pos") > 52; }));
