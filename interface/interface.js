@@ -283,14 +283,17 @@ function reportFault({ error, playlist_entry_id: id }) {
     report(`${source} is not played: ${faults[error] ?? "mpv gave up on it"}`);
 }
 
+// Up to where a film has come. Without a cache mpv tells only what is shown.
+const placeReached = () =>
+    JSON.parse(property("demuxer-cache-state") ?? "{}")["cache-end"] ?? property("time-pos", "double");
+
 // What there is to say if a film ends here, or within two seconds, although there is more of it: its server has
 // sent a part only, or has been gone for longer than mpv tries to reach it; its disk fails; or it is still being
 // copied. Else "".
 function breaksOff() {
-    // Up to where it has come. The decoder may take a whole slide show before the first picture is over. Without a
-    // cache mpv tells only what is shown.
-    const { eof, "fw-bytes": bytesLeft, "cache-end": reached = property("time-pos", "double") } =
-        JSON.parse(property("demuxer-cache-state") ?? "{}");
+    // The decoder may take a whole slide show before the first picture is over.
+    const { eof, "fw-bytes": bytesLeft } = JSON.parse(property("demuxer-cache-state") ?? "{}");
+    const reached = placeReached();
     // Else the viewer has set an earlier end, or plays backwards.
     const allIsPlayed = eof && (property("demuxer-cache-duration", "double") ?? Infinity) < 2;
     const duration = property("duration", "double");
@@ -300,7 +303,8 @@ function breaksOff() {
     // Also unknown once mpv has tried in vain to reach the server again, which it does where it can seek.
     const end = property("stream-end", "int64") ?? (property("seekable", "flag") ? Infinity : 0);
     if (!allIsPlayed || missing <= Math.max(10, 0.1 * duration)) return "";
-    if (place + bytesLeft < 0.9 * end) return `breaks off: ${noMore()}`;
+    const hasLostItsParts = Math.abs(reached - film.missesFrom) < 1;  // else some are missing in its midst
+    if (hasLostItsParts || place + bytesLeft < 0.9 * end) return `breaks off: ${noMore()}`;
     // The duration of music may be a guess.
     return property("demuxer-via-network", "flag") || !isFilm() || place === Infinity ? "" : endsEarly;
 }
@@ -1097,6 +1101,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         if (event === "idle") resumePlaylist();
         if (event === "start-file") beginFilm(payload);
         if (event === "load-delayed") film.delay = payload.error;
+        if (event === "part-missing") film.missesFrom = placeReached();  // if nothing comes behind it, it breaks off there
         if (event === "file-loaded" || event === "end-file") {
             film.opens = false;
             film.hasEnded = event === "end-file";
