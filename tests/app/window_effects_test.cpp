@@ -185,6 +185,8 @@ TEST_P(WithEachRenderer, ThePictureGlidesIntoFullscreenAndBack) {
     EXPECT_TRUE(eventually(on_its_way));
     ASSERT_EQ(player.run("ui.place('video', null); fill(); await sharp(1920)"), "null");
     EXPECT_TRUE(shows(player, 2, 1077, red));
+    EXPECT_TRUE(
+        eventually([&] { return player.files.text_of("fs.log").contains(" animated true origin "); }));
 
     ASSERT_EQ(player.run("return mpv.fsAnimExit(40000)"), "true");
     EXPECT_TRUE(eventually(on_its_way));

@@ -33,6 +33,11 @@ double area_of(Size size) { return size.width * 1.0 * size.height; }
 
 std::string origin_text(Point origin) { return fmt::format("{},{}", origin.x, origin.y); }
 
+void trace_box(const std::optional<Rect>& from, const std::optional<Rect>& to, bool animated, Rect client) {
+    fullscreen_trace().write("place {} -> {} animated {} origin {}", text_of(from), text_of(to), animated,
+                             origin_text({client.x, client.y}));
+}
+
 std::string time_left_text(const std::optional<Glide>& glide, Placement::Time now) {
     if (!glide) return "none";
     return fmt::format("{:.1f} ms", std::max(platform::to_ms(glide->deadline) - platform::to_ms(now), 0.0));
@@ -51,7 +56,7 @@ PlacementSwitches PlacementSwitches::from_environment() {
 
 void Placement::set_box(const std::optional<Rect>& box, Time now) {
     if (box == box_) return;
-    fullscreen_trace().write("place {} -> {}", text_of(box_), text_of(box));
+    trace_box(box_, box, false, client_);
     if (!box_) {
         resized_at_ = {};
     } else if (box && box->size() != box_->size()) {
@@ -139,15 +144,24 @@ void Placement::place(const std::optional<Rect>& box, Time now) {
         return set_box(box, now);
     }
     if (jump_ && box == box_) end_jump(now);
-    if (entry_ && box->size() != box_->size()) {
-        start_fs_animation(windowed_box(), *box, std::exchange(entry_, std::nullopt)->duration, now);
+    if (const auto before = box_; entry_ && box->size() != box_->size()) {
+        if (start_fs_animation(windowed_box(), *box, std::exchange(entry_, std::nullopt)->duration, now))
+            trace_box(before, box_, true, client_);
     } else if (exit_ && exit_->resized) {
         exit_.reset();
         glide_.reset();
     }
     follow_interface(now);
-    if (box != box_)
-        fullscreen_trace().write("place {} kept aside: the box is {}", text_of(box), text_of(box_));
+    trace_place(*box);
+}
+
+void Placement::trace_place(const Rect& box) const {
+    const bool kept_aside = box != box_;
+    resize_trace().write("place {} chain {}{}", text_of(box), text_of(swap_chain_),
+                         kept_aside ? fmt::format(" (kept {})", text_of(box_)) : "");
+    if (!kept_aside) return;
+    const char* reason = following_ != Following::no ? " (morph)" : jump_ ? " (jump)" : "";
+    fullscreen_trace().write("place {} kept aside: the box is {}{}", text_of(box), text_of(box_), reason);
 }
 
 void Placement::frame_shown(std::optional<std::uint64_t> backdrop, Time now) {

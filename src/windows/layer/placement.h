@@ -143,6 +143,7 @@ private:
     void end_jump(Time now);
     void land();
     void log_move(platform::Point origin, Time now) const;
+    void trace_place(const platform::Rect& box) const;
     bool start_fs_animation(platform::Rect from, platform::Rect to, std::chrono::milliseconds duration,
                             Time now);
 
