@@ -159,6 +159,7 @@ net::Task<> TorrentModuleState::stop_if_idle(std::uint64_t armed) {
     if (!stream_server_ || torrents_->is_any_kept()) co_return;
     log_line("[torrent] no torrent open: stopping the session");
     co_await stop_torrent_session();
+    co_await torrents_->update_kept_torrents();  // forgets which ones it has paused
     StreamServer::retire(std::move(stream_server_));
     stream_port_ = 0;
 }

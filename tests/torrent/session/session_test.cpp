@@ -107,6 +107,23 @@ TEST_F(Sessions, TheIdleStopWaitsForAddsAndKeptTorrents) {
     EXPECT_OK(try_add(file_of(torrent)));
 }
 
+TEST_F(Sessions, AfterAnIdleStopATorrentWaitsForItsReaderAgain) {
+    RUN_IN_OWN_NETWORK();
+    module = make_module(1s);
+    const std::string file = file_of(test::TestTorrent());
+    const AddedTorrent added = open(file);
+    const auto& torrents = module->torrents();
+    ASSERT_OK(net::block_on(torrents->select_file_and_resume(added.info_hash, 0)));
+    torrents->keep({});
+    net::block_on(torrents->update_kept_torrents());
+    module->arm_session_idle_stop();
+    ASSERT_TRUE(eventually([&] { return module->stream_port() == 0; }));
+
+    open(file);
+    net::block_on(torrents->update_kept_torrents());
+    EXPECT_TRUE(handle(added)->is_paused());
+}
+
 TEST_F(Sessions, FailuresAreOneSentence) {
     RUN_IN_OWN_NETWORK();
     EXPECT_EQ(failure_of(try_add(folder / "none")), "No such file or directory (os error 2)");
