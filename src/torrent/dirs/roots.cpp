@@ -136,6 +136,8 @@ Result<> set_download_root(const fs::path& default_dir, const std::optional<std:
     if (record.root) record.seen.push_back(*record.root);
     record.root.reset();
     if (path && !path->empty()) {
+        // It would be another folder whenever the player starts elsewhere.
+        if (!fs::path(*path).is_absolute()) return fail("cannot use " + *path + ": not an absolute path");
         QV_TRY(with_context(platform::create_folders(*path), "cannot use " + *path));
         if (!platform::same_path(*path, default_dir)) record.root = path;
     }

@@ -89,6 +89,9 @@ TEST_F(Dirs, AFailedChoiceKeepsTheOldOne) {
     ASSERT_OK(set_download_root(own, a));
     EXPECT_THAT(test::failure_of(set_download_root(own, "/proc/x")),
                 testing::StartsWith("cannot use /proc/x: "));
+    // As a file dialog names a folder that is not UTF-8.
+    EXPECT_EQ(test::failure_of(set_download_root(own, "file:///films/%FF")),
+              "cannot use file:///films/%FF: not an absolute path");
     const test::FullDisk full;
     const std::string long_path = b + repeated("/", 4000 - static_cast<int>(b.size())) + repeated("c", 80);
     EXPECT_FALSE(set_download_root(own, long_path));
