@@ -42,15 +42,20 @@ TEST_F(OddFiles, AChangedMpvConfKeepsItsPermissions) {
     EXPECT_EQ(fs::status(player.folder / "data/config/mpv.conf").permissions(), own);
 }
 
-TEST_F(OddFiles, AFilmWhoseNameIsNotUtf8Plays) {
+TEST_F(OddFiles, AFilmWhoseNameIsNotUtf8IsLikeAnyOther) {
+    player.environment.push_back({"XDG_DATA_HOME", (player.folder / "share").native()});
     make_film(player.folder / "caf\xe9 100%.mkv", "0.2");
     const auto done = run(R"(
         mpv.init([["ao", "null"], ["pause", true], ["idle", true]], []);
-        console.log(await play(mpv.takePendingFiles()[0]));
+        const [film] = mpv.takePendingFiles();
+        console.log(await play(film), Boolean(await mpv.posterFrame(film, 0, "a", -1)));
+        console.log(await mpv.subtitleFontAdd(film).catch(({ message }) => message));
+        await mpv.trashFile(film);
         ui.close();
     )",
                           {"caf\xe9 100%.mkv"});
-    EXPECT_EQ(done.output, "true\n") << done.errors;
+    EXPECT_EQ(done.output, "true true\nfont_invalid\n") << done.errors;
+    EXPECT_FALSE(player.has("caf\xe9 100%.mkv"));
 }
 
 TEST_F(OddFiles, AnInstalledCopyStartsWithAnotherUsersRuntimeFolder) {

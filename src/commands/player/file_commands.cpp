@@ -54,14 +54,15 @@ Result<Json> release_hash(std::string path) {
     return JsonObject{{"hash", fmt::format("{:016x}", found.hash)}, {"size", found.size}};
 }
 
-Result<> trash_file(media::MediaServices& media, const std::string& path) {
+Result<> trash_file(media::MediaServices& media, const std::string& source) {
     // First, so that nothing reads the file any more.
-    media.storyboard().stop(path);
-    media.forget_cached_thumbs_and_fingerprints(path);
-    if (!fs::path(path).is_absolute()) return fail("not an absolute path");
+    media.storyboard().stop(source);
+    media.forget_cached_thumbs_and_fingerprints(source);
+    const fs::path path = media::path_of_source(source).value_or(source);
+    if (!path.is_absolute()) return fail("not an absolute path");
     QV_TRY(const auto info, platform::file_info(path));
     if (info.kind != platform::FileKind::file) return fail("not a file");
-    const auto is_of_file = media::sources_under(path);  // which asks where the file lies
+    const auto is_of_file = media::sources_under(source);  // which asks where the file lies
     const auto moved = platform::move_to_trash(path);
     if (moved) {
         media.forget_copies(is_of_file, nullptr);
@@ -78,8 +79,9 @@ void add_font_commands(Commands& commands) {
         return path_text(folder);
     });
     commands.implement("mpv", "subtitleFontsList", media::list_subtitle_fonts);
-    commands.implement("mpv", "subtitleFontAdd",
-                       [](std::string path) { return media::add_subtitle_font(path); });
+    commands.implement("mpv", "subtitleFontAdd", [](std::string source) {
+        return media::add_subtitle_font(media::path_of_source(source).value_or(source));
+    });
     commands.implement("mpv", "subtitleFontRemove",
                        [](std::string name) { return media::remove_subtitle_font(name); });
 }

@@ -15,6 +15,7 @@
 #include "src/media/color/jpeg.h"
 #include "src/media/decode/frame_source.h"
 #include "src/media/disk_wait.h"
+#include "src/media/media_source.h"
 #include "src/media/private_media.h"
 
 namespace qv::media {
@@ -52,8 +53,9 @@ Result<Picture> fit_poster_answer(Picture poster, std::uint32_t width) {
 }
 
 Result<PosterFileKey> key_of(const std::string& source) {
-    QV_TRY(is_file_in_time(source, wanted_until_closing));
-    const auto info = platform::file_info(source);
+    const std::filesystem::path path = path_of_source(source).value_or(source);
+    QV_TRY(is_file_in_time(path, wanted_until_closing));
+    const auto info = platform::file_info(path);
     if (!info) return fail("file is gone", info.error().kind());
     return PosterFileKey(source, *info);
 }
@@ -65,7 +67,8 @@ std::string name_for_log(const std::string& source) {
 
 // More than 1 % of it are holes.
 bool is_incomplete_download(const PosterFileKey& key) {
-    const auto file = platform::File::open(key.source, platform::OpenFor::reading);
+    const auto path = path_of_source(key.source).value_or(key.source);
+    const auto file = platform::File::open(path, platform::OpenFor::reading);
     return file && file->data_size().value_or(key.size) < key.size - key.size / 100;
 }
 
