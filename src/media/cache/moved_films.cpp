@@ -121,20 +121,6 @@ void HiddenMarks::read() {
     std::ranges::sort(*marks_);
 }
 
-// Another film may have its name now.
-bool lies_there(const Film& film) {
-    const std::string identity = film.identities.substr(0, film.identities.find(','));
-    return disks()
-        .check(film.path,
-               [identity](const fs::path& place) {
-                   const auto info = platform::file_info(place);
-                   if (!info) return info.error().kind() != ErrorKind::not_found;
-                   const std::string now = platform::identity_on_disk(place);
-                   return identity.empty() || now.empty() || identity == now;
-               })
-        .value_or(true);
-}
-
 bool has_gone(const fs::path& film) {
     return disks()
         .check(film,
@@ -145,13 +131,12 @@ bool has_gone(const fs::path& film) {
         .value_or(false);
 }
 
-// Whether a film that has gone was on a disk that is there. Where the disk has no number of its own, another
-// one may be there now: so the film's folder must be there as well, or a hidden film be as long.
-bool has_left_its_disk(const Film& film, bool is_known) {
-    const auto disk_is_there = [disk = film.disk, is_known](const fs::path& place) {
-        if (disk.empty()) return platform::path_exists(place.parent_path());
-        return (platform::has_own_number(disk) || is_known || platform::path_exists(place.parent_path())) &&
-               platform::disk_of(place) == disk;
+// Whether a film that has gone was on a disk that is there. Where the disk has no number of its own, the
+// film's folder must be there as well.
+bool has_left_its_disk(const Film& film) {
+    const auto disk_is_there = [disk = film.disk](const fs::path& place) {
+        return (platform::has_own_number(disk) || platform::path_exists(place.parent_path())) &&
+               (disk.empty() || platform::disk_of(place) == disk);
     };
     return disks().check(film.path, disk_is_there).value_or(false);
 }
@@ -193,17 +178,14 @@ void label_with_film(const fs::path& cache_file, std::string_view source) {
 FileFilter files_of_moved_films(PrivateMediaList hidden) {
     const auto marks = std::make_shared<HiddenMarks>(std::move(hidden));
     const auto is_hidden_now = [marks](const Film& film) {
-        if (lies_there(film)) return false;
-        const auto identities = split(film.identities, ',');
+        if (!has_gone(film.path)) return false;
         const auto contain = [&](std::string_view mark) { return !mark.empty() && marks->contain(mark); };
-        bool is_hidden = contain(identities.front());
-        if (!is_hidden && has_gone(film.path)) {
-            const bool is_known = contain(film.size);
-            const bool may_be_hidden = is_known || film.size == list_size ||
-                                       (marks->are_incomplete() && platform::has_own_number(film.disk));
-            is_hidden = std::ranges::any_of(identities, contain) ||
-                        (may_be_hidden && has_left_its_disk(film, is_known));
-        }
+        const auto may_be_hidden = [&] {
+            return film.size == list_size || contain(film.size) ||
+                   (marks->are_incomplete() && platform::has_own_number(film.disk));
+        };
+        const bool is_hidden = std::ranges::any_of(split(film.identities, ','), contain) ||
+                               (may_be_hidden() && has_left_its_disk(film));
         if (is_hidden) home::hide_in_mpv_logs(film.path);
         return is_hidden;
     };
