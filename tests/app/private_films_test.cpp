@@ -136,6 +136,28 @@ TEST_F(PrivateFilms, LeaveNoNameWhenTheyAreMovedBeforeTheyAreHidden) {
     EXPECT_THAT(last_log, HasSubstr("A Day"));
 }
 
+TEST_F(PrivateFilms, LeaveNoPlaceWhenTheyAreMovedAndHiddenWhileTheyPlay) {
+    make_tagged_film("open/Night.mkv", "title=A Night");
+    const std::string watch = R"(
+        mpv.init([["watch-later-directory", `${here}/places`], ["save-position-on-quit", true], ["pause", true]], []);
+        await play(`${here}/open/Night.mkv`);
+    )";
+    run(watch + "ui.close();");
+    const auto places = [this] { return platform::readable_entries(player.folder / "places").size(); };
+    EXPECT_EQ(places(), 1);
+    auto player_with_film = start(command(watch + R"(
+        console.log("plays");
+        while (!(await mpv.pathsExist([`${here}/secret/Night.mkv`]))[0]) await sleep(10);
+        mpv.setPrivatePaths([`${here}/secret`], false, [], false, "");
+        await mpv.forgetPrivateThumbs();
+        ui.close();
+    )"));
+    EXPECT_EQ(player_with_film.output.next_line(), "plays");
+    fs::rename(player.folder / "open/Night.mkv", player.folder / "secret/Night.mkv");
+    player_with_film.process.wait();
+    EXPECT_EQ(places(), 0);
+}
+
 TEST_F(PrivateFilms, LeaveNoNameInThePlayersOwnLogsWhenTheyAreHiddenLater) {
     player.install("");
     for (const char* broken : {"secret/Night.mkv", "open/Day.mkv"}) player.write(broken, "no film");

@@ -12,6 +12,7 @@
 #include <string_view>
 #include <utility>
 
+#include "platform/files.h"
 #include "src/media/cache/moved_films.h"
 #include "src/windows/playback/picture_control.h"
 #include "src/windows/playback/place_journal.h"
@@ -42,6 +43,12 @@ void label_places(const std::vector<NotedPlace>& places) {
         for (const NotedPlace& place : places | std::views::reverse)  // the film first, in case time runs out
             for (const std::filesystem::path& file : place.files)
                 if (place.is_private != true) label_place(file, place.name);
+        // The film may have been moved and hidden while it played.
+        const NotedPlace& film = places.back();
+        if (is_address(film.name) || platform::path_exists(film.name)) return;
+        const auto is_of_hidden_film = media::files_of_moved_films(media::private_media());
+        for (const std::filesystem::path& file : film.files)
+            if (is_of_hidden_film(file)) delete_place(file);
     };
     ask_places_disk(label, std::chrono::milliseconds(200));
 }
