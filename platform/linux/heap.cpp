@@ -21,8 +21,8 @@ constexpr std::size_t huge_part = 48 * mebibyte;
 
 // Once anything is set, glibc no longer raises its thresholds as large blocks come and go. These are the
 // values that it would reach: see mallopt(3).
-constexpr int mmap_threshold = 32 * mebibyte;
-constexpr int trim_threshold = 2 * mmap_threshold;
+constexpr int mmap_threshold = 8 * mebibyte;
+constexpr int trim_threshold = 64 * mebibyte;
 constexpr int default_mmap_max = 65536;
 static_assert(huge_part < trim_threshold, "or it goes back to the system when it is freed");
 
