@@ -39,13 +39,6 @@ bool is_torrent_stream(std::string_view text) {
     return take_number(text) && (text.empty() || text.front() == '/');
 }
 
-bool has_scheme(std::string_view text) {
-    const auto end = std::ranges::find_if_not(text, [](char c) {
-        return is_ascii_letter(c) || is_ascii_digit(c) || c == '+' || c == '-' || c == '.';
-    });
-    return is_ascii_letter(text.front()) && end != text.end() && *end == ':';
-}
-
 std::string with_slashes(std::string path) {
     std::ranges::replace(path, '\\', '/');
     return path;
@@ -82,7 +75,15 @@ MediaSourceKind classify_media_source(std::string_view source) {
     if (on_drive || starts_with_ignoring_ascii_case(source, "file:") || is_slash(source.front())) {
         return MediaSourceKind::local;
     }
-    return has_scheme(source) ? MediaSourceKind::link : MediaSourceKind::other;
+    return address_scheme(source).empty() ? MediaSourceKind::other : MediaSourceKind::link;
+}
+
+std::string_view address_scheme(std::string_view text) {
+    const auto end = std::ranges::find_if_not(text, [](char c) {
+        return is_ascii_letter(c) || is_ascii_digit(c) || c == '+' || c == '-' || c == '.';
+    });
+    if (end == text.end() || *end != ':' || !is_ascii_letter(text.front())) return {};
+    return {text.begin(), end};
 }
 
 std::string source_of_file(const std::filesystem::path& file) {

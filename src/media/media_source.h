@@ -18,6 +18,9 @@ enum class MediaSourceKind : std::uint8_t {
 };
 MediaSourceKind classify_media_source(std::string_view source);
 
+// What an address begins with: "https" in "https://…", "magnet" in "magnet:…". Empty for any other text.
+std::string_view address_scheme(std::string_view text);
+
 // The source that names a file: its path, or a percent-encoded "file://" address when the path is not UTF-8
 // and so cannot pass through the interface. `file` is absolute.
 std::string source_of_file(const std::filesystem::path& file);

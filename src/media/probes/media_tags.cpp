@@ -11,6 +11,7 @@
 #include "base/text.h"
 #include "src/media/decode/media_input.h"
 #include "src/media/disk_wait.h"
+#include "src/media/media_source.h"
 #include "src/media/probes/probe_limits.h"
 
 namespace qv::media {
@@ -118,12 +119,6 @@ std::optional<double> read_duration(const std::string& path) {
     return input->probe_streams() ? known_duration(*input) : std::nullopt;
 }
 
-bool lacks_url_scheme(std::string_view text) {
-    const std::size_t colon = text.find(':');
-    if (colon == std::string_view::npos || colon < 2 || !is_ascii_letter(text.front())) return true;
-    return !std::ranges::all_of(text.substr(0, colon), [](char c) {
-        return is_ascii_letter(c) || is_ascii_digit(c) || c == '+' || c == '-' || c == '.';
-    });
-}
+bool lacks_url_scheme(std::string_view text) { return address_scheme(text).size() < 2; }
 
 }  // namespace qv::media

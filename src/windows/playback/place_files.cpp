@@ -64,11 +64,8 @@ bool may_name_link(std::string_view source) {
 }  // namespace
 
 bool is_address(std::string_view source) {
-    const std::string_view scheme = source.substr(0, source.find("://"));
-    return scheme.size() < source.size() && !scheme.empty() && is_ascii_letter(scheme.front()) &&
-           std::ranges::all_of(scheme, [](char c) {
-               return is_ascii_letter(c) || is_ascii_digit(c) || c == '+' || c == '-' || c == '.';
-           });
+    const std::string_view scheme = media::address_scheme(source);
+    return !scheme.empty() && source.substr(scheme.size()).starts_with("://");
 }
 
 bool is_place_file(const fs::path& file) {
