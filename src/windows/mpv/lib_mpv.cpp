@@ -47,6 +47,7 @@ Result<std::shared_ptr<const LibMpv>> load_libmpv(const std::filesystem::path& p
     find(lib->mpv_set_option, "mpv_set_option");
     find(lib->mpv_set_property_string, "mpv_set_property_string");
     find(lib->mpv_get_property, "mpv_get_property");
+    find(lib->mpv_get_property_async, "mpv_get_property_async");
     find(lib->mpv_observe_property, "mpv_observe_property");
     find(lib->mpv_unobserve_property, "mpv_unobserve_property");
     find(lib->mpv_free, "mpv_free");

@@ -30,6 +30,7 @@ struct LibMpv {
     decltype(&::mpv_set_option) mpv_set_option = nullptr;
     decltype(&::mpv_set_property_string) mpv_set_property_string = nullptr;
     decltype(&::mpv_get_property) mpv_get_property = nullptr;
+    decltype(&::mpv_get_property_async) mpv_get_property_async = nullptr;
     decltype(&::mpv_observe_property) mpv_observe_property = nullptr;
     decltype(&::mpv_unobserve_property) mpv_unobserve_property = nullptr;
     decltype(&::mpv_free) mpv_free = nullptr;

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/text.h"
-#include "platform/library.h"
 
 namespace qv::windows {
 
@@ -28,19 +27,12 @@ bool is_only_noted(const std::vector<const char*>& words) {
 
 }  // namespace
 
-Result<std::unique_ptr<BoundedCalls>> BoundedCalls::create(const Mpv& core,
-                                                           const std::filesystem::path& libmpv) {
-    std::unique_ptr<BoundedCalls> calls(new BoundedCalls(core));
-    QV_TRY(const auto library, platform::Library::load(libmpv));
-    QV_TRY(library.bind(calls->get_property_async_, "mpv_get_property_async"));
-    return calls;
-}
-
 int BoundedCalls::get(const std::string& property, mpv_format format,
                       const std::function<void(const void*)>& read) {
-    return call([&](mpv_handle* client,
-                    std::uint64_t id) { return get_property_async_(client, id, property.c_str(), format); },
-                short_patience, read);
+    const auto ask = [&](mpv_handle* client, std::uint64_t id) {
+        return core_.lib().mpv_get_property_async(client, id, property.c_str(), format);
+    };
+    return call(ask, short_patience, read);
 }
 
 int BoundedCalls::set(const std::string& property, const std::string& value) {

@@ -13,7 +13,6 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
-#include <filesystem>
 #include <functional>
 #include <memory>
 #include <string>
@@ -31,8 +30,8 @@ class BoundedCalls {
 public:
     static constexpr int no_answer = -1000;
 
-    // `core` must outlive the result, whose end waits for every call that has not been answered.
-    static Result<std::unique_ptr<BoundedCalls>> create(const Mpv& core, const std::filesystem::path& libmpv);
+    // `core` must outlive this, whose end waits for every call that has not been answered.
+    explicit BoundedCalls(const Mpv& core) : core_(core) {}
 
     // `read` gets the value as mpv passes it.
     int get(const std::string& property, mpv_format format, const std::function<void(const void*)>& read);
@@ -46,12 +45,10 @@ private:
     using Clients = std::vector<std::unique_ptr<Mpv>>;
     using Ask = std::function<int(mpv_handle* client, std::uint64_t id)>;
 
-    explicit BoundedCalls(const Mpv& core) : core_(core) {}
     int call(const Ask& ask, std::chrono::milliseconds limit, const std::function<void(const void*)>& read);
     const mpv_event* wait_for(const Mpv& client, std::uint64_t id, platform::Deadline deadline);
 
     const Mpv& core_;
-    int (*get_property_async_)(mpv_handle*, std::uint64_t, const char*, mpv_format) = nullptr;
     std::atomic<std::uint64_t> last_id_ = 0;
     std::atomic<bool> answers_ = true;
     platform::Locked<Clients> idle_;  // one for each call that has run at the same time

@@ -320,7 +320,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     explanation = explain_slow_disk(player);
     QV_TRY(core->mpv->start());
     QV_TRY(set_options(*core->mpv, options, false));
-    QV_TRY(core->calls, BoundedCalls::create(*core->mpv, player.libmpv));
+    core->calls = std::make_unique<BoundedCalls>(*core->mpv);
     keep_ytdlp_from_current_folder(*core->mpv);
     append_to_list(*core->mpv, "watch-later-options", "start");  // see kept_place.h
     core->kept_place.note_options();
