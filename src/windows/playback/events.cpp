@@ -23,7 +23,7 @@
 #include "src/windows/playback/kept_output.h"
 #include "src/windows/playback/kept_place.h"
 #include "src/windows/playback/link_search.h"
-#include "src/windows/playback/picture_control.h"
+#include "src/windows/playback/own_observers.h"
 #include "src/windows/playback/player_state.h"
 #include "src/windows/playback/playlist_copy.h"
 
@@ -262,15 +262,15 @@ void run_mpv_event_loop(const CoreTask& task) {
             task.player.control_signal.notify();
             continue;
         }
-        if (event.reply_userdata == KeptPlace::name_observer) {
+        if (event.reply_userdata == place_name_observer) {
             task.kept_place.note_names(*static_cast<mpv_event_property*>(event.data));
             continue;
         }
-        if (event.reply_userdata == KeptPlace::time_observer) {
+        if (event.reply_userdata == place_time_observer) {
             task.kept_place.note_time(*static_cast<mpv_event_property*>(event.data));
             continue;
         }
-        if (event.reply_userdata == KeptOutput::observer) {
+        if (event.reply_userdata == output_observer) {
             task.kept_output.note(*static_cast<mpv_event_property*>(event.data));
             continue;
         }

@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-#include "src/windows/playback/picture_control.h"
+#include "src/windows/playback/own_observers.h"
 
 namespace qv::windows {
 
@@ -30,7 +30,7 @@ void KeptOutput::end_film() {
 }
 
 void KeptOutput::observe() const {
-    mpv_.lib().mpv_observe_property(mpv_.handle(), observer, option, MPV_FORMAT_STRING);
+    mpv_.lib().mpv_observe_property(mpv_.handle(), output_observer, option, MPV_FORMAT_STRING);
 }
 
 void KeptOutput::note(const mpv_event_property& choice) {

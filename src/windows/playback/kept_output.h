@@ -7,7 +7,6 @@
 #pragma once
 
 #include <atomic>
-#include <cstdint>
 #include <string>
 
 #include "base/json.h"
@@ -26,9 +25,8 @@ public:
     void begin_film();
     void end_film();
 
-    // A key or a script may say "no", too. mpv tells of the option under this number, which is too late if
-    // they switch off the picture and change the speed in the same moment.
-    static constexpr std::uint64_t observer = ~std::uint64_t{0} - 8;
+    // A key or a script may say "no", too. mpv tells of the option under `output_observer`, which is too late
+    // if they switch off the picture and change the speed in the same moment.
     void observe() const;
     void note(const mpv_event_property& choice);
 

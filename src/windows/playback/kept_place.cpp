@@ -14,7 +14,7 @@
 
 #include "platform/files.h"
 #include "src/media/cache/moved_films.h"
-#include "src/windows/playback/picture_control.h"
+#include "src/windows/playback/own_observers.h"
 #include "src/windows/playback/place_journal.h"
 
 namespace qv::windows {
@@ -145,7 +145,7 @@ void KeptPlace::follow_time() {
     auto log = mpv_.create_client("film_end", {MPV_EVENT_LOG_MESSAGE});
     if (!log || mpv_.lib().mpv_request_log_messages((*log)->handle(), "v") < 0) return;
     film_.log = *std::move(log);
-    mpv_.lib().mpv_observe_property(mpv_.handle(), time_observer, "time-pos", MPV_FORMAT_DOUBLE);
+    mpv_.lib().mpv_observe_property(mpv_.handle(), place_time_observer, "time-pos", MPV_FORMAT_DOUBLE);
 }
 
 void KeptPlace::note_time(const mpv_event_property& time) {
@@ -186,7 +186,7 @@ void KeptPlace::end_film() {
     forget_private_places();
     add_missing_time();
     label_places(film_.places);
-    mpv_.lib().mpv_unobserve_property(mpv_.handle(), time_observer);
+    mpv_.lib().mpv_unobserve_property(mpv_.handle(), place_time_observer);
     film_ = {};
     windows::note_places(this, {});
 }
@@ -197,7 +197,7 @@ void KeptPlace::note_options() {
 }
 
 void KeptPlace::observe_names() const {
-    mpv_.lib().mpv_observe_property(mpv_.handle(), name_observer, name_option, MPV_FORMAT_FLAG);
+    mpv_.lib().mpv_observe_property(mpv_.handle(), place_name_observer, name_option, MPV_FORMAT_FLAG);
 }
 
 void KeptPlace::note_names(const mpv_event_property& option) {

@@ -46,7 +46,7 @@ public:
     // its disk. Who opens yet another one meanwhile, or quits, has mpv keep the place again, without a time:
     // the last one that was noted is added then, unless the film had come to its end.
     void follow_time();
-    // For what mpv tells under `time_observer`.
+    // For what mpv tells under `place_time_observer`.
     void note_time(const mpv_event_property& time);
 
     // When the film is open, and mpv goes to the place.
@@ -66,10 +66,8 @@ public:
     // And this for when it is gone, perhaps hours later: the viewer may have kept other places since.
     void forget_left_film() const;
 
-    // mpv tells of its option "ignore-path-in-watch-later-config" under this number: a key may change it. The
-    // ones above are taken (picture_control.h, playlist_copy.cpp).
-    static constexpr std::uint64_t name_observer = ~std::uint64_t{0} - 3;
-    static constexpr std::uint64_t time_observer = name_observer - 1;
+    // mpv tells of its option "ignore-path-in-watch-later-config" under `place_name_observer`: a key may
+    // change it.
     void observe_names() const;
     void note_names(const mpv_event_property& option);
 

@@ -6,6 +6,7 @@
 
 #include "src/windows/playback/display_rate.h"
 #include "src/windows/playback/output_choice.h"
+#include "src/windows/playback/own_observers.h"
 #include "src/windows/playback/picture_colours.h"
 #include "src/windows/playback/picture_layout.h"
 #include "src/windows/playback/player_state.h"

@@ -4,16 +4,11 @@
 // watches, when the window comes to another display, and when the swap chain changes its colours.
 #pragma once
 
-#include <cstdint>
-
 #include "src/windows/playback/core_threads.h"
 
 namespace qv::windows {
 
 // For CoreThreads::control.
 void watch_video_params(const CoreTask& task);
-
-// Under this number mpv reports changes that are for this thread alone, and not for the interface.
-inline constexpr std::uint64_t picture_control_observer = ~std::uint64_t{0};
 
 }  // namespace qv::windows

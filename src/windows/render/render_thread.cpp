@@ -21,7 +21,7 @@
 #include "src/windows/backdrop/backdrop_pass.h"
 #include "src/windows/layer/window_trace.h"
 #include "src/windows/pace/frame_pacing.h"
-#include "src/windows/playback/picture_control.h"
+#include "src/windows/playback/own_observers.h"
 #include "src/windows/playback/player_state.h"
 #include "src/windows/render/layer_swap_chains.h"
 #include "src/windows/render/mpv_renderer.h"
