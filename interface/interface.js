@@ -5,6 +5,8 @@
 // interface/README.md describes what is used here.
 const mpv = native("mpv");
 
+// --- Starting mpv -----------------------------------------------------------------------------------
+
 const options = [
     ["osc", true],
     ["input-default-bindings", true],
@@ -108,6 +110,8 @@ function start(viewers) {
     }
 }
 
+// --- Opening films ----------------------------------------------------------------------------------
+
 const haveLinks = (sources) => sources.some((source) => source.includes("://"));
 
 // mpv plays web videos with yt-dlp, and by itself looks for it on PATH alone: enough if somebody deletes the
@@ -195,7 +199,8 @@ function addSubtitles(source) {
 // What the viewer drops on a film, or opens with the player while one plays. A film that plays already goes on.
 function openWithFilm(sources) {
     const staysOpen = property("playlist-pos", "int64") === property("playlist-playing-pos", "int64");
-    const plays = staysOpen && !isAtEnd && sources.length === 1 && !haveLinks(sources) && sources[0] === property("path");
+    const isOneFile = sources.length === 1 && !haveLinks(sources);
+    const plays = staysOpen && !isAtEnd && isOneFile && sources[0] === property("path");
     if (plays) {
         ++openings;  // and what was to be opened in its place is not
         tell("set", "pause", "no");
@@ -224,6 +229,8 @@ function decoded(text, otherwise = text) {
 }
 
 const pathOf = (address) => decoded(address.replace(/^file:(\/\/[^/]*)?/, ""), address);
+
+// --- Asking mpv, telling the viewer -----------------------------------------------------------------
 
 // Null while mpv has no value for it.
 function property(name, format = "string") {
@@ -282,6 +289,8 @@ function reportFault({ error, playlist_entry_id: id }) {
     if (entries?.length > 1 && isSubtitle(source)) return;  // a folder's, which its film has shown
     report(`${source} is not played: ${faults[error] ?? "mpv gave up on it"}`);
 }
+
+// --- Films that end too early -----------------------------------------------------------------------
 
 // Up to where a film has come. Without a cache mpv tells only what is shown.
 const placeReached = () =>
@@ -380,8 +389,9 @@ function notePlace(second) {
     if (goesOn && (film.place !== undefined || property("stream-pos", "int64") !== null)) film.place = second;
 }
 
-// Where a jump leads to what a link or a disk no longer gives, mpv reads nothing and stands at the film's end. This goes
-// back to where the viewer was. Behind the end of a whole film it still reads the last picture, if only after a moment.
+// Where a jump leads to what a link or a disk no longer gives, mpv reads nothing and stands at the film's end. This
+// goes back to where the viewer was. Behind the end of a whole film it still reads the last picture, if only after a
+// moment.
 async function returnFromJump() {
     const own = film;
     const { place } = own;
@@ -427,7 +437,8 @@ function reportFalseEnd() {
         return;
     }
     // The viewer may have switched off all there is, or have left the film by now.
-    const isSwitchedOff = ({ type }) => type === "sub" || property(`options/${type === "video" ? "vid" : "aid"}`) === "no";
+    const optionOf = { video: "options/vid", audio: "options/aid" };
+    const isSwitchedOff = ({ type }) => type === "sub" || property(optionOf[type]) === "no";
     if (JSON.parse(property("track-list") ?? "[]").every(isSwitchedOff)) return;
     const reason = property("seekable", "flag") === false
         ? "it cannot be read from front to back, and its server allows no seeking"
@@ -447,7 +458,14 @@ let playlist = [];  // its addresses
 let ids = [];  // mpv's numbers for them, as far as it has told
 // In there, of the film that mpv has begun last. Once that has left the list: half-way between its neighbours.
 let position = -1;
-// That one, whether it is still being opened, and whether mpv has left it.
+// That film: its address, whether it is still being opened, and whether mpv has left it. Found out about it later:
+//   delay       why it waits before it is opened
+//   second      its "time-pos", as mpv has told it last
+//   place       how far the viewer has come in it; `lastPlace` once a jump was taken back to there
+//   missesFrom  where a part of it could not be fetched: if nothing comes behind that, it breaks off there
+//   breaksOff   what there is to say if it ends here, too early; else "" or false
+//   keepOpen    the viewer's "keep-open", while it stays where it breaks off
+//   beginsAnew, isSilent  that it was begun anew, or given another sound track: both are tried once
 let film = { address: "", opens: false, hasEnded: true };
 let folderless = "";  // a film that is opened without a look into its folder
 let resumed = null;  // { addresses, next }: what a new core will play as soon as it is ready
@@ -619,6 +637,8 @@ function openWithoutFolder(address) {
                   : `${address} is opened without the subtitles beside it: its folder does not answer`);
 }
 
+// --- Quitting ---------------------------------------------------------------------------------------
+
 // What each key does, as mpv has told last. At first its usual ones, since it may hang before it can tell.
 let bindings = Object.entries({
     q: "quit", Q: "quit", "Ctrl+w": "quit", "Ctrl+c": "quit",
@@ -637,8 +657,8 @@ function bindingOf(key, keysBefore = []) {
 
 let isAtEnd = false;  // the last picture of the last film stays
 
-// Then mpv must not keep the place when the viewer quits: it would show nothing but the last picture next time. Of a film
-// that broke off, the rest may come then.
+// Then mpv must not keep the place when the viewer quits: it would show nothing but the last picture next time. Of a
+// film that broke off, the rest may come then.
 const hasSeenAll = () => isAtEnd && !film.breaksOff;
 
 let quits = false;  // what is opened from then on goes to another window
@@ -761,8 +781,8 @@ const keepPlace = () => tell("write-watch-later-config");
 
 let wait = null;  // the viewer's, for a part of a torrent: { place, end }
 
-// Opens the film anew, once, if the viewer has gone elsewhere while he waited, and still waits: mpv asks for the first part
-// until it comes, perhaps for ever. It would forget subtitles that he has added, and may not keep places.
+// Opens the film anew, once, if the viewer has gone elsewhere while he waited, and still waits: mpv asks for the first
+// part until it comes, perhaps for ever. It would forget subtitles that he has added, and may not keep places.
 function leaveMissingPart() {
     const place = property("time-pos", "double");
     if (!viewerWaits()) wait = null;
@@ -805,7 +825,8 @@ let filmTitle = null;  // while there is a film
 function noteTitle(title) {
     const isOfLink = title !== null && haveLinks([film.address]) && title === (property("filename") ?? title);
     const bare = film.address.replace(/[?#].*/s, "").replace(/^[^/]*\/\/([^/]*@)?/, "");
-    filmTitle = !isOfLink ? title : playlistTorrents.has(film.address) ? null : decoded(bare.split("/").filter(Boolean).pop() ?? "");
+    const name = bare.split("/").filter(Boolean).pop() ?? "";
+    filmTitle = !isOfLink ? title : playlistTorrents.has(film.address) ? null : decoded(name);
     nameWindow();
 }
 
@@ -1101,7 +1122,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         if (event === "idle") resumePlaylist();
         if (event === "start-file") beginFilm(payload);
         if (event === "load-delayed") film.delay = payload.error;
-        if (event === "part-missing") film.missesFrom = placeReached();  // if nothing comes behind it, it breaks off there
+        if (event === "part-missing") film.missesFrom = placeReached();
         if (event === "file-loaded" || event === "end-file") {
             film.opens = false;
             film.hasEnded = event === "end-file";
@@ -1119,9 +1140,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         }
         if (event === "property-change" && name === "cursor-autohide") arrowMs = data === "always" ? 0 : Number(data);
         if (event === "property-change" && name === "fullscreen") setFullscreen(data);
-        if (event === "property-change" && name === "media-title") {
-            noteTitle(data);
-        }
+        if (event === "property-change" && name === "media-title") noteTitle(data);
         if (event === "property-change" && name === "ontop") ui.onTop(data);
         if (event === "property-change" && name in lasting) lasting[name] = data;
         if (event === "property-change" && name === "playlist-pos") leaveSilentFilm();
