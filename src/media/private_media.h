@@ -1,7 +1,12 @@
 // What the viewer wants nobody to see or remember.
 //
-// The interface sets one list for the whole process; whatever keeps or shows something of a film asks
-// is_private_media first. The other functions judge by a list of the caller's own. Any thread.
+// The interface sets one list for the whole process; a function that takes a list judges by that one instead.
+// Any thread. Ask
+//
+//     is_private_media         before anything of a film is kept, shown or told: in doubt it is private
+//     is_known_as_private      before something is deleted that the viewer may need: in doubt it is not
+//     may_play_private_media   before a log or picture of mpv's is passed on: the film may show others
+//     forgotten_source_filter  for what is to go when the viewer hides something
 #pragma once
 
 #include <filesystem>
@@ -94,8 +99,8 @@ bool source_is_private_in(std::string_view source, const PrivateMediaList& list)
 std::function<bool(std::string_view)> private_source_filter(PrivateMediaList list);
 
 // Picks what is not to be kept any longer: what the list names, and lists of it. That everything is private
-// for the time being (`all`) picks nothing. Null when the list names nothing. With `Links::keep`
-// it goes by the names alone and asks no disk.
+// for the time being (`all`) picks nothing. Null when the list names nothing. With `Links::keep` it goes by
+// the names alone and asks no disk.
 std::function<bool(std::string_view)> forgotten_source_filter(
     PrivateMediaList list, platform::Links links = platform::Links::follow);
 

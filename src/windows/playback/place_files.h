@@ -1,7 +1,7 @@
 // The files in which mpv keeps the places in films ("watch later").
 //
 //     files.note_folder(mpv);
-//     files.find("/home/ada/film.mkv", Names::with_folders);
+//     files.find("/home/ada/film.mkv", PlaceFiles::Names::with_folders);  // where its place may lie
 //
 // mpv could delete them itself. But its log would name the film, and a key that the viewer has pressed may
 // keep the place anew after that.
