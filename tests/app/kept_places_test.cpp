@@ -1,0 +1,484 @@
+// The places in films that mpv keeps ("watch later"), in the real program.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <filesystem>
+#include <regex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "platform/files.h"
+#include "tests/app/playback_fixture.h"
+#include "tests/support/eventually.h"
+#include "tests/support/film.h"
+#include "tests/support/mpv_remote.h"
+#include "tests/support/network_namespace.h"
+#include "tests/support/shell.h"
+#include "tests/support/silent_disk.h"
+
+namespace qv::app {
+namespace {
+
+using test::eventually;
+using test::Playback;
+using test::shell;
+using testing::HasSubstr;
+
+TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) {
+    test::make_film(player.folder / "long.mkv", "120");
+    for (const int place : {0, 60}) {
+        test::MpvRemote mpv = start({"long.mkv"});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        EXPECT_GE(mpv.number("time-pos"), place);
+        EXPECT_EQ(mpv.number("sub-delay"), place == 0 ? 0 : 2);  // kept with the place, unlike a pause
+        EXPECT_EQ(mpv.property("pause"), Json(false));
+        mpv.command({"seek", 60, "absolute+exact"});
+        mpv.set("sub-delay", 2);
+        mpv.set("pause", true);
+        quit_with_capital_q();
+    }
+
+    // A film that has ended begins anew.
+    test::MpvRemote mpv = start({"long.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 119, "absolute+exact"});
+    ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+    quit_with_capital_q();
+    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/watch_later"), testing::IsEmpty());
+    mpv = start({"long.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    EXPECT_LT(mpv.number("time-pos"), 60);
+}
+
+TEST_F(Playback, DevelopmentInterfaceGoesOnWithTheEpisodeWhereACapitalQQuits) {
+    const std::vector<std::string> episodes = {"1.mkv", "2 %31 \"#?ü.mkv", "3.mkv"};
+    for (const std::string& episode : episodes) test::make_film(player.folder / episode, "120");
+    for (const int place : {0, 60}) {
+        test::MpvRemote mpv = start(episodes);
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        EXPECT_EQ(mpv.property("playlist-count"), Json(3));
+        EXPECT_EQ(mpv.number("playlist-pos"), place == 0 ? 0 : 1);
+        EXPECT_GE(mpv.number("time-pos"), place);
+        if (place == 0) mpv.set("playlist-pos", 1);
+        ASSERT_TRUE(eventually([&] {
+            return mpv.command({"expand-text", "${?time-pos:${path}}"}).text().ends_with(episodes[1]);
+        }));
+        mpv.command({"seek", 60, "absolute+exact"});
+        quit_with_capital_q();
+    }
+}
+
+TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatBreaksOff) {
+    test::make_film(player.folder / "whole.mkv", "60");
+    const std::string whole = player.text_of("whole.mkv");
+    player.write("film.mkv", whole.substr(0, whole.size() / 2));  // it is still being copied
+    test::MpvRemote mpv = start({"film.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 28, "absolute+exact"});
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("film.mkv ends here, before"); }));
+    quit_with_capital_q();
+    player.write("film.mkv", whole);
+    mpv = start({"film.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    EXPECT_GT(mpv.number("time-pos"), 27);
+    quit_with_capital_q();
+
+    // This one is whole, but its subtitles go on for longer. It begins anew when it has ended.
+    player.write("words.srt", "1\n00:00:01,000 --> 00:02:00,000\nWords\n");
+    test::run_ffmpeg({"-i", player.folder / "whole.mkv", "-i", player.folder / "words.srt", "-c:v", "copy",
+                      "-c:a", "copy", player.folder / "said.mkv"});
+    mpv = start({"said.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 59, "absolute+exact"});
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("said.mkv ends here, before"); }));
+    quit_with_capital_q();
+    mpv = start({"said.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    EXPECT_TRUE(plays_within(mpv, 0, 30));
+}
+
+TEST_F(Playback, DevelopmentInterfaceStaysWithAnEpisodeThatBreaksOff) {
+    const std::vector<std::string> episodes = {"1.mkv", "2.mkv"};
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-c:v", "mpeg4", "-q:v", "2",
+                      player.folder / "1.mkv"});
+    const std::string whole = player.text_of("1.mkv");
+    player.write("2.mkv", whole);
+    const auto break_off_first = [&](test::MpvRemote& mpv, int place) {
+        mpv.command({"seek", place, "absolute"});
+        ASSERT_TRUE(plays_within(mpv, place + 2, place + 10));
+        std::filesystem::resize_file(player.folder / "1.mkv", 0);
+        std::filesystem::resize_file(player.folder / "1.mkv", whole.size());  // but there is nothing in it
+        EXPECT_TRUE(
+            eventually([&] { return player.text_of("errors").contains("1.mkv breaks off: its disk"); }));
+    };
+    test::MpvRemote mpv = start(episodes);
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    break_off_first(mpv, 100);
+    quit_with_capital_q();
+    player.write("1.mkv", whole);
+    mpv = start(episodes);
+    EXPECT_TRUE(plays_within(mpv, 100, 120));
+    EXPECT_EQ(mpv.number("playlist-pos"), 0);
+
+    // The viewer may go on to the next one, as mpv does where an episode ends.
+    break_off_first(mpv, 200);
+    mpv.command({"playlist-next"});
+    EXPECT_TRUE(plays_within(mpv, 1, 20));
+    player.write("1.mkv", whole);
+    mpv.command({"playlist-prev"});
+    ASSERT_TRUE(eventually([&] { return mpv.number("playlist-pos") == 0; }));
+    ASSERT_TRUE(plays_within(mpv, 1, 20));
+    mpv.command({"seek", 298, "absolute+exact"});
+    EXPECT_TRUE(eventually([&] { return mpv.number("playlist-pos") == 1; }));
+    EXPECT_TRUE(plays_within(mpv, 1, 20));
+    quit_with_capital_q();
+}
+
+TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceBeforeAJumpToWhatTheDiskNoLongerGives) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-f", "lavfi", "-i", "sine=d=300",
+                      "-c:v", "mpeg4", "-q:v", "2", player.folder / "whole.mkv"});
+    for (const bool is_break_known : {false, true}) {
+        std::filesystem::copy_file(player.folder / "whole.mkv", player.folder / "film.mkv",
+                                   std::filesystem::copy_options::overwrite_existing);
+        test::MpvRemote mpv = start({"film.mkv"});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        mpv.command({"seek", 100, "absolute"});
+        ASSERT_TRUE(plays_within(mpv, 102, 110));
+        std::filesystem::resize_file(player.folder / "film.mkv", 0);  // as if it had been unplugged
+        const auto is_said = [&](const char* text) {
+            return eventually([&] { return player.text_of("errors").contains(text); });
+        };
+        EXPECT_TRUE(!is_break_known || is_said("film.mkv ends here, before"));
+        mpv.command({"seek", 5});
+        EXPECT_TRUE(is_said("film.mkv cannot go on there: its disk"));
+        quit_with_capital_q();
+        std::filesystem::copy_file(player.folder / "whole.mkv", player.folder / "film.mkv",
+                                   std::filesystem::copy_options::overwrite_existing);
+        mpv = start({"film.mkv"});
+        EXPECT_TRUE(plays_within(mpv, 100, 120));
+        quit_with_capital_q();
+        std::filesystem::remove_all(player.folder / "data/mpv-home/watch_later");
+    }
+}
+
+TEST_F(Playback, DevelopmentInterfaceStaysOpenWhenAKeySequenceOfTheViewersEndsInQ) {
+    // Those that quit never come about: the first ESC does something by itself, and a click or the wheel
+    // parts two x.
+    player.write("input.conf",
+                 "q quit\ng-q set volume 12\nESC-ESC quit\nx ignore\nx-x quit\nWHEEL_UP ignore\n"
+                 "Ctrl+Shift+F5 ignore\nCtrl+Shift+F5-q ignore\n"
+                 "h no-such-command\nh-q set contrast 1\nMBTN_MID-q set hue 2\nKP_ENTER-KP1-q set gamma 3\n");
+    player.write("data/config/mpv.conf", "input-conf=" + (player.folder / "input.conf").native() + "\n");
+    auto mpv = start({"film.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    // At the end, where q closes the window at once.
+    ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+    shell(
+        "xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync "
+        "mousemove --window %1 200 100 key Escape Escape x click 2 key x click 4 key x ctrl+shift+F5 q g q "
+        "h q click 2 key q KP_Enter KP_End q");
+    const auto values = [&] {
+        return mpv.command({"expand-text", "${volume} ${contrast} ${hue} ${gamma}"}).text();
+    };
+    EXPECT_TRUE(eventually([&] { return values() == "12 1 2 3"; })) << values();
+    EXPECT_FALSE(running->process.wait_before(std::chrono::seconds(1)));
+}
+
+TEST_F(Playback, DevelopmentInterfaceKeepsNoPlaceInAFilmThatHasEndedHoweverAKeyIsToldToKeepIt) {
+    player.write("data/config/mpv.conf", "input-conf=" + (player.folder / "input.conf").native() + "\n");
+    for (const std::string line :
+         {"Q no-osd quit-watch-later", "Q run touch 'more; done'; osd-msg quit_watch_later",
+          "x ignore\nx-Q show-text \"bye; \"; raw async quit-watch-later"}) {
+        player.write("input.conf", line + "\n");
+        auto mpv = start({"film.mkv"});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+        shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key x");
+        quit_with_capital_q();
+        EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/watch_later"),
+                    testing::IsEmpty())
+            << line;
+    }
+    EXPECT_TRUE(eventually([&] { return player.has("more; done"); }));
+}
+
+// libmpv quits twice then, and it is a matter of time what it still knows of the film. Without its picture it
+// would leave a film that has no sound.
+TEST_F(Playback, KeepsThePlaceInTheFilmAtMpvsEndWhereItIsToldTo) {
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", "-an", "-c", "copy", player.folder / "mute.mkv"});
+    const auto done = run(R"(
+        let plays = false;
+        mpv.on("event", ({ event }) => { plays ||= event === "playback-restart"; });
+        for (let i = 0; i < 20; ++i) {
+            plays = false;
+            mpv.init([["pause", true], ["save-position-on-quit", true],
+                      ["watch-later-directory", `~~/places/${i}`]], []);
+            mpv.command("loadfile", [i % 2 ? "film.mkv" : "mute.mkv"]);
+            await until(() => plays);
+            for (let n = 0; n < i % 3; ++n) mpv.command("quit", []);
+            mpv.destroy();
+        })");
+    EXPECT_EQ(done.exit_code, 0) << done.errors;
+    for (int i = 0; i < 20; ++i) {
+        const auto places =
+            platform::readable_entries(player.folder / "data/mpv-home/places" / std::to_string(i));
+        ASSERT_EQ(places.size(), 1);
+        EXPECT_THAT(platform::read_file(places[0].path).value(), HasSubstr("start="));
+    }
+}
+
+// mpv keeps the place again while it closes the film, and has forgotten the time by then.
+TEST_F(Playback, KeepsThePlaceInAFilmThatIsBeingClosedWhenAnotherFollowsOrThePlayerEnds) {
+    RUN_IN_OWN_NETWORK();
+    const std::string share = player.folder / "share";
+    std::filesystem::create_directory(share);
+    test::make_film(share + "/long.mkv", "20");
+    player.write("data/config/mpv.conf", "save-position-on-quit=yes\nwatch-later-directory=~~/places\n");
+    test::SilentDisk disk(share);
+    struct {
+        double time;
+        std::string end;  // where the viewer has set one
+        bool is_seen_to_its_end;
+    } const cases[]{{5, "none", false}, {19.9, "none", true}, {5.5, "6", false}, {11.9, "12", true}};
+    for (const bool player_ends_first : {false, true}) {
+        for (const auto& [time, end, is_seen_to_its_end] : cases) {
+            auto mpv = start({share + "/long.mkv"});
+            ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+            mpv.set("keep-open", false);
+            mpv.set("pause", true);
+            mpv.set("end", end);
+            for (const double place : {2.0, time}) {
+                mpv.command({"seek", place, "absolute+exact"});
+                mpv.wait_for("playback-restart");
+            }
+            disk.fall_silent();
+            const JsonArray open_next{"loadfile", (player.folder / "film.mkv").native()};
+            if (is_seen_to_its_end) {
+                mpv.set("pause", false);
+            } else {
+                mpv.command(open_next);
+            }
+            EXPECT_TRUE(eventually([&] {
+                return mpv.command({"expand-text", "${?time-pos:${filename}}"}).text() != "long.mkv";
+            }));
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));  // as viewers and interfaces react
+            mpv.command(open_next);
+            const auto is_right = [&] {
+                const bool is_kept = std::regex_search(kept_places(), std::regex("start=(5|11|12|19|20)"));
+                return is_kept != is_seen_to_its_end;
+            };
+            if (player_ends_first) {
+                running->process.ask_to_end();
+                EXPECT_TRUE(eventually(is_right));
+            }
+            disk.answer();
+            EXPECT_TRUE(eventually(is_right));
+            running->process.ask_to_end();
+            running->process.wait();
+            EXPECT_TRUE(is_right()) << kept_places();
+            std::filesystem::remove(player.folder / "socket");
+        }
+    }
+}
+
+// mpv deletes it as it opens the film, and goes there only later. From then on the viewer's new place counts.
+TEST_F(Playback, KeepsThePlaceInAFilmThatIsLeftWhileItOpensOrCannotBeOpened) {
+    for (const std::string moment : {"on_load", "on_preloaded"})
+        player.write(moment + ".lua", "mp.add_hook('" + moment + "', 50, function() mp.command('quit') end)");
+    const auto done = run(R"(
+        let events = [];
+        mpv.on("event", ({ event }) => events.push(event));
+        const open = async (film, end, ...options) => {
+            mpv.init([["pause", true], ["start", 0], ["watch-later-directory", "~~/places"], ...options], []);
+            events = [];
+            mpv.command("loadfile", [film]);
+            await until(() => events.includes(end));
+        };
+        for (const [place, keeps] of [[1, true], [1.2, false]]) {
+            await open("film.mkv", "playback-restart", ["save-position-on-quit", true]);
+            console.log(mpv.getProperty("time-pos", "double"));
+            events = [];
+            mpv.command("seek", [place, "absolute+exact"]);
+            await until(() => events.includes("playback-restart"));
+            mpv.destroy();
+            for (const fault of [["scripts", "on_load.lua"], ["scripts", "on_preloaded.lua"], ["demuxer", "edl"]]) {
+                await open("film.mkv", "end-file", ["save-position-on-quit", keeps], fault);
+                mpv.destroy();
+            }
+        }
+        await open("film.mkv", "playback-restart");
+        console.log(mpv.getProperty("time-pos", "double"));
+        mpv.destroy();
+        await open("never watched.mkv", "end-file");)");
+    EXPECT_EQ(done.output, "0\n1\n1.2\n") << done.errors;
+    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty());
+}
+
+// A script plays the other window.
+TEST_F(Playback, LeavesThePlaceThatAnotherWindowKeepsWhileTheFilmOpens) {
+    player.write("other.lua",
+                 "mp.add_hook('on_load', 50, function() mp.command('write-watch-later-config') end)");
+    const auto done = run(R"(
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.init([["scripts", "other.lua"], ["watch-later-directory", "~~/places"]], []);
+        mpv.command("loadfile", ["film.mkv"]);
+        await until(() => isOpen);
+        mpv.destroy();)");
+    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1) << done.errors;
+}
+
+// mpv begins a list with the first film that has a place.
+TEST_F(Playback, ReachesThePlaceInAListBehindAFilmThatIsGone) {
+    test::make_film(player.folder / "gone.mkv", "2");
+    test::make_film(player.folder / "last.mkv", "2");
+    player.write("list.m3u", "gone.mkv\nfilm.mkv\nlast.mkv\n");
+    const std::string open = R"(
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        const open = async (command, source) => {
+            isOpen = false;
+            mpv.init([["pause", true], ["watch-later-directory", "~~/places"]], []);
+            mpv.command(command, [source]);
+            await until(() => isOpen);
+            console.log(mpv.getProperty("filename", "string"));
+        };)";
+    const auto leave = [](const std::string& film) {
+        return "await open('loadfile', '" + film +
+               "'); mpv.command('write-watch-later-config', []); mpv.destroy();";
+    };
+    EXPECT_EQ(run(open + leave("gone.mkv")).output, "gone.mkv\n");
+    std::filesystem::remove(player.folder / "gone.mkv");
+    const auto done = run(open + "await open('loadlist', 'list.m3u'); mpv.destroy();" + leave("last.mkv") +
+                          "await open('loadlist', 'list.m3u'); mpv.destroy();");
+    EXPECT_EQ(done.output, "film.mkv\nlast.mkv\nlast.mkv\n") << done.errors;
+}
+
+// A script plays yt-dlp, and the viewer who quits while it searches, or when it has found the film.
+TEST_F(Playback, KeepsThePlaceInAListsLinkThatIsLeftBeforeItsFilmIsOpen) {
+    player.write("searches.lua", "mp.add_hook('on_load_fail', 10, function() mp.command('quit') end)");
+    player.write("found.lua", R"(
+        mp.add_hook('on_load_fail', 10, function() mp.set_property('stream-open-filename', 'film.mkv') end)
+        mp.add_hook('on_preloaded', 50, function() mp.command('quit') end))");
+    const auto done = run(R"(
+        let events = [];
+        mpv.on("event", ({ event }) => events.push(event));
+        for (const moment of ["searches", "found"]) {
+            events = [];
+            mpv.init([["idle", true], ["scripts", `${moment}.lua`],
+                      ["watch-later-directory", `~~/places/${moment}`]], []);
+            await until(() => events.includes("idle"));
+            mpv.command("loadfile", ["film.mkv", "append"]);
+            mpv.command("loadfile", ["link", "append-play", "start=1"]);
+            await until(() => events.includes("end-file"));
+            mpv.destroy();
+        })");
+    for (const char* moment : {"searches", "found"}) {
+        const auto places = platform::readable_entries(player.folder / "data/mpv-home/places" / moment);
+        EXPECT_EQ(places.size(), 1) << moment << done.errors;
+    }
+}
+
+// A script plays yt-dlp, which names a film that the server does not hand out.
+TEST_F(Playback, BeginsAListAnewWhoseLinkWithAPlaceCannotBeOpened) {
+    RUN_IN_OWN_NETWORK();
+    player.write("found.lua", R"(
+        mp.add_hook('on_load_fail', 10, function() mp.set_property('stream-open-filename', 'refused.mkv') end))");
+    const auto done = run(R"(
+        let events = [];
+        mpv.on("event", ({ event }) => events.push(event));
+        mpv.init([["idle", true], ["pause", true], ["ytdl", false], ["scripts", "found.lua"],
+                  ["watch-later-directory", "~~/places"]], []);
+        await until(() => events.includes("idle"));
+        mpv.command("loadfile", ["film.mkv", "append"]);
+        mpv.command("loadfile", ["http://127.0.0.1:9/film.mkv", "append-play", "start=1"]);
+        await until(() => events.includes("end-file"));
+        mpv.destroy();)");
+    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty())
+        << done.errors;
+}
+
+// The place in a private film is deleted as soon as the disk answers, or at the next start.
+TEST_F(Playback, TellsOfAFilmsEndWhileTheDiskWithThePlacesIsSilent) {
+    RUN_IN_OWN_NETWORK();
+    const std::string film = player.folder / "film.mkv";
+    std::filesystem::create_directory(player.folder / "places");
+    test::SilentDisk disk(player.folder / "places");
+    for (const std::string& hidden : {std::string("/secret"), film}) {
+        const std::jthread sleeper([&] {
+            EXPECT_TRUE(eventually([&] { return player.has("plays"); }));
+            disk.fall_silent();
+            player.write("silent", "");
+        });
+        const auto done = run("const folder = '" + player.folder.native() + "', hidden = '" + hidden + R"(';
+        let last;
+        mpv.setPrivatePaths([hidden], false, [], false, "");
+        mpv.on("event", ({ event }) => (last = event));
+        mpv.init([["pause", true], ["idle", true], ["save-position-on-quit", true],
+                  ["watch-later-directory", `${folder}/places`]], []);
+        mpv.command("loadfile", [`${folder}/film.mkv`]);
+        await until(() => last === "playback-restart");
+        if (hidden.startsWith(folder)) mpv.command("write-watch-later-config", []);
+        mpv.command("run", ["touch", `${folder}/plays`]);
+        while (!(await mpv.pathsExist([`${folder}/silent`]))[0]) await sleep(5);
+        mpv.setProperty("pause", false);
+        await until(() => last === "idle");
+        console.log(last);)");
+        EXPECT_EQ(done.output, "idle\n") << done.errors;
+        disk.answer();
+        for (const char* file : {"plays", "silent"}) std::filesystem::remove(player.folder / file);
+    }
+    EXPECT_FALSE(std::filesystem::is_empty(player.folder / "places"));
+    run("await sleep(500);");
+    EXPECT_TRUE(std::filesystem::is_empty(player.folder / "places"));
+}
+
+// As on a memory stick without links, where the fonts' folder cannot be made.
+TEST_F(Playback, KeepsPlacesWithoutTheViewersFonts) {
+    player.write("data/mpv-home", "");
+    std::filesystem::create_directory(player.folder / "places");
+    const auto done = run("const folder = '" + player.folder.native() + R"(';
+        let plays = false;
+        mpv.on("event", ({ event }) => { plays ||= event === "playback-restart"; });
+        mpv.init([["watch-later-directory", `${folder}/places`]], []);
+        mpv.command("loadfile", ["film.mkv"]);
+        await until(() => plays);
+        mpv.command("write-watch-later-config", []);)");
+    EXPECT_FALSE(std::filesystem::is_empty(player.folder / "places")) << done.errors;
+}
+
+TEST_F(Playback, KeepsTheViewersChoiceToKeepNoPlacesForTheNextFilms) {
+    const auto done = run(R"(
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.init([["pause", true], ["save-position-on-quit", true]], []);
+        mpv.command("loadfile", ["film.mkv"]);
+        await until(() => isOpen);
+        mpv.command("set", ["save-position-on-quit", "no"]);
+        isOpen = false;
+        mpv.command("loadfile", ["film.mkv"]);
+        await until(() => isOpen);
+        console.log(isOpen, mpv.getProperty("save-position-on-quit", "string"));)");
+    EXPECT_EQ(done.output, "true no\n") << done.errors;
+}
+
+// mpv has kept it at the key, and quits again while it still waits for the disk to close the film.
+TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatIsQuitAfterItsDiskHasFallenSilent) {
+    RUN_IN_OWN_NETWORK();
+    player.write("data/config/mpv.conf", "save-position-on-quit=yes\npause=yes\n");
+    player.write("share/film.mkv", player.text_of("film.mkv"));
+    test::SilentDisk disk(player.folder / "share");
+    auto mpv = start({"share/film.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    disk.fall_silent();
+    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key q");
+    EXPECT_TRUE(running->process.wait_before(std::chrono::seconds(30)));  // 1, unless mpv has read it all
+    const auto places = platform::readable_entries(player.folder / "data/mpv-home/watch_later");
+    ASSERT_EQ(places.size(), 1);
+    EXPECT_THAT(platform::read_file(places[0].path).value(), HasSubstr("start="));
+}
+
+}  // namespace
+}  // namespace qv::app

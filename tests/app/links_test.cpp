@@ -1,0 +1,368 @@
+// Films from servers, whole and broken off, in the real program.
+#include <fcntl.h>
+#include <fmt/core.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cmath>
+#include <filesystem>
+#include <map>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "base/text_parsing.h"
+#include "net/http_server.h"
+#include "platform/descriptor.h"
+#include "tests/app/playback_fixture.h"
+#include "tests/support/eventually.h"
+#include "tests/support/film.h"
+#include "tests/support/screen.h"
+#include "tests/support/stand_in_service.h"
+
+namespace qv::app {
+namespace {
+
+using test::eventually;
+using test::Playback;
+
+TEST_F(Playback, DevelopmentInterfaceSaysWhyALinkStandsStill) {
+    player.write("data/config/mpv.conf", "cache=yes\n");  // mpv then waits for a pipe as for a server
+    test::run_ffmpeg(
+        {"-f", "lavfi", "-i", "color=black:s=64x36:d=2", "-c:v", "mpeg4", player.folder / "black.ts"});
+    const auto link = player.folder / "link.ts";
+    ASSERT_EQ(::mkfifo(link.c_str(), 0600), 0);
+    platform::Descriptor server(::open(link.c_str(), O_RDWR));
+    const std::string beginning = player.text_of("black.ts");
+    ASSERT_EQ(::write(server.get(), beginning.data(), beginning.size()), std::ssize(beginning));
+    auto mpv = start({link});
+    ASSERT_TRUE(comes_to_know(mpv, "paused-for-cache"));
+    ASSERT_TRUE(eventually([&] { return mpv.property("paused-for-cache") == Json(true); }));
+
+    const test::Screen screen;
+    const auto window = screen.wait_for_window();
+    const auto has_text = [&] {
+        const auto pixels = screen.picture(window, platform::Rect{0, 0, 640, 100}).pixels;
+        for (std::size_t blue = 0; blue < pixels.size(); blue += 4)
+            if (pixels[blue] == std::byte{255}) return true;
+        return false;
+    };
+    EXPECT_TRUE(eventually(has_text));
+    server = platform::Descriptor();  // the film's end
+    EXPECT_TRUE(eventually([&] { return !has_text(); }));
+}
+
+TEST_F(Playback, DevelopmentInterfaceSaysWhyAnMp4FromAServerWithoutRangesIsNotPlayed) {
+    // Its index lies at the end, further from the start than mpv's buffer reaches.
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=640x360:d=6", "-c:v", "mjpeg", "-q:v", "1",
+                      player.folder / "film.mp4"});
+    auto listener = net::TcpListener::bind(Endpoint{IpAddress::loopback_v4()}).value();
+    const net::HttpServer server(
+        std::move(listener),
+        [film = player.text_of("film.mp4")](net::IncomingRequest) -> net::Task<Result<net::HttpAnswer>> {
+            net::HttpAnswer answer;
+            answer.body = film;
+            co_return answer;
+        });
+    const auto mpv = start({"http://" + server.local().text() + "/film.mp4"});
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("its server allows no seeking"); }))
+        << player.text_of("errors");
+}
+
+TEST_F(Playback, ALinkEndsWhoseSoundIsSwitchedOnWhenAllOfItHasCome) {
+    // In none can mpv go back for the sound: this server allows no seeking, and both parts begin at 0.
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", player.folder / "part.ts"});
+    test::StandInService server;
+    server.answer("/film.mkv", test::http_answer(200, player.text_of("film.mkv")));
+    server.answer("/part.ts", test::http_answer(200, player.text_of("part.ts")));
+    server.answer("/film.m3u8", test::http_answer(200,
+                                                  "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\npart.ts\n"
+                                                  "#EXT-X-DISCONTINUITY\n#EXTINF:2,\npart.ts\n"
+                                                  "#EXT-X-ENDLIST\n"));
+    player.write("data/config/mpv.conf", "speed=4\n");
+    auto mpv = start({});
+    for (const std::string link : {"/film.mkv", "/film.m3u8", "/part.ts"}) {
+        mpv.set("aid", "no");
+        mpv.set("pause", true);
+        mpv.command({"loadfile", server.url(link)});
+        mpv.command({"loadfile", (player.folder / "film.mkv").native(), "append"});
+        ASSERT_TRUE(eventually([&] {
+            const std::string state =
+                mpv.command({"expand-text", "${path} ${seeking} ${demuxer-cache-state}"}).text();
+            return state.contains(link + " no") && state.contains(R"("eof":true)");
+        })) << link;
+        mpv.set("aid", 1);
+        mpv.set("pause", false);
+        EXPECT_TRUE(eventually([&] { return mpv.property("playlist-pos") == Json(1); })) << link;
+    }
+}
+
+TEST_F(Playback, InHlsLinksWhoseSegmentsAreMp4MpvSeeks) {
+    // One has a clock that does not begin at 0, and a playlist for each language; the other is all one file.
+    const std::map<std::string, std::string> kinds{
+        {"languages",
+         "-output_ts_offset 1000 -hls_fmp4_init_filename begin%v.mp4 -master_pl_name film.m3u8 "
+         "-var_stream_map a:0,agroup:a,default:yes|a:1,agroup:a|v:0,agroup:a %v.m3u8"},
+        {"file", "-hls_flags single_file film.m3u8"}};
+    player.write("data/config/mpv.conf", "demuxer-max-bytes=2MiB\n");  // so the places have not come yet
+    test::StandInService server;
+    auto mpv = start({});
+    for (const auto& [kind, options] : kinds) {
+        const auto folder = player.folder / kind;
+        std::filesystem::create_directory(folder);
+        const std::string line =
+            "-f lavfi -i testsrc2=s=640x360:r=25:d=60 -f lavfi -i sine=d=60 -f lavfi -i sine=r=48000:d=60 "
+            "-map 0 -map 1 -map 2 -c:v libx264 -preset ultrafast -b:v 3M -g 50 -c:a aac "
+            "-f hls -hls_time 4 -hls_playlist_type vod -hls_segment_type fmp4 " +
+            options;
+        std::vector<std::string> arguments;
+        for (const std::string_view word : split(line, ' '))
+            std::ranges::replace(arguments.emplace_back(word), '|', ' ');
+        arguments.back() = folder / arguments.back();
+        test::run_ffmpeg(arguments);
+        for (const auto& file : std::filesystem::directory_iterator(folder))
+            server.serve_file("/" + kind + "/" + file.path().filename().native(), file.path());
+
+        const auto plays = [&](int from, int sample_rate) {
+            std::string state;
+            const bool is_there = eventually([&] {
+                state = mpv.command({"expand-text", "${audio-params/samplerate} ${=time-pos} ${=audio-pts}"})
+                            .text();
+                double picture = 0;
+                double sound = 0;
+                int rate = 0;
+                return std::sscanf(state.c_str(), "%d %lf %lf", &rate, &picture, &sound) == 3 &&
+                       rate == sample_rate && picture > from + 0.5 && picture < from + 3 &&
+                       std::abs(picture - sound) < 0.2;
+            });
+            return is_there ? "" : state;
+        };
+        mpv.set("aid", 1);
+        mpv.command({"loadfile", server.url("/" + kind + "/film.m3u8"), "replace", "start=40"});
+        mpv.set("pause", false);
+        EXPECT_EQ(plays(40, 44100), "") << kind;
+        mpv.command({"seek", 10, "absolute"});
+        mpv.set("aid", 2);
+        EXPECT_EQ(plays(10, 48000), "") << kind;
+        mpv.set("aid", 1);
+        EXPECT_EQ(plays(10, 44100), "") << kind;
+        mpv.command({"seek", 30, "relative"});
+        EXPECT_EQ(plays(42, 44100), "") << kind;
+    }
+}
+
+TEST_F(Playback, AnHlsLinkPlaysWhosePlaylistOfSoundIsEmpty) {
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", player.folder / "film.ts"});
+    test::StandInService server;
+    server.serve_file("/film.ts", player.folder / "film.ts");
+    const std::string begin = "#EXTM3U\n#EXT-X-TARGETDURATION:2\n";
+    server.answer("/film.m3u8", test::http_answer(200, begin + "#EXTINF:2,\nfilm.ts\n#EXT-X-ENDLIST\n"));
+    server.answer("/sound.m3u8", test::http_answer(200, begin + "#EXT-X-ENDLIST\n"));
+    server.answer("/list.m3u8",
+                  test::http_answer(200,
+                                    "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",URI=\"sound.m3u8\"\n"
+                                    "#EXT-X-STREAM-INF:BANDWIDTH=1,AUDIO=\"a\"\nfilm.m3u8\n"));
+    auto mpv = start({});
+    mpv.command({"loadfile", server.url("/list.m3u8")});
+    EXPECT_NO_THROW(mpv.wait_for("playback-restart"));
+}
+
+TEST_F(Playback, ALiveStreamWhoseServerHasGoneIsNotAskedForAllTheTime) {
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", player.folder / "part.ts"});
+    test::StandInService server;
+    std::atomic<int> requests = 0;
+    server.answer("/part.ts", test::http_answer(200, player.text_of("part.ts")));
+    server.answer_with("/live.m3u8", [&](const std::string&) {
+        const int number = ++requests;
+        if (number > 2) return test::http_answer(503);
+        return test::http_answer(200, fmt::format("#EXTM3U\n#EXT-X-TARGETDURATION:1\n"
+                                                  "#EXT-X-MEDIA-SEQUENCE:{}\n#EXTINF:1,\npart.ts\n",
+                                                  number));
+    });
+    auto mpv = start({server.url("/live.m3u8")});
+    ASSERT_TRUE(eventually([&] { return mpv.command({"expand-text", "${eof-reached}"}).text() == "yes"; }));
+    EXPECT_LT(requests, 10);
+}
+
+TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
+    test::make_film(player.folder / "film.mkv", "60");
+    player.write("data/config/mpv.conf", "speed=40\nstream-lavf-o=reconnect_delay_max=1\n");
+    const std::string film = player.text_of("film.mkv");
+    const std::string whole = test::http_answer(
+        206, film, fmt::format("Content-Range: bytes 0-{}/{}\r\n", film.size() - 1, film.size()));
+    test::StandInService server;
+    server.answer("/film.mkv", whole);
+    server.answer_with("/part.mkv", [&](const std::string& request) {
+        return request.contains("bytes=0-") ? whole.substr(0, whole.size() / 2) : test::http_answer(503);
+    });
+    // Both halves begin at 0.
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", "-t", "30", "-an", player.folder / "half.ts"});
+    server.answer("/half.ts", test::http_answer(200, player.text_of("half.ts")));
+    server.answer("/film.m3u8", test::http_answer(200,
+                                                  "#EXTM3U\n#EXT-X-TARGETDURATION:30\n#EXTINF:30,\nhalf.ts\n"
+                                                  "#EXT-X-DISCONTINUITY\n#EXTINF:30,\nhalf.ts\n"
+                                                  "#EXT-X-ENDLIST\n"));
+    // Its clock begins at 30 s, and its server does not say how long it is.
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", "-t", "30", "-c", "copy", "-output_ts_offset", "30",
+                      player.folder / "late.mkv"});
+    server.answer("/late.mkv", "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n" + player.text_of("late.mkv"));
+    auto mpv = start({server.url("/film.mkv")});
+    const auto ends = [&] {
+        const bool has_ended = eventually([&] { return mpv.property("pause") == Json(true); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));  // the interface looks at what has ended
+        return has_ended;
+    };
+    ASSERT_TRUE(ends());
+    mpv.command({"loadfile", server.url("/film.mkv"), "replace", "end=30"});
+    mpv.command({"set", "pause", "no"});
+    ASSERT_TRUE(ends());
+    for (const char* whole_link : {"/film.m3u8", "/late.mkv"}) {
+        mpv.command({"loadfile", server.url(whole_link)});
+        mpv.command({"set", "pause", "no"});
+        ASSERT_TRUE(ends());
+    }
+    mpv.command({"loadfile", server.url("/part.mkv")});
+    mpv.command({"set", "pause", "no"});
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("/part.mkv breaks off: "); }));
+    for (const char* whole_link : {"/film.mkv", "/film.m3u8", "/late.mkv"})
+        EXPECT_FALSE(player.text_of("errors").contains(whole_link + std::string(" breaks off")));
+
+    // The viewer sees the rest another time.
+    quit_with_capital_q();
+    server.answer("/part.mkv", whole);
+    player.write("data/config/mpv.conf", "pause=yes\n");
+    mpv = start({server.url("/part.mkv")});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    EXPECT_GT(mpv.number("time-pos"), 20);
+}
+
+TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAnHlsFilmWhoseServerGoesAway) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=60", "-c:v", "libx264", "-g", "10", "-f",
+                      "hls", "-hls_time", "4", "-hls_list_size", "0", player.folder / "film.m3u8"});
+    player.write("data/config/mpv.conf", "speed=10\n");
+    test::StandInService server;
+    const auto serve = [&](int first, int last) {
+        for (int i = first; i <= last; ++i) {
+            const std::string part = fmt::format("film{}.ts", i);
+            server.answer('/' + part, test::http_answer(200, player.text_of(part)));
+        }
+    };
+    for (const char* film : {"/adverts.m3u8", "/film.m3u8"})
+        server.answer(film, test::http_answer(200, player.text_of("film.m3u8")));
+    const auto ends = [](auto& mpv) {
+        return eventually([&] { return mpv.property("pause") == Json(true); });
+    };
+    serve(0, 4);
+    serve(12, 14);
+    auto mpv = start({server.url("/adverts.m3u8")});
+    ASSERT_TRUE(ends(mpv));
+    for (int i = 12; i <= 14; ++i) server.answer(fmt::format("/film{}.ts", i), test::http_answer(503));
+    mpv.command({"loadfile", server.url("/film.m3u8")});
+    mpv.command({"set", "pause", "no"});
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("/film.m3u8 breaks off: "); }));
+    EXPECT_FALSE(player.text_of("errors").contains("/adverts.m3u8 breaks off"));
+
+    quit_with_capital_q();
+    serve(5, 14);
+    player.write("data/config/mpv.conf", "pause=yes\n");
+    mpv = start({server.url("/film.m3u8")});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    EXPECT_NEAR(mpv.number("time-pos"), 20, 4);
+}
+
+TEST_F(Playback, DevelopmentInterfaceReturnsFromAJumpToWhatALinkNoLongerGives) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-f", "lavfi", "-i", "sine=d=300",
+                      "-c:v", "mpeg4", "-q:v", "2", "-movflags", "faststart", player.folder / "long.mp4"});
+    player.write("data/config/mpv.conf", "demuxer-max-bytes=500KiB\n");
+    test::StandInService server;
+    server.serve_file("/long.mp4", player.folder / "long.mp4");
+    server.serve_file("/whole.mp4", player.folder / "long.mp4");
+    auto mpv = start({server.url("/whole.mp4")});
+    const auto ends = [&] { return mpv.property("eof-reached") == Json(true); };
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 1000, "absolute"});
+    ASSERT_TRUE(eventually(ends));
+    std::this_thread::sleep_for(std::chrono::milliseconds(1500));  // the interface looks at what has ended
+    EXPECT_TRUE(ends());
+
+    mpv.command({"loadfile", server.url("/long.mp4")});
+    mpv.set("pause", false);
+    ASSERT_TRUE(eventually([&] {
+        return mpv.command({"expand-text", "${path}"}).text() == server.url("/long.mp4");
+    }));
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 50, "absolute"});
+    ASSERT_TRUE(eventually([&] { return mpv.number("time-pos") > 52; }));
+    server.answer("/long.mp4", test::http_answer(403, ""));  // as when its address has expired
+    mpv.command({"seek", 250, "absolute"});
+    EXPECT_TRUE(
+        eventually([&] { return player.text_of("errors").contains("/long.mp4 cannot go on there: "); }));
+    EXPECT_TRUE(eventually([&] { return mpv.number("time-pos") < 60; }));
+    EXPECT_FALSE(player.text_of("errors").contains("/whole.mp4 cannot"));
+    quit_with_capital_q();
+}
+
+TEST_F(Playback, DevelopmentInterfaceSaysOfAFilmAloneThatItStandsStill) {
+    player.write("data/config/mpv.conf",
+                 "msg-level=cplayer=trace\nlog-file=" + (player.folder / "mpv.log").native() + "\n");
+    const auto is_said = [&] { return player.text_of("mpv.log").contains("Still waiting for"); };
+    start({"missing.mkv"});
+    std::this_thread::sleep_for(std::chrono::milliseconds(4500));
+    EXPECT_FALSE(is_said());
+    running->process.ask_to_end();
+    running->process.wait();
+
+    test::make_film(player.folder / "long.mkv", "600");
+    test::StandInService server;
+    server.serve_file("/long.mkv", player.folder / "long.mkv");
+    auto mpv = start({server.url("/long.mkv")});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    server.answer_with("/long.mkv", [](const std::string&) {
+        std::this_thread::sleep_for(std::chrono::seconds(6));
+        return test::http_answer(404, "");
+    });
+    mpv.command({"seek", 500, "absolute"});
+    EXPECT_TRUE(eventually(is_said));
+}
+
+TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOffBeforeTheNextFilm) {
+    test::make_film(player.folder / "long.mkv", "22");
+    // Of its last picture mpv tells nothing until it has left the film, and only then that this has ended.
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=1/4:d=40", "-c:v", "libx264", "-g", "1",
+                      player.folder / "slides.mkv"});
+    player.write("data/config/mpv.conf",
+                 "speed=4\nvd-lavc-threads=1\n");  // more would take all slides at once
+    const std::string whole = test::http_answer(200, player.text_of("long.mkv"));
+    const std::string slides = test::http_answer(200, player.text_of("slides.mkv"));
+    test::StandInService server;
+    server.answer("/whole.mkv", whole);
+    server.answer("/part.mkv", whole.substr(0, whole.size() / 2));
+    server.answer("/slides.mkv", slides.substr(0, slides.size() / 2));
+    auto mpv =
+        start({server.url("/whole.mkv"), server.url("/part.mkv"), server.url("/slides.mkv"), "film.mkv"});
+    ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));  // at the last film's end
+    for (const std::string part : {"/part.mkv", "/slides.mkv"})
+        EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains(part + " breaks off: "); }))
+            << part;
+    EXPECT_FALSE(player.text_of("errors").contains("/whole.mkv breaks off"));
+
+    // A decoder with several threads takes all of a short slide show at once.
+    test::run_ffmpeg(
+        {"-i", player.folder / "slides.mkv", "-t", "16", "-c", "copy", player.folder / "show.mkv"});
+    server.answer("/show.mkv", test::http_answer(200, player.text_of("show.mkv")));
+    mpv.set("vd-lavc-threads", 8);
+    mpv.command({"loadfile", server.url("/show.mkv")});
+    mpv.command({"loadfile", (player.folder / "film.mkv").native(), "append"});
+    mpv.set("pause", false);
+    ASSERT_TRUE(eventually([&] {
+        return mpv.command({"expand-text", "${playlist-pos} ${pause}"}) == Json("1 yes");
+    }));
+    EXPECT_FALSE(player.text_of("errors").contains("/show.mkv breaks off"));
+}
+
+}  // namespace
+}  // namespace qv::app

@@ -1,0 +1,610 @@
+// The places in private films, which nobody must find, and those in the films beside them.
+#include <fmt/printf.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <chrono>
+#include <filesystem>
+#include <string>
+#include <thread>
+#include <utility>
+
+#include "base/text_parsing.h"
+#include "platform/files.h"
+#include "tests/app/playback_fixture.h"
+#include "tests/support/eventually.h"
+#include "tests/support/network_namespace.h"
+#include "tests/support/silent_disk.h"
+
+namespace qv::app {
+namespace {
+
+using test::eventually;
+using test::Playback;
+using testing::HasSubstr;
+
+TEST_F(Playback, LeavesNoTraceOfAPrivateFilmThatCannotBeOpened) {
+    const auto done = run("const folder = '" + player.folder.native() + R"(';
+        let hasEnded = false;
+        mpv.on("event", ({ event }) => (hasEnded ||= event === "end-file"));
+        mpv.setPrivatePaths([folder], false, [], false, "");
+        mpv.init([["idle", true], ["watch-later-directory", "~~/places"]], []);
+        mpv.command("loadfile", ["gone.mkv", "replace", "start=1"]);
+        await until(() => hasEnded);
+        console.log(hasEnded);)");
+    EXPECT_EQ(done.output, "true\n") << done.errors;
+    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty());
+}
+
+// Both films have a place from before. They are watched, and then left while they open.
+TEST_F(Playback, KeepsThePlaceInAFilmButNotInAPrivateOne) {
+    player.write("secret/film.mkv", player.text_of("film.mkv"));
+    player.write("leave.lua", "mp.add_hook('on_load', 50, function() mp.command('quit') end)");
+    const auto done = run("const secret = '" + (player.folder / "secret").native() + R"(';
+        let events = [];
+        mpv.on("event", ({ event }) => events.push(event));
+        const open = async (film, end, ...options) => {
+            mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"],
+                      ...options], []);
+            events = [];
+            mpv.command("loadfile", [film]);
+            await until(() => events.includes(end));
+            if (end === "playback-restart") console.log(mpv.getProperty("time-pos", "double"));
+            mpv.destroy();
+        };
+        const films = ["film.mkv", "secret/film.mkv"];
+        for (const film of films) await open(film, "playback-restart", ["start", 1]);
+        mpv.setPrivatePaths([secret], false, [], false, "");
+        for (const film of films) await open(film, "playback-restart");
+        for (const film of films) await open(film, "end-file", ["scripts", "leave.lua"]);
+        console.log("left");
+        for (const film of films) await open(film, "playback-restart");)");
+    EXPECT_EQ(done.output, "1\n1\n1\n1\nleft\n1\n0\n") << done.errors;
+    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
+}
+
+// The interface leaves it in the moment that changes this.
+TEST_F(Playback, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
+    const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        const hide = (...films) => mpv.setPrivatePaths(films, false, [], false, "");
+        for (const [before, after, keeps] of [[[], [film], false], [[film], [], true]]) {
+            isOpen = false;
+            hide(...before);
+            mpv.init([["pause", true], ["save-position-on-quit", true],
+                      ["watch-later-directory", `~~/places/${keeps}`]], []);
+            mpv.command("loadfile", [film]);
+            await until(() => isOpen);
+            hide(...after);
+            mpv.command("quit", []);
+            mpv.destroy();
+        })");
+    const auto places = player.folder / "data/mpv-home/places";
+    EXPECT_THAT(platform::readable_entries(places / "false"), testing::IsEmpty()) << done.errors;
+    EXPECT_EQ(platform::readable_entries(places / "true").size(), 1) << done.errors;
+}
+
+TEST_F(Playback, KeepsNoPlaceInAPrivateFilmThatPlaysWhileTheInterfaceBeginsToKeepPlaces) {
+    player.write("secret.mkv", player.text_of("film.mkv"));
+    const auto done = run("const secret = '" + (player.folder / "secret.mkv").native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        const open = async (film) => {
+            isOpen = false;
+            mpv.command("loadfile", [film]);
+            await until(() => isOpen);
+        };
+        mpv.setPrivatePaths([secret], false, [], false, "");
+        const option = "save-position-on-quit";
+        const ways = [() => mpv.setProperty(option, true), () => mpv.command("set", [option, "yes"])];
+        for (const [i, begin] of ways.entries()) {
+            mpv.init([["pause", true], ["watch-later-directory", `~~/places/${i}`]], []);
+            await open(secret);
+            begin();
+            await open("film.mkv");
+            mpv.command("quit", []);
+            mpv.destroy();
+        }
+        mpv.init([["pause", true], ["watch-later-directory", "~~/places/none"]], []);
+        await open(secret);
+        for (const choice of [true, false]) mpv.setProperty(option, choice);
+        await open("film.mkv");
+        mpv.command("quit", []);
+        mpv.destroy();)");
+    EXPECT_FALSE(exists(player.folder / "data/mpv-home/places/none"));
+    for (const char* way : {"0", "1"})
+        EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places" / way).size(), 1)
+            << done.errors;
+}
+
+// mpv keeps a place at once then, and the film's list with it. One core has to end before the player hears
+// more than that the film begins.
+TEST_F(Playback, KeepsNoPlaceInAPrivateFilmThatIsLeftAsSoonAsItBegins) {
+    player.write("secret/film.mkv", player.text_of("film.mkv"));
+    player.write("secret/list.m3u", (player.folder / "secret/film.mkv").native());
+    constexpr const char* hook = R"(mp.add_hook('on_load', -50, function(hook)
+        if mp.get_property('path'):match('film.mkv') then %s end
+    end))";
+    player.write("next.lua", fmt::sprintf(hook, "mp.command('loadfile next')"));
+    player.write("leave.lua", fmt::sprintf(hook, "mp.command('quit')"));
+    player.write("wait.lua", fmt::sprintf(hook, "hook:defer()"));
+    const auto done = run("const secret = '" + (player.folder / "secret").native() + R"(';
+        let begun = 0;
+        mpv.on("event", ({ event }) => (begun += event === "start-file"));
+        mpv.setPrivatePaths([secret], false, [], false, "");
+        for (const script of ["next.lua", "leave.lua", "wait.lua"]) {
+            begun = 0;
+            mpv.init([["save-position-on-quit", true], ["watch-later-directory", `~~/${script}`],
+                      ["write-filename-in-watch-later-config", true], ["scripts", script]], []);
+            mpv.command("loadfile", [`${secret}/list.m3u`]);
+            await until(() => begun >= 2);
+            await sleep(100);
+            mpv.destroy();
+        }
+        console.log(begun);)");
+    EXPECT_EQ(done.output, "2\n") << done.errors;
+    for (const char* script : {"next.lua", "leave.lua", "wait.lua"})
+        for (const auto& place : platform::readable_entries(player.folder / "data/mpv-home" / script))
+            EXPECT_THAT(platform::read_file(place.path).value(),
+                        testing::Not(testing::ContainsRegex("secret|film")))
+                << script;
+}
+
+// The viewer may also hide the film, or hide it no longer, while it plays.
+TEST_F(Playback, DeletesThePlaceInAPrivateFilmAfterACrash) {
+    const auto places = [&] {
+        return platform::readable_entries(player.folder / "data/mpv-home/places").size();
+    };
+    struct {
+        std::string changes;
+        bool keeps;
+        std::string ignores_folders = "no";  // as mpv names the places from the middle of the film on
+        std::string source = "film.mkv";
+    } const cases[]{{"hide(film), hide(film)", false},
+                    {"hide(film), hide(film)", false, "yes"},
+                    {"hide(), hide(film)", false},
+                    {"hide(film), hide()", true},
+                    {"hide(), allow('/elsewhere')", false},
+                    {"hide(film), hide(film, '/elsewhere')", false, "no", "list.m3u"}};
+    player.write("list.m3u", "#EXTM3U\nfilm.mkv\n");
+    for (const auto& [changes, keeps, ignores_folders, source] : cases) {
+        run("const film = '" + (player.folder / "film.mkv").native() + R"(';
+            let isOpen = false;
+            mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+            const hide = (...films) => [films, false, [], false, ""];
+            const allow = (folder) => [[], false, [folder], false, ""];
+            const [before, after] = [)" +
+            changes + R"(];
+            mpv.setPrivatePaths(...before);
+            mpv.init([["pause", true], ["watch-later-directory", "~~/places"]], []);
+            mpv.command("loadfile", [")" +
+            source + R"("]);
+            await until(() => isOpen);
+            mpv.setPrivatePaths(...after);
+            mpv.setProperty("ignore-path-in-watch-later-config", ")" +
+            ignores_folders + R"(");
+            await sleep(100);
+            mpv.command("write-watch-later-config", []);
+            mpv.command("run", ["kill", "-KILL", String(mpv.getProperty("pid", "int64"))]);
+            await until(() => false);)");
+        // The list has a place of its own, and so have the folders that it lies in.
+        const std::size_t private_places = source == "film.mkv" ? 1 : 2;
+        const std::size_t kept = places() - (keeps ? 0 : private_places);
+        ASSERT_GE(places(), private_places) << changes;
+        // The next start doesn't wait for the disk.
+        const auto next_start = [&] { return run("await sleep(100);").exit_code == 0 && places() == kept; };
+        EXPECT_TRUE(eventually(next_start)) << changes << ignores_folders;
+        EXPECT_THAT(platform::readable_entries(player.folder / "data/private-places"), testing::IsEmpty());
+        std::filesystem::remove_all(player.folder / "data/mpv-home/places");
+    }
+}
+
+// A crash has left the film on the list there.
+TEST_F(Playback, OpensFilmsAtOnceAndKeepsThePlaceInOneThatIsHiddenNoLongerWhereTheListsDiskIsSilent) {
+    RUN_IN_OWN_NETWORK();
+    const auto lists = player.folder / "data/private-places";
+    const std::string open = "const folder = '" + player.folder.native() + R"(', film = `${folder}/film.mkv`;
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.init([["pause", true], ["watch-later-directory", "~~/places"]], []);
+        const open = async (...hidden) => {
+            isOpen = false;
+            mpv.setPrivatePaths(hidden, false, [], false, "");
+            mpv.command("loadfile", [film]);
+            await until(() => isOpen);
+        };)";
+    run(open + R"(
+        await open(film);
+        await sleep(200);
+        mpv.command("run", ["kill", "-KILL", String(mpv.getProperty("pid", "int64"))]);
+        await until(() => false);)");
+    ASSERT_EQ(platform::readable_entries(lists).size(), 1);
+
+    test::SilentDisk disk(lists);
+    disk.fall_silent();
+    const std::jthread sleeper([&] {
+        EXPECT_TRUE(eventually([&] { return player.has("films were open"); }));
+        disk.answer();
+    });
+    const auto done = run(open + R"(
+        const start = Date.now();
+        await open(film);
+        await open();
+        await open(folder);
+        await open();
+        console.log(Date.now() - start < 2000 || Date.now() - start);
+        mpv.command("write-watch-later-config", []);
+        mpv.command("run", ["touch", `${folder}/films were open`]);
+        await sleep(300);)");
+    EXPECT_EQ(done.output, "true\n") << done.errors;
+    EXPECT_THAT(platform::readable_entries(lists), testing::IsEmpty());
+    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
+}
+
+TEST_F(Playback, KeepsNoPlaceInAPrivateFilmWhoseNameIsNotUtf8) {
+    player.write("secret/caf\xe9.mkv", player.text_of("film.mkv"));
+    const auto done = run("const secret = '" + (player.folder / "secret").native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.setPrivatePaths([secret], false, [], false, "");
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"],
+                  ["write-filename-in-watch-later-config", true]], []);
+        for (const film of [secret, "film.mkv"]) {
+            isOpen = false;
+            mpv.command("loadfile", [film]);
+            await until(() => isOpen);
+        }
+        mpv.destroy();
+        console.log(isOpen);)");
+    EXPECT_EQ(done.output, "true\n") << done.errors;
+    for (const auto& place : platform::readable_entries(player.folder / "data/mpv-home/places"))
+        EXPECT_THAT(platform::read_file(place.path).value(), testing::Not(testing::HasSubstr("caf")));
+}
+
+TEST_F(Playback, GoesOnInAFolderOfListsWhereThePublicFilmWasLeft) {
+    player.write("secret.mkv", player.text_of("film.mkv"));
+    player.write("lists/1.m3u", (player.folder / "secret.mkv").native());
+    player.write("lists/2.m3u", (player.folder / "film.mkv").native());
+    const auto done = run("const folder = '" + player.folder.native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.setPrivatePaths([`${folder}/secret.mkv`], false, [], false, "");
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        for (const list of ["lists/2.m3u", "lists/1.m3u", "lists"]) {
+            isOpen = false;
+            mpv.command("loadfile", [`${folder}/${list}`]);
+            await until(() => isOpen);
+            console.log(mpv.getProperty("filename", "string"));
+        })");
+    EXPECT_EQ(done.output, "film.mkv\nsecret.mkv\nfilm.mkv\n") << done.errors;
+}
+
+TEST_F(Playback, LeavesAPrivateFilmAtOnceWhereTheDiskOfOtherPrivateFoldersIsSilent) {
+    RUN_IN_OWN_NETWORK();
+    std::filesystem::create_directory(player.folder / "share");
+    test::SilentDisk disk(player.folder / "share");
+    const std::jthread sleeper([&] {
+        EXPECT_TRUE(eventually([&] { return player.has("film plays"); }));
+        disk.fall_silent();
+        EXPECT_TRUE(eventually([&] { return player.has("film is left"); }));
+        disk.answer();
+    });
+    const auto done = run("const folder = '" + player.folder.native() + R"(';
+        const film = `${folder}/film.mkv`;
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.setPrivatePaths([film, ...[1, 2, 3, 4, 5].map((i) => `${folder}/share/${i}`)], false, [], false, "");
+        mpv.init([["pause", true]], []);
+        mpv.command("loadfile", [film]);
+        await until(() => isOpen);
+        mpv.command("run", ["touch", `${folder}/film plays`]);
+        await sleep(2500);
+        const start = Date.now();
+        mpv.destroy();
+        console.log(Date.now() - start < 1000 || Date.now() - start);
+        mpv.init([], []);
+        mpv.command("run", ["touch", `${folder}/film is left`]);
+        await sleep(100);)");
+    EXPECT_EQ(done.output, "true\n") << done.errors;
+}
+
+TEST_F(Playback, KeepsNoPlaceInAFilmThatALinkHidesWhereTheDiskOfOtherPrivateFoldersIsSilent) {
+    RUN_IN_OWN_NETWORK();
+    player.write("secret/film.mkv", player.text_of("film.mkv"));
+    std::filesystem::create_directory_symlink("secret", player.folder / "link");
+    std::filesystem::create_directory(player.folder / "share");
+    test::SilentDisk disk(player.folder / "share");
+    disk.fall_silent();
+    const auto done = run("const folder = '" + player.folder.native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        const hidden = ["share/1", "share/2", "share/3", "secret"];
+        mpv.setPrivatePaths(hidden.map((name) => `${folder}/${name}`), false, [], false, "");
+        for (const film of ["film.mkv", "link/film.mkv"]) {
+            isOpen = false;
+            mpv.init([["save-position-on-quit", true], ["watch-later-directory", `~~/places/${film}`]], []);
+            mpv.command("loadfile", [`${folder}/${film}`]);
+            await until(() => isOpen);
+            mpv.command("quit", []);
+            mpv.destroy();
+        })");
+    const auto places = player.folder / "data/mpv-home/places";
+    EXPECT_EQ(platform::readable_entries(places / "film.mkv").size(), 1) << done.errors;
+    EXPECT_THAT(platform::readable_entries(places / "link/film.mkv"), testing::IsEmpty()) << done.errors;
+}
+
+TEST_F(Playback, KeepsNoPlaceInAFilmThatALinkHidesAfterItsDiskHasFallenSilent) {
+    RUN_IN_OWN_NETWORK();
+    for (const char* file : {"secret/film.mkv", "public/film.mkv"})
+        player.write("share/" + std::string(file), player.text_of("film.mkv"));
+    std::filesystem::create_directory_symlink("share", player.folder / "link");
+    test::SilentDisk disk(player.folder / "share", player.folder / "link");
+    for (const char* kind : {"secret", "public"}) {
+        const std::jthread sleeper([&] {
+            EXPECT_TRUE(eventually([&] { return player.has("plays"); }));
+            disk.fall_silent();
+            player.write("silent", "");
+        });
+        const auto done = run("const folder = '" + player.folder.native() + "', kind = '" + kind + R"(';
+            let isOpen = false;
+            mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+            mpv.init([["pause", true], ["save-position-on-quit", true],
+                      ["watch-later-directory", `~~/places/${kind}`]], []);
+            mpv.command("loadfile", [`${folder}/link/${kind}/film.mkv`]);
+            await until(() => isOpen);
+            mpv.command("run", ["touch", `${folder}/plays`]);
+            while (!(await mpv.pathsExist([`${folder}/silent`]))[0]) await sleep(5);
+            mpv.setPrivatePaths([`${folder}/share/secret`], false, [], false, "");
+            mpv.command("quit", []);
+            mpv.destroy();)");
+        disk.answer();
+        const auto places = platform::readable_entries(player.folder / "data/mpv-home/places" / kind);
+        EXPECT_EQ(places.size(), kind == std::string("public")) << done.errors;
+        for (const char* file : {"plays", "silent"}) std::filesystem::remove(player.folder / file);
+    }
+}
+
+TEST_F(Playback, KeepsTheInterfacesLastChoiceForTheNextFilmsAfterOneIsHidden) {
+    const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.init([["pause", true]], []);
+        mpv.command("loadfile", [film]);
+        await until(() => isOpen);
+        for (const choice of [true, false]) mpv.setProperty("save-position-on-quit", choice);
+        mpv.setPrivatePaths([film], false, [], false, "");
+        mpv.setProperty("save-position-on-quit", true);
+        isOpen = false;
+        mpv.command("loadfile", [film]);
+        await until(() => isOpen);
+        mpv.setPrivatePaths([], false, [], false, "");
+        await sleep(100);
+        console.log(isOpen, mpv.getProperty("save-position-on-quit", "string"));)");
+    EXPECT_EQ(done.output, "true yes\n") << done.errors;
+}
+
+// The public film lies on that disk. While the private one plays, mpv waits for a list there, and does what
+// the interface has asked for only when it is back.
+TEST_F(Playback, KeepsThePlaceInAFilmButNotInAPrivateOneWhereADiskSleepsAsTheInterfaceBeginsToKeepPlaces) {
+    RUN_IN_OWN_NETWORK();
+    player.write("share/film.mkv", player.text_of("film.mkv"));
+    player.write("share/list.m3u", "film.mkv\n");
+    test::SilentDisk disk(player.folder / "share");
+    const std::jthread sleeper([&] {
+        // The list is waited for for five seconds.
+        for (const auto& [film, seconds] : {std::pair("film.mkv plays", 2), {"secret.mkv plays", 7}}) {
+            EXPECT_TRUE(eventually([&] { return player.has(film); }));
+            disk.fall_silent();
+            std::this_thread::sleep_for(std::chrono::seconds(seconds));
+            disk.answer();
+        }
+    });
+    player.write("secret.mkv", player.text_of("film.mkv"));
+    const auto done = run("const folder = '" + player.folder.native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.setPrivatePaths([`${folder}/secret.mkv`], false, [], false, "");
+        for (const film of ["share/film.mkv", "secret.mkv"]) {
+            isOpen = false;
+            mpv.init([["pause", true], ["watch-later-directory", `~~/places/${film}`]], []);
+            mpv.command("loadfile", [`${folder}/${film}`]);
+            await until(() => isOpen);
+            mpv.command("run", ["touch", `${folder}/${film.split("/").pop()} plays`]);
+            await sleep(500);
+            const attempt = (work) => { try { work(); } catch {} };
+            if (film === "secret.mkv") attempt(() => mpv.command("loadlist", [`lavf://${folder}/share/list.m3u`, "append"]));
+            attempt(() => mpv.setProperty("save-position-on-quit", true));
+            await sleep(3000);
+            mpv.destroy();
+        })");
+    const auto places = player.folder / "data/mpv-home/places";
+    EXPECT_EQ(platform::readable_entries(places / "share/film.mkv").size(), 1) << done.errors;
+    EXPECT_THAT(platform::readable_entries(places / "secret.mkv"), testing::IsEmpty()) << done.errors;
+}
+
+// mpv waits for a list, and obeys the key only later. By then the player has left this core behind, and the
+// viewer has kept a place in another.
+TEST_F(Playback, ForgetsThePlaceThatAKeyKeepsLateInAPrivateFilmAndNoneThatTheViewerHasKeptSince) {
+    player.write("secret/film.mkv", player.text_of("film.mkv"));
+    player.write("secret/list.m3u", (player.folder / "film.mkv").native());
+    ASSERT_EQ(::mkfifo((player.folder / "slow").c_str(), 0600), 0);
+    const auto done = run("const folder = '" + player.folder.native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        const open = async (film) => {
+            isOpen = false;
+            mpv.init([["pause", true], ["watch-later-directory", "~~/places"],
+                      ["write-filename-in-watch-later-config", true]], []);
+            mpv.command("loadfile", [`${folder}/${film}`]);
+            await until(() => isOpen);
+        };
+        const attempt = (...command) => { try { mpv.command(...command); } catch {} };
+        mpv.setPrivatePaths([`${folder}/secret`], false, [], false, "");
+        for (const [film, key] of [["secret/film.mkv", "y"], ["secret/list.m3u", "n"]]) {
+            await open(film);
+            mpv.command("keybind", ["y", "quit-watch-later"]);
+            attempt("loadlist", [`lavf://${folder}/slow`, "append"]);
+            attempt("keypress", [key]);
+            mpv.destroy();
+            await open("film.mkv");
+            mpv.command("quit-watch-later", []);
+            mpv.destroy();
+            mpv.init([], []);
+            mpv.command("run", ["sh", "-c", `echo > ${folder}/slow`]);
+            await sleep(1500);
+            mpv.destroy();
+        }
+        console.log(isOpen);)");
+    EXPECT_EQ(done.output, "true\n") << done.errors;
+    EXPECT_THAT(kept_places(), HasSubstr("# " + (player.folder / "film.mkv").native()));
+    EXPECT_THAT(kept_places(), testing::Not(HasSubstr("secret")));
+}
+
+// A folder or a kind of film may have settings of its own, which mpv takes back when the film has ended.
+TEST_F(Playback, KeepsNoPlaceInAPrivateFilmWithAFolderForPlacesOfItsOwn) {
+    player.write("data/mpv-home/mpv.conf",
+                 "[extension.mkv]\nwatch-later-directory=~~/places\nignore-path-in-watch-later-config=yes\n");
+    const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';
+        let events = [];
+        mpv.on("event", ({ event }) => events.push(event));
+        for (const hidden of [[], [film]]) {
+            mpv.setPrivatePaths(hidden, false, [], false, "");
+            events = [];
+            mpv.init([["pause", true]], []);
+            await until(() => events.includes("idle"));
+            mpv.command("loadfile", [film]);
+            await until(() => events.includes("playback-restart"));
+            mpv.command("quit-watch-later", []);
+            mpv.destroy();
+            console.log(hidden.length);
+        })");
+    EXPECT_EQ(done.output, "0\n1\n") << done.errors;
+    EXPECT_TRUE(player.has("data/mpv-home/places"));
+    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty());
+}
+
+// The first film of a list is hidden while mpv already begins to open the next one.
+TEST_F(Playback, KeepsThePlaceInAFilmWhoseForerunnerIsHiddenWhileItOpens) {
+    player.write("next.mkv", player.text_of("film.mkv"));
+    player.write("wait.lua", R"(
+        mp.add_hook('on_load', -50, function(hook)
+            if mp.get_property('playlist-pos') == '0' then return end
+            hook:defer()
+            mp.register_script_message('go on', function() hook:cont() end)
+        end))");
+    const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';
+        let events = [];
+        mpv.on("event", ({ event }) => events.push(event));
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["scripts", "wait.lua"],
+                  ["reset-on-next-file", "all"]], []);
+        mpv.command("loadfile", [film]);
+        mpv.command("loadfile", ["next.mkv", "append"]);
+        await until(() => events.includes("playback-restart"));
+        events = [];
+        mpv.command("playlist-next", []);
+        await until(() => events.includes("start-file"));
+        mpv.setPrivatePaths([film], false, [], false, "");
+        await sleep(100);
+        mpv.command("script-message", ["go on"]);
+        await until(() => events.includes("playback-restart"));
+        console.log(mpv.getProperty("playlist-pos", "string"), mpv.getProperty("save-position-on-quit", "string"));)");
+    EXPECT_EQ(done.output, "1 yes\n") << done.errors;
+}
+
+// One is left while it opens. The other comes out of a private list, whose name mpv would keep too.
+TEST_F(Playback, KeepsThePlaceInAPublicFilmWhileOthersAndItsListArePrivate) {
+    player.write("leave.lua", "mp.add_hook('on_load', 50, function() mp.command('quit') end)");
+    player.write("secret/list.m3u", (player.folder / "film.mkv").native());
+    const auto done = run("const secret = '" + (player.folder / "secret").native() + R"(';
+        let events = [];
+        mpv.on("event", ({ event }) => events.push(event));
+        mpv.setPrivatePaths([secret], false, [], false, "");
+        const open = async (end, option, ...film) => {
+            events = [];
+            mpv.init([["pause", true], ["watch-later-directory", `~~/places/${end}`],
+                      ["write-filename-in-watch-later-config", true], option], []);
+            mpv.command("loadfile", film);
+            await until(() => events.includes(end));
+            mpv.destroy();
+        };
+        await open("end-file", ["scripts", "leave.lua"], "film.mkv", "replace", "start=1");
+        await open("playback-restart", ["save-position-on-quit", true], `${secret}/list.m3u`);)");
+    for (const char* end : {"end-file", "playback-restart"}) {
+        EXPECT_THAT(kept_places(end), HasSubstr("film.mkv")) << done.errors;
+        EXPECT_THAT(kept_places(end), testing::Not(HasSubstr("secret")));
+    }
+}
+
+// Whoever opens the film by its real path does not name the allowed folder.
+TEST_F(Playback, KeepsThePlaceInAFilmOfAnAllowedFolderThatIsALink) {
+    player.write("disk/film.mkv", player.text_of("film.mkv"));
+    std::filesystem::create_directory_symlink(player.folder / "disk", player.folder / "videos");
+    const auto done = run("const folder = '" + player.folder.native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.setPrivatePaths([], false, [`${folder}/videos`], false, "");
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        mpv.command("loadfile", [`${folder}/disk/film.mkv`]);
+        await until(() => isOpen);
+        mpv.destroy();)");
+    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1) << done.errors;
+}
+
+// While it sleeps, nobody knows whether the film is private.
+TEST_F(Playback, KeepsThePlaceInAFilmWhoseDiskHadToWakeUp) {
+    RUN_IN_OWN_NETWORK();
+    player.write("share/film.mkv", player.text_of("film.mkv"));
+    test::SilentDisk disk(player.folder / "share");
+    disk.fall_silent();
+    const std::jthread later([&] {
+        std::this_thread::sleep_for(std::chrono::seconds(3));
+        disk.answer();
+    });
+    const auto done = run("const film = '" + (player.folder / "share/film.mkv").native() + R"(';
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.setPrivatePaths(["/secret"], false, [], false, "");
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        mpv.command("loadfile", [film, "replace", "start=1"]);
+        await until(() => isOpen);
+        console.log(isOpen);
+        mpv.destroy();)");
+    EXPECT_EQ(done.output, "true\n") << done.errors;
+    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
+}
+
+// What is decided for the last film reaches mpv when the disk answers for this one. mpv then works out anew
+// what the interface observes: whoever waits for mpv in that moment may never hear that it is done.
+TEST_F(Playback, OpensEachFilmWhoseForerunnerIsHiddenWhileItsDiskIsSlow) {
+    RUN_IN_OWN_NETWORK();
+    std::filesystem::create_directory(player.folder / "share");
+    test::SilentDisk disk(player.folder / "share");
+    const std::jthread slow([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            disk.fall_silent();
+            std::this_thread::sleep_for(std::chrono::milliseconds(120));
+            disk.answer();
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        }
+    });
+    const auto done = run("const share = '" + (player.folder / "share").native() + R"(';
+        let events = [];
+        mpv.on("event", ({ event }) => events.push(event));
+        mpv.init([["idle", true], ["osd-level", 0], ["save-position-on-quit", true]], Array(2000).fill(["sub-text", "string"]));
+        const begin = Date.now();
+        let film = 0;
+        do {
+            events = [];
+            mpv.command("loadfile", [`${share}/${++film}`]);
+            await until(() => events.includes("start-file"));
+            mpv.setPrivatePaths([`${share}/${film - 1}`], false, [], false, "");
+            await until(() => events.includes("end-file"));
+        } while (events.includes("end-file") && Date.now() < begin + 6000);
+        console.log(events.includes("end-file"));)");
+    EXPECT_EQ(done.output, "true\n") << done.errors;
+}
+
+}  // namespace
+}  // namespace qv::app
