@@ -33,7 +33,6 @@ struct FileInfo {
     std::uint64_t size = 0;       // the length of its content
     std::uint64_t allocated = 0;  // what it takes on the disk; less than `size` for a file with holes
     std::chrono::system_clock::time_point modified;
-    std::uint64_t inode = 0;  // its number on the disk; another one after replace_file
 };
 
 Result<FileInfo> file_info(const std::filesystem::path& path, Links links = Links::follow);

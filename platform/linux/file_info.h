@@ -17,7 +17,6 @@ inline FileInfo file_info_from(const struct stat& status) {
     info.allocated = static_cast<std::uint64_t>(status.st_blocks) * 512;
     info.modified = std::chrono::system_clock::time_point(std::chrono::seconds(status.st_mtim.tv_sec) +
                                                           std::chrono::nanoseconds(status.st_mtim.tv_nsec));
-    info.inode = status.st_ino;
     return info;
 }
 
