@@ -147,8 +147,11 @@ async function open(sources, endsPause = () => false) {
         if (isTorrent(source)) playlistTorrents.add(address);
         if (place === "replace" || isTorrent(source)) keepTorrents(place === "replace" ? address : property("path"));
         const plays = place === "replace" && endsPause();
-        // A torrent that plays already goes on where it is: also if mpv waits there for what nobody has.
-        if (place === "replace" && isTorrent(source) && address === film.address && !isAtEnd) keepPlace();
+        // What is open already goes on where it is: a torrent also if mpv waits there for what nobody has, and another
+        // film where it broke off.
+        const isOpen = isTorrent(source) ? address === film.address && !isAtEnd
+                                         : isAtEnd && !hasSeenAll() && sources.includes(film.address);
+        if (place === "replace" && isOpen) keepPlace();
         load(address, place);
         if (plays) tell("set", "pause", "no");  // only now: mpv pauses again at a film's end
         place = "append";
@@ -184,6 +187,8 @@ function openAtOnce(sources) {
 
 // What mpv takes for subtitles when it is dropped on its own window.
 const isSubtitle = (source) => /\.(utf-?8?|idx|sub|srt|rt|ssa|ass|mks|vtt|sup|scc|smi|lrc|pgs)$/i.test(source);
+
+const isNote = (source) => /\.(nfo|txt|md5|sfv)$/i.test(source);
 
 function addSubtitles(source) {
     try {
@@ -286,23 +291,20 @@ const faults = {
 function reportFault({ error, playlist_entry_id: id }) {
     const entries = JSON.parse(property("playlist"));
     const source = entries?.find((entry) => entry.id === id)?.filename ?? "This source";
-    if (entries?.length > 1 && isSubtitle(source)) return;  // a folder's, which its film has shown
+    if (entries?.length > 1 && (isSubtitle(source) || isNote(source))) return;  // a folder's, beside its film
     report(`${source} is not played: ${faults[error] ?? "mpv gave up on it"}`);
 }
 
 // --- Films that end too early -----------------------------------------------------------------------
 
-// Up to where a film has come. Without a cache mpv tells only what is shown.
-const placeReached = () =>
-    JSON.parse(property("demuxer-cache-state") ?? "{}")["cache-end"] ?? property("time-pos", "double");
-
 // What there is to say if a film ends here, or within two seconds, although there is more of it: its server has
 // sent a part only, or has been gone for longer than mpv tries to reach it; its disk fails; or it is still being
 // copied. Else "".
 function breaksOff() {
-    // The decoder may take a whole slide show before the first picture is over.
-    const { eof, "fw-bytes": bytesLeft } = JSON.parse(property("demuxer-cache-state") ?? "{}");
-    const reached = placeReached();
+    // Up to where it has come. The decoder may take a whole slide show before the first picture is over. Without a
+    // cache mpv tells only what is shown.
+    const { eof, "fw-bytes": bytesLeft, "cache-end": reached = property("time-pos", "double") } =
+        JSON.parse(property("demuxer-cache-state") ?? "{}");
     // Else the viewer has set an earlier end, or plays backwards.
     const allIsPlayed = eof && (property("demuxer-cache-duration", "double") ?? Infinity) < 2;
     const duration = property("duration", "double");
@@ -312,8 +314,7 @@ function breaksOff() {
     // Also unknown once mpv has tried in vain to reach the server again, which it does where it can seek.
     const end = property("stream-end", "int64") ?? (property("seekable", "flag") ? Infinity : 0);
     if (!allIsPlayed || missing <= Math.max(10, 0.1 * duration)) return "";
-    const hasLostItsParts = Math.abs(reached - film.missesFrom) < 1;  // else some are missing in its midst
-    if (hasLostItsParts || place + bytesLeft < 0.9 * end) return `breaks off: ${noMore()}`;
+    if (place + bytesLeft < 0.9 * end) return `breaks off: ${noMore()}`;
     // The duration of music may be a guess.
     return property("demuxer-via-network", "flag") || !isFilm() || place === Infinity ? "" : endsEarly;
 }
@@ -323,9 +324,10 @@ const endsEarly = "ends here, before the time that it states";
 
 // Such a film may be whole, and only its subtitles go on for longer. Then its end was kept as the place to go on
 // from, as mpv may also do where another film is opened after the end.
-function beginAnew() {
-    const beganHere = Math.abs(property("time-pos", "double") - Number(property("start"))) < 1;
-    if (!["", endsEarly].includes(film.breaksOff) || film.beginsAnew || !beganHere) return false;
+function beginAnew(showsNothing = false) {
+    const start = Number(property("start"));
+    const beganHere = showsNothing ? start > 0 : Math.abs(property("time-pos", "double") - start) < 1;
+    if ((film.breaksOff || endsEarly) !== endsEarly || film.beginsAnew || !beganHere) return false;
     film.beginsAnew = true;
     tell("seek", 0, "absolute");
     tell("set", "pause", "no");
@@ -433,9 +435,13 @@ function reportFalseEnd() {
     }
     if (property("video-params/pixelformat") || property("audio-params")) {
         if (!isBehindJump || !film.breaksOff) film.breaksOff = breaksOff();
+        const hasStayed = Boolean(film.keepOpen);
+        stayAtBreak(0);  // by now mpv has read it all
+        if (hasStayed && !film.keepOpen) return tell("set", "pause", "no");
         if (!beginAnew() && film.breaksOff) reportBreak(path);
         return;
     }
+    if (beginAnew(true)) return;
     // The viewer may have switched off all there is, or have left the film by now.
     const optionOf = { video: "options/vid", audio: "options/aid" };
     const isSwitchedOff = ({ type }) => type === "sub" || property(optionOf[type]) === "no";
@@ -462,7 +468,6 @@ let position = -1;
 //   delay       why it waits before it is opened
 //   second      its "time-pos", as mpv has told it last
 //   place       how far the viewer has come in it; `lastPlace` once a jump was taken back to there
-//   missesFrom  where a part of it could not be fetched: if nothing comes behind that, it breaks off there
 //   breaksOff   what there is to say if it ends here, too early; else "" or false
 //   keepOpen    the viewer's "keep-open", while it stays where it breaks off
 //   beginsAnew, isSilent  that it was begun anew, or given another sound track: both are tried once
@@ -658,8 +663,12 @@ function bindingOf(key, keysBefore = []) {
 let isAtEnd = false;  // the last picture of the last film stays
 
 // Then mpv must not keep the place when the viewer quits: it would show nothing but the last picture next time. Of a
-// film that broke off, the rest may come then.
-const hasSeenAll = () => isAtEnd && !film.breaksOff;
+// film that broke off, the rest may come then. That cannot be told for sure: see `beginAnew`.
+function hasSeenAll() {
+    if (hang) return isAtEnd && !film.breaksOff;
+    const missing = property("duration", "double") - property("time-pos", "double");
+    return property("eof-reached", "flag") && !film.breaksOff && !(missing > 10);
+}
 
 let quits = false;  // what is opened from then on goes to another window
 
@@ -690,7 +699,7 @@ function leaveIfAsked(key) {
     quits = true;
     keepPlaceBeforeJump();
     const closesAtOnce = hasSeenAll() && (hang || !withoutTexts(command).includes(";"));
-    if (hasSeenAll() && !closesAtOnce) keepNoPlace(keys, command);
+    if (!closesAtOnce && hasSeenAll()) keepNoPlace(keys, command);
     // mpv leaves its film and says that it quits only when no disk keeps it waiting.
     setTimeout(() => ui.close(), hang || closesAtOnce ? 0 : patience);
     return closesAtOnce;
@@ -1122,7 +1131,6 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         if (event === "idle") resumePlaylist();
         if (event === "start-file") beginFilm(payload);
         if (event === "load-delayed") film.delay = payload.error;
-        if (event === "part-missing") film.missesFrom = placeReached();
         if (event === "file-loaded" || event === "end-file") {
             film.opens = false;
             film.hasEnded = event === "end-file";

@@ -327,7 +327,6 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     core->kept_place.observe_names();
     core->kept_output.observe();
     add_load_hooks(*core->mpv);
-    core->mpv->lib().mpv_request_log_messages(core->mpv->handle(), "warn");  // see events.cpp
     home::note_mpv_log(log_file_of(*core->mpv));
     home::log_start_mark("mpv initialized");
     QV_TRY(observe(*core->mpv, observed));

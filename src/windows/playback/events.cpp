@@ -4,7 +4,6 @@
 
 #include <array>
 #include <chrono>
-#include <string_view>
 #include <thread>
 #include <utility>
 
@@ -188,13 +187,6 @@ constexpr std::array<LoadHook, 12> load_hooks{
      {"on_after_end_file", with_place<&KeptPlace::end_film>},
      {"on_after_end_file", with_output<&KeptOutput::end_film>}}};
 
-// mpv leaves out what is missing of an HLS film, and tells so in its log alone.
-void tell_of_missing_part(const CoreTask& task, const mpv_event_log_message& line) {
-    if (!std::string_view(line.text).starts_with("hls: Failed to open segment")) return;
-    if (const auto held = task.lease.hold())
-        host::emit_module_event("mpv", "event", JsonObject{{"event", "part-missing"}});
-}
-
 void hand_on(const mpv_event& event, PictureState& picture, const KeptOutput& output) {
     if (event.event_id == MPV_EVENT_START_FILE) {
         picture.presents_counting = false;
@@ -272,10 +264,6 @@ void run_mpv_event_loop(const CoreTask& task) {
         }
         if (event.reply_userdata == output_observer) {
             task.kept_output.note(*static_cast<mpv_event_property*>(event.data));
-            continue;
-        }
-        if (event.event_id == MPV_EVENT_LOG_MESSAGE) {
-            tell_of_missing_part(task, *static_cast<mpv_event_log_message*>(event.data));
             continue;
         }
         if (event.event_id == MPV_EVENT_HOOK) {
