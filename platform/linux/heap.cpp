@@ -19,8 +19,9 @@ constexpr std::size_t page_size = 4096;
 // The program's start, and the frames that a decoder of 720p holds before it hands out the first.
 constexpr std::size_t huge_part = 48 * mebibyte;
 
-// Once anything is set, glibc no longer raises its thresholds as large blocks come and go. These are the
-// values that it would reach: see mallopt(3).
+// Once anything is set, glibc no longer raises its thresholds as large blocks come and go: see mallopt(3).
+// mpv takes 10 MB for every file that it probes. On the heap these would leave holes that nothing fits into,
+// and a folder of files that cannot be played would cost hundreds of megabytes.
 constexpr int mmap_threshold = 8 * mebibyte;
 constexpr int trim_threshold = 64 * mebibyte;
 constexpr int default_mmap_max = 65536;
