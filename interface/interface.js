@@ -150,7 +150,7 @@ async function open(sources, endsPause = () => false) {
         // What is open already goes on where it is: a torrent also if mpv waits there for what nobody has, and another
         // film where it broke off.
         const isOpen = isTorrent(source) ? address === film.address && !isAtEnd
-                                         : isAtEnd && !hasSeenAll() && sources.includes(film.address);
+                                         : isAtEnd && film.breaksOff && sources.includes(film.address);
         if (place === "replace" && isOpen) keepPlace();
         load(address, place);
         if (plays) tell("set", "pause", "no");  // only now: mpv pauses again at a film's end
@@ -324,10 +324,9 @@ const endsEarly = "ends here, before the time that it states";
 
 // Such a film may be whole, and only its subtitles go on for longer. Then its end was kept as the place to go on
 // from, as mpv may also do where another film is opened after the end.
-function beginAnew(showsNothing = false) {
-    const start = Number(property("start"));
-    const beganHere = showsNothing ? start > 0 : Math.abs(property("time-pos", "double") - start) < 1;
-    if ((film.breaksOff || endsEarly) !== endsEarly || film.beginsAnew || !beganHere) return false;
+function beginAnew() {
+    const beganHere = Math.abs(property("time-pos", "double") - Number(property("start"))) < 1;
+    if (!["", endsEarly].includes(film.breaksOff) || film.beginsAnew || !beganHere) return false;
     film.beginsAnew = true;
     tell("seek", 0, "absolute");
     tell("set", "pause", "no");
@@ -441,7 +440,6 @@ function reportFalseEnd() {
         if (!beginAnew() && film.breaksOff) reportBreak(path);
         return;
     }
-    if (beginAnew(true)) return;
     // The viewer may have switched off all there is, or have left the film by now.
     const optionOf = { video: "options/vid", audio: "options/aid" };
     const isSwitchedOff = ({ type }) => type === "sub" || property(optionOf[type]) === "no";
@@ -663,12 +661,8 @@ function bindingOf(key, keysBefore = []) {
 let isAtEnd = false;  // the last picture of the last film stays
 
 // Then mpv must not keep the place when the viewer quits: it would show nothing but the last picture next time. Of a
-// film that broke off, the rest may come then. That cannot be told for sure: see `beginAnew`.
-function hasSeenAll() {
-    if (hang) return isAtEnd && !film.breaksOff;
-    const missing = property("duration", "double") - property("time-pos", "double");
-    return property("eof-reached", "flag") && !film.breaksOff && !(missing > 10);
-}
+// film that broke off, the rest may come then.
+const hasSeenAll = () => isAtEnd && !film.breaksOff;
 
 let quits = false;  // what is opened from then on goes to another window
 
@@ -697,9 +691,10 @@ function leaveIfAsked(key) {
     if (hang && full && /\bfullscreen\b/.test(command)) lasting.fullscreen = false;
     if (!isQuit(command) || mayDoElse) return false;
     quits = true;
+    if (!hang) isAtEnd = property("eof-reached", "flag") ?? isAtEnd;  // mpv does not report the end behind a jump at it
     keepPlaceBeforeJump();
     const closesAtOnce = hasSeenAll() && (hang || !withoutTexts(command).includes(";"));
-    if (!closesAtOnce && hasSeenAll()) keepNoPlace(keys, command);
+    if (hasSeenAll() && !closesAtOnce) keepNoPlace(keys, command);
     // mpv leaves its film and says that it quits only when no disk keeps it waiting.
     setTimeout(() => ui.close(), hang || closesAtOnce ? 0 : patience);
     return closesAtOnce;

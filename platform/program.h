@@ -19,6 +19,7 @@ class File;
 //   - takes down the environment, the program's path and the state of the standard streams,
 //   - names the user's folders in APPDATA and LOCALAPPDATA when neither is set (see folders.h), and the file
 //     with the display's password in XAUTHORITY,
+//   - has SDL, mpv's last choice for sound, use ALSA (SDL_AUDIODRIVER),
 //   - puts the null device where a standard stream is missing, so that no file of ours lands there,
 //   - makes writing to a closed pipe or connection, or beyond the size that files may have here, an error
 //     instead of the end of the process,

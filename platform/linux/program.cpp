@@ -54,6 +54,10 @@ void name_display_password_file() {
     if (home != nullptr) ::setenv("XAUTHORITY", (std::string(home) + "/.Xauthority").c_str(), 0);
 }
 
+// mpv tries SDL where no other sound output works. SDL's own way to PulseAudio crashes on a server that has lost
+// its last output.
+void keep_sdl_from_pulseaudio() { ::setenv("SDL_AUDIODRIVER", "alsa", 0); }
+
 // All that the handler of a signal may touch.
 sem_t end_requests;
 std::atomic<int> last_end_request = 0;
@@ -70,6 +74,7 @@ void note_end_request(int signal) {
 
 void begin_program() {
     name_display_password_file();
+    keep_sdl_from_pulseaudio();
     at_start();
     // The system gives a new descriptor the lowest free number: these three first of all.
     int number = 0;

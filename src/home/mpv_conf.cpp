@@ -1,6 +1,8 @@
 #include "src/home/mpv_conf.h"
 
+#include <algorithm>
 #include <chrono>
+#include <ranges>
 #include <string_view>
 
 #include "base/text.h"
@@ -61,11 +63,19 @@ Result<std::vector<std::string>> read_lines(const fs::path& file) {
     return lines;
 }
 
-// Neither blank nor a comment nor a profile's head.
+// Neither blank nor a comment nor the head of what is for every film.
 bool has_words(std::string_view line) {
     take_prefix(line, byte_order_mark);
     line = trim(line);
     return !line.empty() && line.front() != '#' && line.front() != '[';
+}
+
+// The lines for every film end at the head of the first profile.
+auto first_profile(std::vector<std::string>& lines) {
+    return std::ranges::find_if(lines, [](std::string_view line) {
+        line = trim(line);
+        return line.starts_with('[') && line != "[default]";
+    });
 }
 
 std::string_view without_quotes(std::string_view text, char quote) {
@@ -97,8 +107,17 @@ Result<> write_lines(const fs::path& file, const std::vector<std::string>& lines
 std::optional<MpvConfLine> parse_mpv_conf_line(std::string_view line) {
     take_prefix(line, byte_order_mark);
     line = trim(line);
+    if (line.starts_with('#')) return std::nullopt;
     const std::size_t sign = line.find('=');
-    if (line.starts_with('#') || sign == std::string_view::npos) return std::nullopt;
+    if (sign == std::string_view::npos) {
+        std::string_view name = without_trailing_comment(line);
+        const bool is_name = !name.empty() && std::ranges::all_of(name, [](char c) {
+            return is_ascii_letter(c) || is_ascii_digit(c) || c == '-';
+        });
+        if (!is_name) return std::nullopt;
+        const bool is_off = take_prefix(name, "no-");
+        return MpvConfLine{name, is_off ? "no" : "yes"};
+    }
     return MpvConfLine{trim(line.substr(0, sign)), trim(line.substr(sign + 1))};
 }
 
@@ -112,7 +131,12 @@ std::string_view without_trailing_comment(std::string_view value, std::string_vi
 Result<MpvConf> read_mpv_conf() {
     QV_TRY(const fs::path file, find_file());
     if (!platform::path_exists(file)) QV_TRY(platform::replace_file(file, new_file));
-    QV_TRY(const auto lines, read_lines(file));
+    QV_TRY(auto lines, read_lines(file));
+    if (const auto profile = first_profile(lines); profile != lines.end()) {
+        platform::log_warn("home", "mpv.conf: {} and what follows is left out, as it is not for every film",
+                           trim(*profile));
+        lines.erase(profile, lines.end());
+    }
     MpvConf conf{file, {}};
     for (const std::string& line : lines) {
         // Left by a crash, or by UTF-16 that was appended. With such a text mpv would not start.
@@ -122,7 +146,7 @@ Result<MpvConf> read_mpv_conf() {
         }
         const auto option = parse_mpv_conf_line(line);
         if (!option && has_words(line))
-            platform::log_warn("home", "mpv.conf: \"{}\" is left out, as it has no \"=\"", trim(line));
+            platform::log_warn("home", "mpv.conf: \"{}\" is left out, as it is no option", trim(line));
         // The window that mpv draws into is never the viewer's choice.
         if (!option || option->key.empty() || option->key == "wid") continue;
         const std::string_view value = without_trailing_comment(option->value, comment_sign);
@@ -143,7 +167,8 @@ Result<> set_mpv_conf_key(const std::string& key, const std::optional<std::strin
     const auto turn = platform::FileLock::exclusive_before(file.parent_path() / ".mpv.conf.lock", 2s);
     QV_TRY(auto lines, read_lines(file));
     std::vector<std::string*> found;
-    for (std::string& line : lines) {
+    const auto end = first_profile(lines);
+    for (std::string& line : std::ranges::subrange(lines.begin(), end)) {
         if (const auto option = parse_mpv_conf_line(line); option && option->key == key)
             found.push_back(&line);
     }
@@ -159,7 +184,7 @@ Result<> set_mpv_conf_key(const std::string& key, const std::optional<std::strin
     }
     std::string line = key + "=" + quote + *value + quote;
     if (found.empty()) {
-        lines.push_back(std::move(line));
+        lines.insert(end, std::move(line));
     } else {
         *found.back() = std::move(line);
     }

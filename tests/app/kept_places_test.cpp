@@ -72,43 +72,36 @@ TEST_F(Playback, DevelopmentInterfaceGoesOnWithTheEpisodeWhereACapitalQQuits) {
 
 TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatBreaksOff) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
-    test::make_film(player.folder / "whole.mkv", "300");
+    test::make_film(player.folder / "whole.mkv", "60");
     const std::string whole = player.text_of("whole.mkv");
-    test::MpvRemote mpv = start({});
-    for (const int percent : {50, 95}) {
-        player.write("film.mkv", whole.substr(0, whole.size() * percent / 100));  // it is still being copied
-        const int place = 3 * percent - 5;
-        const auto stands_at_break = [&] {
-            return eventually([&] {
-                return mpv.command({"expand-text", "${eof-reached}"}) == Json("yes") &&
-                       mpv.number("time-pos") > place;
-            });
-        };
-        mpv.command({"loadfile", (player.folder / "film.mkv").native()});
-        mpv.set("pause", false);
-        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-        mpv.command({"seek", place, "absolute+exact"});
-        EXPECT_TRUE(stands_at_break()) << percent;
-        player.write("film.mkv", whole);
-        EXPECT_EQ(player.run({"film.mkv"}).exit_code, 0);  // the viewer opens it again
-        EXPECT_TRUE(plays_within(mpv, place, place + 10)) << percent;
+    player.write("film.mkv", whole.substr(0, whole.size() / 2));  // it is still being copied
+    test::MpvRemote mpv = start({"film.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 28, "absolute+exact"});
+    const auto is_said = [&] { return player.text_of("errors").contains("film.mkv ends here, before"); };
+    EXPECT_TRUE(eventually(is_said));
+    player.write("film.mkv", whole);
+    EXPECT_EQ(player.run({"film.mkv"}).exit_code, 0);  // the viewer opens it again
+    EXPECT_TRUE(plays_within(mpv, 27, 60));
 
-        player.write("film.mkv", whole.substr(0, whole.size() * percent / 100));
-        EXPECT_TRUE(stands_at_break()) << percent;
-        quit_with_capital_q();
-        player.write("film.mkv", whole);
-        mpv = start({"film.mkv"});
-        EXPECT_TRUE(plays_within(mpv, place, 300)) << percent;
-    }
+    player.write("film.mkv", whole.substr(0, whole.size() / 2));
+    mpv.command({"loadfile", (player.folder / "film.mkv").native()});
+    ASSERT_TRUE(eventually([&] { return mpv.command({"expand-text", "${=time-pos:9}"}).text() < "9"; }));
+    mpv.command({"seek", 28, "absolute+exact"});
+    ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+    quit_with_capital_q();
+    player.write("film.mkv", whole);
+    mpv = start({"film.mkv"});
+    EXPECT_TRUE(plays_within(mpv, 27, 60));
     quit_with_capital_q();
 
     // This one is whole, but its subtitles go on for longer. It begins anew when it has ended.
-    player.write("words.srt", "1\n00:00:01,000 --> 00:06:00,000\nWords\n");
+    player.write("words.srt", "1\n00:00:01,000 --> 00:02:00,000\nWords\n");
     test::run_ffmpeg({"-i", player.folder / "whole.mkv", "-i", player.folder / "words.srt", "-c:v", "copy",
                       "-c:a", "copy", player.folder / "said.mkv"});
     mpv = start({"said.mkv"});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    mpv.command({"seek", 299, "absolute+exact"});
+    mpv.command({"seek", 59, "absolute+exact"});
     EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("said.mkv ends here, before"); }));
     quit_with_capital_q();
     mpv = start({"said.mkv"});

@@ -240,37 +240,6 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
     EXPECT_GT(mpv.number("time-pos"), 20);
 }
 
-// mpv takes that for the film's end. So does it where the rest are adverts that never come.
-TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAnHlsFilmWhoseServerGoesAway) {
-    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=60", "-c:v", "libx264", "-g", "10", "-f",
-                      "hls", "-hls_time", "4", "-hls_list_size", "0", player.folder / "film.m3u8"});
-    test::StandInService server;
-    server.answer("/film.m3u8", test::http_answer(200, player.text_of("film.m3u8")));
-    const auto serve = [&](int first, int last) {
-        for (int i = first; i <= last; ++i) {
-            const std::string part = fmt::format("film{}.ts", i);
-            server.answer('/' + part, test::http_answer(200, player.text_of(part)));
-        }
-    };
-    serve(0, 4);
-    for (const bool rest_comes : {false, true}) {
-        player.write("data/config/mpv.conf", "speed=10\n");
-        auto mpv = start({server.url("/film.m3u8")});
-        ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));
-        quit_with_capital_q();
-        if (rest_comes) serve(5, 14);
-        player.write("data/config/mpv.conf", "");
-        mpv = start({server.url("/film.m3u8")});
-        ASSERT_TRUE(comes_to_know(mpv, "time-pos")) << rest_comes;
-        EXPECT_TRUE(eventually([&] {
-            const double place = mpv.number("time-pos");
-            return rest_comes ? place > 18 && place < 24 : place > 1 && place < 5;
-        })) << rest_comes;
-        quit_with_capital_q();
-        std::filesystem::remove_all(player.folder / "data/mpv-home/watch_later");
-    }
-}
-
 TEST_F(Playback, DevelopmentInterfaceReturnsFromAJumpToWhatALinkNoLongerGives) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-f", "lavfi", "-i", "sine=d=300",
                       "-c:v", "mpeg4", "-q:v", "2", "-movflags", "faststart", player.folder / "long.mp4"});

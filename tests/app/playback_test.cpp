@@ -173,18 +173,26 @@ TEST_F(Playback, ExactFeedbackReportsTheComingVerticalBlank) {
     EXPECT_TRUE(reports_the_future());
 }
 
-TEST_F(Playback, ReportsTheDefaultAudioOutput) {
+struct PlaybackWithPulseAudio : Playback {
+    PlaybackWithPulseAudio() {
+        set("HOME", player.folder);
+        set("XDG_RUNTIME_DIR", player.folder);
+        set("PULSE_SERVER", "unix:" + socket);
+        server = platform::start_program(
+            {.program = "/usr/bin/pulseaudio",
+             .arguments = {"-n", "--daemonize=no", "--use-pid-file=no", "--exit-idle-time=-1",
+                           "--disable-shm",
+                           "--load=module-null-sink sink_name=hall sink_properties=device.description=Hall",
+                           "--load=module-native-protocol-unix auth-anonymous=1 socket=" + socket},
+             .environment = player.environment});
+        if (!eventually([this] { return player.has("sound"); })) ADD_FAILURE() << "no PulseAudio";
+    }
+
     const std::string socket = player.folder / "sound";
-    set("HOME", player.folder);
-    set("XDG_RUNTIME_DIR", player.folder);
-    set("PULSE_SERVER", "unix:" + socket);
-    const auto server = platform::start_program(
-        {.program = "/usr/bin/pulseaudio",
-         .arguments = {"-n", "--daemonize=no", "--use-pid-file=no", "--exit-idle-time=-1", "--disable-shm",
-                       "--load=module-null-sink sink_name=hall sink_properties=device.description=Hall",
-                       "--load=module-native-protocol-unix auth-anonymous=1 socket=" + socket},
-         .environment = player.environment});
-    ASSERT_TRUE(eventually([&] { return player.has("sound"); }));
+    Result<platform::Started> server = fail("not started");
+};
+
+TEST_F(PlaybackWithPulseAudio, ReportsTheDefaultAudioOutput) {
     const auto done = run(R"(
         let heard = null;
         mpv.on("audio-output", (device) => { heard = device; });
@@ -194,6 +202,17 @@ TEST_F(Playback, ReportsTheDefaultAudioOutput) {
     EXPECT_EQ(done.output, R"([{"id":"hall","name":"Hall"},{"id":"hall","name":"Hall"}])"
                            "\n")
         << done.errors;
+}
+
+TEST_F(PlaybackWithPulseAudio, GoesOnInSilenceWhenTheLastOutputIsUnplugged) {
+    test::make_film(player.folder / "long.mkv", "60");
+    auto mpv = start({"long.mkv"}, "");
+    ASSERT_TRUE(comes_to_know(mpv, "current-ao"));
+    EXPECT_EQ(mpv.property("current-ao"), Json("pulse"));
+    test::shell("PULSE_SERVER=unix:" + socket + " pactl unload-module module-null-sink");
+    ASSERT_TRUE(eventually([&] { return mpv.command({"expand-text", "${aid}"}) == Json("no"); }));
+    const double time = mpv.number("time-pos");
+    EXPECT_TRUE(plays_within(mpv, time + 1, 60));
 }
 
 TEST_F(Playback, ReleasesHeldKeysWhenTheFocusLeaves) {

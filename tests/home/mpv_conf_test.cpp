@@ -42,11 +42,11 @@ TEST_F(MpvConfFile, IsReadAsMpvWouldReadIt) {
     write(
         "\ufeff\u00a0hwdec = 'no' \r\nglsl=\"a b\"\n #x=1\nwid=5\n=3\nplain\nsub=\nhwdec=a=b\nvolume=40 # "
         "quiet\n"
-        "color=#fff\ntitle=\"film #1\"\t# x\nvo=gpu" +
-        std::string(1, '\0'));
+        "color=#fff\nno-osc # none\ntwo words\n[default]\ntitle=\"film #1\"\t# x\nvo=gpu" +
+        std::string(1, '\0') + "\n[night]\nbrightness=-20\n");
     const std::vector<std::pair<std::string, std::string>> expected = {
-        {"hwdec", "no"},  {"glsl", "a b"},   {"sub", ""},         {"hwdec", "a=b"},
-        {"volume", "40"}, {"color", "#fff"}, {"title", "film #1"}};
+        {"hwdec", "no"},  {"glsl", "a b"},   {"plain", "yes"}, {"sub", ""},         {"hwdec", "a=b"},
+        {"volume", "40"}, {"color", "#fff"}, {"osc", "no"},    {"title", "film #1"}};
     EXPECT_EQ(read_mpv_conf().value().options, expected);
     for (const char* value : {"film #2", "%F #%n", "film # 2", "the \"film\" # 2", "it's # 2"}) {
         ASSERT_TRUE(set_mpv_conf_key("title", value));
@@ -76,6 +76,9 @@ TEST_F(MpvConfFile, ChangesOneOption) {
         ASSERT_TRUE(set_mpv_conf_key(key, value));
         EXPECT_EQ(content(), after);
     }
+    write("fs\n[night]\nvolume=10\n");  // and nothing of a profile
+    ASSERT_TRUE(set_mpv_conf_key("fs", "no") && set_mpv_conf_key("volume", "50"));
+    EXPECT_EQ(content(), "fs=no\nvolume=50\n[night]\nvolume=10\n");
 }
 
 TEST_F(MpvConfFile, TakesNoSecondLine) {

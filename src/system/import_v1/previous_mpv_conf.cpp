@@ -56,6 +56,7 @@ std::vector<MpvOption> filter_previous_mpv_conf(std::string_view text,
     std::vector<MpvOption> options;
     for (int count = 0; count < max_lines && !text.empty(); ++count) {
         const std::string_view line = take_until(text, '\n');
+        if (!line.contains('=')) continue;  // the previous version took no such line
         const auto option = home::parse_mpv_conf_line(line);
         if (!option || !may_be_imported(option->key, excluded)) continue;
         std::erase_if(options, [&](const MpvOption& earlier) { return earlier.first == option->key; });

@@ -164,13 +164,13 @@ TEST_F(Forgetting, AFilmThatHasLeftItsDiskIsToldFromOneWhoseDiskIsAway) {
     const PrivateMediaList hidden{.paths = {folder / "hidden"}};
     const PrivateMediaList all_else{.allowed = {folder.path()}};
 
-    for (const char* change : {"mount --move disk away", "mount -t tmpfs another disk"}) {
+    for (const char* change : {"mount -n --move disk away", "mount -t tmpfs another disk"}) {
         in_folder(change);
         for (const PrivateMediaList& list_of_hidden : {hidden, all_else})
             EXPECT_EQ(media.forget_private(list_of_hidden), 0U) << change;
         for (const std::string& film : {moved, list, deleted}) EXPECT_EQ(files_naming(film), 5) << change;
     }
-    in_folder("umount disk && mount --move away disk && rm -r disk/films disk/d.mkv");
+    in_folder("umount disk && mount -n --move away disk && rm -r disk/films disk/d.mkv");
     EXPECT_EQ(media.forget_private(hidden), 2U);
     EXPECT_EQ(files_naming(moved) + files_naming(list), 0);
     EXPECT_EQ(files_naming(deleted), 5);
