@@ -54,8 +54,8 @@ void name_display_password_file() {
     if (home != nullptr) ::setenv("XAUTHORITY", (std::string(home) + "/.Xauthority").c_str(), 0);
 }
 
-// mpv tries SDL where no other sound output works. SDL's own way to PulseAudio crashes on a server that has lost
-// its last output.
+// mpv tries SDL where no other sound output works. SDL's own way to PulseAudio crashes on a server that has
+// lost its last output.
 void keep_sdl_from_pulseaudio() { ::setenv("SDL_AUDIODRIVER", "alsa", 0); }
 
 // All that the handler of a signal may touch.

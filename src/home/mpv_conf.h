@@ -2,8 +2,8 @@
 // windows of a player share it.
 //
 // mpv never reads it. The interface does, and passes the options on when it starts the core. So what stands
-// below a profile's head, such as "[night]", is left out: it is not for every film. The file is there from the
-// first question on, with comments that explain it.
+// below a profile's head, such as "[night]", is left out: it is not for every film. The file is there from
+// the first question on, with comments that explain it.
 //
 // Any thread may call this. Changes take turns, also those of several windows.
 #pragma once
@@ -19,8 +19,8 @@
 
 namespace qv::home {
 
-// The two sides of "key=value", trimmed. As for mpv, "key" alone is "key=yes", and "no-key" is "key=no". Nothing
-// for a comment and for what can be no option.
+// The two sides of "key=value", trimmed. As for mpv, "key" alone is "key=yes", and "no-key" is "key=no".
+// Nothing for a comment and for what can be no option.
 struct MpvConfLine {
     std::string_view key;
     std::string_view value;
@@ -38,9 +38,9 @@ struct MpvConf {
 };
 Result<MpvConf> read_mpv_conf();
 
-// Puts "key=value" in place of the last line that sets the key, or at the end, before the first profile. Without a value, every line
-// that sets the key becomes a comment. A key or value with a line break or a NUL is refused, and so is a key
-// that would not be read back.
+// Puts "key=value" in place of the last line that sets the key, or at the end, before the first profile.
+// Without a value, every line that sets the key becomes a comment. A key or value with a line break or a NUL
+// is refused, and so is a key that would not be read back.
 Result<> set_mpv_conf_key(const std::string& key, const std::optional<std::string>& value);
 
 }  // namespace qv::home

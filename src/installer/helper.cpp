@@ -49,10 +49,10 @@ Result<> run_setup(ByteView package_file, Arguments arguments) {
         if (!parent) return fail("this user has no data folder: name a folder to install into");
         root = *parent / default_folder_name;
     }
-    const Installation copy(root);
+    const Installation copy(fs::absolute(root));
     QV_TRY(with_context(install(copy, package_file, kind), "not installed"));
     QV_TRY(const auto manifest, copy.manifest());
-    fmt::print("{} {} is installed.\nTo start it:   {}\nTo remove it:  {} uninstall\n", manifest.id,
+    fmt::print("{} {} is installed.\nTo start it:   \"{}\"\nTo remove it:  \"{}\" uninstall\n", manifest.id,
                manifest.version, path_text(copy.current() / manifest.program), path_text(copy.helper()));
     return {};
 }
