@@ -325,9 +325,10 @@ const endsEarly = "ends here, before the time that it states";
 // Such a film may be whole, and only its subtitles go on for longer. Then its end was kept as the place to go on
 // from, as mpv may also do where another film is opened after the end.
 function beginAnew() {
-    const beganHere = Math.abs(property("time-pos", "double") - Number(property("start"))) < 1;
-    if (!["", endsEarly].includes(film.breaksOff) || film.beginsAnew || !beganHere) return false;
-    film.beginsAnew = true;
+    const start = Number(property("start"));
+    const beganHere = Math.abs(property("time-pos", "double") - start) < 1;
+    if (!["", endsEarly].includes(film.breaksOff) || film.beganAt !== undefined || !beganHere) return false;
+    film.beganAt = start;
     tell("seek", 0, "absolute");
     tell("set", "pause", "no");
     return true;
@@ -414,10 +415,17 @@ async function returnFromJump() {
     if (!playingTorrent) report(`${own.address} cannot go on there: ${noMore()}`);  // for torrents followDownload does
 }
 
-// At such an end mpv would keep that as the place in the film. What it writes behind it counts.
-function keepPlaceBeforeJump() {
-    const place = film.place ?? film.lastPlace;
-    if (!isAtEnd || !film.breaksOff || place === undefined || property("stream-pos", "int64") !== null) return;
+// At such an end mpv would keep that as the place in the film. And one that has begun anew may still be being copied:
+// whoever leaves it in the first minute loses nothing.
+function formerPlace() {
+    if (!isAtEnd) return film.beganAt && !hang && property("time-pos", "double") < 60 ? film.beganAt : undefined;
+    return film.breaksOff && property("stream-pos", "int64") === null ? film.place ?? film.lastPlace : undefined;
+}
+
+// To be called before mpv keeps the present one. What it writes behind that counts.
+function keepFormerPlace() {
+    const place = formerPlace();
+    if (place === undefined) return;
     tell("change-list", "file-local-options/watch-later-options", "append", "start");
     tell("set", "file-local-options/start", place);
 }
@@ -468,7 +476,8 @@ let position = -1;
 //   place       how far the viewer has come in it; `lastPlace` once a jump was taken back to there
 //   breaksOff   what there is to say if it ends here, too early; else "" or false
 //   keepOpen    the viewer's "keep-open", while it stays where it breaks off
-//   beginsAnew, isSilent  that it was begun anew, or given another sound track: both are tried once
+//   beganAt     where it did, once it was begun anew
+//   isSilent    that it was given another sound track, which is tried once
 let film = { address: "", opens: false, hasEnded: true };
 let folderless = "";  // a film that is opened without a look into its folder
 let resumed = null;  // { addresses, next }: what a new core will play as soon as it is ready
@@ -692,7 +701,7 @@ function leaveIfAsked(key) {
     if (!isQuit(command) || mayDoElse) return false;
     quits = true;
     if (!hang) isAtEnd = property("eof-reached", "flag") ?? isAtEnd;  // mpv does not report the end behind a jump at it
-    keepPlaceBeforeJump();
+    keepFormerPlace();
     const closesAtOnce = hasSeenAll() && (hang || !withoutTexts(command).includes(";"));
     if (hasSeenAll() && !closesAtOnce) keepNoPlace(keys, command);
     // mpv leaves its film and says that it quits only when no disk keeps it waiting.
@@ -1173,7 +1182,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
     mpv.on("preview", onPreview);
     ui.on("wheel", handOnWheel);
     ui.on("drop", openDropped);
-    ui.on("close", keepPlaceBeforeJump);
+    ui.on("close", keepFormerPlace);
     ui.on("close", () => hasSeenAll() && tell("set", "save-position-on-quit", "no"));
     fillWindow(ui.size());
     if (mpv.takeFullscreenRequest()) mpv.setProperty("fullscreen", true);

@@ -90,6 +90,9 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatBreaksOff) {
     mpv.command({"seek", 28, "absolute+exact"});
     ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
     quit_with_capital_q();
+    mpv = start({"film.mkv"});  // too early
+    EXPECT_TRUE(plays_within(mpv, 0, 20));
+    quit_with_capital_q();
     player.write("film.mkv", whole);
     mpv = start({"film.mkv"});
     EXPECT_TRUE(plays_within(mpv, 27, 60));
