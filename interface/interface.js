@@ -131,6 +131,16 @@ const isList = (sources) =>
     property("access-references", "flag") !== false;  // else mpv reads none
 
 let openings = 0;
+let reopened = "";  // the film that goes on where it broke off, if it does
+
+// What is opened again goes on where it is: a torrent also if mpv waits there for what nobody has, and another film
+// where it broke off.
+function keepPlaceInOpenFilm(address, isAlone) {
+    const isOfTorrent = playlistTorrents.has(address);
+    const goesOn = address === film.address && (isOfTorrent ? !isAtEnd : isAlone && isAtEnd && film.breaksOff);
+    reopened = goesOn && !isOfTorrent ? address : "";
+    if (goesOn) keepPlace();
+}
 
 // Makes the sources the playlist. A torrent takes a while, and what is opened meanwhile wins.
 async function open(sources, endsPause = () => false) {
@@ -147,11 +157,7 @@ async function open(sources, endsPause = () => false) {
         if (isTorrent(source)) playlistTorrents.add(address);
         if (place === "replace" || isTorrent(source)) keepTorrents(place === "replace" ? address : property("path"));
         const plays = place === "replace" && endsPause();
-        // What is open already goes on where it is: a torrent also if mpv waits there for what nobody has, and another
-        // film where it broke off.
-        const isOpen = isTorrent(source) ? address === film.address && !isAtEnd
-                                         : isAtEnd && film.breaksOff && sources.includes(film.address);
-        if (place === "replace" && isOpen) keepPlace();
+        if (place === "replace") keepPlaceInOpenFilm(address, sources.length === 1);
         load(address, place);
         if (plays) tell("set", "pause", "no");  // only now: mpv pauses again at a film's end
         place = "append";
@@ -291,7 +297,8 @@ const faults = {
 function reportFault({ error, playlist_entry_id: id }) {
     const entries = JSON.parse(property("playlist"));
     const source = entries?.find((entry) => entry.id === id)?.filename ?? "This source";
-    if (entries?.length > 1 && (isSubtitle(source) || isNote(source))) return;  // a folder's, beside its film
+    const isBesideFilm = (name) => isSubtitle(name) || isNote(name);
+    if (isBesideFilm(source) && entries?.some(({ filename }) => !isBesideFilm(filename))) return;  // in a folder
     report(`${source} is not played: ${faults[error] ?? "mpv gave up on it"}`);
 }
 
@@ -327,7 +334,8 @@ const endsEarly = "ends here, before the time that it states";
 function beginAnew() {
     const start = Number(property("start"));
     const beganHere = Math.abs(property("time-pos", "double") - start) < 1;
-    if (!["", endsEarly].includes(film.breaksOff) || film.beganAt !== undefined || !beganHere) return false;
+    const mayBeWhole = ["", endsEarly].includes(film.breaksOff) || film.address === reopened;
+    if (!mayBeWhole || film.beganAt !== undefined || !beganHere) return false;
     film.beganAt = start;
     tell("seek", 0, "absolute");
     tell("set", "pause", "no");
@@ -700,7 +708,7 @@ function leaveIfAsked(key) {
     if (hang && full && /\bfullscreen\b/.test(command)) lasting.fullscreen = false;
     if (!isQuit(command) || mayDoElse) return false;
     quits = true;
-    if (!hang) isAtEnd = property("eof-reached", "flag") ?? isAtEnd;  // mpv does not report the end behind a jump at it
+    isAtEnd ||= !hang && property("eof-reached", "flag") === true;  // mpv does not report the end behind a jump at it
     keepFormerPlace();
     const closesAtOnce = hasSeenAll() && (hang || !withoutTexts(command).includes(";"));
     if (hasSeenAll() && !closesAtOnce) keepNoPlace(keys, command);

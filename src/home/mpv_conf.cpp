@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <chrono>
-#include <ranges>
+#include <cstddef>
+#include <set>
 #include <string_view>
 
 #include "base/text.h"
@@ -70,18 +71,51 @@ bool has_words(std::string_view line) {
     return !line.empty() && line.front() != '#' && line.front() != '[';
 }
 
-// The lines for every film end at the head of the first profile.
-auto first_profile(std::vector<std::string>& lines) {
-    return std::ranges::find_if(lines, [](std::string_view line) {
+// In which profile each line stands; "" are those for every film.
+std::vector<std::string> profiles_of(const std::vector<std::string>& lines) {
+    std::vector<std::string> profiles;
+    std::string profile;
+    for (std::string_view line : lines) {
+        take_prefix(line, byte_order_mark);
         line = trim(line);
-        return line.starts_with('[') && line != "[default]";
-    });
+        if (take_prefix(line, "[")) profile = trim(take_until(line, ']'));
+        if (profile == "default") profile.clear();
+        profiles.push_back(profile);
+    }
+    return profiles;
 }
 
 std::string_view without_quotes(std::string_view text, char quote) {
     while (text.starts_with(quote)) text.remove_prefix(1);
     while (text.ends_with(quote)) text.remove_suffix(1);
     return text;
+}
+
+// With those that it names. Takes each off the list of `left_out`.
+void read_profile(const std::string& profile, const std::vector<std::string>& lines,
+                  const std::vector<std::string>& profiles, std::set<std::string>& left_out,
+                  std::vector<std::pair<std::string, std::string>>& options) {
+    left_out.erase(profile);
+    for (std::size_t i = 0; i < lines.size(); ++i) {
+        const std::string& line = lines[i];
+        if (profiles[i] != profile) continue;
+        // Left by a crash, or by UTF-16 that was appended. With such a text mpv would not start.
+        if (line.contains('\0')) {
+            platform::log_warn("home", "mpv.conf: a line with zero bytes in it is left out");
+            continue;
+        }
+        const auto option = parse_mpv_conf_line(line);
+        if (!option && has_words(line))
+            platform::log_warn("home", "mpv.conf: \"{}\" is left out, as it is no option", trim(line));
+        // The window that mpv draws into is never the viewer's choice.
+        if (!option || option->key.empty() || option->key == "wid") continue;
+        const std::string_view text = without_trailing_comment(option->value, comment_sign);
+        const std::string value(without_quotes(without_quotes(text, '"'), '\''));
+        if (option->key == "profile" && left_out.contains(value))
+            read_profile(value, lines, profiles, left_out, options);
+        else
+            options.emplace_back(option->key, value);
+    }
 }
 
 bool is_one_line(std::string_view text) {
@@ -107,7 +141,7 @@ Result<> write_lines(const fs::path& file, const std::vector<std::string>& lines
 std::optional<MpvConfLine> parse_mpv_conf_line(std::string_view line) {
     take_prefix(line, byte_order_mark);
     line = trim(line);
-    if (line.starts_with('#')) return std::nullopt;
+    if (line.starts_with('#') || line.starts_with('[')) return std::nullopt;
     const std::size_t sign = line.find('=');
     if (sign == std::string_view::npos) {
         std::string_view name = without_trailing_comment(line);
@@ -131,27 +165,13 @@ std::string_view without_trailing_comment(std::string_view value, std::string_vi
 Result<MpvConf> read_mpv_conf() {
     QV_TRY(const fs::path file, find_file());
     if (!platform::path_exists(file)) QV_TRY(platform::replace_file(file, new_file));
-    QV_TRY(auto lines, read_lines(file));
-    if (const auto profile = first_profile(lines); profile != lines.end()) {
-        platform::log_warn("home", "mpv.conf: {} and what follows is left out, as it is not for every film",
-                           trim(*profile));
-        lines.erase(profile, lines.end());
-    }
+    QV_TRY(const auto lines, read_lines(file));
+    const std::vector<std::string> profiles = profiles_of(lines);
+    std::set<std::string> left_out(profiles.begin(), profiles.end());
     MpvConf conf{file, {}};
-    for (const std::string& line : lines) {
-        // Left by a crash, or by UTF-16 that was appended. With such a text mpv would not start.
-        if (line.contains('\0')) {
-            platform::log_warn("home", "mpv.conf: a line with zero bytes in it is left out");
-            continue;
-        }
-        const auto option = parse_mpv_conf_line(line);
-        if (!option && has_words(line))
-            platform::log_warn("home", "mpv.conf: \"{}\" is left out, as it is no option", trim(line));
-        // The window that mpv draws into is never the viewer's choice.
-        if (!option || option->key.empty() || option->key == "wid") continue;
-        const std::string_view value = without_trailing_comment(option->value, comment_sign);
-        conf.options.emplace_back(option->key, without_quotes(without_quotes(value, '"'), '\''));
-    }
+    read_profile("", lines, profiles, left_out, conf.options);
+    for (const std::string& profile : left_out)
+        platform::log_warn("home", "mpv.conf: [{}] is left out, as it is not for every film", profile);
     return conf;
 }
 
@@ -167,10 +187,10 @@ Result<> set_mpv_conf_key(const std::string& key, const std::optional<std::strin
     const auto turn = platform::FileLock::exclusive_before(file.parent_path() / ".mpv.conf.lock", 2s);
     QV_TRY(auto lines, read_lines(file));
     std::vector<std::string*> found;
-    const auto end = first_profile(lines);
-    for (std::string& line : std::ranges::subrange(lines.begin(), end)) {
-        if (const auto option = parse_mpv_conf_line(line); option && option->key == key)
-            found.push_back(&line);
+    const std::vector<std::string> profiles = profiles_of(lines);
+    for (std::size_t i = 0; i < lines.size(); ++i) {
+        const auto option = parse_mpv_conf_line(lines[i]);
+        if (profiles[i].empty() && option && option->key == key) found.push_back(&lines[i]);
     }
     if (!value) {
         for (std::string* line : found) line->insert(line->begin(), '#');
@@ -184,7 +204,8 @@ Result<> set_mpv_conf_key(const std::string& key, const std::optional<std::strin
     }
     std::string line = key + "=" + quote + *value + quote;
     if (found.empty()) {
-        lines.insert(end, std::move(line));
+        const auto first_profile = std::ranges::find_if_not(profiles, &std::string::empty);
+        lines.insert(lines.begin() + (first_profile - profiles.begin()), std::move(line));
     } else {
         *found.back() = std::move(line);
     }

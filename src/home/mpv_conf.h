@@ -1,9 +1,9 @@
 // The viewer's own options for mpv: the file "mpv.conf" in the folder "config" of the data folder. All
 // windows of a player share it.
 //
-// mpv never reads it. The interface does, and passes the options on when it starts the core. So what stands
-// below a profile's head, such as "[night]", is left out: it is not for every film. The file is there from
-// the first question on, with comments that explain it.
+// mpv never reads it. The interface does, and passes the options on when it starts the core. So a profile, as
+// below "[night]", is left out unless "profile=night" names it: it is not for every film. The file is there
+// from the first question on, with comments that explain it.
 //
 // Any thread may call this. Changes take turns, also those of several windows.
 #pragma once
