@@ -139,7 +139,7 @@ function keepPlaceInOpenFilm(address, isAlone) {
     const isOfTorrent = playlistTorrents.has(address);
     const goesOn = address === film.address && (isOfTorrent ? !isAtEnd : isAlone && isAtEnd && film.breaksOff);
     reopened = goesOn && !isOfTorrent ? address : "";
-    if (goesOn) keepPlace();
+    if (goesOn && property("resume-playback") === "yes") keepPlace();
 }
 
 // Makes the sources the playlist. A torrent takes a while, and what is opened meanwhile wins.
@@ -424,9 +424,10 @@ async function returnFromJump() {
 }
 
 // At such an end mpv would keep that as the place in the film. And one that has begun anew may still be being copied:
-// whoever leaves it in the first minute loses nothing.
+// whoever leaves it in the first 20 s loses nothing.
 function formerPlace() {
-    if (!isAtEnd) return film.beganAt && !hang && property("time-pos", "double") < 60 ? film.beganAt : undefined;
+    const second = film.beganAt && !hang ? property("time-pos", "double") ?? Infinity : Infinity;
+    if (!isAtEnd) return second < 20 ? film.beganAt : undefined;
     return film.breaksOff && property("stream-pos", "int64") === null ? film.place ?? film.lastPlace : undefined;
 }
 

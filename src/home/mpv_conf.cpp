@@ -111,10 +111,17 @@ void read_profile(const std::string& profile, const std::vector<std::string>& li
         if (!option || option->key.empty() || option->key == "wid") continue;
         const std::string_view text = without_trailing_comment(option->value, comment_sign);
         const std::string value(without_quotes(without_quotes(text, '"'), '\''));
-        if (option->key == "profile" && left_out.contains(value))
-            read_profile(value, lines, profiles, left_out, options);
-        else
+        if (option->key != "profile") {
             options.emplace_back(option->key, value);
+            continue;
+        }
+        for (const std::string_view part : split(value, ',')) {
+            const std::string name(part);
+            if (left_out.contains(name))
+                read_profile(name, lines, profiles, left_out, options);
+            else
+                options.emplace_back("profile", name);  // one of mpv's own
+        }
     }
 }
 
