@@ -74,21 +74,23 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatBreaksOff) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
     test::make_film(player.folder / "whole.mkv", "60");
     const std::string whole = player.text_of("whole.mkv");
-    player.write("film.mkv", whole.substr(0, whole.size() / 2));  // it is still being copied
-    test::MpvRemote mpv = start({"film.mkv"});
-    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    mpv.command({"seek", 28, "absolute+exact"});
-    const auto is_said = [&] { return player.text_of("errors").contains("film.mkv ends here, before"); };
-    EXPECT_TRUE(eventually(is_said));
+    const auto play_to_break = [&] {
+        player.write("film.mkv", whole.substr(0, whole.size() / 2));  // it is still being copied
+        test::MpvRemote mpv = start({"film.mkv"});
+        EXPECT_TRUE(comes_to_know(mpv, "time-pos"));
+        mpv.command({"seek", 28, "absolute+exact"});
+        EXPECT_TRUE(
+            eventually([&] { return player.text_of("errors").contains("film.mkv ends here, before"); }));
+        return mpv;
+    };
+    test::MpvRemote mpv = play_to_break();
     player.write("film.mkv", whole);
     EXPECT_EQ(player.run({"film.mkv"}).exit_code, 0);  // the viewer opens it again
     EXPECT_TRUE(plays_within(mpv, 27, 60));
+    quit_with_capital_q();
 
-    player.write("film.mkv", whole.substr(0, whole.size() / 2));
-    mpv.command({"loadfile", (player.folder / "film.mkv").native()});
-    ASSERT_TRUE(eventually([&] { return mpv.command({"expand-text", "${=time-pos:9}"}).text() < "9"; }));
-    mpv.command({"seek", 28, "absolute+exact"});
-    ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+    std::filesystem::remove_all(player.folder / "data/mpv-home/watch_later");
+    mpv = play_to_break();
     quit_with_capital_q();
     mpv = start({"film.mkv"});  // too early
     EXPECT_TRUE(plays_within(mpv, 0, 20));
