@@ -94,9 +94,7 @@ TEST_F(PrivateFilms, LeaveNeitherNameNorPlaceWhenTheyAreHiddenLater) {
         await mpv.forgetPrivateThumbs();
         ui.close();
     )");
-    const std::string last_log = player.text_of("data/cache/logs/mpv.prev.log");
-    expect_masked(last_log);
-    EXPECT_THAT(last_log, HasSubstr("A Day"));
+    EXPECT_FALSE(player.has("data/cache/logs/mpv.prev.log"));
     EXPECT_EQ(platform::readable_entries(places).size(), 1);
 }
 
@@ -130,16 +128,14 @@ TEST_F(PrivateFilms, LeaveNoNameWhenTheyAreMovedBeforeTheyAreHidden) {
     )");
     EXPECT_EQ(places_in("Day.mkv"), 1);
     EXPECT_EQ(places_in("/secret") + places_in("Night"), 0);
-    const std::string last_log = player.text_of("data/cache/logs/mpv.prev.log");
-    expect_masked(last_log);
-    EXPECT_THAT(last_log, Not(HasSubstr("/secret")));
-    EXPECT_THAT(last_log, HasSubstr("A Day"));
+    EXPECT_FALSE(player.has("data/cache/logs/mpv.prev.log"));
 }
 
 TEST_F(PrivateFilms, LeaveNoPlaceWhenTheyAreMovedAndHiddenWhileTheyPlay) {
     make_tagged_film("open/Night.mkv", "title=A Night");
     const std::string watch = R"(
-        mpv.init([["watch-later-directory", `${here}/places`], ["save-position-on-quit", true], ["pause", true]], []);
+        mpv.init([["log-file", await mpv.mpvLogPath()], ["watch-later-directory", `${here}/places`],
+                  ["save-position-on-quit", true], ["pause", true]], []);
         await play(`${here}/open/Night.mkv`);
     )";
     run(watch + "ui.close();");
@@ -156,6 +152,7 @@ TEST_F(PrivateFilms, LeaveNoPlaceWhenTheyAreMovedAndHiddenWhileTheyPlay) {
     fs::rename(player.folder / "open/Night.mkv", player.folder / "secret/Night.mkv");
     player_with_film.process.wait();
     EXPECT_EQ(places(), 0);
+    expect_masked(log());
 }
 
 TEST_F(PrivateFilms, LeaveNoNameInThePlayersOwnLogsWhenTheyAreHiddenLater) {
@@ -173,10 +170,9 @@ TEST_F(PrivateFilms, LeaveNoNameInThePlayersOwnLogsWhenTheyAreHiddenLater) {
     run_unseen(make_posters +
                "mpv.setPrivatePaths([`${here}/secret/Night.mkv`], false, [], false, '');"
                "await mpv.forgetPrivateThumbs();");
-    for (const char* log : {"data/quorvane.log", "data/quorvane.prev.log"}) {
-        EXPECT_THAT(player.text_of(log), Not(HasSubstr("Night")));
-        EXPECT_THAT(player.text_of(log), HasSubstr("/open/Day.mkv: Never"));
-    }
+    EXPECT_FALSE(player.has("data/quorvane.prev.log"));
+    EXPECT_THAT(player.text_of("data/quorvane.log"), Not(HasSubstr("Night")));
+    EXPECT_THAT(player.text_of("data/quorvane.log"), HasSubstr("/open/Day.mkv: Never"));
 }
 
 TEST_F(PrivateFilms, AreMaskedAlsoWhenTheyWereSoForAWhileOnly) {

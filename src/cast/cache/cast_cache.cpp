@@ -13,6 +13,7 @@
 #include "platform/paths.h"
 #include "platform/random.h"
 #include "src/media/ffmpeg/cache_trim.h"
+#include "src/media/media_source.h"
 
 namespace qv::cast {
 
@@ -33,6 +34,14 @@ fs::path resolved(const fs::path& path) { return platform::canonical_path(path).
 Result<> remove_entry(const fs::path& path) {
     auto removed = platform::remove_tree(path);
     return !removed && removed.error().kind() == ErrorKind::not_found ? Result<>() : removed;
+}
+
+// It may be hidden under another name now, and nobody asks for a copy with it any more.
+bool is_text_that_has_gone(std::string_view source) {
+    if (!source.ends_with('/')) return false;
+    source.remove_suffix(1);
+    const auto text = media::path_of_source(source);
+    return text && media::has_gone(*text);
 }
 
 bool is_airplay_hls_package(const fs::path& path) {
@@ -241,7 +250,7 @@ void CastCache::forget(const media::SourceFilter& filter, const media::FileFilte
         if (entry.name().starts_with('.')) return false;
         const auto sources = sources_of(entry.path);
         if (sources && std::ranges::any_of(*sources, filter)) return true;
-        return more && (!sources || more(entry.path));
+        return more && (!sources || more(entry.path) || std::ranges::any_of(*sources, is_text_that_has_gone));
     };
     for (const fs::path& folder : {folder_, packages_folder()}) {
         for (const FolderEntry& entry : platform::readable_entries(folder)) {

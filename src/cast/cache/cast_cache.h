@@ -59,7 +59,8 @@ public:
         std::list<std::filesystem::path>::iterator entry_;
     };
     using SharedClaim = std::shared_ptr<const Claim>;
-    using Sources = std::vector<std::string>;  // as the interface named them
+    // The film first. As the interface named them, and the files of subtitles with "/" behind.
+    using Sources = std::vector<std::string>;
 
     // Touches nothing yet.
     explicit CastCache(std::filesystem::path folder) : folder_(std::move(folder)) {}

@@ -297,9 +297,11 @@ Result<> hide_private_films(const fs::path& log, std::span<const std::string> na
 }
 
 void hide_private_films_in_kept_logs(std::span<const std::string> names) {
+    rotate_mpv_log();  // mpv's last log may still have the name of this run's
     const auto [own, last_own] = player_logs();
-    for (const fs::path& log : {mpv_log_folder() / "mpv.prev.log", own, last_own})
-        if (!hide_private_films(log, names)) log_failure("a log stays unmasked", platform::remove_file(log));
+    for (const fs::path& log : {mpv_log_folder() / "mpv.prev.log", last_own})
+        log_failure("a log of the last run stays", platform::remove_file(log));
+    if (!hide_private_films(own, names)) log_failure("a log stays unmasked", platform::remove_file(own));
 }
 
 bool is_own_mpv_log(const fs::path& file) {

@@ -61,7 +61,7 @@ PrivacyRule privacy_rule();
 void note_film(const std::string& source);
 // The same without asking the rule: for a film that may have become private since it was opened.
 void note_private_film();
-// Masks a film in this run's log and, when that is looked at next, in the last one, whatever the rule says.
+// Masks a film in this run's log, whatever the rule says.
 void hide_in_mpv_logs(const std::string& source);
 // For what mpv reads without playing it. Asks no disk.
 void note_name(const std::string& source);
@@ -93,7 +93,8 @@ Result<std::optional<std::uint64_t>> blank_mpv_log(const std::filesystem::path& 
 // Masks in any log file what it reveals of private films. A missing file is fine. Of these `names` every
 // occurrence is masked, whatever words follow it.
 Result<> hide_private_films(const std::filesystem::path& log, std::span<const std::string> names = {});
-// In mpv's log of the run before this one, and in the player's own logs. What cannot be masked is deleted.
+// For when the viewer hides something: masks it in the player's own log, and deletes the logs of the run
+// before, which may name films that were moved since.
 void hide_private_films_in_kept_logs(std::span<const std::string> names);
 
 // Looks in a log for what it reveals of private films. Fails when it could not find everything: mpv begins

@@ -121,16 +121,6 @@ void HiddenMarks::read() {
     std::ranges::sort(*marks_);
 }
 
-bool has_gone(const fs::path& film) {
-    return disks()
-        .check(film,
-               [](const fs::path& place) {
-                   const auto info = platform::file_info(place);
-                   return !info && info.error().kind() == ErrorKind::not_found;
-               })
-        .value_or(false);
-}
-
 // Whether a film that has gone was on a disk that is there. Where the disk has no number of its own, the
 // film's folder must be there as well.
 bool has_left_its_disk(const Film& film) {
@@ -142,6 +132,16 @@ bool has_left_its_disk(const Film& film) {
 }
 
 }  // namespace
+
+bool has_gone(const fs::path& file) {
+    return disks()
+        .check(file,
+               [](const fs::path& place) {
+                   const auto info = platform::file_info(place);
+                   return !info && info.error().kind() == ErrorKind::not_found;
+               })
+        .value_or(false);
+}
 
 void note_open_film(std::string_view source) {
     const auto path = file_of_source(source);

@@ -37,4 +37,7 @@ void label_with_film(const std::filesystem::path& cache_file, std::string_view s
 // away, or nobody knows, everything stays.
 FileFilter files_of_moved_films(PrivateMediaList hidden);
 
+// Whether a file is certain not to be there: a silent disk tells nothing.
+bool has_gone(const std::filesystem::path& file);
+
 }  // namespace qv::media

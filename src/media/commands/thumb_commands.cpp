@@ -41,8 +41,9 @@ void add_thumb_commands(commands::Commands& commands, const std::shared_ptr<Medi
     commands.implement("mpv", "forgetThumbsUnder",
                        [media](const std::string& folder) { return media->forget_under(folder); });
     commands.implement("mpv", "forgetPrivateThumbs", [media] {
-        const std::size_t count = media->forget_private(private_media());
-        home::hide_private_films_in_kept_logs(private_names());
+        const PrivateMediaList list = private_media();
+        const std::size_t count = media->forget_private(list);
+        if (forgotten_source_filter(list)) home::hide_private_films_in_kept_logs(private_names());
         return count;
     });
     commands.implement("mpv", "clearThumbCache", [media] { media->clear(); });

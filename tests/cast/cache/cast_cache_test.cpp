@@ -60,17 +60,18 @@ TEST_F(CastCacheTest, WhatWasMadeOfAFilmGoesWhenItIsHidden) {
     const auto cache = start_player();
     publish(*cache, "night.mp4", {"/day.mkv", "/secret.mkv"});
     publish(*cache, "day.mp4", {"/day.mkv"});
+    publish(*cache, "moved subtitles.mp4", {"/day.mkv", "/moved.srt/"});
     publish(*cache, "unknown.mp4", {});
     publish(*cache, "on air.mp4", {"/secret.mkv"});
     const fs::path package = cache->make_package("", {"/secret.mkv"}).value()->path();
     auto other = start_player();
     cache->forget(is_hidden, nothing_more);
-    EXPECT_EQ(files().size(), 4);
+    EXPECT_EQ(files().size(), 5);
     other.reset();
 
     auto on_air = cache->claim(root / "on air.mp4");
     cache->forget([](auto) { return false; });
-    EXPECT_EQ(files().size(), 4);
+    EXPECT_EQ(files().size(), 5);
     cache->forget(is_hidden, nothing_more);
     EXPECT_THAT(files(), ElementsAre("day.mp4", "on air.mp4"));
     EXPECT_FALSE(fs::exists(package));
