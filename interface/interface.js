@@ -37,11 +37,19 @@ const lasting = { volume: null, mute: null, fullscreen: null, ontop: null };
 const fullName = (name) =>
     name.replace(/^(script|glsl-shader|(audio|cover-art|external|sub)-file)$/, "$1s-append").replace(/-set$/, "");
 
+let hasControllerFile = false;  // script-opts/osc.conf, which may put mpv's controller elsewhere
+let closesAtEnd = false;  // the window, with the last film: the viewer has said "keep-open=no"
+
 // The viewer's mpv.conf, as [name, value] pairs.
 function viewerOptions() {
     try {
+        const { path, options } = mpv.userMpvConf();
+        const controllerFile = path.replace(/config\/mpv\.conf$/, "mpv-home/script-opts/osc.conf");
+        mpv.pathsExist([controllerFile]).then(([isThere]) => (hasControllerFile = isThere));
+        const lastValueOf = (option) => options.findLast(([name]) => name === option)?.[1];
+        closesAtEnd = lastValueOf("keep-open") === "no" && [undefined, "no"].includes(lastValueOf("idle"));
         // With "idle=no" the window would close before a link, or another core's film, is loaded.
-        return mpv.userMpvConf().options.filter(([name, value]) => name !== "idle" || value !== "no")
+        return options.filter(([name, value]) => name !== "idle" || value !== "no")
             .map(([name, value]) => [fullName(name), value]);
     } catch (error) {
         console.error(`mpv.conf is not read: ${error.message}`);
@@ -131,20 +139,27 @@ const isList = (sources) =>
     property("access-references", "flag") !== false;  // else mpv reads none
 
 let openings = 0;
+let openedLast = 0;  // is less while something is being opened
 let reopened = "";  // the film that goes on where it broke off, if it does
 
 // What is opened again goes on where it is: a torrent also if mpv waits there for what nobody has, and another film
-// where it broke off.
+// where it broke off. So does a film that another one takes the place of, if the viewer has seen something of it.
 function keepPlaceInOpenFilm(address, isAlone) {
     const isOfTorrent = playlistTorrents.has(address);
-    const goesOn = address === film.address && (isOfTorrent ? !isAtEnd : isAlone && isAtEnd && film.breaksOff);
-    reopened = goesOn && !isOfTorrent ? address : "";
+    const isOther = address !== film.address;
+    const isHalfSeen = !film.hasEnded && !hasSeenAll() && isFilm() && property("time-pos", "double") > 20;
+    const goesOn = isOther ? isHalfSeen : isOfTorrent ? !hasSeenAll() : isAlone && isAtEnd && film.breaksOff;
+    reopened = goesOn && !isOther && !isOfTorrent ? address : "";
     if (goesOn && property("resume-playback") === "yes") keepPlace();
 }
 
-// Makes the sources the playlist. A torrent takes a while, and what is opened meanwhile wins.
-async function open(sources, endsPause = () => false) {
-    if (sources.length === 0) return;
+// Makes the sources the playlist: a film, perhaps with subtitles for it, or several. A torrent takes a while, and what is
+// opened meanwhile wins.
+async function open(all, endsPause = () => false) {
+    if (all.length === 0) return;
+    const films = all.filter((source) => !isBesideFilm(source));
+    const sources = films.length > 0 ? films : all;
+    const subtitles = films.length === 1 ? all.filter(isSubtitle) : [];  // of several films mpv finds each one's own
     const own = ++openings;
     const isWanted = () => own === openings;
     if (haveLinks(sources)) await locateYtdlp();
@@ -158,24 +173,27 @@ async function open(sources, endsPause = () => false) {
         if (place === "replace" || isTorrent(source)) keepTorrents(place === "replace" ? address : property("path"));
         const plays = place === "replace" && endsPause();
         if (place === "replace") keepPlaceInOpenFilm(address, sources.length === 1);
-        load(address, place);
+        load(address, place, subtitles);
         if (plays) tell("set", "pause", "no");  // only now: mpv pauses again at a film's end
         place = "append";
         if (hang) await hang;  // else each further film would cost a moment, and be lost with this mpv
         if (!isWanted()) return;
     }
+    openedLast = own;
     if (place === "append") leaveSilentFilm();
 }
 
-function load(address, place) {
+function load(address, place, subtitles = []) {
     if (place === "replace") [playlist, position, resumed, folderless] = [[], -1, null, ""];
     if (resumed) return resumed.addresses.push(address);
     if (place === "append") readPlaylist("known-playlist");  // from now on it is unknown for a moment
     playlist.push(address);
     const words = [address, place];
+    const own = subtitles.map((file) => withLength(`sub-files-append=${file}`));
     // However long a piece takes, the film has not ended; and no proxy can reach the player's own server.
-    if (playlistTorrents.has(address)) words.push("network-timeout=0,stream-lavf-o-append=http_proxy=");
-    if (address === folderless) words.push("autoload-files=no");
+    if (playlistTorrents.has(address)) own.push("network-timeout=0", "stream-lavf-o-append=http_proxy=");
+    if (address === folderless) own.push("autoload-files=no");
+    if (own.length > 0) words.push(own.join(","));
     try {
         mpv.command(address.startsWith(listHead) ? "loadlist" : "loadfile", words);
     } catch (error) {
@@ -194,7 +212,14 @@ function openAtOnce(sources) {
 // What mpv takes for subtitles when it is dropped on its own window.
 const isSubtitle = (source) => /\.(utf-?8?|idx|sub|srt|rt|ssa|ass|mks|vtt|sup|scc|smi|lrc|pgs)$/i.test(source);
 
-const isNote = (source) => /\.(nfo|txt|md5|sfv)$/i.test(source);
+const isBesideFilm = (source) => isSubtitle(source) || /\.(nfo|txt|md5|sfv|ifo|bup)$/i.test(source);
+
+// Of a folder mpv plays all files, and a film's subtitles by themselves would end the evening: they come behind it.
+function leaveOutWhatIsBesideFilms() {
+    const sources = (JSON.parse(property("playlist")) ?? []).map(({ filename }) => filename);
+    if (sources.every(isBesideFilm)) return;
+    for (let i = sources.length - 1; i >= 0; --i) if (isBesideFilm(sources[i])) tell("playlist-remove", i);
+}
 
 function addSubtitles(source) {
     try {
@@ -296,9 +321,8 @@ const faults = {
 
 function reportFault({ error, playlist_entry_id: id }) {
     const entries = JSON.parse(property("playlist"));
-    const source = entries?.find((entry) => entry.id === id)?.filename ?? "This source";
-    const isBesideFilm = (name) => isSubtitle(name) || isNote(name);
-    if (isBesideFilm(source) && entries?.some(({ filename }) => !isBesideFilm(filename))) return;  // in a folder
+    const source = entries ? entries.find((entry) => entry.id === id)?.filename : "This source";
+    if (source === undefined) return;  // it has been left out
     report(`${source} is not played: ${faults[error] ?? "mpv gave up on it"}`);
 }
 
@@ -486,6 +510,7 @@ let position = -1;
 //   breaksOff   what there is to say if it ends here, too early; else "" or false
 //   keepOpen    the viewer's "keep-open", while it stays where it breaks off
 //   beganAt     where it did, once it was begun anew
+//   end         why mpv has left it
 //   isSilent    that it was given another sound track, which is tried once
 let film = { address: "", opens: false, hasEnded: true };
 let folderless = "";  // a film that is opened without a look into its folder
@@ -553,6 +578,14 @@ async function resumePlaylist() {
     resumed = null;
     for (const address of addresses) load(address, "append");
     mpv.setProperty("playlist-pos", next);
+}
+
+// mpv has nothing to play, or not yet.
+function followIdleness() {
+    if (resumed) return resumePlaylist();
+    if (openedLast < openings) return;
+    if (closesAtEnd && film.end === "eof" && !film.breaksOff) return ui.close();
+    if (property("osd-msg1") === "") tell("set", "osd-msg1", "${?idle-active==yes:Drop a film or a link here}");
 }
 
 // To be called when mpv should go to another film: it cannot leave one whose disk or server has gone silent.
@@ -667,6 +700,8 @@ let bindings = Object.entries({
     f: "cycle fullscreen", ESC: "set fullscreen no",
 }).map(([key, cmd]) => ({ key, cmd, priority: 0 }));
 
+const readBindings = () => (bindings = JSON.parse(property("input-bindings")) ?? bindings);
+
 // A binding may also be for several keys in a row, "g-q", and the longest one wins.
 function bindingOf(key, keysBefore = []) {
     const typed = [...key].length === 1 ? "ANY_UNICODE" : key;  // a text that mpv asks for
@@ -718,6 +753,14 @@ function leaveIfAsked(key) {
     return closesAtOnce;
 }
 
+// The window's own button to close it is a key for mpv, which may be bound to keep the place. This does not ask whether
+// it is to be ignored.
+function followCloseButton() {
+    if (quits || film.hasEnded) return;
+    readBindings();
+    if (/quit[-_]watch[-_]later/.test(bindingOf("CLOSE_WIN").cmd)) tell("set", "save-position-on-quit", "yes");
+}
+
 // Has mpv do all else that these keys stand for.
 function keepNoPlace(keys, command) {
     tell("set", "save-position-on-quit", "no");
@@ -731,7 +774,7 @@ const torrents = native("torrents");
 const torrentPrefs = { seeding: false, portForward: false, encryption: "on", proxy: "" };
 
 const isTorrent = (source) => /^magnet:|\.torrent$|^https?:[^?#]*\.torrent[?#]/i.test(source);
-const isVideo = ({ path }) => /\.(mkv|webm|mp4|m4v|mov|avi|ts|m2ts|mts|mpe?g|vob|wmv|flv|ogv)$/i.test(path);
+const isVideo = ({ path }) => /\.(mkv|webm|mp4|m4v|mov|avi|divx|ts|m2ts|mts|mpe?g|m2v|vob|wmv|asf|flv|og[vm]|3gp|3g2|rmvb|rm)$/i.test(path);
 
 const requests = new Map();  // by their ids, until the event "done"
 let lastRequest = 0;
@@ -852,7 +895,7 @@ function noteTitle(title) {
     nameWindow();
 }
 
-const nameWindow = () => ui.title(filmTitle ? `${filmTitle} – Quorvane 2` : null);
+const nameWindow = () => ui.title(filmTitle ? `${filmTitle} – Quorvane 2` : "Quorvane 2");
 
 const sleep = (ms) => new Promise((done) => setTimeout(done, ms));
 
@@ -929,7 +972,11 @@ async function toggleMiniPlayer() {
     }
 }
 
-// mpv's controller lies along the window's lower edge.
+// mpv's controller lies along the window's lower edge, unless the viewer has another, or none, or changes it.
+const changesController = /(^|,)osc-(layout|barmargin|scale|vidscale|visibility|showwindowed|showfullscreen)/;
+const isControllerUsual = () =>
+    property("osc", "flag") && !hasControllerFile && !changesController.test(property("script-opts") ?? "");
+
 const controllerUnit = (width, height) => Math.min(height / 720, width / 854);
 function controllerTop() {
     const { width, height } = ui.size();
@@ -939,9 +986,17 @@ function controllerTop() {
 const dragDistance = 4;  // pixels; a click may shake by less
 let grip = null;  // where the picture is held
 
+// Of another controller nobody knows where it is, but only that it takes clicks while it shows.
+function isPictureAt(y) {
+    if (usualBounds || isControllerUsual()) return y < controllerTop();
+    readBindings();
+    return !bindingOf("MBTN_LEFT").cmd.includes("script-binding");
+}
+
 // As in mpv's own window, the picture is a handle to move it by. The mini player has no other.
 function dragWindow({ type, button, x, y }) {
-    if (type === "press") grip = button === "left" && !full && y < controllerTop() ? { x, y } : null;
+    const takesHold = () => !full && isPictureAt(y) && property("window-dragging", "flag") !== false;
+    if (type === "press") grip = button === "left" && takesHold() ? { x, y } : null;
     if (type === "release" || type === "leave") grip = null;
     if (!grip || Math.hypot(x - grip.x, y - grip.y) < dragDistance) return;
     grip = null;
@@ -986,7 +1041,7 @@ function hoverAt({ x, y }) {
     const right = width - 408 * unit;
     if (y < height - 30 * unit || y > height || x < left || x > right) return null;
     const duration = property("duration", "double");
-    if (!duration || !property("video-params/w")) return null;
+    if (!duration || !property("video-params/w") || !isControllerUsual()) return null;
     return { time: (duration * (x - left)) / (right - left), x, bottom: controllerTop() - 2 * previewMargin };
 }
 
@@ -1070,7 +1125,7 @@ const keyNames = {
     ArrowLeft: "LEFT", ArrowRight: "RIGHT", ArrowUp: "UP", ArrowDown: "DOWN",
     AudioVolumeUp: "VOLUME_UP", AudioVolumeDown: "VOLUME_DOWN", AudioVolumeMute: "MUTE",
     MediaPlayPause: "PLAYPAUSE", MediaStop: "STOP", MediaTrackNext: "NEXT", MediaTrackPrevious: "PREV",
-    MediaPause: "PAUSE", Pause: "PAUSE", MediaFastForward: "FORWARD", MediaRewind: "REWIND",
+    ContextMenu: "MENU", PrintScreen: "PRINT", MediaPause: "PAUSE", Pause: "PAUSE", MediaFastForward: "FORWARD", MediaRewind: "REWIND",
 };
 // Those of the keypad, with and without Num Lock.
 const keypadNames = {
@@ -1094,14 +1149,16 @@ function keypadName(event) {
 }
 
 function handOnKey(event) {
-    if (event.pressed && !event.repeated) bindings = JSON.parse(property("input-bindings")) ?? bindings;
+    if (event.pressed && !event.repeated) readBindings();
     // Where mpv asks for a text, or knows the letter of another script itself, it gets that and no shortcut.
     const key = event.text && event.text !== event.key && bindingOf(event.text).cmd ? event.text : event.key;
     const name = keypadName(event) ?? keyNames[key] ?? (/^F\d+$/.test(key) || [...key].length === 1 ? key : null);
     if (name === null || event.repeated) return;  // mpv repeats keys by itself
-    if (event.pressed && event.control && name === "n") {
+    // The viewer may use them for something else. With Caps Lock they are capitals.
+    const ownKey = event.control && !bindingOf(withModifiers(name, event)).cmd ? name.toLowerCase() : "";
+    if (event.pressed && ownKey === "n") {
         openWindow([]).then((fault) => fault && report(`No other window opens: ${causeOf(fault)}`));
-    } else if (event.pressed && event.control && name === "m") {
+    } else if (event.pressed && ownKey === "m") {
         miniPlayerChanged = miniPlayerChanged.then(toggleMiniPlayer).catch((error) => console.error(error.message));
     } else if (event.pressed) {
         const key = withModifiers(name, event);
@@ -1140,8 +1197,10 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         if (event === "end-file" && payload.reason === "error") reportFault(payload);
         if (event === "end-file" && payload.playlist_insert_num_entries === 0 && payload.reason === "redirect")
             report(`There is nothing to play in ${film.address}`);
+        if (event === "end-file" && payload.reason === "redirect") leaveOutWhatIsBesideFilms();
         if (event === "end-file" && payload.reason === "eof" && film.breaksOff) reportBreak(film.address);
-        if (event === "idle") resumePlaylist();
+        if (event === "end-file") film.end = payload.reason;
+        if (event === "idle") followIdleness();
         if (event === "start-file") beginFilm(payload);
         if (event === "load-delayed") film.delay = payload.error;
         if (event === "file-loaded" || event === "end-file") {
@@ -1192,6 +1251,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
     ui.on("wheel", handOnWheel);
     ui.on("drop", openDropped);
     ui.on("close", keepFormerPlace);
+    ui.on("close", followCloseButton);
     ui.on("close", () => hasSeenAll() && tell("set", "save-position-on-quit", "no"));
     fillWindow(ui.size());
     if (mpv.takeFullscreenRequest()) mpv.setProperty("fullscreen", true);
