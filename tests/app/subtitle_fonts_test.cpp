@@ -41,15 +41,14 @@ int width_of_red(const platform::Picture& picture) {
     return std::max(right - left, 0);
 }
 
-using AddedFonts = ScriptedPlayer;
+struct AddedFonts : ScriptedPlayer {
+    void expect_to_draw_subtitles_without_a_restart();
+};
 
-TEST_F(AddedFonts, DrawSubtitlesWithoutARestartAndInAMovedDataFolder) {
+void AddedFonts::expect_to_draw_subtitles_without_a_restart() {
     run_ffmpeg({"-f", "lavfi", "-i", "color=black:s=64x36:d=1", player.folder / "film.mkv"});
     player.write("film.srt", "1\n00:00:00,000 --> 00:00:09,000\niiiiiiiiiiiiiiii\n");
     player.write("font.ttf", unknown_font());
-    std::filesystem::create_directories(player.folder / "data/mpv-home");
-    std::filesystem::create_symlink("/where/it/was/subtitle-fonts", player.folder / "data/mpv-home/fonts");
-
     auto running = start(command(R"(
         ui.place("video", { x: 0, y: 0, width: 640, height: 360 });
         mpv.init([["config", false], ["pause", true], ["sub-font", "Quorva Sans Mono"], ["sub-font-size", 80],
@@ -75,7 +74,24 @@ TEST_F(AddedFonts, DrawSubtitlesWithoutARestartAndInAMovedDataFolder) {
 
     player.write("end", "");
     running.process.wait();
+}
+
+TEST_F(AddedFonts, DrawSubtitlesInAMovedDataFolder) {
+    std::filesystem::create_directories(player.folder / "data/mpv-home");
+    std::filesystem::create_symlink("/where/it/was/subtitle-fonts", player.folder / "data/mpv-home/fonts");
+    expect_to_draw_subtitles_without_a_restart();
     EXPECT_EQ(platform::list_folder(player.folder / "data/mpv-home").value().size(), 1u);
+}
+
+TEST_F(AddedFonts, LieBesideThoseThatTheViewerHasForMpv) {
+    player.write("mpv/fonts/bought.ttf", "his");
+    std::filesystem::create_directory(player.folder / "data");
+    std::filesystem::create_symlink(player.folder / "mpv", player.folder / "data/mpv-home");
+    std::filesystem::create_symlink("/where/it/was/subtitle-fonts/gone.ttf",
+                                    player.folder / "mpv/fonts/gone.ttf");
+    expect_to_draw_subtitles_without_a_restart();
+    EXPECT_EQ(player.text_of("mpv/fonts/bought.ttf"), "his");
+    EXPECT_EQ(platform::list_folder(player.folder / "mpv/fonts").value().size(), 2u);
 }
 
 }  // namespace

@@ -22,6 +22,7 @@
 #include "src/media/private_media.h"
 #include "src/media/release_hash.h"
 #include "src/media/services/media_services.h"
+#include "src/windows/playback/fonts_folder.h"
 
 namespace qv::commands {
 namespace {
@@ -80,7 +81,9 @@ void add_font_commands(Commands& commands) {
     });
     commands.implement("mpv", "subtitleFontsList", media::list_subtitle_fonts);
     commands.implement("mpv", "subtitleFontAdd", [](std::string source) {
-        return media::add_subtitle_font(media::path_of_source(source).value_or(source));
+        auto font = media::add_subtitle_font(media::path_of_source(source).value_or(source));
+        if (font) windows::link_fonts(media::subtitle_fonts_path());
+        return font;
     });
     commands.implement("mpv", "subtitleFontRemove",
                        [](std::string name) { return media::remove_subtitle_font(name); });

@@ -140,12 +140,6 @@ void log_options(const CoreOptions& options) {
     log_line("[quorvane mpv] options: [{}]", list);
 }
 
-void add_viewers_fonts(const PlayerState& player, CoreOptions& options) {
-    if (!player.fonts_folder) return;
-    const Result<> used = use_fonts_folder(*player.fonts_folder, options.list);
-    if (!used) log_line("[quorvane mpv] added fonts are not used: {}", used.error().message());
-}
-
 // Tells previews and the screen what the core starts with.
 void note_options(PlayerState& player, const CoreOptions& options) {
     PictureOptions picture{.hwdec = "no", .sdr_transfer = options.sdr_transfer};
@@ -299,7 +293,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     QV_TRY(auto mpv, Mpv::create(std::move(lib)));
     auto core = std::make_shared<MpvCore>(player, std::move(mpv));
     CoreOptions options = core_options(wanted, player);
-    add_viewers_fonts(player, options);
+    if (player.fonts_folder) use_fonts_folder(*player.fonts_folder, options.list);
     log_options(options);
     note_options(player, options);
     // Older versions of mpv start with "no", which would count as the viewer's choice of SDR.

@@ -4,6 +4,8 @@
 #include <system_error>
 
 #include "platform/files.h"
+#include "platform/log.h"
+#include "src/media/fonts/subtitle_fonts.h"
 
 namespace qv::windows {
 
@@ -16,33 +18,61 @@ bool turns_config_on(const std::vector<CoreOption>& options) {
     return last != options.rend() && last->value != "no";
 }
 
-// A link that leads elsewhere was made before the data folder was moved or copied.
-Result<> ensure_link(const fs::path& target, const fs::path& link) {
-    const auto is_right = [&] {
-        std::error_code no_link;
-        return fs::read_symlink(link, no_link) == target;
-    };
-    if (is_right()) return {};
-    QV_TRY(platform::create_folders(link.parent_path()));
-    if (platform::path_exists(link, platform::Links::keep)) QV_TRY(platform::remove_tree(link));
-    auto linked = platform::link_folder(target, link);
-    return is_right() ? Result<>() : linked;  // another player may have been first
+fs::path whole_path(const fs::path& path) {
+    std::error_code no_current_folder;
+    return fs::absolute(path, no_current_folder);
+}
+
+fs::path config_dir_beside(const fs::path& fonts) { return fonts.parent_path() / "mpv-home"; }
+
+fs::path target_of(const fs::path& link) {
+    std::error_code no_link;
+    return fs::read_symlink(link, no_link);
+}
+
+// Into a folder of the viewer's own. Of two files with one name his stays.
+Result<> link_each_font(const fs::path& fonts, const fs::path& folder) {
+    for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
+        const bool is_ours = target_of(entry.path).parent_path().filename() == fonts.filename();
+        if (is_ours && !platform::path_exists(entry.path)) QV_TRY(platform::remove_file(entry.path));
+    }
+    for (const platform::FolderEntry& font : platform::readable_entries(fonts)) {
+        const fs::path link = folder / font.name();
+        if (!media::is_font_file_name(font.name()) || platform::path_exists(link, platform::Links::keep))
+            continue;
+        std::error_code error;
+        fs::create_symlink(font.path, link, error);
+        if (error) return fail(error.message());
+    }
+    return {};
+}
+
+Result<> make_links(const fs::path& fonts) {
+    const fs::path folder = config_dir_beside(fonts) / "fonts";
+    const fs::path target = target_of(folder);
+    if (target == fonts) return {};
+    // Made before the data folder was moved or copied.
+    if (target.filename() == fonts.filename()) QV_TRY(platform::remove_file(folder));
+    QV_TRY(platform::create_folders(folder.parent_path()));
+    if (platform::path_exists(folder, platform::Links::keep)) return link_each_font(fonts, folder);
+    auto linked = platform::link_folder(fonts, folder);
+    return target_of(folder) == fonts ? Result<>() : linked;  // another player may have been first
 }
 
 }  // namespace
 
-Result<> use_fonts_folder(const fs::path& fonts, std::vector<CoreOption>& options) {
-    if (turns_config_on(options)) return {};
-    std::error_code error;
-    const fs::path target = fs::absolute(fonts, error);
-    if (error) return fail(error.message());
-    const fs::path config_dir = target.parent_path() / "mpv-home";
-    const Result<> linked = ensure_link(target, config_dir / "fonts");
+void link_fonts(const fs::path& fonts) {
+    const Result<> linked = make_links(whole_path(fonts));
+    if (!linked) platform::log_line("[quorvane mpv] added fonts are not used: {}", linked.error().message());
+}
+
+void use_fonts_folder(const fs::path& fonts, std::vector<CoreOption>& options) {
+    if (turns_config_on(options)) return;
+    link_fonts(fonts);
     // Without a configuration folder mpv keeps no positions of films, and this one is not to change that.
     options.insert(options.begin(), {"watch-later-directory", "/dev/null", true});
     options.push_back({"config", "yes", true});
-    options.push_back({"config-dir", config_dir.native(), true});
-    return linked;
+    options.push_back({"config-dir", config_dir_beside(whole_path(fonts)).native(), true});
 }
 
 }  // namespace qv::windows
