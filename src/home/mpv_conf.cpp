@@ -6,6 +6,7 @@
 #include <set>
 #include <string_view>
 
+#include "base/numbers.h"
 #include "base/text.h"
 #include "base/text_parsing.h"
 #include "platform/file_lock.h"
@@ -85,10 +86,16 @@ std::vector<std::string> profiles_of(const std::vector<std::string>& lines) {
     return profiles;
 }
 
-std::string_view without_quotes(std::string_view text, char quote) {
-    while (text.starts_with(quote)) text.remove_prefix(1);
-    while (text.ends_with(quote)) text.remove_suffix(1);
-    return text;
+// What mpv reads there: "%5%a # b" says how many bytes there are, and quotes go where they enclose the whole.
+std::string_view plain_value(std::string_view value) {
+    if (std::string_view text = value; take_prefix(text, "%") && text.contains('%')) {
+        const auto length = parse_number<std::size_t>(take_until(text, '%'));
+        if (length && *length <= text.size()) return text.substr(0, *length);
+    }
+    value = without_trailing_comment(value, comment_sign);
+    const bool is_quoted =
+        value.size() > 1 && value.front() == value.back() && (value.front() == '"' || value.front() == '\'');
+    return is_quoted ? value.substr(1, value.size() - 2) : value;
 }
 
 // With those that it names. Takes each off the list of `left_out`.
@@ -109,8 +116,7 @@ void read_profile(const std::string& profile, const std::vector<std::string>& li
             platform::log_warn("home", "mpv.conf: \"{}\" is left out, as it is no option", trim(line));
         // The window that mpv draws into is never the viewer's choice.
         if (!option || option->key.empty() || option->key == "wid") continue;
-        const std::string_view text = without_trailing_comment(option->value, comment_sign);
-        const std::string value(without_quotes(without_quotes(text, '"'), '\''));
+        const std::string value(plain_value(option->value));
         if (option->key != "profile") {
             options.emplace_back(option->key, value);
             continue;
@@ -149,6 +155,7 @@ std::optional<MpvConfLine> parse_mpv_conf_line(std::string_view line) {
     take_prefix(line, byte_order_mark);
     line = trim(line);
     if (line.starts_with('#') || line.starts_with('[')) return std::nullopt;
+    take_prefix(line, "--");
     const std::size_t sign = line.find('=');
     if (sign == std::string_view::npos) {
         std::string_view name = without_trailing_comment(line);

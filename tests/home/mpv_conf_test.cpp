@@ -43,12 +43,12 @@ TEST_F(MpvConfFile, IsReadAsMpvWouldReadIt) {
         "\ufeff\u00a0hwdec = 'no' \r\nglsl=\"a b\"\n #x=1\nwid=5\n=3\nplain\nsub=\nhwdec=a=b\nvolume=40 # "
         "quiet\n"
         "color=#fff\nno-osc # none\ntwo words\nprofile=gpu-hq,mine\n[night]\nbrightness=-20\n[mine]\nfs\n"
-        "[default] # for all\ntitle=\"film #1\"\t# x\nvo=gpu" +
+        "[default] # for all\naf=x=\"f=2\"\n--vf=\"a\" # x\nid=%7%\"a\" # b\ntitle=\"film #1\"\t# x\nvo=gpu" +
         std::string(1, '\0'));
     const std::vector<std::pair<std::string, std::string>> expected = {
-        {"hwdec", "no"},       {"glsl", "a b"},  {"plain", "yes"},    {"sub", ""},
-        {"hwdec", "a=b"},      {"volume", "40"}, {"color", "#fff"},   {"osc", "no"},
-        {"profile", "gpu-hq"}, {"fs", "yes"},    {"title", "film #1"}};
+        {"hwdec", "no"},     {"glsl", "a b"},   {"plain", "yes"},    {"sub", ""},           {"hwdec", "a=b"},
+        {"volume", "40"},    {"color", "#fff"}, {"osc", "no"},       {"profile", "gpu-hq"}, {"fs", "yes"},
+        {"af", "x=\"f=2\""}, {"vf", "a"},       {"id", "\"a\" # b"}, {"title", "film #1"}};
     EXPECT_EQ(read_mpv_conf().value().options, expected);
     for (const char* value : {"film #2", "%F #%n", "film # 2", "the \"film\" # 2", "it's # 2"}) {
         ASSERT_TRUE(set_mpv_conf_key("title", value));
