@@ -450,6 +450,25 @@ TEST_F(Playback, TellsOfAFilmsEndWhileTheDiskWithThePlacesIsSilent) {
     EXPECT_TRUE(std::filesystem::is_empty(player.folder / "places"));
 }
 
+TEST_F(Playback, KeepsTheNewPlaceWhereTheViewerListsTheStartAmongWhatIsKept) {
+    const auto done = run(R"(
+        let shows = false;
+        mpv.on("event", ({ event }) => { shows ||= event === "playback-restart"; });
+        for (const next of [0.5, 1, 1.5]) {
+            mpv.init([["pause", true], ["watch-later-options", "start"], ["watch-later-directory", "~~/places"]], []);
+            shows = false;
+            mpv.command("loadfile", ["film.mkv"]);
+            await until(() => shows);
+            console.log(mpv.getProperty("time-pos", "double").toFixed(1));
+            shows = false;
+            mpv.command("seek", [next, "absolute+exact"]);
+            await until(() => shows);
+            mpv.command("quit-watch-later", []);
+            mpv.destroy();
+        })");
+    EXPECT_EQ(done.output, "0.0\n0.5\n1.0\n") << done.errors;
+}
+
 // As on a memory stick without links, where the fonts' folder cannot be made.
 TEST_F(Playback, KeepsPlacesWithoutTheViewersFonts) {
     player.write("data/mpv-home", "");

@@ -12,6 +12,7 @@
 #include <string_view>
 #include <utility>
 
+#include "base/text_parsing.h"
 #include "platform/files.h"
 #include "src/media/cache/moved_films.h"
 #include "src/windows/playback/own_observers.h"
@@ -79,7 +80,8 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
              .places = {},
              .judged_by = {},
              .time = {},
-             .log = {}};
+             .log = {},
+             .starts_in_list = 0};
     // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
     for (std::string name = film_.origin; !name.empty();) {
         film_.places.push_back({.name = name, .files = {}, .is_private = {}});
@@ -129,6 +131,8 @@ void KeptPlace::restore() {
     files_.settle_folder(mpv_);
     note_options();
     judge_film();
+    const std::string kept = mpv_.raw_text("watch-later-options").value_or("");
+    film_.starts_in_list = std::ranges::count(split(kept, ','), "start");
     // Else "start" is the viewer's own, for all films.
     const bool is_for_film = mpv_.flag("option-info/start/set-locally") && mpv_.text("start") != "none";
     const char* command[] = {"write-watch-later-config", nullptr};
@@ -161,7 +165,8 @@ void KeptPlace::release() {
                             nullptr};
     const char* leave_start[] = {"change-list", "file-local-options/watch-later-options", "remove", "start",
                                  nullptr};
-    for (const char** command : {forget, leave_start}) run_later(command);
+    run_later(forget);
+    for (std::ptrdiff_t i = 0; i < film_.starts_in_list; ++i) run_later(leave_start);
 }
 
 void KeptPlace::note_end(const mpv_event_end_file& end) {

@@ -82,6 +82,8 @@ private:
         media::PrivateMediaList judged_by;  // the list of what is private
         std::optional<double> time;         // if mpv is to keep it
         std::unique_ptr<Mpv> log;           // mpv's, to see there whether the film came to its end
+        // How often "start" stands among the "watch-later-options": the viewer may have added it, too.
+        std::ptrdiff_t starts_in_list = 0;
 
         // One that comes out of a private list may be public, and keeps its place then.
         bool is_private() const { return !places.empty() && places.back().is_private == true; }
