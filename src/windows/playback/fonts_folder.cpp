@@ -1,8 +1,10 @@
 #include "src/windows/playback/fonts_folder.h"
 
 #include <algorithm>
+#include <string_view>
 #include <system_error>
 
+#include "base/text_parsing.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "src/media/fonts/subtitle_fonts.h"
@@ -72,7 +74,14 @@ void use_fonts_folder(const fs::path& fonts, std::vector<CoreOption>& options) {
     // Without a configuration folder mpv keeps no positions of films, and this one is not to change that.
     options.insert(options.begin(), {"watch-later-directory", "/dev/null", true});
     options.push_back({"config", "yes", true});
-    options.push_back({"config-dir", config_dir_beside(whole_path(fonts)).native(), true});
+    const fs::path config_dir = config_dir_beside(whole_path(fonts));
+    options.push_back({"config-dir", config_dir.native(), true});
+    // mpv reads these files at once, before it looks at the above.
+    for (CoreOption& option : options) {
+        std::string_view file = option.value;
+        if (option.name == "include" && (take_prefix(file, "~~/") || take_prefix(file, "~~home/")))
+            option.value = (config_dir / file).native();
+    }
 }
 
 }  // namespace qv::windows

@@ -14,8 +14,9 @@
 namespace qv::windows {
 
 // Makes that configuration folder, "mpv-home", beside `fonts`, which need not exist yet, and adds the options
-// that name it. Does nothing when `options` turn "config" on: then the configuration folder is the
-// interface's choice. mpv uses the folder without the fonts as well, or it would keep no places in films.
+// that name it; an "include" of "~~/FILE" leads there, too. Does nothing when `options` turn "config" on:
+// then the configuration folder is the interface's choice. mpv uses the folder without the fonts as well, or
+// it would keep no places in films.
 void use_fonts_folder(const std::filesystem::path& fonts, std::vector<CoreOption>& options);
 
 // For a font that has come since. On a disk without links the fonts are missing there, which is logged.
