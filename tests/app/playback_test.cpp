@@ -300,6 +300,20 @@ TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToAMiniPlaye
     EXPECT_TRUE(ctrl_m_leads_to("Geometry: 19"));
 }
 
+TEST_F(Playback, DrawsInItsOwnWindowWhateverTheViewersFolderForMpvSays) {
+    player.write("data/mpv-home/mpv.conf", "vo=null\nsub-pos=90\n");
+    player.write("data/mpv-home/more.conf", "speed=2\n");
+    const auto done = run(R"(
+        let plays = false;
+        mpv.on("event", ({ event }) => { plays ||= event === "playback-restart"; });
+        mpv.init([["include", "~~/more.conf"]], []);
+        mpv.command("loadfile", ["film.mkv"]);
+        await until(() => plays);
+        console.log(mpv.getProperty("current-vo", "string"), mpv.getProperty("sub-pos", "int64"),
+                    mpv.getProperty("speed", "double"));)");
+    EXPECT_EQ(done.output, "libmpv 90 2\n") << done.errors;
+}
+
 TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
     player.write("data/config/mpv.conf", R"(

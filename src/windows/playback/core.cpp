@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
 #include <chrono>
 #include <future>
 #include <stop_token>
@@ -167,6 +168,14 @@ Result<> set_options(Mpv& mpv, const CoreOptions& options, bool before_start) {
     return {};
 }
 
+// The configuration folder is the viewer's: mpv has just read its mpv.conf there, and is about to open a
+// window.
+Result<> take_output_back(Mpv& mpv, const CoreOptions& options) {
+    const auto output =
+        std::ranges::find(options.list.rbegin(), options.list.rend(), "vo", &CoreOption::name);
+    return mpv.text("vo") == output->value ? Result<>() : mpv.set("vo", output->value);
+}
+
 std::optional<std::string> log_file_of(const Mpv& mpv) {
     auto file = mpv.text("log-file");
     return !file || file->empty() ? file : mpv.expand_path(*file);
@@ -313,6 +322,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     }
     explanation = explain_slow_disk(player);
     QV_TRY(core->mpv->start());
+    QV_TRY(take_output_back(*core->mpv, options));
     QV_TRY(set_options(*core->mpv, options, false));
     core->calls = std::make_unique<BoundedCalls>(*core->mpv);
     keep_ytdlp_from_current_folder(*core->mpv);
