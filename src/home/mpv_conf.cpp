@@ -146,7 +146,11 @@ Result<> write_lines(const fs::path& file, const std::vector<std::string>& lines
     std::string text;
     for (const std::string& line : lines) text += line + "\n";
     // The viewer may keep the file elsewhere and have a link here.
-    return platform::replace_file(platform::canonical_path(file).value_or(file), text);
+    fs::path target = file;
+    if (platform::path_exists(file, platform::Links::keep)) {
+        QV_TRY(target, platform::canonical_path(file));
+    }
+    return platform::replace_file(target, text);
 }
 
 }  // namespace
@@ -178,7 +182,7 @@ std::string_view without_trailing_comment(std::string_view value, std::string_vi
 
 Result<MpvConf> read_mpv_conf() {
     QV_TRY(const fs::path file, find_file());
-    if (!platform::path_exists(file)) QV_TRY(platform::replace_file(file, new_file));
+    if (!platform::path_exists(file, platform::Links::keep)) QV_TRY(platform::replace_file(file, new_file));
     QV_TRY(const auto lines, read_lines(file));
     const std::vector<std::string> profiles = profiles_of(lines);
     std::set<std::string> left_out(profiles.begin(), profiles.end());

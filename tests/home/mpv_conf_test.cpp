@@ -122,6 +122,11 @@ TEST_F(MpvConfFile, MayBeALink) {
     std::filesystem::create_symlink(elsewhere, file);
     ASSERT_TRUE(set_mpv_conf_key("a", "2"));
     EXPECT_EQ(platform::read_file(elsewhere), "a=2\n");
+
+    std::filesystem::remove(elsewhere);  // as on a disk that is not there now
+    EXPECT_TRUE(read_mpv_conf());
+    EXPECT_FALSE(set_mpv_conf_key("a", "3"));
+    EXPECT_TRUE(std::filesystem::is_symlink(file));
 }
 
 }  // namespace
