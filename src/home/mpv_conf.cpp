@@ -189,7 +189,8 @@ Result<MpvConf> read_mpv_conf() {
     MpvConf conf{file, {}};
     read_profile("", lines, profiles, left_out, conf.options);
     for (const std::string& profile : left_out)
-        platform::log_warn("home", "mpv.conf: [{}] is left out, as it is not for every film", profile);
+        platform::log_warn("home", "mpv.conf: [{}] is left out: mpv reads such profiles in mpv-home/mpv.conf",
+                           profile);
     return conf;
 }
 
