@@ -302,12 +302,12 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     QV_TRY(auto mpv, Mpv::create(std::move(lib)));
     auto core = std::make_shared<MpvCore>(player, std::move(mpv));
     CoreOptions options = core_options(wanted, player);
+    auto explanation = explain_slow_disk(player);
     if (player.fonts_folder) use_fonts_folder(*player.fonts_folder, options.list);
     log_options(options);
     note_options(player, options);
     // Older versions of mpv start with "no", which would count as the viewer's choice of SDR.
     QV_TRY(core->mpv->set(output_choice_option, "auto"));
-    auto explanation = explain_slow_disk(player);
     QV_TRY(set_options(*core->mpv, options, true));
     explanation.reset();
 

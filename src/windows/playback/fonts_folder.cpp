@@ -35,7 +35,8 @@ fs::path target_of(const fs::path& link) {
 // Into a folder of the viewer's own. Of two files with one name his stays.
 Result<> link_each_font(const fs::path& fonts, const fs::path& folder) {
     for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
-        const bool is_ours = target_of(entry.path).parent_path().filename() == fonts.filename();
+        const bool is_ours = entry.is(platform::FileKind::link) &&
+                             target_of(entry.path).parent_path().filename() == fonts.filename();
         if (is_ours && !platform::path_exists(entry.path)) QV_TRY(platform::remove_file(entry.path));
     }
     for (const platform::FolderEntry& font : platform::readable_entries(fonts)) {
