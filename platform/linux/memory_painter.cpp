@@ -97,6 +97,9 @@ private:
           context_(xcb_generate_id(connection_.get())),
           canvas_(canvas) {
         xcb_create_gc(connection_.get(), context_, window_, XCB_GC_FOREGROUND, &opaque_black);
+        // To ask for the version of an extension that the display lacks would end the connection.
+        const auto* extension = xcb_get_extension_data(connection_.get(), &xcb_shm_id);
+        if (extension == nullptr || extension->present == 0) return;
         const x11::Reply<xcb_shm_query_version_reply_t> version(xcb_shm_query_version_reply(
             connection_.get(), xcb_shm_query_version(connection_.get()), nullptr));
         // Passing the memory's file needs the extension's second edition.

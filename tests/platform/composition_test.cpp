@@ -27,6 +27,9 @@ class CompositionTest : public testing::TestWithParam<bool> {
 protected:
     static constexpr Size size{320, 200};
 
+    explicit CompositionTest(std::vector<std::string> display_options = {})
+        : display_("1920x1080x24", std::move(display_options)) {}
+
     test::VirtualDisplay display_;
     test::Screen screen_;
     std::unique_ptr<WindowSystem> windows_ = *WindowSystem::open();
@@ -217,6 +220,19 @@ TEST_P(CompositionTest, AnimationsEndExactlyAndThenNothingRuns) {
 
 INSTANTIATE_TEST_SUITE_P(Painters, CompositionTest, testing::Values(true, false),
                          [](const auto& painter) { return painter.param ? "Memory" : "Card"; });
+
+class OnAPlainDisplay : public CompositionTest {
+protected:
+    OnAPlainDisplay() : CompositionTest({"-extension", "MIT-SHM"}) {}
+};
+
+TEST_P(OnAPlainDisplay, PicturesShowWithoutSharedMemory) {
+    add(composition_->root(), chain_of(red, size));
+    composition_->commit();
+    wait_for_screen(319, 199, red);
+}
+
+INSTANTIATE_TEST_SUITE_P(Painters, OnAPlainDisplay, testing::Values(true));
 
 }  // namespace
 }  // namespace qv::platform

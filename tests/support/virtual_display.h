@@ -14,6 +14,8 @@
 #include <cstdlib>
 #include <stdexcept>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "platform/environment.h"
 #include "platform/processes.h"
@@ -22,10 +24,9 @@ namespace qv::test {
 
 class VirtualDisplay {
 public:
-    explicit VirtualDisplay(const std::string& screen = "1920x1080x24")
+    explicit VirtualDisplay(const std::string& screen = "1920x1080x24", std::vector<std::string> options = {})
         : server_(platform::start_program({.program = "/usr/bin/Xvfb",
-                                           .arguments = {"-displayfd", "1", "-noreset", "-nolisten", "tcp",
-                                                         "-screen", "0", screen},
+                                           .arguments = with_usual(std::move(options), screen),
                                            .output = platform::Stream::pipe})
                       .value()) {
         const auto number = server_.output.next_line();  // comes once it is ready
@@ -50,6 +51,12 @@ public:
     }
 
 private:
+    static std::vector<std::string> with_usual(std::vector<std::string> options, const std::string& screen) {
+        options.insert(options.end(),
+                       {"-displayfd", "1", "-noreset", "-nolisten", "tcp", "-screen", "0", screen});
+        return options;
+    }
+
     platform::Started server_;
 };
 
