@@ -19,7 +19,8 @@ std::optional<std::filesystem::path> local_folder();
 void name_user_folders();
 
 // A folder for short-lived files that only this user can read and write; made when missing. Fixed file
-// names are safe in it. Fails when somebody else took its place.
+// names are safe in it. Where the system's folder for such files is gone, or somebody else took the name in
+// it, it lies in the user's own.
 Result<std::filesystem::path> temporary_folder();
 
 // The same for what must vanish when the user's session ends: sockets and locks between processes. An

@@ -59,21 +59,22 @@ void name_user_folders() {
 }
 
 Result<std::filesystem::path> temporary_folder() {
-    const auto shared = xdg::absolute_folder_in("TMPDIR").value_or("/tmp");
-    return private_folder(shared / fmt::format("quorvane2-{}", ::geteuid()));
+    const auto common = xdg::absolute_folder_in("TMPDIR").value_or("/tmp");
+    auto shared = private_folder(common / fmt::format("quorvane2-{}", ::geteuid()));
+    const auto local = local_folder();
+    if (shared || !local) return shared;
+    // Neither somebody who took that name first nor a TMPDIR that is gone shall keep the player from
+    // starting.
+    const auto own = *local / "app.quorvane2";
+    QV_TRY(create_folders(own, Access::owner_only));
+    return private_folder(own / "run");
 }
 
 Result<std::filesystem::path> runtime_folder() {
     if (auto session = xdg::absolute_folder_in("XDG_RUNTIME_DIR"); session && is_own_folder(*session)) {
         return private_folder(*session / "quorvane2");
     }
-    auto shared = temporary_folder();
-    const auto local = local_folder();
-    if (shared || shared.error().kind() != ErrorKind::access_denied || !local) return shared;
-    // Whoever took that name first shall not keep the player from starting.
-    const auto own = *local / "app.quorvane2";
-    QV_TRY(create_folders(own, Access::owner_only));
-    return private_folder(own / "run");
+    return temporary_folder();
 }
 
 }  // namespace qv::platform

@@ -112,8 +112,9 @@ TEST(Program, ItsPrivateFoldersAreItsUsersAlone) {
     std::filesystem::remove(made);
     std::filesystem::create_directory(folder / "elsewhere");
     std::filesystem::create_symlink(folder / "elsewhere", made);
-    EXPECT_EQ(temporary_folder().error().kind(), ErrorKind::access_denied);
     EXPECT_EQ(runtime_folder(), folder / "local/app.quorvane2/run");
+    const test::TemporaryVariable gone("TMPDIR", (folder / "missing").native());
+    EXPECT_EQ(temporary_folder(), folder / "local/app.quorvane2/run");
 }
 
 TEST(Program, OpensMoreFilesThanItsChildrenMay) {
