@@ -241,14 +241,14 @@ Key Keyboard::translate(const xcb_key_press_event_t& event, bool pressed) {
         if (layout.compose &&
             xkb_compose_state_feed(layout.compose.get(), symbol) == XKB_COMPOSE_FEED_ACCEPTED) {
             switch (xkb_compose_state_get_status(layout.compose.get())) {
-                case XKB_COMPOSE_COMPOSING:
-                case XKB_COMPOSE_CANCELLED: key.key = "Dead"; return key;
+                case XKB_COMPOSE_COMPOSING: key.key = "Dead"; return key;
                 case XKB_COMPOSE_COMPOSED: {
                     std::array<char, 64> text{};
                     xkb_compose_state_get_utf8(layout.compose.get(), text.data(), text.size());
                     key.key = key.text = text.data();
                     return key;
                 }
+                case XKB_COMPOSE_CANCELLED:  // nothing is composed of these two: the key counts by itself
                 case XKB_COMPOSE_NOTHING: break;
             }
         }

@@ -148,9 +148,9 @@ TEST_F(WindowTest, HandsOverKeysPointerAndWheel) {
     // Another layout holds from the next key on.
     seen.clear();
     ASSERT_EQ(std::system("setxkbmap de"), 0);
-    by_hand("key 29 key 21 key 26 click 5");  // where an American keyboard has "y", "=" and "e"
+    by_hand("key 29 key 21 key 26 key 21 key 41 click 5");  // an American one has "y", "=", "e" and "f" there
     run_until(note);
-    EXPECT_THAT(seen, testing::ElementsAre("z/z", "Dead/", "é/é", "wheel 1.000000"));
+    EXPECT_THAT(seen, testing::ElementsAre("z/z", "Dead/", "é/é", "Dead/", "f/f", "wheel 1.000000"));
 
     // So does the second of two layouts, once the viewer has switched to it; here xdotool does.
     seen.clear();
