@@ -6,6 +6,7 @@
 #include <condition_variable>
 #include <future>
 #include <mutex>
+#include <string>
 #include <thread>
 #include <utility>
 
@@ -216,12 +217,15 @@ private:
     bool paint(const std::vector<Quad>& quads, Size size) {
         if (!painter_ || size.empty()) return true;
         const auto shown = painter_->show(quads, size);
-        if (shown) return *shown;
-        if (shown.error().kind() == ErrorKind::closed) {
-            replace_painter(shown.error());
-        } else {
-            log_warn("window", "a picture was not shown: {}", shown.error().message());
+        if (shown) {
+            last_error_.clear();
+            return *shown;
         }
+        // The same may befall each frame from here on.
+        const std::string error = shown.error().message();
+        if (std::exchange(last_error_, error) != error)
+            log_error("window", "a picture was not shown: {}", error);
+        if (shown.error().kind() == ErrorKind::closed) replace_painter(shown.error());
         return true;
     }
 
@@ -248,7 +252,6 @@ private:
         std::unique_lock lock(mutex_);
         const auto listener = lost_listener_;
         lock.unlock();
-        log_error("window", "{}", error.message());
         painter_.reset();
         open_painter();
         if (listener) listener(error);
@@ -285,6 +288,7 @@ private:
     CanvasMemory canvas_;
     std::atomic<bool> paints_in_memory_ = false;
     std::unique_ptr<Painter> painter_;  // the compositor's thread's own
+    std::string last_error_;            // likewise; empty when the last frame was shown
     std::mutex painting_;  // makes a frame and the callers of `hold` take turns; taken before `mutex_`
 
     mutable std::mutex mutex_;
