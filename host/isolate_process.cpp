@@ -64,7 +64,7 @@ Result<> serve(platform::PipeReader& input, const Send& send) {
                                  std::uint64_t call) {
         send(JsonObject{{"call", call}, {"command", command.name()}, {"arguments", arguments().value()}});
     };
-    QV_TRY(ScriptEngine::check_address_space());
+    QV_TRY(ScriptEngine::check_system());
     ScriptEngine engine(modules, call_player, Caller{start.name});
     QV_TRY(engine.run(start.main, start.name));
 

@@ -15,6 +15,7 @@
 
 #include "base/text.h"
 #include "host/prelude.h"
+#include "platform/files.h"
 #include "platform/heap.h"
 
 // The engine exports this and its headers leave it out. Without it nothing is lost but the reports on
@@ -289,7 +290,9 @@ std::string ScriptEngine::Insides::describe(JSValueRef error) const {
     return ScriptText(JSValueToStringCopy(global, text, nullptr)).utf8();
 }
 
-Result<> ScriptEngine::check_address_space() {
+Result<> ScriptEngine::check_system() {
+    if (!platform::path_exists("/dev/urandom"))
+        return fail("the script engine needs /dev/urandom, which this system does not have");
     // Its objects get 4 GiB and its compiled code 1 GiB, whatever the script needs of it.
     constexpr std::size_t reserved = std::size_t{5632} << 20;
     if (platform::can_reserve_address_space(reserved)) return {};

@@ -23,8 +23,8 @@ public:
     using StartBody =
         std::function<void(const ModuleTable::Entry& command, Command::Job work, std::uint64_t call)>;
 
-    // Fails where the system leaves this process too little address space: making an engine would abort it.
-    static Result<> check_address_space();
+    // Fails where the system lacks what making an engine would abort the process for.
+    static Result<> check_system();
 
     // The engine aborts the process when the system refuses it a thread. From now on it starts one, with
     // the first script, and keeps that; it compiles code and collects garbage on the script's own thread.

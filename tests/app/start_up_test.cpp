@@ -9,6 +9,7 @@
 #include "platform/file_lock.h"
 #include "src/guests/storage_owner.h"
 #include "tests/app/player.h"
+#include "tests/support/network_namespace.h"
 
 namespace qv::test {
 namespace {
@@ -19,6 +20,13 @@ using testing::MatchesRegex;
 
 struct StartUp : testing::Test {
     StartUp() { player.environment.push_back({"QVUI_PAYLOAD", "missing.js"}); }
+
+    // A start in a shell that has changed its surroundings.
+    platform::Finished run_after(const std::string& change) const {
+        auto command = player.command({"-c", change + R"(; exec "$0")", player.program.native()});
+        command.program = "/bin/sh";
+        return platform::run_program(command).value();
+    }
 
     Player player;
 };
@@ -99,13 +107,19 @@ TEST_F(StartUp, OldCachesMoveUnlessTheirPlaceIsTaken) {
 #ifndef __SANITIZE_ADDRESS__  // which itself reserves far more
 TEST_F(StartUp, SaysThatALimitLeavesTheScriptEngineNoAddressSpace) {
     player.write("missing.js", "");
-    auto command = player.command({"-c", R"(ulimit -v 4194304; exec "$0")", player.program.native()});
-    command.program = "/bin/sh";
-    const auto done = platform::run_program(command).value();
+    const auto done = run_after("ulimit -v 4194304");
     EXPECT_EQ(done.exit_code, 2);
     EXPECT_THAT(done.errors, HasSubstr("the script engine needs 5.5 GB of address space"));
 }
 #endif
+
+TEST_F(StartUp, SaysThatTheScriptEngineHasNoSourceOfRandomNumbers) {
+    RUN_IN_OWN_NETWORK();  // which has mounts of its own, too
+    player.write("missing.js", "");
+    const auto done = run_after("mount -t tmpfs tmpfs /dev");
+    EXPECT_EQ(done.exit_code, 2);
+    EXPECT_THAT(done.errors, HasSubstr("the script engine needs /dev/urandom"));
+}
 
 TEST_F(StartUp, WaitsForThePlayerItReplaces) {
     for (const bool valid : {true, false}) {
