@@ -298,7 +298,7 @@ Result<> ScriptEngine::check_system() {
     if (platform::can_reserve_address_space(reserved)) return {};
     return fail(
         "the script engine needs 5.5 GB of address space, and a limit on this process leaves less "
-        "(see `ulimit -v`)");
+        "(see `ulimit -v` and `ulimit -d`)");
 }
 
 void ScriptEngine::make_do_with_one_thread() {

@@ -20,7 +20,7 @@ void start_heap_on_huge_pages();
 void release_free_memory();
 
 // Whether the system would let this process reserve that much address space, of which nothing is used yet. A
-// limit (`ulimit -v`) may forbid it.
+// limit (`ulimit -v` or `-d`) may forbid it.
 bool can_reserve_address_space(std::size_t bytes);
 
 }  // namespace qv::platform
