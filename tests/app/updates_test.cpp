@@ -54,9 +54,9 @@ protected:
         player.environment.push_back({"QVUI_UPDATE_KEY", key.public_key().value()});
     }
     // Runs the player to its end, and its helper too.
-    void expect_update(const std::string& started, const std::string& logged) {
+    void expect_update(const std::string& started, const std::string& logged, int exit_code = 0) {
         const auto done = player.run();
-        EXPECT_EQ(done.exit_code, 0) << done.errors;
+        EXPECT_EQ(done.exit_code, exit_code) << done.errors;
         EXPECT_TRUE(eventually([&] {
             return log().contains("version 2.0.0 is installed") && player.text_of("started") == started &&
                    platform::FileLock::try_exclusive(copy.helper_lock());
@@ -98,6 +98,15 @@ TEST_F(PlayerUpdates, UnaskedAfterTheDelay) {
     publish();
     player.environment.push_back({"QVUI_UPDATE_DELAY", "+0"});
     expect_update("two\n", "closing the window for the update\n");
+}
+
+TEST_F(PlayerUpdates, UnaskedWhenTheInterfaceDoesNotStart) {
+    RUN_IN_OWN_NETWORK();
+    install("native('mpv').initt()");
+    publish();
+    const Nginx nginx(releases);
+    player.environment.push_back({"QVUI_UPDATE_FEED", nginx.url()});
+    expect_update("two\n", "updater started for 2.0.0 (silent, restart)\n", 2);
 }
 
 TEST_F(PlayerUpdates, NotUnaskedAgainAfterAFailureUntilTheNextStart) {

@@ -172,7 +172,6 @@ void Updates::start_delayed_update() {
     const auto seconds =
         parse_number<std::uint64_t>(platform::environment_text("QVUI_UPDATE_DELAY").value_or(""));
     if (!seconds || home::guest_update_block_reason()) return;
-    if (follows_failed_update_) return settings_.log("update not looked for: the last one has just failed");
     const std::chrono::seconds delay(std::min(*seconds, max_delay_seconds));
     const auto started =
         platform::start_detached_thread("qv-update-delay", [self = shared_from_this(), delay] {
@@ -183,6 +182,7 @@ void Updates::start_delayed_update() {
 }
 
 void Updates::update_unattended() {
+    if (follows_failed_update_) return settings_.log("update not looked for: the last one has just failed");
     if (check_for_update().phase != UpdatePhase::available) return;
     if (const auto update = state_.start_download()) download_available_update(*update);
     if (!ready_package()) return;

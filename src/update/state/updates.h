@@ -68,8 +68,10 @@ public:
     // With QVUI_UPDATE_DELAY: after so many seconds a thread checks, downloads, applies and closes the
     // window.
     void start_delayed_update();
+    // The same at once, on this thread. For a start that failed, too: only a newer version can mend that.
+    void update_unattended();
     // The helper has started this process after it could not install an update. Trying again unasked would
-    // close the window after every delay, so the delayed update waits for the next start.
+    // close the window every time, so both wait for the next start.
     void note_failed_update() { follows_failed_update_ = true; }
 
 private:
@@ -78,7 +80,6 @@ private:
 
     Result<std::optional<platform::Update>> find_update(const std::string& location);
     void download_available_update(const platform::Update& update);
-    void update_unattended();
 
     std::optional<platform::UpdatePackage> ready_package() const;
     Result<> hand_to_updater(const platform::UpdatePackage& package, platform::AfterUpdate after);
