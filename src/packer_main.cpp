@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/text.h"
+#include "host/script_engine.h"
 #include "platform/log.h"
 #include "src/installer/release.h"
 
@@ -18,6 +19,17 @@ Result<> make_key(const std::string& file) {
     QV_TRY(const auto public_key, key.public_key());
     fmt::print("{}\n", public_key);
     return {};
+}
+
+// Reads the interface without running any of it. With a slip in its text no window would open.
+Result<> check_interface(const PackedFiles& files) {
+    const std::string file = "interface.js";
+    const auto interface = files.find(file);
+    if (interface == files.end()) return fail(file + " is missing");
+    QV_TRY(host::ScriptEngine::check_address_space());
+    QV_TRY(const auto modules, host::ModuleTable::make({}));
+    host::ScriptEngine engine(modules, {}, host::Caller{"packer"});
+    return engine.run("return; " + interface->second.content, file);
 }
 
 Result<> run_packer(const std::vector<std::string>& arguments) {
@@ -33,6 +45,7 @@ Result<> run_packer(const std::vector<std::string>& arguments) {
                                  .program = "quorvane2",
                                  .notes = arguments[notes]}};
     QV_TRY(package.files, read_files(arguments[content]));
+    QV_TRY(check_interface(package.files));
     const auto level = arguments[compression] == "fast" ? Compression::fast : Compression::best;
     QV_TRY(const auto added, add_release(arguments[releases], std::move(package), key, level));
     for (const auto& entry : added) fmt::print("{}: {} bytes\n", entry.file_name, entry.size);

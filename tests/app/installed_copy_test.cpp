@@ -27,9 +27,9 @@ protected:
         const auto done = platform::run_program(command).value();
         ASSERT_EQ(done.exit_code, exit_code) << done.errors;
     }
-    void package(std::vector<std::string> arguments) const {
+    void package(std::vector<std::string> arguments, int exit_code = 0) const {
         arguments.insert(arguments.end(), {"--fast", "--build", build});
-        run(QV_SOURCE_FOLDER "/tools/package", std::move(arguments));
+        run(QV_SOURCE_FOLDER "/tools/package", std::move(arguments), exit_code);
     }
     void publish(const std::string& version, const std::string& interface) const {
         player.write("script.js", interface);
@@ -94,6 +94,14 @@ TEST_F(InstalledCopy, UpdateLeftWaitingIsAppliedAtTheFirstStartWithoutAnotherWin
     run(copy.helper(), {"uninstall"});
     EXPECT_THAT(log(), HasSubstr("hook before-uninstall 1.1.0\n"));
     EXPECT_FALSE(player.has("stick/current"));
+}
+
+TEST_F(InstalledCopy, IsNotPackedWithAnInterfaceThatCannotBeRead) {
+    package({"--new-key", "key"});
+    publish("1.0.0", "native('not run').here; await 0; return");
+    player.write("script.js", "let volume = ;");
+    package({"1.1.0", "key", "releases", "--interface", "script.js"}, 1);
+    EXPECT_FALSE(player.has("releases/Quorvane2-1.1.0-full.qvpkg"));
 }
 
 TEST_F(InstalledCopy, UpdatesItselfByDeltasFromASignedFeedAndKeepsTheViewersData) {
