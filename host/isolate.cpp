@@ -32,6 +32,7 @@ constexpr std::size_t max_call_bytes = 8 << 20;
 constexpr std::size_t max_call_bytes_in_one_go = 64 << 20;
 constexpr std::size_t max_waiting_calls = 1000;
 constexpr std::size_t max_error_size = 2000;
+constexpr std::chrono::seconds exit_patience{1};  // between the end of its output and its own
 constexpr std::size_t read_size = 64 << 10;
 
 platform::ThreadPool& call_threads() {
@@ -140,7 +141,10 @@ Result<> Isolate::read_lines(platform::PipeReader& pipe) {
     std::string line;
     for (;;) {
         const auto count = pipe.read(buffer);
-        if (!count || *count == 0) return fail("its process ended");
+        if (!count || *count == 0) {
+            const bool took_too_much = process_->wait_before(exit_patience) == isolate_took_too_much;
+            return fail(took_too_much ? "it took more than 2 GiB of memory" : "its process ended");
+        }
         for (std::string_view rest = ByteView(buffer.data(), *count).text(); !rest.empty();) {
             const std::size_t line_end = rest.find('\n');
             line += rest.substr(0, line_end);

@@ -64,6 +64,7 @@ Result<> serve(platform::PipeReader& input, const Send& send) {
                                  std::uint64_t call) {
         send(JsonObject{{"call", call}, {"command", command.name()}, {"arguments", arguments().value()}});
     };
+    QV_TRY(platform::limit_memory(max_isolate_memory, isolate_took_too_much));
     QV_TRY(ScriptEngine::check_system());
     ScriptEngine engine(modules, call_player, Caller{start.name});
     QV_TRY(engine.run(start.main, start.name));

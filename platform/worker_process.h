@@ -1,6 +1,9 @@
 // For a process that the player has started to do something for it (processes.h is the player's side).
 #pragma once
 
+#include <cstdint>
+
+#include "base/result.h"
 #include "platform/pipe.h"
 
 namespace qv::platform {
@@ -8,6 +11,10 @@ namespace qv::platform {
 // Gives this process a low priority and makes it the first to be ended when memory runs out. To be called
 // before it starts a thread.
 void make_process_expendable();
+
+// From now on this process ends with `exit_code` when it takes more memory than that, which is looked at only
+// while it computes.
+Result<> limit_memory(std::uint64_t bytes, int exit_code);
 
 // Its standard streams. Each is taken once.
 PipeReader take_standard_input();

@@ -2,6 +2,10 @@
 
 #include <fcntl.h>
 
+#include <cstdlib>
+#include <ctime>
+
+#include "platform/machine.h"
 #include "platform/threads.h"
 
 namespace qv::platform {
@@ -10,6 +14,16 @@ void make_process_expendable() {
     lower_thread_priority();
     PipeWriter score(Descriptor(::open("/proc/self/oom_score_adj", O_WRONLY | O_CLOEXEC)));
     static_cast<void>(score.write("1000"));  // where that is not allowed, its size alone decides
+}
+
+Result<> limit_memory(std::uint64_t bytes, int exit_code) {
+    return start_detached_thread("qv-memory", [=] {
+        constexpr timespec pause{.tv_sec = 0, .tv_nsec = 50'000'000};  // of processor time
+        while (private_memory().value_or(0) <= bytes) {
+            ::clock_nanosleep(CLOCK_PROCESS_CPUTIME_ID, 0, &pause, nullptr);
+        }
+        std::_Exit(exit_code);
+    });
 }
 
 PipeReader take_standard_input() { return PipeReader(Descriptor(STDIN_FILENO)); }

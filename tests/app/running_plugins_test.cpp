@@ -298,6 +298,14 @@ TEST_F(RunningPlugins, AKilledProcessIsReportedAndAKilledPlayerLeavesNone) {
     EXPECT_TRUE(platform::wait_for_process(second, 20s));
 }
 
+TEST_F(RunningPlugins, OneThatTakesEverMoreMemoryIsEnded) {
+    EXPECT_EQ(output_of(R"js(
+        const isolate = isolates.start("big#1", "for (const all = [];;) all.push(new Uint8Array(8 << 20).fill(1))");
+        console.log((await once(isolate, "end")).error);
+    )js"),
+              "big#1: it took more than 2 GiB of memory\n");
+}
+
 TEST_F(RunningPlugins, CookiesLastUntilThePluginIsRemoved) {
     server.answer(
         "/login",
