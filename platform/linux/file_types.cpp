@@ -73,10 +73,15 @@ void describe(KeyFile& entry, const OfferedProgram& offered) {
     entry.set_list(xdg::entry_group, "Categories", {"AudioVideo", "Video", "Player"});
 }
 
+bool is_associated(const KeyFile& list, const std::string& type, const std::string& id) {
+    const auto ids = list.list(xdg::added_group, type);
+    return std::ranges::find(ids, id) != ids.end();
+}
+
 // Appends the id to the type's associations.
 void associate(KeyFile& list, const std::string& type, const std::string& id) {
+    if (is_associated(list, type, id)) return;
     auto ids = list.list(xdg::added_group, type);
-    if (std::ranges::find(ids, id) != ids.end()) return;
     ids.push_back(id);
     list.set_list(xdg::added_group, type, ids);
 }
@@ -116,7 +121,9 @@ Result<> offer_program(const OfferedProgram& offered) {
             associate(list, type, former->id);
             entry.set_text(kept_ahead_group, type, former->id);
         }
-        if (types.first.contains(type) && !apps.user_has_default(type))
+        // An earlier offer has made it the default once: if there is none, the viewer has taken it out.
+        const bool is_new = !is_associated(list, type, places.entry_id);
+        if (types.first.contains(type) && is_new && !apps.user_has_default(type))
             list.set_list(xdg::defaults_group, type, {places.entry_id});
         associate(list, type, places.entry_id);
     }

@@ -81,6 +81,14 @@ TEST_F(FileTypes, TheViewersChoicesOutlastEveryOffer) {
     EXPECT_EQ(desktop.opener_of("audio/mpeg"), "other.desktop");
 }
 
+TEST_F(FileTypes, ADefaultThatTheViewerHasTakenOutDoesNotComeBack) {
+    ASSERT_OK(offer_program(offered));
+    ASSERT_OK(
+        replace_file(desktop.user_list(), "[Added Associations]\nvideo/mp4=other.desktop;ours.desktop;\n"));
+    ASSERT_OK(offer_program(offered));
+    EXPECT_EQ(desktop.opener_of("video/mp4"), "other.desktop");
+}
+
 TEST_F(FileTypes, ATypeThatFollowsItsParentStaysWithTheParentsProgram) {
     desktop.install("jukebox", "true %U", {"audio/mp4", "video/ogg"});
     ASSERT_OK(create_file(desktop.user_list(),
