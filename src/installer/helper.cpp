@@ -131,6 +131,7 @@ Result<> run_for_person(Arguments arguments) {
         return run_uninstall();
     }
     if (package_file) return run_setup(*package_file, arguments);
+    if (!Installation::own()) return fail("this setup program is incomplete: download it again");
     return fail("this is the player's updater; with the argument \"uninstall\" it removes the player");
 }
 

@@ -237,6 +237,8 @@ Result<> install(const Installation& copy, ByteView package_file, CopyKind kind)
     QV_TRY(const auto archive, with_context(decompress(package_file), "the package is damaged"));
     QV_TRY(const auto package, read_archive(archive));
     QV_TRY(check_folder_is_free(copy));
+    if (kind == CopyKind::portable && platform::path_exists(copy.current()) && !copy.is_portable())
+        return fail("the copy there would lose its settings if it became portable: choose another folder");
     QV_TRY(with_context(platform::create_folders(copy.state()), path_text(copy.root())));
     QV_TRY(const auto helper_lock, lock_out_other_helpers(copy));
     QV_TRY(const auto running_lock, lock_out_windows(copy));

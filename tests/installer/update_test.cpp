@@ -197,6 +197,13 @@ TEST_F(Updating, NothingIsInstalledOverTheViewersOwnFolder) {
     }
 }
 
+TEST_F(Updating, ACopyDoesNotBecomePortable) {
+    publish({"1.0.0"});
+    ASSERT_OK(install_version("1.0.0"));
+    EXPECT_THAT(failure_of(install_version("1.0.0", CopyKind::portable)), HasSubstr("lose its settings"));
+    EXPECT_FALSE(copy.is_portable());
+}
+
 TEST_F(Updating, InstallationThatEndedHalfwayIsRepeatedAndKeepsNoOtherCopy) {
     publish({"1.0.0"});
     ASSERT_OK(write_files({{".updater/helper.lock", {}}}, copy.root()));
