@@ -28,7 +28,7 @@ Result<> check_interface(const PackedFiles& files) {
     const std::string file = "interface.js";
     const auto interface = files.find(file);
     if (interface == files.end()) return fail(file + " is missing");
-    QV_TRY(host::ScriptEngine::check_address_space());
+    QV_TRY(host::ScriptEngine::check_system());
     QV_TRY(const auto modules, host::ModuleTable::make({}));
     host::ScriptEngine engine(modules, {}, host::Caller{"packer"});
     return engine.run("return; " + interface->second.content, file);
