@@ -311,7 +311,7 @@ function report(message) {
 // An error tells what was being done, and its cause last: "…: No space left on device (os error 28)".
 const causeOf = (error) => error.split(": ").pop().replace(/ \(os error \d+\)$/, "");
 
-// What mpv's codes say of a source that it could not play.
+// What mpv's codes say of a source that it could not play, where nobody knows the cause.
 const faults = {
     "-13": "it cannot be opened",
     "-14": "there is no sound output",
@@ -319,11 +319,11 @@ const faults = {
     "-17": "it is in no known format",
 };
 
-function reportFault({ error, playlist_entry_id: id }) {
+function reportFault({ error, cause, playlist_entry_id: id }) {
     const entries = JSON.parse(property("playlist"));
     const source = entries ? entries.find((entry) => entry.id === id)?.filename : "This source";
     if (source === undefined) return;  // it has been left out
-    report(`${source} is not played: ${faults[error] ?? "mpv gave up on it"}`);
+    report(`${source} is not played: ${cause ?? faults[error] ?? "mpv gave up on it"}`);
 }
 
 // --- Films that end too early -----------------------------------------------------------------------

@@ -21,6 +21,7 @@
 #include "tests/app/playback_fixture.h"
 #include "tests/support/eventually.h"
 #include "tests/support/film.h"
+#include "tests/support/network_namespace.h"
 #include "tests/support/screen.h"
 #include "tests/support/stand_in_service.h"
 
@@ -54,6 +55,45 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhyALinkStandsStill) {
     EXPECT_TRUE(eventually(has_text));
     server = platform::Descriptor();  // the film's end
     EXPECT_TRUE(eventually([&] { return !has_text(); }));
+}
+
+TEST_F(Playback, TellsWhyALinkDoesNotOpen) {
+    RUN_IN_OWN_NETWORK();
+    test::StandInService site;
+    site.answer("/watch", test::http_answer(200, "<html></html>", "Content-Type: text/html\r\n"));
+    player.write("yt-dlp",
+                 "#!/bin/sh\ncase $* in *watch*) echo 'ERROR: [site] ID: Not available; please report "
+                 "this issue on https://site' >&2 ;;\n"
+                 "*) echo 'ERROR: [site] ID: Unable to download webpage: <urlopen error>' >&2 ;;\n"
+                 "esac\nexit 1\n");
+    std::filesystem::permissions(player.folder / "yt-dlp", std::filesystem::perms::owner_all);
+    const auto done = run(fmt::format(R"(
+        const folder = "{}";
+        const page = "{}";
+        let end = null;
+        mpv.on("event", (payload) => {{ if (payload.event === "end-file") end = payload; }});
+        const init = (ytdlp) =>
+            mpv.init([["ao", "null"], ["idle", true], ["script-opts", `ytdl_hook-ytdl_path=${{folder}}/${{ytdlp}}`]], []);
+        const load = async (source) => {{
+            end = null;
+            mpv.command("loadfile", [source]);
+            await until(() => end);
+            console.log(end.cause);
+        }};
+        init("yt-dlp");
+        for (const source of [page, page.replace("watch", "gone"), "http://127.0.0.1:9/a", "gone.mkv"])
+            await load(source);
+        mpv.setPrivatePaths([page], false, [], false, "");
+        await load(page);
+        mpv.setPrivatePaths([], false, [], false, "");
+        mpv.destroy();
+        init("none");
+        await load(page);)",
+                                      player.folder.native(), site.url("/watch")));
+    EXPECT_EQ(done.output,
+              "yt-dlp: Not available\nHTTP error 404 X\nConnection refused\nundefined\nundefined\n"
+              "web videos need yt-dlp, which is not installed\n")
+        << done.errors;
 }
 
 TEST_F(Playback, DevelopmentInterfaceSaysWhyAnMp4FromAServerWithoutRangesIsNotPlayed) {

@@ -98,6 +98,12 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
         };
         end(0, 1);
         end(-17, 2);
+        emit_module_event("mpv", "event",
+                          JsonObject{{"event", "end-file"},
+                                     {"reason", "error"},
+                                     {"error", -13},
+                                     {"playlist_entry_id", 1},
+                                     {"cause", "Connection refused"}});
         emit_module_event("mpv", "event", JsonObject{{"event", "shutdown"}});
     });
     mpv.at_once(
@@ -111,9 +117,10 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
     EXPECT_THAT(testing::internal::GetCapturedStderr(),
                 HasSubstr("ftp://films/?v=${b}&key=… is not played: it is in no known format\n"));
     EXPECT_THAT(
-        notes, ElementsAre(
-                   R"(loadfile["/films/a.mkv","replace"])",
-                   R"(show-text["ftp://films/?v=${b}&key=… is not played: it is in no known format",5000])"));
+        notes,
+        ElementsAre(R"(loadfile["/films/a.mkv","replace"])",
+                    R"(show-text["ftp://films/?v=${b}&key=… is not played: it is in no known format",5000])",
+                    R"(show-text["/films/a.mkv is not played: Connection refused",5000])"));
 }
 
 TEST_F(InterfaceTest, ShowsAPlainWindowWithoutMpv) {

@@ -4,6 +4,8 @@
 
 #include <array>
 #include <chrono>
+#include <memory>
+#include <string>
 #include <thread>
 #include <utility>
 
@@ -22,6 +24,7 @@
 #include "src/windows/playback/kept_output.h"
 #include "src/windows/playback/kept_place.h"
 #include "src/windows/playback/link_search.h"
+#include "src/windows/playback/opening_errors.h"
 #include "src/windows/playback/own_observers.h"
 #include "src/windows/playback/player_state.h"
 #include "src/windows/playback/playlist_copy.h"
@@ -187,7 +190,13 @@ constexpr std::array<LoadHook, 12> load_hooks{
      {"on_after_end_file", with_place<&KeptPlace::end_film>},
      {"on_after_end_file", with_output<&KeptOutput::end_film>}}};
 
-void hand_on(const mpv_event& event, PictureState& picture, const KeptOutput& output) {
+// Of a private film nothing is told: yt-dlp may name it.
+std::string cause_of_end(const mpv_event_end_file& end, const Mpv& log, const std::string& film) {
+    std::string cause = has_failed_to_open(end) ? cause_of_failure(log) : "";
+    return cause.empty() || media::is_private_media(film) ? "" : cause;
+}
+
+void hand_on(const mpv_event& event, std::string cause, PictureState& picture, const KeptOutput& output) {
     if (event.event_id == MPV_EVENT_START_FILE) {
         picture.presents_counting = false;
         picture.picture_present_count = 0;
@@ -196,6 +205,7 @@ void hand_on(const mpv_event& event, PictureState& picture, const KeptOutput& ou
     mark_start(event.event_id);
     auto payload = event_payload(event);
     if (!payload) return;
+    if (!cause.empty()) payload->append("cause", std::move(cause));
     output.correct(*payload);
     host::emit_module_event("mpv", "event", *std::move(payload));
 }
@@ -241,6 +251,7 @@ void add_load_hooks(const Mpv& mpv) {
 
 void run_mpv_event_loop(const CoreTask& task) {
     PlaylistFollower playlist(task);
+    std::unique_ptr<Mpv> link_log;  // while one is open
     for (;;) {
         // An event that arrives together with mpv_wakeup swallows it, so the flag is asked each time.
         const double wait = task.stop.stop_requested() ? 0 : playlist.follow();
@@ -271,10 +282,17 @@ void run_mpv_event_loop(const CoreTask& task) {
             task.mpv.lib().mpv_hook_continue(task.mpv.handle(), static_cast<mpv_event_hook*>(event.data)->id);
             continue;
         }
+        // mpv waits in a hook until this is done.
+        if (event.event_id == MPV_EVENT_START_FILE && task.kept_place.film().contains("://"))
+            link_log = listen_to_errors(task.mpv);
         if (event.event_id == MPV_EVENT_FILE_LOADED) task.kept_place.release();
         if (event.event_id == MPV_EVENT_END_FILE)
             task.kept_place.note_end(*static_cast<mpv_event_end_file*>(event.data));
-        if (const auto held = task.lease.hold()) hand_on(event, task.player.picture, task.kept_output);
+        std::string cause;
+        if (const auto log = event.event_id == MPV_EVENT_END_FILE ? std::move(link_log) : nullptr)
+            cause = cause_of_end(*static_cast<mpv_event_end_file*>(event.data), *log, task.kept_place.film());
+        if (const auto held = task.lease.hold())
+            hand_on(event, std::move(cause), task.player.picture, task.kept_output);
         // mpv drops the hook at a film's end when a script has filled this queue by then.
         if (event.event_id == MPV_EVENT_SHUTDOWN) return task.kept_place.leave_last_film();
     }

@@ -15,6 +15,7 @@
 #include "base/text_parsing.h"
 #include "platform/files.h"
 #include "src/media/cache/moved_films.h"
+#include "src/windows/playback/opening_errors.h"
 #include "src/windows/playback/own_observers.h"
 #include "src/windows/playback/place_journal.h"
 
@@ -175,7 +176,7 @@ void KeptPlace::note_end(const mpv_event_end_file& end) {
         origins_[end.playlist_insert_id] = film_.path;
         origins_[end.playlist_insert_id + end.playlist_insert_num_entries] = "";
     }
-    if (end.error != MPV_ERROR_LOADING_FAILED && end.error != MPV_ERROR_UNKNOWN_FORMAT) return;
+    if (!has_failed_to_open(end)) return;
     // This is no film's name where there is no list, or the film has another number in it by now; and where
     // the viewer has mpv ignore all places. mpv logs the text as it stands here, without the name.
     const std::string name = fmt::format(

@@ -52,6 +52,9 @@ public:
     // When the film is open, and mpv goes to the place.
     void release();
 
+    // The path or link of what was opened last.
+    const std::string& film() const { return film_.path; }
+
     // When a film has ended. mpv begins a list with the first film that has a place: for ever, if that film
     // cannot be opened. So its place is forgotten then.
     void note_end(const mpv_event_end_file& end);

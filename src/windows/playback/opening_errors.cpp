@@ -1,0 +1,69 @@
+#include "src/windows/playback/opening_errors.h"
+
+#include <string_view>
+
+#include "base/text.h"
+#include "platform/log.h"
+
+namespace qv::windows {
+
+namespace {
+
+using namespace std::string_view_literals;
+
+// "tcp: Connection to tcp://host:80 failed: Connection refused" and the like.
+std::string_view last_part(std::string_view line) {
+    const std::size_t colon = line.rfind(": ");
+    return colon == line.npos ? line : line.substr(colon + 2);
+}
+
+// "ERROR: [site] ID: Not available; please report this issue on …": what the viewer can use of it.
+std::string_view words_of_ytdlp(std::string_view error) {
+    const std::size_t site_end = error.find("] ");
+    if (error.starts_with('[') && site_end != error.npos) {
+        error.remove_prefix(site_end + 2);
+        const std::size_t id_end = error.find(": ");
+        if (id_end < error.find(' ')) error.remove_prefix(id_end + 2);
+    }
+    for (const std::string_view addition : {"; please report"sv, " (caused by"sv, ": http"sv})
+        error = error.substr(0, error.find(addition));
+    return error;
+}
+
+}  // namespace
+
+bool has_failed_to_open(const mpv_event_end_file& end) {
+    return end.error == MPV_ERROR_LOADING_FAILED || end.error == MPV_ERROR_UNKNOWN_FORMAT;
+}
+
+std::unique_ptr<Mpv> listen_to_errors(const Mpv& mpv) {
+    auto log = mpv.create_client("opening_errors", {MPV_EVENT_LOG_MESSAGE});
+    // A server's refusal is a warning.
+    if (log && mpv.lib().mpv_request_log_messages((*log)->handle(), "warn") >= 0) return *std::move(log);
+    platform::log_line("[quorvane mpv] nothing tells why a link does not open");
+    return nullptr;
+}
+
+std::string cause_of_failure(const Mpv& log) {
+    std::string networks;
+    std::string ytdlps;
+    for (;;) {
+        const mpv_event& event = *log.lib().mpv_wait_event(log.handle(), 0);
+        if (event.event_id == MPV_EVENT_NONE || event.event_id == MPV_EVENT_SHUTDOWN) break;
+        if (event.event_id != MPV_EVENT_LOG_MESSAGE) continue;
+        const auto& line = *static_cast<mpv_event_log_message*>(event.data);
+        const std::string_view text = trim(line.text);
+        if (line.prefix == "ffmpeg"sv) networks = last_part(text);
+        if (line.prefix != "ytdl_hook"sv) continue;
+        constexpr std::string_view error = "ERROR: ";
+        // Both have tried to read the link, and mpv needs fewer words to say what came of it.
+        const bool adds_nothing = !networks.empty() && text.contains("Unable to download webpage");
+        if (text.starts_with(error) && !adds_nothing)
+            ytdlps = "yt-dlp: " + std::string(words_of_ytdlp(text.substr(error.size())));
+        if (text.contains("failed: not found") && networks.empty())
+            ytdlps = "web videos need yt-dlp, which is not installed";
+    }
+    return lossy_utf8(ytdlps.empty() ? networks : ytdlps);
+}
+
+}  // namespace qv::windows

@@ -1,0 +1,20 @@
+// Why a link did not open, as yt-dlp or the network has it: mpv's events tell no more than that it did not.
+// The reason is in mpv's log alone.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "src/windows/mpv/mpv.h"
+
+namespace qv::windows {
+
+bool has_failed_to_open(const mpv_event_end_file& end);
+
+// To be called before mpv opens the link. Null when there is no log, which is noted in the player's own.
+std::unique_ptr<Mpv> listen_to_errors(const Mpv& mpv);
+
+// A few words such as "Connection refused", or "" when nobody gave a reason.
+std::string cause_of_failure(const Mpv& log);
+
+}  // namespace qv::windows
