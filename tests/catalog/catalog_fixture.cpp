@@ -31,7 +31,7 @@ constexpr std::string_view prelude = R"(
 
 catalog::LoginStore store_in(CatalogFixture& fixture) {
     const auto change = [&fixture](auto work) -> Result<> {
-        if (fixture.keyring_refuses) return fail("no keyring");
+        if (fixture.keyring_refuses) return fail("no keyring", ErrorKind::unsupported);
         fixture.keyring.with(work);
         return {};
     };

@@ -159,7 +159,7 @@ TEST_F(Subtitles, WithoutAKeyringTheSessionLastsForThisRun) {
     EXPECT_THAT(sign_in(true), StartsWith(R"({"signedIn":true,"username":"ann","remembered":false)"));
     EXPECT_EQ(search(), no_results);
     EXPECT_THAT(secure.requests().back(), HasSubstr("Bearer T1"));
-    EXPECT_EQ(ask("subsLogout"), error("no keyring"));
+    EXPECT_EQ(ask("subsLogout"), "null");
     EXPECT_EQ(ask("subsAccount", "false"), signed_out);
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
