@@ -42,7 +42,8 @@ catalog::LoginStore store_in(CatalogFixture& fixture) {
                 return found == secrets.end() ? std::nullopt : std::optional(found->second);
             },
             .write_secret =
-                [change](auto, std::string_view key, const std::string& secret) {
+                [change, &fixture](auto, std::string_view key, const std::string& secret) {
+                    fixture.on_keyring_write();
                     return change([&](auto& secrets) { secrets[std::string(key)] = secret; });
                 },
             .delete_secret =

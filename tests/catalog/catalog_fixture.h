@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -42,6 +43,7 @@ struct CatalogFixture : testing::Test {
     platform::Locked<Secrets> keyring;
     std::atomic<bool> keyring_refuses = false;    // to write and to delete
     std::atomic<bool> keyring_is_locked = false;  // refuses to read
+    std::function<void()> on_keyring_write = [] {};
 
 private:
     std::unique_ptr<TestInterface> interface_;

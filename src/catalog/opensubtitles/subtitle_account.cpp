@@ -52,13 +52,17 @@ net::Task<Result<AccountStatus>> SubtitleAccount::sign_in(Ticket ticket, std::st
     std::optional<std::string> remembered;
     if (remember_password) remembered = std::move(password);
 
-    const auto held = co_await state_mutex_.lock();
-    if (ticket < state_.ticket) co_return fail("signed_out");
-    state_.ticket = ticket;
-    state_.loaded = true;  // what the store holds is replaced
-    state_.status = AccountStatus();
-    co_await adopt(std::move(login), std::move(remembered));
-    co_return state_.status;
+    const auto turn = co_await store_mutex_.lock();
+    {
+        const auto held = co_await state_mutex_.lock();
+        if (ticket < state_.ticket) co_return fail("signed_out");
+        state_.ticket = ticket;
+        state_.loaded = true;  // what the store holds is replaced
+        state_.status = AccountStatus();
+        adopt(login);
+    }
+    co_await save(login.session, std::move(remembered));
+    co_return (co_await snapshot()).status;
 }
 
 net::Task<Result<>> SubtitleAccount::sign_out(Ticket ticket) {
@@ -66,11 +70,15 @@ net::Task<Result<>> SubtitleAccount::sign_out(Ticket ticket) {
     std::optional<SubtitleSession> ended;
     Result<> forgotten;
     {
-        const auto held = co_await state_mutex_.lock();
-        if (ticket < state_.ticket) co_return Result<>();
-        state_.ticket = ticket;
-        ended = state_.session;
-        forgotten = co_await forget();
+        const auto turn = co_await store_mutex_.lock();
+        {
+            const auto held = co_await state_mutex_.lock();
+            if (ticket < state_.ticket) co_return Result<>();
+            state_.ticket = ticket;
+            ended = state_.session;
+            forget();
+        }
+        forgotten = co_await net::on_pool(&LoginStore::erase, store_);
     }
     if (ended) {
         const ApiCall logout{.method = "DELETE", .path = "/logout"};
@@ -152,33 +160,41 @@ net::Task<Result<>> SubtitleAccount::renew(SubtitleSession expired, bool remembe
     if (password) login = co_await request_login(expired.username, *password);
     if (!login && login.error().text() != bad_login) co_return fail(login.error());
 
-    const auto held = co_await state_mutex_.lock();
-    if (!is_same_session(state_.session, expired)) co_return Result<>();  // the viewer signed out, or in
+    const auto turn = co_await store_mutex_.lock();
+    {
+        const auto held = co_await state_mutex_.lock();
+        if (!is_same_session(state_.session, expired)) co_return Result<>();  // the viewer signed out, or in
+        login ? adopt(*login) : forget();
+    }
     if (login) {
-        co_await adopt(*std::move(login), std::move(password));
+        co_await save(login->session, std::move(password));
         co_return Result<>();
     }
-    const auto forgotten = co_await forget();
+    const auto forgotten = co_await net::on_pool(&LoginStore::erase, store_);
     if (!forgotten)
         platform::log_line("[subtitles] an expired sign-in stays: {}", forgotten.error().message());
     co_return Result<>();
 }
 
-net::Task<> SubtitleAccount::adopt(Login login, std::optional<std::string> password) {
-    const StoredLogin stored{login.session, std::move(password)};
-    const auto saved = co_await net::on_pool(&LoginStore::save, store_, stored);
-    if (!saved) platform::log_line("[subtitles] the sign-in lasts for this run: {}", saved.error().message());
+void SubtitleAccount::adopt(const Login& login) {
     state_.status.signed_in = true;
     state_.status.username = login.session.username;
-    state_.status.remembered = saved && stored.password;
     note_user(state_.status, login.user);
-    state_.session = std::move(login.session);
+    state_.session = login.session;
 }
 
-net::Task<Result<>> SubtitleAccount::forget() {
+void SubtitleAccount::forget() {
     state_.session.reset();
     state_.status = AccountStatus();
-    return net::on_pool(&LoginStore::erase, store_);
+}
+
+net::Task<> SubtitleAccount::save(SubtitleSession session, std::optional<std::string> password) {
+    const bool remembers = password.has_value();
+    const StoredLogin stored{std::move(session), std::move(password)};
+    const auto saved = co_await net::on_pool(&LoginStore::save, store_, stored);
+    if (!saved) platform::log_line("[subtitles] the sign-in lasts for this run: {}", saved.error().message());
+    const auto held = co_await state_mutex_.lock();
+    state_.status.remembered = saved && remembers;
 }
 
 }  // namespace qv::catalog

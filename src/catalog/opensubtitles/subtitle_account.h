@@ -82,16 +82,22 @@ private:
     net::Task<Result<Login>> request_login(std::string username, std::string password) const;
     net::Task<Result<SubtitleSession>> renewed_session(State before);
     net::Task<Result<>> renew(SubtitleSession expired, bool remembered);
-    // These two are called with state_mutex_ held.
-    net::Task<> adopt(Login login, std::optional<std::string> password);
-    net::Task<Result<>> forget();
+    // These two are called with both store_mutex_ and state_mutex_ held.
+    void adopt(const Login& login);
+    void forget();
+    // With store_mutex_ alone.
+    net::Task<> save(SubtitleSession session, std::optional<std::string> password);
 
     SubtitleApi api_;
     LoginStore store_;
     std::atomic<Ticket> last_ticket_ = 0;
 
-    net::Mutex renewal_mutex_;  // makes renewals take turns; taken before state_mutex_
-    // Held while the store is asked, so that the two never disagree; never while the service is.
+    // Taken in this order.
+    net::Mutex renewal_mutex_;  // makes renewals take turns
+    // Makes changes of the session and the store take turns, so that the two never disagree. The viewer may
+    // be asked to unlock the keyring meanwhile, and what only needs the session goes on.
+    net::Mutex store_mutex_;
+    // Held while the store is first read; never while the service is asked.
     net::Mutex state_mutex_;
     State state_;
 };

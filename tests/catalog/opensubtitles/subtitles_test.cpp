@@ -164,6 +164,17 @@ TEST_F(Subtitles, WithoutAKeyringTheSessionLastsForThisRun) {
     EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 
+TEST_F(Subtitles, ASearchDoesNotWaitForTheKeyringThatKeepsTheSignIn) {
+    std::counting_semaphore<2> unlocked(0);
+    on_keyring_write = [&] { unlocked.acquire(); };
+    run("globalThis.signIn = ask('subsLogin', 'ann', 'pw', true)");
+    EXPECT_TRUE(eventually([&] { return ask("subsAccount", "false").contains("ann"); }));
+    EXPECT_EQ(search(), no_results);
+    EXPECT_THAT(secure.requests().back(), HasSubstr("Bearer T1"));
+    unlocked.release(2);  // the session and the password
+    EXPECT_THAT(run("return signIn"), HasSubstr(R"("remembered":true)"));
+}
+
 TEST_F(Subtitles, RequestsThatFindTheSessionExpiredShareOneSignIn) {
     sign_in(true);
     for (const auto& [answer, outcome] :
