@@ -25,6 +25,7 @@
 #include "src/update/state/updates.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/place_files.h"
+#include "src/windows/playback/place_journal.h"
 #include "src/windows/preview/preview_player.h"
 #include "src/windows/render/render_thread.h"
 
@@ -118,7 +119,10 @@ Subsystems::Subsystems(const fs::path& data_folder, const fs::path& cache_folder
     media->forget_copies = [cache = casting->cache](const auto& filter, const auto& more) {
         cache->forget(filter, more);
     };
-    media->forget_places = windows::forget_places;
+    media->forget_places = [](const auto& filter, const auto& more) {
+        windows::forget_open_places(filter);
+        windows::forget_places(filter, more);
+    };
 }
 
 }  // namespace qv::app

@@ -260,6 +260,19 @@ void judge_noted_places() {
     request(journal.listing);
 }
 
+void forget_open_places(const media::SourceFilter& filter) {
+    Journal& journal = the_journal();
+    std::unique_lock lock(journal.mutex);
+    const auto open = journal.places;
+    lock.unlock();
+    std::vector<fs::path> files;
+    for (const auto& [core, places] : open)
+        for (const NotedPlace& place : places)
+            if (filter(place.name)) files.insert(files.end(), place.files.begin(), place.files.end());
+    if (!files.empty())
+        ask_places_disk([files = std::move(files)] { std::ranges::for_each(files, delete_place); });
+}
+
 void delete_left_places() { request(the_journal().cleaning); }
 
 void finish_noting_places(platform::Deadline deadline) {

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "platform/clock.h"
+#include "src/media/cache/cache_files.h"
 
 namespace qv::windows {
 
@@ -40,6 +41,10 @@ void note_places(const void* core, std::vector<NotedPlace> places);
 void judge_noted_places();
 
 void delete_left_places();
+
+// Deletes the places of films that are open now, where `filter` picks them: these have no label yet
+// (forget_places in place_files.h). mpv may keep another at the film's end, which goes at once.
+void forget_open_places(const media::SourceFilter& filter);
 
 // Waits until the disk is up to date: a player that ends without a film leaves no list.
 void finish_noting_places(platform::Deadline deadline);
