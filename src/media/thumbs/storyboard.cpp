@@ -128,6 +128,13 @@ Result<FramePictures> Storyboard::pictures_for(Request request, double position,
     QV_TRY(take_turn(request, precision == Precision::exact));
     QV_TRY(const Lock held, lock_unless_stuck());
     serve(request);
+    auto pictures = make_pictures(position, precision);
+    if (pictures || pictures.error().kind() != ErrorKind::cancelled) return pictures;
+    return fail(wants(request.source) ? "its server is too slow" : "another film is wanted by now",
+                ErrorKind::cancelled);
+}
+
+Result<FramePictures> Storyboard::make_pictures(double position, Precision precision) {
     if (precision == Precision::exact) {
         QV_TRY(FrameSource* const decoder, open_decoder());
         QV_TRY(decoder->go_to_exact(position));

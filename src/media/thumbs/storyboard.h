@@ -121,6 +121,7 @@ private:
 
     // With mutex_ held.
     void serve(const Request& request);
+    Result<FramePictures> make_pictures(double position, Precision precision);
     bool should_give_up_read(bool from_network);
     void switch_source(const std::string& source);
     void close_file_elsewhere();

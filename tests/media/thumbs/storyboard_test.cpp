@@ -249,6 +249,17 @@ TEST_F(Storyboards, ASilentServerHoldsUpNoOtherFilm) {
     EXPECT_OK(board.get_thumb_image(std::move(between), 1, Precision::grid));
 }
 
+TEST_F(Storyboards, ARequestForALinkSaysWhenAnotherFilmTakesItsPlace) {
+    const test::SilentServer server;
+    auto overtaken =
+        std::async(std::launch::async, [&, request = board.request(server.url("/film.mkv"))]() mutable {
+            return board.get_thumb_image(std::move(request), 0, Precision::grid);
+        });
+    ASSERT_TRUE(eventually([&] { return server.has_client(); }));
+    const auto next = board.request(path);
+    EXPECT_EQ(failure_of(overtaken.get()), "another film is wanted by now");
+}
+
 TEST_F(Storyboards, AFilmOnASilentDiskHoldsUpOthersForSecondsOnly) {
     test::run_in_fresh_process([this] {
         const std::string silent = write("share/a.mkv", "a");
