@@ -37,17 +37,13 @@ const lasting = { volume: null, mute: null, fullscreen: null, ontop: null };
 const fullName = (name) =>
     name.replace(/^(script|glsl-shader|(audio|cover-art|external|sub)-file)$/, "$1s-append").replace(/-set$/, "");
 
-let hasControllerFile = false;  // script-opts/osc.conf, which may put mpv's controller elsewhere
-let closesAtEnd = false;  // the window, with the last film: the viewer has said "keep-open=no"
+let staysIdle = false;  // the viewer wants an empty window
 
 // The viewer's mpv.conf, as [name, value] pairs.
 function viewerOptions() {
     try {
-        const { path, options } = mpv.userMpvConf();
-        const controllerFile = path.replace(/config\/mpv\.conf$/, "mpv-home/script-opts/osc.conf");
-        mpv.pathsExist([controllerFile]).then(([isThere]) => (hasControllerFile = isThere));
-        const lastValueOf = (option) => options.findLast(([name]) => name === option)?.[1];
-        closesAtEnd = lastValueOf("keep-open") === "no" && [undefined, "no"].includes(lastValueOf("idle"));
+        const { options } = mpv.userMpvConf();
+        staysIdle = options.some(([name, value]) => name === "idle" && value !== "no");
         // With "idle=no" the window would close before a link, or another core's film, is loaded.
         return options.filter(([name, value]) => name !== "idle" || value !== "no")
             .map(([name, value]) => [fullName(name), value]);
@@ -142,25 +138,32 @@ let openings = 0;
 let openedLast = 0;  // is less while something is being opened
 let reopened = "";  // the film that goes on where it broke off, if it does
 
+const leftAt = new Map();  // by their addresses, how far the viewer had come in films that others took the place of
+
 // What is opened again goes on where it is: a torrent also if mpv waits there for what nobody has, and another film
-// where it broke off. So does a film that another one takes the place of, if the viewer has seen something of it.
+// where it broke off. mpv would also begin their folder there, so it is told of no film that the viewer leaves for
+// another: that goes on if it is opened again in this window.
 function keepPlaceInOpenFilm(address, isAlone) {
     const isOfTorrent = playlistTorrents.has(address);
-    const isOther = address !== film.address;
-    const isHalfSeen = !film.hasEnded && !hasSeenAll() && isFilm() && property("time-pos", "double") > 20;
-    const goesOn = isOther ? isHalfSeen : isOfTorrent ? !hasSeenAll() : isAlone && isAtEnd && film.breaksOff;
-    reopened = goesOn && !isOther && !isOfTorrent ? address : "";
-    if (goesOn && property("resume-playback") === "yes") keepPlace();
+    const isSame = address === film.address;
+    const goesOn = isSame && (isOfTorrent ? !hasSeenAll() : isAlone && isAtEnd && film.breaksOff);
+    reopened = goesOn && !isOfTorrent ? address : "";
+    if (property("resume-playback") !== "yes") return;
+    if (goesOn) return keepPlace();
+    if (isSame || film.hasEnded || hasSeenAll() || !isFilm() || property("duration") === null) return;
+    const place = formerPlace() ?? property("time-pos", "double");
+    if (place > 20) leftAt.set(film.address, place);
 }
 
-// Makes the sources the playlist: a film, perhaps with subtitles for it, or several. A torrent takes a while, and what is
-// opened meanwhile wins.
+// Makes the sources the playlist: a film, perhaps with subtitles for it, or several. A torrent takes a while, and what
+// is opened meanwhile wins.
 async function open(all, endsPause = () => false) {
     if (all.length === 0) return;
     const films = all.filter((source) => !isBesideFilm(source));
     const sources = films.length > 0 ? films : all;
     const subtitles = films.length === 1 ? all.filter(isSubtitle) : [];  // of several films mpv finds each one's own
     const own = ++openings;
+    invite(false);
     const isWanted = () => own === openings;
     if (haveLinks(sources)) await locateYtdlp();
     let place = "replace";
@@ -181,6 +184,7 @@ async function open(all, endsPause = () => false) {
     }
     openedLast = own;
     if (place === "append") leaveSilentFilm();
+    else if (property("idle-active", "flag")) invite(true);  // none of them is played
 }
 
 function load(address, place, subtitles = []) {
@@ -189,7 +193,11 @@ function load(address, place, subtitles = []) {
     if (place === "append") readPlaylist("known-playlist");  // from now on it is unknown for a moment
     playlist.push(address);
     const words = [address, place];
-    const own = subtitles.map((file) => withLength(`sub-files-append=${file}`));
+    const own = [];
+    const subtitleList = subtitles.map((file) => file.replaceAll(":", "\\:")).join(":");
+    if (subtitleList) own.push(withLength(`sub-files-add=${subtitleList}`));
+    if (place === "replace" && leftAt.has(address)) own.push(`start=${leftAt.get(address)}`);
+    if (place === "replace") leftAt.delete(address);
     // However long a piece takes, the film has not ended; and no proxy can reach the player's own server.
     if (playlistTorrents.has(address)) own.push("network-timeout=0", "stream-lavf-o-append=http_proxy=");
     if (address === folderless) own.push("autoload-files=no");
@@ -210,7 +218,8 @@ function openAtOnce(sources) {
 }
 
 // What mpv takes for subtitles when it is dropped on its own window.
-const isSubtitle = (source) => /\.(utf-?8?|idx|sub|srt|rt|ssa|ass|mks|vtt|sup|scc|smi|lrc|pgs)$/i.test(source);
+const isSubtitle = (source) =>
+    !isTorrent(source) && /\.(utf-?8?|idx|sub|srt|rt|ssa|ass|mks|vtt|sup|scc|smi|lrc|pgs)$/i.test(source);
 
 const isBesideFilm = (source) => isSubtitle(source) || /\.(nfo|txt|md5|sfv|ifo|bup)$/i.test(source);
 
@@ -234,17 +243,17 @@ function addSubtitles(source) {
 
 // What the viewer drops on a film, or opens with the player while one plays. A film that plays already goes on.
 function openWithFilm(sources) {
+    const films = sources.filter((source) => !isBesideFilm(source));
+    const subtitles = sources.filter(isSubtitle);
     const staysOpen = property("playlist-pos", "int64") === property("playlist-playing-pos", "int64");
-    const isOneFile = sources.length === 1 && !haveLinks(sources);
-    const plays = staysOpen && !isAtEnd && isOneFile && sources[0] === property("path");
-    if (plays) {
-        ++openings;  // and what was to be opened in its place is not
-        tell("set", "pause", "no");
-    } else if (!film.hasEnded && sources.every(isSubtitle)) {
-        sources.forEach(addSubtitles);
-    } else {
-        openAtOnce(sources);
-    }
+    const isOneFile = films.length === 1 && !haveLinks(films);
+    const plays = staysOpen && !isAtEnd && isOneFile && films[0] === property("path");
+    const areForFilm = films.length === 0 && subtitles.length > 0 && !film.hasEnded;
+    if (!plays && !areForFilm) return openAtOnce(sources);
+    subtitles.forEach(addSubtitles);
+    if (!plays) return;
+    openedLast = ++openings;  // and what was to be opened in its place is not
+    tell("set", "pause", "no");
 }
 
 // A launch whose player closes at once opens a window itself.
@@ -537,6 +546,7 @@ function beginFilm({ playlist_entry_id: id }) {
     position = ids.includes(id) ? ids.indexOf(id) : Math.min(placeAfter(), playlist.length - 1);
     if (film.keepOpen) tell("set", "pause", "no");  // the last one has stayed at its break
     film = { address: playlist[position] ?? "", opens: true, hasEnded: false };
+    invite(false);
     keepTorrents(film.address);
     followOpening(film);
 }
@@ -580,12 +590,21 @@ async function resumePlaylist() {
     mpv.setProperty("playlist-pos", next);
 }
 
+let invites = false;
+
+function invite(on) {
+    if (invites === on || (on && property("osd-msg1") !== "")) return;
+    invites = on;
+    tell("set", "osd-msg1", on ? "Drop a film or a link here" : "");
+}
+
 // mpv has nothing to play, or not yet.
 function followIdleness() {
     if (resumed) return resumePlaylist();
     if (openedLast < openings) return;
-    if (closesAtEnd && film.end === "eof" && !film.breaksOff) return ui.close();
-    if (property("osd-msg1") === "") tell("set", "osd-msg1", "${?idle-active==yes:Drop a film or a link here}");
+    const hasEnded = film.end === "eof" && !film.breaksOff;
+    if (hasEnded && !staysIdle && property("keep-open") === "no") return ui.close();
+    invite(true);
 }
 
 // To be called when mpv should go to another film: it cannot leave one whose disk or server has gone silent.
@@ -753,14 +772,6 @@ function leaveIfAsked(key) {
     return closesAtOnce;
 }
 
-// The window's own button to close it is a key for mpv, which may be bound to keep the place. This does not ask whether
-// it is to be ignored.
-function followCloseButton() {
-    if (quits || film.hasEnded) return;
-    readBindings();
-    if (/quit[-_]watch[-_]later/.test(bindingOf("CLOSE_WIN").cmd)) tell("set", "save-position-on-quit", "yes");
-}
-
 // Has mpv do all else that these keys stand for.
 function keepNoPlace(keys, command) {
     tell("set", "save-position-on-quit", "no");
@@ -774,7 +785,8 @@ const torrents = native("torrents");
 const torrentPrefs = { seeding: false, portForward: false, encryption: "on", proxy: "" };
 
 const isTorrent = (source) => /^magnet:|\.torrent$|^https?:[^?#]*\.torrent[?#]/i.test(source);
-const isVideo = ({ path }) => /\.(mkv|webm|mp4|m4v|mov|avi|divx|ts|m2ts|mts|mpe?g|m2v|vob|wmv|asf|flv|og[vm]|3gp|3g2|rmvb|rm)$/i.test(path);
+const isVideo = ({ path }) =>
+    /\.(mkv|webm|mp4|m4v|mov|avi|divx|m?ts|m2ts|mpe?g|m2v|vob|wmv|asf|flv|og[vm]|3gp|3g2|rmvb|rm)$/i.test(path);
 
 const requests = new Map();  // by their ids, until the event "done"
 let lastRequest = 0;
@@ -972,11 +984,9 @@ async function toggleMiniPlayer() {
     }
 }
 
-// mpv's controller lies along the window's lower edge, unless the viewer has another, or none, or changes it.
-const changesController = /(^|,)osc-(layout|barmargin|scale|vidscale|visibility|showwindowed|showfullscreen)/;
-const isControllerUsual = () =>
-    property("osc", "flag") && !hasControllerFile && !changesController.test(property("script-opts") ?? "");
-
+// mpv's controller lies along the window's lower edge, unless the viewer has it lie elsewhere, or has none.
+const movesController = /(^|,)osc-(layout|barmargin|scale|vidscale|visibility=never)/;
+const isControllerUsual = () => property("osc", "flag") && !movesController.test(property("script-opts") ?? "");
 const controllerUnit = (width, height) => Math.min(height / 720, width / 854);
 function controllerTop() {
     const { width, height } = ui.size();
@@ -986,17 +996,17 @@ function controllerTop() {
 const dragDistance = 4;  // pixels; a click may shake by less
 let grip = null;  // where the picture is held
 
-// Of another controller nobody knows where it is, but only that it takes clicks while it shows.
+// Wherever the controller lies, it leaves the middle free.
 function isPictureAt(y) {
-    if (usualBounds || isControllerUsual()) return y < controllerTop();
-    readBindings();
-    return !bindingOf("MBTN_LEFT").cmd.includes("script-binding");
+    const { height } = ui.size();
+    const isFree = isControllerUsual() || !property("osc", "flag") || (y > 0.15 * height && y < 0.6 * height);
+    return isFree && y < controllerTop();
 }
 
 // As in mpv's own window, the picture is a handle to move it by. The mini player has no other.
 function dragWindow({ type, button, x, y }) {
-    const takesHold = () => !full && isPictureAt(y) && property("window-dragging", "flag") !== false;
-    if (type === "press") grip = button === "left" && takesHold() ? { x, y } : null;
+    const isHandle = () => usualBounds || (isPictureAt(y) && property("window-dragging", "flag") !== false);
+    if (type === "press") grip = button === "left" && !full && isHandle() ? { x, y } : null;
     if (type === "release" || type === "leave") grip = null;
     if (!grip || Math.hypot(x - grip.x, y - grip.y) < dragDistance) return;
     grip = null;
@@ -1125,7 +1135,8 @@ const keyNames = {
     ArrowLeft: "LEFT", ArrowRight: "RIGHT", ArrowUp: "UP", ArrowDown: "DOWN",
     AudioVolumeUp: "VOLUME_UP", AudioVolumeDown: "VOLUME_DOWN", AudioVolumeMute: "MUTE",
     MediaPlayPause: "PLAYPAUSE", MediaStop: "STOP", MediaTrackNext: "NEXT", MediaTrackPrevious: "PREV",
-    ContextMenu: "MENU", PrintScreen: "PRINT", MediaPause: "PAUSE", Pause: "PAUSE", MediaFastForward: "FORWARD", MediaRewind: "REWIND",
+    MediaPause: "PAUSE", Pause: "PAUSE", MediaFastForward: "FORWARD", MediaRewind: "REWIND",
+    ContextMenu: "MENU", PrintScreen: "PRINT",
 };
 // Those of the keypad, with and without Num Lock.
 const keypadNames = {
@@ -1233,7 +1244,8 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         if (event === "property-change" && name === "time-pos") notePlace(data);
         if (event === "property-change" && name === "demuxer-cache-duration") stayAtBreak(data);
         if (event === "property-change" && ["paused-for-cache", "time-pos"].includes(name)) lookAhead();
-        if (event === "shutdown") ui.close();  // the viewer quit with a key
+        if (event === "shutdown") quits = true;  // by a key of the viewer's
+        if (event === "shutdown") ui.close();
     });
     torrents.on("done", settleRequest);
     mpv.on("open", openLater);
@@ -1251,7 +1263,8 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
     ui.on("wheel", handOnWheel);
     ui.on("drop", openDropped);
     ui.on("close", keepFormerPlace);
-    ui.on("close", followCloseButton);
+    // The window's own button is a key for mpv, which may be bound to keep the place. That it closes is settled.
+    ui.on("close", () => !quits && !hasSeenAll() && tell("keypress", "CLOSE_WIN"));
     ui.on("close", () => hasSeenAll() && tell("set", "save-position-on-quit", "no"));
     fillWindow(ui.size());
     if (mpv.takeFullscreenRequest()) mpv.setProperty("fullscreen", true);

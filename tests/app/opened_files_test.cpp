@@ -1,0 +1,50 @@
+// What the player's own interface makes of the files that a viewer opens.
+#include <gmock/gmock.h>
+
+#include "tests/app/playback_fixture.h"
+
+namespace qv {
+namespace {
+
+using test::eventually;
+
+struct OpenedFiles : test::Playback {
+    OpenedFiles() {
+        // Only an installed copy hands what is opened later to the window that is there.
+        player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+        for (const char* film : {"season/1.mkv", "season/2.mkv", "long.mkv"}) {
+            std::filesystem::create_directories((player.folder / film).parent_path());
+            test::make_film(player.folder / film, "120");
+        }
+        for (const char* file : {"season/0.txt", "season/1.srt", "season/2.srt", "a:b,%3%.srt", "c.srt"})
+            player.write(file, "1\n00:00:01,000 --> 00:02:00,000\nWords\n");
+    }
+    static bool says(test::MpvRemote& mpv, const std::string& question, const std::string& answer) {
+        return eventually([&] { return mpv.command({"expand-text", question}).text() == answer; });
+    }
+};
+
+TEST_F(OpenedFiles, OfAFolderAreFilmsAloneAndSubtitlesGoWithTheirFilm) {
+    auto mpv = start({"season"});
+    EXPECT_TRUE(says(mpv, "${playlist-count} ${filename} ${track-list/2/external}", "2 1.mkv yes"));
+    EXPECT_EQ(player.run({"a:b,%3%.srt", "long.mkv", "c.srt"}).exit_code, 0);
+    EXPECT_TRUE(says(mpv, "${playlist-count} ${filename} ${track-list/count}", "1 long.mkv 4"));
+    EXPECT_THAT(player.text_of("errors"), testing::Not(testing::HasSubstr("is not played")));
+}
+
+TEST_F(OpenedFiles, GoOnWhereTheyWereWhenTheyAreOpenedAgainAfterOthers) {
+    auto mpv = start({"long.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 60, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 60, 110));
+    EXPECT_EQ(player.run({"season/1.mkv"}).exit_code, 0);
+    EXPECT_TRUE(plays_within(mpv, 0, 59));
+    EXPECT_EQ(player.run({"long.mkv"}).exit_code, 0);
+    EXPECT_TRUE(plays_within(mpv, 60, 110));
+    EXPECT_EQ(player.run({"long.mkv", "c.srt"}).exit_code, 0);
+    EXPECT_TRUE(says(mpv, "${track-list/count}", "3"));
+    EXPECT_TRUE(plays_within(mpv, 60, 110));
+}
+
+}  // namespace
+}  // namespace qv
