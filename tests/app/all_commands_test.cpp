@@ -22,11 +22,13 @@ const host::Command& find(const std::vector<host::Module>& modules, std::string_
     throw std::runtime_error("no such command");
 }
 
-TEST(AllCommands, HaveTheirWorkAndHoldTheWholeContract) {
+TEST(AllCommands, HaveTheirWorkAndNoneIsLost) {
     const auto modules = all_commands({}, Subsystems("/nonexistent", "/nonexistent", {}));
     ASSERT_TRUE(modules) << modules.error().message();
 
-    // Interfaces rely on all that is there: these numbers grow with each addition, and never shrink.
+    // Interfaces rely on all that is there: these numbers grow with each addition, and never shrink. Their
+    // names are compared with interface/reference/ (tests/commands/registry/reference_test.cpp); this notices
+    // what has been deleted there as well.
     std::vector<std::string> totals;
     std::map<std::size_t, int> of_player;  // how many commands of "mpv" take so many arguments
     for (const host::Module& module : *modules) {

@@ -22,11 +22,11 @@ namespace qv::app {
 namespace {
 
 using test::eventually;
-using test::Playback;
+using KeptPlaces = test::Playback;
 using test::shell;
 using testing::HasSubstr;
 
-TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) {
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) {
     test::make_film(player.folder / "long.mkv", "120");
     for (const int place : {0, 60}) {
         test::MpvRemote mpv = start({"long.mkv"});
@@ -52,7 +52,7 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) 
     EXPECT_LT(mpv.number("time-pos"), 60);
 }
 
-TEST_F(Playback, DevelopmentInterfaceGoesOnWithTheEpisodeWhereACapitalQQuits) {
+TEST_F(KeptPlaces, OwnInterfaceGoesOnWithTheEpisodeWhereACapitalQQuits) {
     const std::vector<std::string> episodes = {"1.mkv", "2 %31 \"#?ü.mkv", "3.mkv"};
     for (const std::string& episode : episodes) test::make_film(player.folder / episode, "120");
     for (const int place : {0, 60}) {
@@ -70,7 +70,7 @@ TEST_F(Playback, DevelopmentInterfaceGoesOnWithTheEpisodeWhereACapitalQQuits) {
     }
 }
 
-TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatBreaksOff) {
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAFilmThatBreaksOff) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
     test::make_film(player.folder / "whole.mkv", "60");
     const std::string whole = player.text_of("whole.mkv");
@@ -114,7 +114,7 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatBreaksOff) {
     EXPECT_TRUE(plays_within(mpv, 0, 30));
 }
 
-TEST_F(Playback, DevelopmentInterfaceStaysWithAnEpisodeThatBreaksOff) {
+TEST_F(KeptPlaces, OwnInterfaceStaysWithAnEpisodeThatBreaksOff) {
     const std::vector<std::string> episodes = {"1.mkv", "2.mkv"};
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-c:v", "mpeg4", "-q:v", "2",
                       player.folder / "1.mkv"});
@@ -151,7 +151,7 @@ TEST_F(Playback, DevelopmentInterfaceStaysWithAnEpisodeThatBreaksOff) {
     quit_with_capital_q();
 }
 
-TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceBeforeAJumpToWhatTheDiskNoLongerGives) {
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceBeforeAJumpToWhatTheDiskNoLongerGives) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-f", "lavfi", "-i", "sine=d=300",
                       "-c:v", "mpeg4", "-q:v", "2", player.folder / "whole.mkv"});
     for (const bool is_break_known : {false, true}) {
@@ -178,7 +178,7 @@ TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceBeforeAJumpToWhatTheDiskNoLong
     }
 }
 
-TEST_F(Playback, DevelopmentInterfaceStaysOpenWhenAKeySequenceOfTheViewersEndsInQ) {
+TEST_F(KeptPlaces, OwnInterfaceStaysOpenWhenAKeySequenceOfTheViewersEndsInQ) {
     // Those that quit never come about: the first ESC does something by itself, and a click or the wheel
     // parts two x.
     player.write("input.conf",
@@ -201,7 +201,7 @@ TEST_F(Playback, DevelopmentInterfaceStaysOpenWhenAKeySequenceOfTheViewersEndsIn
     EXPECT_FALSE(running->process.wait_before(std::chrono::seconds(1)));
 }
 
-TEST_F(Playback, DevelopmentInterfaceKeepsNoPlaceInAFilmThatHasEndedHoweverAKeyIsToldToKeepIt) {
+TEST_F(KeptPlaces, OwnInterfaceKeepsNoPlaceInAFilmThatHasEndedHoweverAKeyIsToldToKeepIt) {
     player.write("data/config/mpv.conf", "input-conf=" + (player.folder / "input.conf").native() + "\n");
     for (const std::string line :
          {"Q no-osd quit-watch-later", "Q run touch 'more; done'; osd-msg quit_watch_later",
@@ -221,17 +221,13 @@ TEST_F(Playback, DevelopmentInterfaceKeepsNoPlaceInAFilmThatHasEndedHoweverAKeyI
 
 // libmpv quits twice then, and it is a matter of time what it still knows of the film. Without its picture it
 // would leave a film that has no sound.
-TEST_F(Playback, KeepsThePlaceInTheFilmAtMpvsEndWhereItIsToldTo) {
+TEST_F(KeptPlaces, KeepsThePlaceInTheFilmAtMpvsEndWhereItIsToldTo) {
     test::run_ffmpeg({"-i", player.folder / "film.mkv", "-an", "-c", "copy", player.folder / "mute.mkv"});
     const auto done = run(R"(
-        let plays = false;
-        mpv.on("event", ({ event }) => { plays ||= event === "playback-restart"; });
         for (let i = 0; i < 20; ++i) {
-            plays = false;
             mpv.init([["pause", true], ["save-position-on-quit", true],
                       ["watch-later-directory", `~~/places/${i}`]], []);
-            mpv.command("loadfile", [i % 2 ? "film.mkv" : "mute.mkv"]);
-            await until(() => plays);
+            await play(i % 2 ? "film.mkv" : "mute.mkv");
             for (let n = 0; n < i % 3; ++n) mpv.command("quit", []);
             mpv.destroy();
         })");
@@ -245,7 +241,7 @@ TEST_F(Playback, KeepsThePlaceInTheFilmAtMpvsEndWhereItIsToldTo) {
 }
 
 // mpv keeps the place again while it closes the film, and has forgotten the time by then.
-TEST_F(Playback, KeepsThePlaceInAFilmThatIsBeingClosedWhenAnotherFollowsOrThePlayerEnds) {
+TEST_F(KeptPlaces, KeepsThePlaceInAFilmThatIsBeingClosedWhenAnotherFollowsOrThePlayerEnds) {
     RUN_IN_OWN_NETWORK();
     const std::string share = player.folder / "share";
     std::filesystem::create_directory(share);
@@ -299,7 +295,7 @@ TEST_F(Playback, KeepsThePlaceInAFilmThatIsBeingClosedWhenAnotherFollowsOrThePla
 }
 
 // mpv deletes it as it opens the film, and goes there only later. From then on the viewer's new place counts.
-TEST_F(Playback, KeepsThePlaceInAFilmThatIsLeftWhileItOpensOrCannotBeOpened) {
+TEST_F(KeptPlaces, KeepsThePlaceInAFilmThatIsLeftWhileItOpensOrCannotBeOpened) {
     for (const std::string moment : {"on_load", "on_preloaded"})
         player.write(moment + ".lua", "mp.add_hook('" + moment + "', 50, function() mp.command('quit') end)");
     const auto done = run(R"(
@@ -332,21 +328,18 @@ TEST_F(Playback, KeepsThePlaceInAFilmThatIsLeftWhileItOpensOrCannotBeOpened) {
 }
 
 // A script plays the other window.
-TEST_F(Playback, LeavesThePlaceThatAnotherWindowKeepsWhileTheFilmOpens) {
+TEST_F(KeptPlaces, LeavesThePlaceThatAnotherWindowKeepsWhileTheFilmOpens) {
     player.write("other.lua",
                  "mp.add_hook('on_load', 50, function() mp.command('write-watch-later-config') end)");
     const auto done = run(R"(
-        let isOpen = false;
-        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
         mpv.init([["scripts", "other.lua"], ["watch-later-directory", "~~/places"]], []);
-        mpv.command("loadfile", ["film.mkv"]);
-        await until(() => isOpen);
+        await play("film.mkv");
         mpv.destroy();)");
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1) << done.errors;
 }
 
 // mpv begins a list with the first film that has a place.
-TEST_F(Playback, ReachesThePlaceInAListBehindAFilmThatIsGone) {
+TEST_F(KeptPlaces, ReachesThePlaceInAListBehindAFilmThatIsGone) {
     test::make_film(player.folder / "gone.mkv", "2");
     test::make_film(player.folder / "last.mkv", "2");
     player.write("list.m3u", "gone.mkv\nfilm.mkv\nlast.mkv\n");
@@ -372,7 +365,7 @@ TEST_F(Playback, ReachesThePlaceInAListBehindAFilmThatIsGone) {
 }
 
 // A script plays yt-dlp, and the viewer who quits while it searches, or when it has found the film.
-TEST_F(Playback, KeepsThePlaceInAListsLinkThatIsLeftBeforeItsFilmIsOpen) {
+TEST_F(KeptPlaces, KeepsThePlaceInAListsLinkThatIsLeftBeforeItsFilmIsOpen) {
     player.write("searches.lua", "mp.add_hook('on_load_fail', 10, function() mp.command('quit') end)");
     player.write("found.lua", R"(
         mp.add_hook('on_load_fail', 10, function() mp.set_property('stream-open-filename', 'film.mkv') end)
@@ -397,7 +390,7 @@ TEST_F(Playback, KeepsThePlaceInAListsLinkThatIsLeftBeforeItsFilmIsOpen) {
 }
 
 // A script plays yt-dlp, which names a film that the server does not hand out.
-TEST_F(Playback, BeginsAListAnewWhoseLinkWithAPlaceCannotBeOpened) {
+TEST_F(KeptPlaces, BeginsAListAnewWhoseLinkWithAPlaceCannotBeOpened) {
     RUN_IN_OWN_NETWORK();
     player.write("found.lua", R"(
         mp.add_hook('on_load_fail', 10, function() mp.set_property('stream-open-filename', 'refused.mkv') end))");
@@ -416,7 +409,7 @@ TEST_F(Playback, BeginsAListAnewWhoseLinkWithAPlaceCannotBeOpened) {
 }
 
 // The place in a private film is deleted as soon as the disk answers, or at the next start.
-TEST_F(Playback, TellsOfAFilmsEndWhileTheDiskWithThePlacesIsSilent) {
+TEST_F(KeptPlaces, TellsOfAFilmsEndWhileTheDiskWithThePlacesIsSilent) {
     RUN_IN_OWN_NETWORK();
     const std::string film = player.folder / "film.mkv";
     std::filesystem::create_directory(player.folder / "places");
@@ -450,7 +443,7 @@ TEST_F(Playback, TellsOfAFilmsEndWhileTheDiskWithThePlacesIsSilent) {
     EXPECT_TRUE(std::filesystem::is_empty(player.folder / "places"));
 }
 
-TEST_F(Playback, KeepsTheNewPlaceWhereTheViewerListsTheStartAmongWhatIsKept) {
+TEST_F(KeptPlaces, KeepsTheNewPlaceWhereTheViewerListsTheStartAmongWhatIsKept) {
     const auto done = run(R"(
         let shows = false;
         mpv.on("event", ({ event }) => { shows ||= event === "playback-restart"; });
@@ -470,36 +463,28 @@ TEST_F(Playback, KeepsTheNewPlaceWhereTheViewerListsTheStartAmongWhatIsKept) {
 }
 
 // As on a memory stick without links, where the fonts' folder cannot be made.
-TEST_F(Playback, KeepsPlacesWithoutTheViewersFonts) {
+TEST_F(KeptPlaces, KeepsPlacesWithoutTheViewersFonts) {
     player.write("data/mpv-home", "");
     std::filesystem::create_directory(player.folder / "places");
     const auto done = run("const folder = '" + player.folder.native() + R"(';
-        let plays = false;
-        mpv.on("event", ({ event }) => { plays ||= event === "playback-restart"; });
         mpv.init([["watch-later-directory", `${folder}/places`]], []);
-        mpv.command("loadfile", ["film.mkv"]);
-        await until(() => plays);
+        await play("film.mkv");
         mpv.command("write-watch-later-config", []);)");
     EXPECT_FALSE(std::filesystem::is_empty(player.folder / "places")) << done.errors;
 }
 
-TEST_F(Playback, KeepsTheViewersChoiceToKeepNoPlacesForTheNextFilms) {
+TEST_F(KeptPlaces, KeepsTheViewersChoiceToKeepNoPlacesForTheNextFilms) {
     const auto done = run(R"(
-        let isOpen = false;
-        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
         mpv.init([["pause", true], ["save-position-on-quit", true]], []);
-        mpv.command("loadfile", ["film.mkv"]);
-        await until(() => isOpen);
+        await play("film.mkv");
         mpv.command("set", ["save-position-on-quit", "no"]);
-        isOpen = false;
-        mpv.command("loadfile", ["film.mkv"]);
-        await until(() => isOpen);
-        console.log(isOpen, mpv.getProperty("save-position-on-quit", "string"));)");
-    EXPECT_EQ(done.output, "true no\n") << done.errors;
+        await play("film.mkv");
+        console.log(mpv.getProperty("save-position-on-quit", "string"));)");
+    EXPECT_EQ(done.output, "no\n") << done.errors;
 }
 
 // mpv has kept it at the key, and quits again while it still waits for the disk to close the film.
-TEST_F(Playback, DevelopmentInterfaceKeepsThePlaceInAFilmThatIsQuitAfterItsDiskHasFallenSilent) {
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAFilmThatIsQuitAfterItsDiskHasFallenSilent) {
     RUN_IN_OWN_NETWORK();
     player.write("data/config/mpv.conf", "save-position-on-quit=yes\npause=yes\n");
     player.write("share/film.mkv", player.text_of("film.mkv"));

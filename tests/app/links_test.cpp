@@ -29,9 +29,9 @@ namespace qv::app {
 namespace {
 
 using test::eventually;
-using test::Playback;
+using Links = test::Playback;
 
-TEST_F(Playback, DevelopmentInterfaceSaysWhyALinkStandsStill) {
+TEST_F(Links, OwnInterfaceSaysWhyALinkStandsStill) {
     player.write("data/config/mpv.conf", "cache=yes\n");  // mpv then waits for a pipe as for a server
     test::run_ffmpeg(
         {"-f", "lavfi", "-i", "color=black:s=64x36:d=2", "-c:v", "mpeg4", player.folder / "black.ts"});
@@ -57,7 +57,7 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhyALinkStandsStill) {
     EXPECT_TRUE(eventually([&] { return !has_text(); }));
 }
 
-TEST_F(Playback, TellsWhyALinkDoesNotOpen) {
+TEST_F(Links, TellsWhyALinkDoesNotOpen) {
     RUN_IN_OWN_NETWORK();
     test::StandInService site;
     site.answer("/watch", test::http_answer(200, "<html></html>", "Content-Type: text/html\r\n"));
@@ -96,7 +96,7 @@ TEST_F(Playback, TellsWhyALinkDoesNotOpen) {
         << done.errors;
 }
 
-TEST_F(Playback, DevelopmentInterfaceSaysWhyAnMp4FromAServerWithoutRangesIsNotPlayed) {
+TEST_F(Links, OwnInterfaceSaysWhyAnMp4FromAServerWithoutRangesIsNotPlayed) {
     // Its index lies at the end, further from the start than mpv's buffer reaches.
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=640x360:d=6", "-c:v", "mjpeg", "-q:v", "1",
                       player.folder / "film.mp4"});
@@ -113,7 +113,7 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhyAnMp4FromAServerWithoutRangesIsNotPl
         << player.text_of("errors");
 }
 
-TEST_F(Playback, ALinkEndsWhoseSoundIsSwitchedOnWhenAllOfItHasCome) {
+TEST_F(Links, ALinkEndsWhoseSoundIsSwitchedOnWhenAllOfItHasCome) {
     // In none can mpv go back for the sound: this server allows no seeking, and both parts begin at 0.
     test::run_ffmpeg({"-i", player.folder / "film.mkv", player.folder / "part.ts"});
     test::StandInService server;
@@ -141,7 +141,7 @@ TEST_F(Playback, ALinkEndsWhoseSoundIsSwitchedOnWhenAllOfItHasCome) {
     }
 }
 
-TEST_F(Playback, InHlsLinksWhoseSegmentsAreMp4MpvSeeks) {
+TEST_F(Links, InHlsLinksWhoseSegmentsAreMp4MpvSeeks) {
     // One has a clock that does not begin at 0, and a playlist for each language; the other is all one file.
     const std::map<std::string, std::string> kinds{
         {"languages",
@@ -195,7 +195,7 @@ TEST_F(Playback, InHlsLinksWhoseSegmentsAreMp4MpvSeeks) {
     }
 }
 
-TEST_F(Playback, AnHlsLinkPlaysWhosePlaylistOfSoundIsEmpty) {
+TEST_F(Links, AnHlsLinkPlaysWhosePlaylistOfSoundIsEmpty) {
     test::run_ffmpeg({"-i", player.folder / "film.mkv", player.folder / "film.ts"});
     test::StandInService server;
     server.serve_file("/film.ts", player.folder / "film.ts");
@@ -211,7 +211,7 @@ TEST_F(Playback, AnHlsLinkPlaysWhosePlaylistOfSoundIsEmpty) {
     EXPECT_NO_THROW(mpv.wait_for("playback-restart"));
 }
 
-TEST_F(Playback, ALiveStreamWhoseServerHasGoneIsNotAskedForAllTheTime) {
+TEST_F(Links, ALiveStreamWhoseServerHasGoneIsNotAskedForAllTheTime) {
     test::run_ffmpeg({"-i", player.folder / "film.mkv", player.folder / "part.ts"});
     test::StandInService server;
     std::atomic<int> requests = 0;
@@ -228,7 +228,7 @@ TEST_F(Playback, ALiveStreamWhoseServerHasGoneIsNotAskedForAllTheTime) {
     EXPECT_LT(requests, 10);
 }
 
-TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
+TEST_F(Links, OwnInterfaceSaysWhenALinkBreaksOff) {
     test::make_film(player.folder / "film.mkv", "60");
     player.write("data/config/mpv.conf", "speed=40\nstream-lavf-o=reconnect_delay_max=1\n");
     const std::string film = player.text_of("film.mkv");
@@ -280,7 +280,7 @@ TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOff) {
     EXPECT_GT(mpv.number("time-pos"), 20);
 }
 
-TEST_F(Playback, DevelopmentInterfaceReturnsFromAJumpToWhatALinkNoLongerGives) {
+TEST_F(Links, OwnInterfaceReturnsFromAJumpToWhatALinkNoLongerGives) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-f", "lavfi", "-i", "sine=d=300",
                       "-c:v", "mpeg4", "-q:v", "2", "-movflags", "faststart", player.folder / "long.mp4"});
     player.write("data/config/mpv.conf", "demuxer-max-bytes=500KiB\n");
@@ -312,7 +312,7 @@ TEST_F(Playback, DevelopmentInterfaceReturnsFromAJumpToWhatALinkNoLongerGives) {
     quit_with_capital_q();
 }
 
-TEST_F(Playback, DevelopmentInterfaceSaysOfAFilmAloneThatItStandsStill) {
+TEST_F(Links, OwnInterfaceSaysOfAFilmAloneThatItStandsStill) {
     player.write("data/config/mpv.conf",
                  "msg-level=cplayer=trace\nlog-file=" + (player.folder / "mpv.log").native() + "\n");
     const auto is_said = [&] { return player.text_of("mpv.log").contains("Still waiting for"); };
@@ -335,7 +335,7 @@ TEST_F(Playback, DevelopmentInterfaceSaysOfAFilmAloneThatItStandsStill) {
     EXPECT_TRUE(eventually(is_said));
 }
 
-TEST_F(Playback, DevelopmentInterfaceSaysWhenALinkBreaksOffBeforeTheNextFilm) {
+TEST_F(Links, OwnInterfaceSaysWhenALinkBreaksOffBeforeTheNextFilm) {
     test::make_film(player.folder / "long.mkv", "22");
     // Of its last picture mpv tells nothing until it has left the film, and only then that this has ended.
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=1/4:d=40", "-c:v", "libx264", "-g", "1",

@@ -1,4 +1,4 @@
-// A fixture: the real program on a virtual display, with a film, and a script or the development interface.
+// A fixture: the real program on a virtual display, with a film, and a script or the player's own interface.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -27,17 +27,30 @@ protected:
 
     void set(const char* name, const std::string& value) { player.environment.push_back({name, value}); }
 
-    // Runs this script as the interface, until it ends.
-    platform::Finished run(const std::string& script) {
+    // Runs this script as the interface, until it ends. A fault in it fails the test, and so does a film that
+    // `play` cannot open.
+    platform::Finished run(const std::string& script, int exit_code = 0) {
         player.write("script.js", R"(
             const mpv = native("mpv");
             const sleep = (ms) => new Promise((done) => setTimeout(done, ms));
-            const until = async (test) => { for (let i = 0; i < 3000 && !test(); ++i) await sleep(10); };
+            const until = async (test) => {
+                for (const end = Date.now() + 30000; !test(); await sleep(10))
+                    if (Date.now() > end) throw new Error(`in vain: ${test}`);
+            };
+            const play = async (...source) => {
+                let isOpen = false;
+                mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+                mpv.command("loadfile", source);
+                await until(() => isOpen);
+            };
             ui.place("video", { x: 0, y: 0, width: 320, height: 240 });
             try {)" + script + "} finally { ui.close(); }");
         set("QVUI_PAYLOAD", player.folder / "script.js");
         set("QVUI_MUTE", "1");
-        return player.run();
+        auto done = player.run();
+        EXPECT_EQ(done.exit_code, exit_code) << done.errors;
+        EXPECT_FALSE(done.errors.contains("/script.js:")) << done.errors;
+        return done;
     }
 
     // All that mpv keeps of the places in films.
@@ -48,7 +61,7 @@ protected:
         return places;
     }
 
-    // Starts the development interface; what it writes goes to the file "errors".
+    // Starts the player's own interface; what it writes goes to the file "errors".
     MpvRemote start(std::vector<std::string> sources, const std::string& sound_output = "null") {
         set("QVUI_MPV_EXTRA",
             "ao=" + sound_output + ";input-ipc-server=" + (player.folder / "socket").native());

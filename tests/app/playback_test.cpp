@@ -304,17 +304,14 @@ TEST_F(Playback, DrawsInItsOwnWindowWhateverTheViewersFolderForMpvSays) {
     player.write("data/mpv-home/mpv.conf", "vo=null\nsub-pos=90\n");
     player.write("data/mpv-home/more.conf", "speed=2\n");
     const auto done = run(R"(
-        let plays = false;
-        mpv.on("event", ({ event }) => { plays ||= event === "playback-restart"; });
         mpv.init([["include", "~~/more.conf"]], []);
-        mpv.command("loadfile", ["film.mkv"]);
-        await until(() => plays);
+        await play("film.mkv");
         console.log(mpv.getProperty("current-vo", "string"), mpv.getProperty("sub-pos", "int64"),
                     mpv.getProperty("speed", "double"));)");
     EXPECT_EQ(done.output, "libmpv 90 2\n") << done.errors;
 }
 
-TEST_F(Playback, DevelopmentInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
+TEST_F(Playback, OwnInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
     player.write("data/config/mpv.conf", R"(
         volume=loud
@@ -413,7 +410,7 @@ TEST_F(Playback, WhatMpvsThreadsAllocateLiesWhereHugePagesAreAskedFor) {
 }
 #endif
 
-TEST_F(Playback, DevelopmentInterfaceSaysThatThereIsNoSoundOutput) {
+TEST_F(Playback, OwnInterfaceSaysThatThereIsNoSoundOutput) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "sine=d=2", "-f", "lavfi", "-i", "color=s=64x64:d=1", "-map", "0",
                       "-map", "1", "-frames:v", "1", "-disposition:v", "attached_pic",
                       player.folder / "song.mp3"});
@@ -431,7 +428,7 @@ TEST_F(Playback, DevelopmentInterfaceSaysThatThereIsNoSoundOutput) {
     EXPECT_FALSE(player.text_of("errors").contains("mute.mkv plays"));
 }
 
-TEST_F(Playback, DevelopmentInterfaceFindsNoFaultInAFilmWhosePictureAndSoundAreSwitchedOff) {
+TEST_F(Playback, OwnInterfaceFindsNoFaultInAFilmWhosePictureAndSoundAreSwitchedOff) {
     auto mpv = start({"film.mkv"});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
     mpv.command({"set", "vid", "no"});
@@ -447,7 +444,7 @@ TEST_F(Playback, DevelopmentInterfaceFindsNoFaultInAFilmWhosePictureAndSoundAreS
     EXPECT_FALSE(player.text_of("errors").contains("film.mkv is not played")) << player.text_of("errors");
 }
 
-TEST_F(Playback, DevelopmentInterfaceSaysThatAListIsEmpty) {
+TEST_F(Playback, OwnInterfaceSaysThatAListIsEmpty) {
     player.write("empty.m3u", "#EXTM3U\n");
     auto mpv = start({"empty.m3u"});
     EXPECT_TRUE(
@@ -506,13 +503,8 @@ TEST_F(Playback, WaitsUntilTheSystemStartsAThreadForMpvOrTheInterface) {
     set("LD_PRELOAD", QV_LATE_THREADS);
     set("ASAN_OPTIONS", "verify_asan_link_order=0");
     const auto done = run(R"(
-        let plays = false;
-        mpv.on("event", ({ event }) => { plays ||= event === "playback-restart"; });
         mpv.init([["idle", true], ["ao", "null"]], []);
-        mpv.command("loadfile", ["film.mkv"]);
-        await until(() => plays);
-        console.log(plays);)");
-    EXPECT_EQ(done.output, "true\n") << done.errors;
+        await play("film.mkv");)");
     for (const char* library : {"libmpv", "libjavascriptcore"})
         EXPECT_THAT(done.errors, testing::ContainsRegex(library + std::string(".* waits until the system")));
 }

@@ -79,7 +79,7 @@ TEST_P(PreviewPixels, ShowTheVeryFrameCutRoundedAndTranslucent) {
     EXPECT_TRUE(shows(player.screen, {x + 400, y + 300}, 0, 0, 255));
 }
 
-TEST_P(PreviewPixels, FollowThePointerOverTheSeekBarOfTheDevelopmentInterface) {
+TEST_P(PreviewPixels, FollowThePointerOverTheSeekBarOfTheOwnInterface) {
     const VirtualDisplay display;
     const Screen screen;
     Player player;

@@ -213,7 +213,8 @@ TEST_F(PrivateFilms, AreMaskedWhenTheInterfaceDoesNotStart) {
         mpv.command("loadfile", [`${here}/secret/Night.mkv`]);
         for (const start = Date.now(); Date.now() - start < 500;);
         throw new Error("a mistake");
-    )");
+    )",
+                          {}, 2);
     EXPECT_THAT(done.errors, HasSubstr("a mistake"));
     expect_masked(log());
 }
@@ -430,19 +431,29 @@ TEST_F(ListsOfPrivateFilms, LeaveNoNameWhenTheyDoNotLoad) {
 TEST_F(PrivateFilms, AreMaskedWithTheListThatNamesThem) {
     make_tagged_film("secret/Night.mkv", "title=A Night");
     player.write("secret/Night.m3u", "Night.mkv\n");
-    const std::pair<const char*, const char*> privacy_and_lists[] = {
-        {"[`${here}/secret/Night.m3u`, `${here}/secret/Night.mkv`], false, []", "`${here}/secret/Night.m3u`"},
+    struct {
+        const char* privacy;
+        const char* list;
+        bool loads = false;
+    } const cases[] = {
+        {"[`${here}/secret/Night.m3u`, `${here}/secret/Night.mkv`], false, []", "`${here}/secret/Night.m3u`",
+         true},
         {"[`${here}/secret`], false, []", "'shortcut/Night, which has gone.m3u'"},
         {"[], true, []", "'secret/Night, which has gone.m3u'"},
-        {"[], false, [`${here}/open`]", "'secret/Night.m3u'"},
+        {"[], false, [`${here}/open`]", "'secret/Night.m3u'", true},
         {"[], false, [`${here}/open`]", "'secret/Night, which has gone.m3u'"},
         {"[here], false, []", "'Night, which has gone.m3u'"},
         {"[`${here}/gone`], false, []", "'gone/Night.m3u'"},
     };
-    for (const auto& [privacy, list] : privacy_and_lists) {
+    for (const auto& [privacy, list, loads] : cases) {
         SCOPED_TRACE(privacy);
-        run(start_core + "mpv.setPrivatePaths(" + privacy + ", false, ''); try { mpv.command('loadlist', [" +
-            list + "]); } catch {} ui.close();");
+        const auto done = run(start_core + "mpv.setPrivatePaths(" + privacy + R"(, false, '');
+            let loads = true;
+            try { mpv.command('loadlist', [)" +
+                              list + R"(]); } catch { loads = false; }
+            console.log(loads);
+            ui.close();)");
+        EXPECT_EQ(done.output, loads ? "true\n" : "false\n") << done.errors;
         expect_masked(log());
     }
 }

@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 
 #include <chrono>
+#include <csignal>
 #include <filesystem>
 #include <string>
 #include <thread>
@@ -21,10 +22,12 @@ namespace qv::app {
 namespace {
 
 using test::eventually;
-using test::Playback;
+using PrivatePlaces = test::Playback;
 using testing::HasSubstr;
 
-TEST_F(Playback, LeavesNoTraceOfAPrivateFilmThatCannotBeOpened) {
+constexpr int killed = 128 + SIGKILL;  // as an exit code
+
+TEST_F(PrivatePlaces, LeavesNoTraceOfAPrivateFilmThatCannotBeOpened) {
     const auto done = run("const folder = '" + player.folder.native() + R"(';
         let hasEnded = false;
         mpv.on("event", ({ event }) => (hasEnded ||= event === "end-file"));
@@ -38,7 +41,7 @@ TEST_F(Playback, LeavesNoTraceOfAPrivateFilmThatCannotBeOpened) {
 }
 
 // Both films have a place from before. They are watched, and then left while they open.
-TEST_F(Playback, KeepsThePlaceInAFilmButNotInAPrivateOne) {
+TEST_F(PrivatePlaces, KeepsThePlaceInAFilmButNotInAPrivateOne) {
     player.write("secret/film.mkv", player.text_of("film.mkv"));
     player.write("leave.lua", "mp.add_hook('on_load', 50, function() mp.command('quit') end)");
     const auto done = run("const secret = '" + (player.folder / "secret").native() + R"(';
@@ -65,18 +68,14 @@ TEST_F(Playback, KeepsThePlaceInAFilmButNotInAPrivateOne) {
 }
 
 // The interface leaves it in the moment that changes this.
-TEST_F(Playback, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
+TEST_F(PrivatePlaces, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
     const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';
-        let isOpen = false;
-        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
         const hide = (...films) => mpv.setPrivatePaths(films, false, [], false, "");
         for (const [before, after, keeps] of [[[], [film], false], [[film], [], true]]) {
-            isOpen = false;
             hide(...before);
             mpv.init([["pause", true], ["save-position-on-quit", true],
                       ["watch-later-directory", `~~/places/${keeps}`]], []);
-            mpv.command("loadfile", [film]);
-            await until(() => isOpen);
+            await play(film);
             hide(...after);
             mpv.command("quit", []);
             mpv.destroy();
@@ -86,15 +85,11 @@ TEST_F(Playback, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
     EXPECT_EQ(platform::readable_entries(places / "true").size(), 1) << done.errors;
 }
 
-TEST_F(Playback, KeepsNoPlaceInAPrivateFilmThatPlaysWhileTheInterfaceBeginsToKeepPlaces) {
+TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmThatPlaysWhileTheInterfaceBeginsToKeepPlaces) {
     player.write("secret.mkv", player.text_of("film.mkv"));
     const auto done = run("const secret = '" + (player.folder / "secret.mkv").native() + R"(';
-        let isOpen = false;
-        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
         const open = async (film) => {
-            isOpen = false;
-            mpv.command("loadfile", [film]);
-            await until(() => isOpen);
+            await play(film);
         };
         mpv.setPrivatePaths([secret], false, [], false, "");
         const option = "save-position-on-quit";
@@ -121,7 +116,7 @@ TEST_F(Playback, KeepsNoPlaceInAPrivateFilmThatPlaysWhileTheInterfaceBeginsToKee
 
 // mpv keeps a place at once then, and the film's list with it. One core has to end before the player hears
 // more than that the film begins.
-TEST_F(Playback, KeepsNoPlaceInAPrivateFilmThatIsLeftAsSoonAsItBegins) {
+TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmThatIsLeftAsSoonAsItBegins) {
     player.write("secret/film.mkv", player.text_of("film.mkv"));
     player.write("secret/list.m3u", (player.folder / "secret/film.mkv").native());
     constexpr const char* hook = R"(mp.add_hook('on_load', -50, function(hook)
@@ -153,7 +148,7 @@ TEST_F(Playback, KeepsNoPlaceInAPrivateFilmThatIsLeftAsSoonAsItBegins) {
 }
 
 // The viewer may also hide the film, or hide it no longer, while it plays.
-TEST_F(Playback, DeletesThePlaceInAPrivateFilmAfterACrash) {
+TEST_F(PrivatePlaces, DeletesThePlaceInAPrivateFilmAfterACrash) {
     const auto places = [&] {
         return platform::readable_entries(player.folder / "data/mpv-home/places").size();
     };
@@ -171,24 +166,22 @@ TEST_F(Playback, DeletesThePlaceInAPrivateFilmAfterACrash) {
     player.write("list.m3u", "#EXTM3U\nfilm.mkv\n");
     for (const auto& [changes, keeps, ignores_folders, source] : cases) {
         run("const film = '" + (player.folder / "film.mkv").native() + R"(';
-            let isOpen = false;
-            mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
             const hide = (...films) => [films, false, [], false, ""];
             const allow = (folder) => [[], false, [folder], false, ""];
             const [before, after] = [)" +
-            changes + R"(];
+                changes + R"(];
             mpv.setPrivatePaths(...before);
             mpv.init([["pause", true], ["watch-later-directory", "~~/places"]], []);
-            mpv.command("loadfile", [")" +
-            source + R"("]);
-            await until(() => isOpen);
+            await play(")" +
+                source + R"(");
             mpv.setPrivatePaths(...after);
             mpv.setProperty("ignore-path-in-watch-later-config", ")" +
-            ignores_folders + R"(");
+                ignores_folders + R"(");
             await sleep(100);
             mpv.command("write-watch-later-config", []);
             mpv.command("run", ["kill", "-KILL", String(mpv.getProperty("pid", "int64"))]);
-            await until(() => false);)");
+            await until(() => false);)",
+            killed);
         // The list has a place of its own, and so have the folders that it lies in.
         const std::size_t private_places = source == "film.mkv" ? 1 : 2;
         const std::size_t kept = places() - (keeps ? 0 : private_places);
@@ -202,24 +195,21 @@ TEST_F(Playback, DeletesThePlaceInAPrivateFilmAfterACrash) {
 }
 
 // A crash has left the film on the list there.
-TEST_F(Playback, OpensFilmsAtOnceAndKeepsThePlaceInOneThatIsHiddenNoLongerWhereTheListsDiskIsSilent) {
+TEST_F(PrivatePlaces, OpensFilmsAtOnceAndKeepsThePlaceInOneThatIsHiddenNoLongerWhereTheListsDiskIsSilent) {
     RUN_IN_OWN_NETWORK();
     const auto lists = player.folder / "data/private-places";
     const std::string open = "const folder = '" + player.folder.native() + R"(', film = `${folder}/film.mkv`;
-        let isOpen = false;
-        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
         mpv.init([["pause", true], ["watch-later-directory", "~~/places"]], []);
         const open = async (...hidden) => {
-            isOpen = false;
             mpv.setPrivatePaths(hidden, false, [], false, "");
-            mpv.command("loadfile", [film]);
-            await until(() => isOpen);
+            await play(film);
         };)";
     run(open + R"(
         await open(film);
         await sleep(200);
         mpv.command("run", ["kill", "-KILL", String(mpv.getProperty("pid", "int64"))]);
-        await until(() => false);)");
+        await until(() => false);)",
+        killed);
     ASSERT_EQ(platform::readable_entries(lists).size(), 1);
 
     test::SilentDisk disk(lists);
@@ -243,45 +233,37 @@ TEST_F(Playback, OpensFilmsAtOnceAndKeepsThePlaceInOneThatIsHiddenNoLongerWhereT
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
 }
 
-TEST_F(Playback, KeepsNoPlaceInAPrivateFilmWhoseNameIsNotUtf8) {
+TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmWhoseNameIsNotUtf8) {
     player.write("secret/caf\xe9.mkv", player.text_of("film.mkv"));
     const auto done = run("const secret = '" + (player.folder / "secret").native() + R"(';
-        let isOpen = false;
-        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
         mpv.setPrivatePaths([secret], false, [], false, "");
         mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"],
                   ["write-filename-in-watch-later-config", true]], []);
         for (const film of [secret, "film.mkv"]) {
-            isOpen = false;
-            mpv.command("loadfile", [film]);
-            await until(() => isOpen);
+            await play(film);
+            console.log(mpv.getProperty("path", "string").startsWith(secret));
         }
-        mpv.destroy();
-        console.log(isOpen);)");
-    EXPECT_EQ(done.output, "true\n") << done.errors;
+        mpv.destroy();)");
+    EXPECT_EQ(done.output, "true\nfalse\n") << done.errors;
     for (const auto& place : platform::readable_entries(player.folder / "data/mpv-home/places"))
         EXPECT_THAT(platform::read_file(place.path).value(), testing::Not(testing::HasSubstr("caf")));
 }
 
-TEST_F(Playback, GoesOnInAFolderOfListsWhereThePublicFilmWasLeft) {
+TEST_F(PrivatePlaces, GoesOnInAFolderOfListsWhereThePublicFilmWasLeft) {
     player.write("secret.mkv", player.text_of("film.mkv"));
     player.write("lists/1.m3u", (player.folder / "secret.mkv").native());
     player.write("lists/2.m3u", (player.folder / "film.mkv").native());
     const auto done = run("const folder = '" + player.folder.native() + R"(';
-        let isOpen = false;
-        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
         mpv.setPrivatePaths([`${folder}/secret.mkv`], false, [], false, "");
         mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
         for (const list of ["lists/2.m3u", "lists/1.m3u", "lists"]) {
-            isOpen = false;
-            mpv.command("loadfile", [`${folder}/${list}`]);
-            await until(() => isOpen);
+            await play(`${folder}/${list}`);
             console.log(mpv.getProperty("filename", "string"));
         })");
     EXPECT_EQ(done.output, "film.mkv\nsecret.mkv\nfilm.mkv\n") << done.errors;
 }
 
-TEST_F(Playback, LeavesAPrivateFilmAtOnceWhereTheDiskOfOtherPrivateFoldersIsSilent) {
+TEST_F(PrivatePlaces, LeavesAPrivateFilmAtOnceWhereTheDiskOfOtherPrivateFoldersIsSilent) {
     RUN_IN_OWN_NETWORK();
     std::filesystem::create_directory(player.folder / "share");
     test::SilentDisk disk(player.folder / "share");
@@ -293,12 +275,9 @@ TEST_F(Playback, LeavesAPrivateFilmAtOnceWhereTheDiskOfOtherPrivateFoldersIsSile
     });
     const auto done = run("const folder = '" + player.folder.native() + R"(';
         const film = `${folder}/film.mkv`;
-        let isOpen = false;
-        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
         mpv.setPrivatePaths([film, ...[1, 2, 3, 4, 5].map((i) => `${folder}/share/${i}`)], false, [], false, "");
         mpv.init([["pause", true]], []);
-        mpv.command("loadfile", [film]);
-        await until(() => isOpen);
+        await play(film);
         mpv.command("run", ["touch", `${folder}/film plays`]);
         await sleep(2500);
         const start = Date.now();
@@ -310,7 +289,7 @@ TEST_F(Playback, LeavesAPrivateFilmAtOnceWhereTheDiskOfOtherPrivateFoldersIsSile
     EXPECT_EQ(done.output, "true\n") << done.errors;
 }
 
-TEST_F(Playback, KeepsNoPlaceInAFilmThatALinkHidesWhereTheDiskOfOtherPrivateFoldersIsSilent) {
+TEST_F(PrivatePlaces, KeepsNoPlaceInAFilmThatALinkHidesWhereTheDiskOfOtherPrivateFoldersIsSilent) {
     RUN_IN_OWN_NETWORK();
     player.write("secret/film.mkv", player.text_of("film.mkv"));
     std::filesystem::create_directory_symlink("secret", player.folder / "link");
@@ -318,15 +297,11 @@ TEST_F(Playback, KeepsNoPlaceInAFilmThatALinkHidesWhereTheDiskOfOtherPrivateFold
     test::SilentDisk disk(player.folder / "share");
     disk.fall_silent();
     const auto done = run("const folder = '" + player.folder.native() + R"(';
-        let isOpen = false;
-        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
         const hidden = ["share/1", "share/2", "share/3", "secret"];
         mpv.setPrivatePaths(hidden.map((name) => `${folder}/${name}`), false, [], false, "");
         for (const film of ["film.mkv", "link/film.mkv"]) {
-            isOpen = false;
             mpv.init([["save-position-on-quit", true], ["watch-later-directory", `~~/places/${film}`]], []);
-            mpv.command("loadfile", [`${folder}/${film}`]);
-            await until(() => isOpen);
+            await play(`${folder}/${film}`);
             mpv.command("quit", []);
             mpv.destroy();
         })");
@@ -335,7 +310,7 @@ TEST_F(Playback, KeepsNoPlaceInAFilmThatALinkHidesWhereTheDiskOfOtherPrivateFold
     EXPECT_THAT(platform::readable_entries(places / "link/film.mkv"), testing::IsEmpty()) << done.errors;
 }
 
-TEST_F(Playback, KeepsNoPlaceInAFilmThatALinkHidesAfterItsDiskHasFallenSilent) {
+TEST_F(PrivatePlaces, KeepsNoPlaceInAFilmThatALinkHidesAfterItsDiskHasFallenSilent) {
     RUN_IN_OWN_NETWORK();
     for (const char* file : {"secret/film.mkv", "public/film.mkv"})
         player.write("share/" + std::string(file), player.text_of("film.mkv"));
@@ -348,12 +323,9 @@ TEST_F(Playback, KeepsNoPlaceInAFilmThatALinkHidesAfterItsDiskHasFallenSilent) {
             player.write("silent", "");
         });
         const auto done = run("const folder = '" + player.folder.native() + "', kind = '" + kind + R"(';
-            let isOpen = false;
-            mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
             mpv.init([["pause", true], ["save-position-on-quit", true],
                       ["watch-later-directory", `~~/places/${kind}`]], []);
-            mpv.command("loadfile", [`${folder}/link/${kind}/film.mkv`]);
-            await until(() => isOpen);
+            await play(`${folder}/link/${kind}/film.mkv`);
             mpv.command("run", ["touch", `${folder}/plays`]);
             while (!(await mpv.pathsExist([`${folder}/silent`]))[0]) await sleep(5);
             mpv.setPrivatePaths([`${folder}/share/secret`], false, [], false, "");
@@ -366,28 +338,24 @@ TEST_F(Playback, KeepsNoPlaceInAFilmThatALinkHidesAfterItsDiskHasFallenSilent) {
     }
 }
 
-TEST_F(Playback, KeepsTheInterfacesLastChoiceForTheNextFilmsAfterOneIsHidden) {
+TEST_F(PrivatePlaces, KeepsTheInterfacesLastChoiceForTheNextFilmsAfterOneIsHidden) {
     const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';
-        let isOpen = false;
-        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
         mpv.init([["pause", true]], []);
-        mpv.command("loadfile", [film]);
-        await until(() => isOpen);
+        await play(film);
         for (const choice of [true, false]) mpv.setProperty("save-position-on-quit", choice);
         mpv.setPrivatePaths([film], false, [], false, "");
         mpv.setProperty("save-position-on-quit", true);
-        isOpen = false;
-        mpv.command("loadfile", [film]);
-        await until(() => isOpen);
+        await play(film);
         mpv.setPrivatePaths([], false, [], false, "");
         await sleep(100);
-        console.log(isOpen, mpv.getProperty("save-position-on-quit", "string"));)");
-    EXPECT_EQ(done.output, "true yes\n") << done.errors;
+        console.log(mpv.getProperty("save-position-on-quit", "string"));)");
+    EXPECT_EQ(done.output, "yes\n") << done.errors;
 }
 
 // The public film lies on that disk. While the private one plays, mpv waits for a list there, and does what
 // the interface has asked for only when it is back.
-TEST_F(Playback, KeepsThePlaceInAFilmButNotInAPrivateOneWhereADiskSleepsAsTheInterfaceBeginsToKeepPlaces) {
+TEST_F(PrivatePlaces,
+       KeepsThePlaceInAFilmButNotInAPrivateOneWhereADiskSleepsAsTheInterfaceBeginsToKeepPlaces) {
     RUN_IN_OWN_NETWORK();
     player.write("share/film.mkv", player.text_of("film.mkv"));
     player.write("share/list.m3u", "film.mkv\n");
@@ -403,14 +371,10 @@ TEST_F(Playback, KeepsThePlaceInAFilmButNotInAPrivateOneWhereADiskSleepsAsTheInt
     });
     player.write("secret.mkv", player.text_of("film.mkv"));
     const auto done = run("const folder = '" + player.folder.native() + R"(';
-        let isOpen = false;
-        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
         mpv.setPrivatePaths([`${folder}/secret.mkv`], false, [], false, "");
         for (const film of ["share/film.mkv", "secret.mkv"]) {
-            isOpen = false;
             mpv.init([["pause", true], ["watch-later-directory", `~~/places/${film}`]], []);
-            mpv.command("loadfile", [`${folder}/${film}`]);
-            await until(() => isOpen);
+            await play(`${folder}/${film}`);
             mpv.command("run", ["touch", `${folder}/${film.split("/").pop()} plays`]);
             await sleep(500);
             const attempt = (work) => { try { work(); } catch {} };
@@ -426,19 +390,15 @@ TEST_F(Playback, KeepsThePlaceInAFilmButNotInAPrivateOneWhereADiskSleepsAsTheInt
 
 // mpv waits for a list, and obeys the key only later. By then the player has left this core behind, and the
 // viewer has kept a place in another.
-TEST_F(Playback, ForgetsThePlaceThatAKeyKeepsLateInAPrivateFilmAndNoneThatTheViewerHasKeptSince) {
+TEST_F(PrivatePlaces, ForgetsThePlaceThatAKeyKeepsLateInAPrivateFilmAndNoneThatTheViewerHasKeptSince) {
     player.write("secret/film.mkv", player.text_of("film.mkv"));
     player.write("secret/list.m3u", (player.folder / "film.mkv").native());
     ASSERT_EQ(::mkfifo((player.folder / "slow").c_str(), 0600), 0);
     const auto done = run("const folder = '" + player.folder.native() + R"(';
-        let isOpen = false;
-        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
         const open = async (film) => {
-            isOpen = false;
             mpv.init([["pause", true], ["watch-later-directory", "~~/places"],
                       ["write-filename-in-watch-later-config", true]], []);
-            mpv.command("loadfile", [`${folder}/${film}`]);
-            await until(() => isOpen);
+            await play(`${folder}/${film}`);
         };
         const attempt = (...command) => { try { mpv.command(...command); } catch {} };
         mpv.setPrivatePaths([`${folder}/secret`], false, [], false, "");
@@ -455,15 +415,13 @@ TEST_F(Playback, ForgetsThePlaceThatAKeyKeepsLateInAPrivateFilmAndNoneThatTheVie
             mpv.command("run", ["sh", "-c", `echo > ${folder}/slow`]);
             await sleep(1500);
             mpv.destroy();
-        }
-        console.log(isOpen);)");
-    EXPECT_EQ(done.output, "true\n") << done.errors;
+        })");
     EXPECT_THAT(kept_places(), HasSubstr("# " + (player.folder / "film.mkv").native()));
     EXPECT_THAT(kept_places(), testing::Not(HasSubstr("secret")));
 }
 
 // A folder or a kind of film may have settings of its own, which mpv takes back when the film has ended.
-TEST_F(Playback, KeepsNoPlaceInAPrivateFilmWithAFolderForPlacesOfItsOwn) {
+TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmWithAFolderForPlacesOfItsOwn) {
     player.write("data/mpv-home/mpv.conf",
                  "[extension.mkv]\nwatch-later-directory=~~/places\nignore-path-in-watch-later-config=yes\n");
     const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';
@@ -486,7 +444,7 @@ TEST_F(Playback, KeepsNoPlaceInAPrivateFilmWithAFolderForPlacesOfItsOwn) {
 }
 
 // The first film of a list is hidden while mpv already begins to open the next one.
-TEST_F(Playback, KeepsThePlaceInAFilmWhoseForerunnerIsHiddenWhileItOpens) {
+TEST_F(PrivatePlaces, KeepsThePlaceInAFilmWhoseForerunnerIsHiddenWhileItOpens) {
     player.write("next.mkv", player.text_of("film.mkv"));
     player.write("wait.lua", R"(
         mp.add_hook('on_load', -50, function(hook)
@@ -514,7 +472,7 @@ TEST_F(Playback, KeepsThePlaceInAFilmWhoseForerunnerIsHiddenWhileItOpens) {
 }
 
 // One is left while it opens. The other comes out of a private list, whose name mpv would keep too.
-TEST_F(Playback, KeepsThePlaceInAPublicFilmWhileOthersAndItsListArePrivate) {
+TEST_F(PrivatePlaces, KeepsThePlaceInAPublicFilmWhileOthersAndItsListArePrivate) {
     player.write("leave.lua", "mp.add_hook('on_load', 50, function() mp.command('quit') end)");
     player.write("secret/list.m3u", (player.folder / "film.mkv").native());
     const auto done = run("const secret = '" + (player.folder / "secret").native() + R"(';
@@ -538,22 +496,19 @@ TEST_F(Playback, KeepsThePlaceInAPublicFilmWhileOthersAndItsListArePrivate) {
 }
 
 // Whoever opens the film by its real path does not name the allowed folder.
-TEST_F(Playback, KeepsThePlaceInAFilmOfAnAllowedFolderThatIsALink) {
+TEST_F(PrivatePlaces, KeepsThePlaceInAFilmOfAnAllowedFolderThatIsALink) {
     player.write("disk/film.mkv", player.text_of("film.mkv"));
     std::filesystem::create_directory_symlink(player.folder / "disk", player.folder / "videos");
     const auto done = run("const folder = '" + player.folder.native() + R"(';
-        let isOpen = false;
-        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
         mpv.setPrivatePaths([], false, [`${folder}/videos`], false, "");
         mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
-        mpv.command("loadfile", [`${folder}/disk/film.mkv`]);
-        await until(() => isOpen);
+        await play(`${folder}/disk/film.mkv`);
         mpv.destroy();)");
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1) << done.errors;
 }
 
 // While it sleeps, nobody knows whether the film is private.
-TEST_F(Playback, KeepsThePlaceInAFilmWhoseDiskHadToWakeUp) {
+TEST_F(PrivatePlaces, KeepsThePlaceInAFilmWhoseDiskHadToWakeUp) {
     RUN_IN_OWN_NETWORK();
     player.write("share/film.mkv", player.text_of("film.mkv"));
     test::SilentDisk disk(player.folder / "share");
@@ -563,21 +518,16 @@ TEST_F(Playback, KeepsThePlaceInAFilmWhoseDiskHadToWakeUp) {
         disk.answer();
     });
     const auto done = run("const film = '" + (player.folder / "share/film.mkv").native() + R"(';
-        let isOpen = false;
-        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
         mpv.setPrivatePaths(["/secret"], false, [], false, "");
         mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
-        mpv.command("loadfile", [film, "replace", "start=1"]);
-        await until(() => isOpen);
-        console.log(isOpen);
+        await play(film, "replace", "start=1");
         mpv.destroy();)");
-    EXPECT_EQ(done.output, "true\n") << done.errors;
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
 }
 
 // What is decided for the last film reaches mpv when the disk answers for this one. mpv then works out anew
 // what the interface observes: whoever waits for mpv in that moment may never hear that it is done.
-TEST_F(Playback, OpensEachFilmWhoseForerunnerIsHiddenWhileItsDiskIsSlow) {
+TEST_F(PrivatePlaces, OpensEachFilmWhoseForerunnerIsHiddenWhileItsDiskIsSlow) {
     RUN_IN_OWN_NETWORK();
     std::filesystem::create_directory(player.folder / "share");
     test::SilentDisk disk(player.folder / "share");

@@ -37,8 +37,12 @@ struct ScriptedPlayer : testing::Test {
         command.environment.push_back({"QVUI_PAYLOAD", (player.folder / file).native()});
         return command;
     }
-    platform::Finished run(const std::string& script, std::vector<std::string> arguments = {}) {
-        return platform::run_program(command(script, std::move(arguments))).value();
+    // A fault in the script fails the test by the exit code.
+    platform::Finished run(const std::string& script, std::vector<std::string> arguments = {},
+                           int exit_code = 0) {
+        auto done = platform::run_program(command(script, std::move(arguments))).value();
+        EXPECT_EQ(done.exit_code, exit_code) << done.errors;
+        return done;
     }
     // Its standard output is a pipe.
     static platform::Started start(platform::Command command) {

@@ -28,24 +28,22 @@ namespace qv::app {
 namespace {
 
 using test::eventually;
-using test::Playback;
+using SilentDisks = test::Playback;
 using test::shell;
 using testing::HasSubstr;
 
-TEST_F(Playback, AnswersTheInterfaceWhileMpvReadsAListOnASilentDisk) {
+TEST_F(SilentDisks, AnswersTheInterfaceWhileMpvReadsAListOnASilentDisk) {
     ASSERT_EQ(::mkfifo((player.folder / "films.m3u").c_str(), 0600), 0);
     const auto done = run(R"(
         mpv.init([["loop-file", true]], []);
-        let plays = false;
-        mpv.on("event", ({ event }) => { plays ||= event === "playback-restart"; });
-        mpv.command("loadfile", ["film.mkv"]);
-        await until(() => plays);
+        await play("film.mkv");
         const attempt = (command, list) => {
             try { mpv.command(command, list); } catch (error) { console.log(error.message); }
         };
         attempt("loadlist", ["lavf://films.m3u"]);
         await sleep(1500);  // previews look every second at how well the film plays
-        attempt("loadfile", ["film.mkv"]);)");
+        attempt("loadfile", ["film.mkv"]);)",
+                          1);  // mpv is left behind with the list
     EXPECT_EQ(done.output,
               "mpv command 'loadlist' failed: mpv is waiting for a disk or server\n"
               "mpv command 'loadfile' failed: mpv is waiting for a disk or server\n")
@@ -53,7 +51,7 @@ TEST_F(Playback, AnswersTheInterfaceWhileMpvReadsAListOnASilentDisk) {
 }
 
 // The last one's threads hang too. When the disk answers they end, and neither picture nor interface notices.
-TEST_F(Playback, AnotherFilmPlaysWhileMpvReadsAListOnASilentDisk) {
+TEST_F(SilentDisks, AnotherFilmPlaysWhileMpvReadsAListOnASilentDisk) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "color=lime:s=64x48:r=25:d=1", player.folder / "lime.mkv"});
     const std::string list = player.folder / "films.m3u";
     ASSERT_EQ(::mkfifo(list.c_str(), 0600), 0);
@@ -105,7 +103,7 @@ TEST_F(Playback, AnotherFilmPlaysWhileMpvReadsAListOnASilentDisk) {
     EXPECT_EQ(running->process.wait(), 0);
 }
 
-TEST_F(Playback, TheTitleTellsWhyMpvIsStillStarting) {
+TEST_F(SilentDisks, TheTitleTellsWhyMpvIsStillStarting) {
     RUN_IN_OWN_NETWORK();
     const std::string share = player.folder / "share";
     player.write("share/script.lua", "");
@@ -131,7 +129,7 @@ TEST_F(Playback, TheTitleTellsWhyMpvIsStillStarting) {
     shell(find_window + "'^A film$'");
 }
 
-TEST_F(Playback, DevelopmentInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
+TEST_F(SilentDisks, OwnInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
     const std::string silent = "lavf://" + (player.folder / "silent.mkv").native();
     const std::string list = player.folder / "films.m3u";
     ASSERT_EQ(::mkfifo((player.folder / "silent.mkv").c_str(), 0600), 0);
@@ -176,7 +174,7 @@ TEST_F(Playback, DevelopmentInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
 }
 
 // As when a key saves a screenshot to a share whose server has gone.
-TEST_F(Playback, DevelopmentInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
+TEST_F(SilentDisks, OwnInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
     const std::string list = player.folder / "films.m3u";
     ASSERT_EQ(::mkfifo(list.c_str(), 0600), 0);
     test::make_film(player.folder / "first.mkv", "600");
@@ -214,7 +212,7 @@ TEST_F(Playback, DevelopmentInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
     }));
 }
 
-TEST_F(Playback, DevelopmentInterfacePlaysALaterLaunchWhileMpvHangs) {
+TEST_F(SilentDisks, OwnInterfacePlaysALaterLaunchWhileMpvHangs) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
     const std::string list = player.folder / "films.m3u";
     ASSERT_EQ(::mkfifo(list.c_str(), 0600), 0);
@@ -231,7 +229,7 @@ TEST_F(Playback, DevelopmentInterfacePlaysALaterLaunchWhileMpvHangs) {
     EXPECT_THAT(player.text_of("errors"), testing::Not(HasSubstr("failed")));
 }
 
-TEST_F(Playback, DevelopmentInterfaceKnowsAFilmToBeOpenWhenMpvHangsFromItsFirstPictureOn) {
+TEST_F(SilentDisks, OwnInterfaceKnowsAFilmToBeOpenWhenMpvHangsFromItsFirstPictureOn) {
     player.write("data/config/mpv.conf", "demuxer-thread=no\n");  // mpv then hangs with the film's disk
     const auto silent = player.folder / "silent.mkv";
     ASSERT_EQ(::mkfifo(silent.c_str(), 0600), 0);
@@ -243,7 +241,7 @@ TEST_F(Playback, DevelopmentInterfaceKnowsAFilmToBeOpenWhenMpvHangsFromItsFirstP
 }
 
 // As when a film's disk has gone silent, which keeps mpv from leaving it, and then another one.
-TEST_F(Playback, DevelopmentInterfaceKeepsItsPlaceInThePlaylistAfterAScriptHasRemovedTheFilm) {
+TEST_F(SilentDisks, OwnInterfaceKeepsItsPlaceInThePlaylistAfterAScriptHasRemovedTheFilm) {
     const std::filesystem::path silent = player.folder / "silent.mkv", mute = player.folder / "mute.mkv";
     const std::string list = player.folder / "films.m3u";
     ASSERT_EQ(::mkfifo(silent.c_str(), 0600), 0);
@@ -280,7 +278,7 @@ TEST_F(Playback, DevelopmentInterfaceKeepsItsPlaceInThePlaylistAfterAScriptHasRe
     EXPECT_TRUE(becomes("1 of 3"));
 }
 
-TEST_F(Playback, DevelopmentInterfaceRestartsNoMpvThatTakesItsTimeToLeaveAFilm) {
+TEST_F(SilentDisks, OwnInterfaceRestartsNoMpvThatTakesItsTimeToLeaveAFilm) {
     player.write("slow.lua", "mp.add_hook('on_unload', 50, function() os.execute('sleep 4') end)");
     player.write("data/config/mpv.conf", "scripts=slow.lua\n");
     auto mpv = start({"film.mkv"});
@@ -292,7 +290,7 @@ TEST_F(Playback, DevelopmentInterfaceRestartsNoMpvThatTakesItsTimeToLeaveAFilm) 
 
 // As when the film ends, or the viewer goes on, just when the interface looks whether mpv hangs in the one
 // before.
-TEST_F(Playback, DevelopmentInterfaceRestartsNoMpvThatHasJustBegunToLeaveAFilm) {
+TEST_F(SilentDisks, OwnInterfaceRestartsNoMpvThatHasJustBegunToLeaveAFilm) {
     player.install(R"(
         const whole = native;
         let goesOn = false;
@@ -313,7 +311,7 @@ TEST_F(Playback, DevelopmentInterfaceRestartsNoMpvThatHasJustBegunToLeaveAFilm) 
     }));
 }
 
-TEST_F(Playback, DevelopmentInterfaceLeavesNoFilmBecauseABusyMpvMissesAQuestion) {
+TEST_F(SilentDisks, OwnInterfaceLeavesNoFilmBecauseABusyMpvMissesAQuestion) {
     player.install(R"(
         const whole = native;
         const missed = new Set(["playlist-playing-pos"]);
@@ -331,7 +329,7 @@ TEST_F(Playback, DevelopmentInterfaceLeavesNoFilmBecauseABusyMpvMissesAQuestion)
     EXPECT_THAT(player.text_of("errors"), testing::Not(HasSubstr("starts anew")));
 }
 
-TEST_F(Playback, EndsAFilmWithItsWindowThoughTheSettingsWaitForASilentDisk) {
+TEST_F(SilentDisks, EndsAFilmWithItsWindowThoughTheSettingsWaitForASilentDisk) {
     RUN_IN_OWN_NETWORK();
     std::filesystem::create_directory(player.folder / "places");
     test::SilentDisk disk(player.folder / "data");
@@ -343,12 +341,9 @@ TEST_F(Playback, EndsAFilmWithItsWindowThoughTheSettingsWaitForASilentDisk) {
         disk.answer();
     });
     const auto done = run("const folder = '" + player.folder.native() + R"(';
-        let plays = false;
-        mpv.on("event", ({ event }) => { plays ||= event === "playback-restart"; });
         mpv.init([["loop-file", true], ["save-position-on-quit", true],
                   ["watch-later-directory", `${folder}/places`]], []);
-        mpv.command("loadfile", ["film.mkv"]);
-        await until(() => plays);
+        await play("film.mkv");
         mpv.command("run", ["touch", `${folder}/plays`]);
         while (!(await mpv.pathsExist([`${folder}/silent`]))[0]) await sleep(5);
         localStorage.setItem("volume", "80");)");
@@ -357,7 +352,7 @@ TEST_F(Playback, EndsAFilmWithItsWindowThoughTheSettingsWaitForASilentDisk) {
 }
 
 // mpv itself ends only after it has left its film. What the viewer opens meanwhile is not lost.
-TEST_F(Playback, DevelopmentInterfaceClosesAtTheQuitKeyWhileADiskIsSilent) {
+TEST_F(SilentDisks, OwnInterfaceClosesAtTheQuitKeyWhileADiskIsSilent) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
     const std::string silent = player.folder / "silent.mkv";
     ASSERT_EQ(::mkfifo(silent.c_str(), 0600), 0);
@@ -377,7 +372,7 @@ TEST_F(Playback, DevelopmentInterfaceClosesAtTheQuitKeyWhileADiskIsSilent) {
         eventually([&] { return platform::readable_entries(player.folder / "data/cache/guests").empty(); }));
 }
 
-TEST_F(Playback, DevelopmentInterfaceCanShowTextsInFullscreenWhileItsFirstDiskIsSilent) {
+TEST_F(SilentDisks, OwnInterfaceCanShowTextsInFullscreenWhileItsFirstDiskIsSilent) {
     const std::string silent = player.folder / "silent.mkv";
     ASSERT_EQ(::mkfifo(silent.c_str(), 0600), 0);
     test::MpvRemote mpv = start({"--fullscreen", silent});
@@ -385,7 +380,7 @@ TEST_F(Playback, DevelopmentInterfaceCanShowTextsInFullscreenWhileItsFirstDiskIs
         eventually([&] { return mpv.property("vo-configured") == Json(true); }, std::chrono::seconds(10)));
 }
 
-TEST_F(Playback, DevelopmentInterfaceSaysInItsTitleWhatMpvCannotShow) {
+TEST_F(SilentDisks, OwnInterfaceSaysInItsTitleWhatMpvCannotShow) {
     set("MPV_DLL", player.folder / "missing.so");
     running = platform::start_program(player.command({"film.mkv"})).value();
     shell("xdotool search --sync --onlyvisible --name '^Nothing can be played: loading libmpv'");

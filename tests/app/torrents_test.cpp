@@ -66,7 +66,7 @@ TEST_F(Torrents, AMagnetLinkOnTheCommandLinePlaysItsLargestVideoAndSeeks) {
     EXPECT_TRUE(plays_beyond(80.5, next));
 }
 
-TEST_F(Torrents, TheDevelopmentInterfaceKeepsThePlaceInAFilmWhoseDownloadHasStopped) {
+TEST_F(Torrents, OwnInterfaceKeepsThePlaceInAFilmWhoseDownloadHasStopped) {
     RUN_IN_OWN_NETWORK();
     test::make_film(player.folder / "film.mkv", "60");
     const test::Swarm swarm(test::files_of(player.folder, {"film.mkv"}), 1'000'000);
@@ -96,7 +96,7 @@ TEST_F(Torrents, TheDevelopmentInterfaceKeepsThePlaceInAFilmWhoseDownloadHasStop
     EXPECT_GT(parse_decimal(next.command({"expand-text", "${=time-pos:0}"}).text()), 20);
 }
 
-TEST_F(Torrents, TheDevelopmentInterfaceGoesOnWhereTheViewerIsInAFilm) {
+TEST_F(Torrents, OwnInterfaceGoesOnWhereTheViewerIsInAFilm) {
     RUN_IN_OWN_NETWORK();
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
     player.write("data/config/mpv.conf", "demuxer-seekable-cache=no\ndemuxer-max-bytes=64KiB\n");

@@ -18,14 +18,14 @@ namespace qv::commands {
 namespace {
 
 // An interface with the real libmpv behind it. Nothing is seen or heard.
-class Playback : public testing::Test {
+class PlaybackCommands : public testing::Test {
 protected:
     static void SetUpTestSuite() {
         folder = new test::TemporaryFolder;
         test::make_film(*folder / "film.mkv", "0.4");
         std::ofstream(*folder / "no film.mkv") << "Once upon a time";
     }
-    ~Playback() override { end(); }
+    ~PlaybackCommands() override { end(); }
     static void TearDownTestSuite() { delete std::exchange(folder, nullptr); }
 
     // The core's threads may hold the interface, and with it the player, for as long as they send an event.
@@ -66,7 +66,7 @@ private:
     static inline test::TemporaryFolder* folder = nullptr;
 };
 
-TEST_F(Playback, PlaysAndReportsToTheInterface) {
+TEST_F(PlaybackCommands, PlaysAndReportsToTheInterface) {
     start();
     EXPECT_EQ(run(R"(return mpv.init([["ao", "null"], ["vo", "x11"], ["wid", 5], ["sid", null]],
                                      [["pause", "flag"], ["duration", "double"]]))"),
@@ -84,7 +84,7 @@ TEST_F(Playback, PlaysAndReportsToTheInterface) {
               "[true,true]");
 }
 
-TEST_F(Playback, GoesOnAfterWhatCannotBePlayed) {
+TEST_F(PlaybackCommands, GoesOnAfterWhatCannotBePlayed) {
     start();
     run("mpv.init([['ao', 'null']], [])");
     for (const char* name : {"no film.mkv", "gone.mkv"}) {
@@ -96,7 +96,7 @@ TEST_F(Playback, GoesOnAfterWhatCannotBePlayed) {
     EXPECT_EQ(run("return (await play(" + file("film.mkv") + ")).reason"), R"("eof")");
 }
 
-TEST_F(Playback, SetsAndReadsProperties) {
+TEST_F(PlaybackCommands, SetsAndReadsProperties) {
     start();
     run("mpv.init([['ao', 'null']], [])");
     const std::pair<const char*, const char*> cases[] = {
@@ -135,7 +135,7 @@ TEST_F(Playback, SetsAndReadsProperties) {
     EXPECT_EQ(last, (windows::MpvOptions{{"hue", "1"}, {"contrast", "7"}}));
 }
 
-TEST_F(Playback, StaysMutedWhateverTheInterfaceAsksFor) {
+TEST_F(PlaybackCommands, StaysMutedWhateverTheInterfaceAsksFor) {
     start(true);
     run("mpv.init([['ao', 'pulse'], ['volume', 80]], [])");
     run("mpv.setProperty('volume', 80); mpv.setProperty('mute', false); mpv.command('cycle', ['mute']);"
@@ -144,7 +144,7 @@ TEST_F(Playback, StaysMutedWhateverTheInterfaceAsksFor) {
               R"(["0.000000","yes","null"])");
 }
 
-TEST_F(Playback, EveryFailureOfTheStartLeavesRoomForTheNext) {
+TEST_F(PlaybackCommands, EveryFailureOfTheStartLeavesRoomForTheNext) {
     start();
     const std::string idle = R"("Error: mpv is not initialized")";
     EXPECT_EQ(run("mpv.getProperty('pause', 'flag')"), idle);
@@ -164,7 +164,7 @@ TEST_F(Playback, EveryFailureOfTheStartLeavesRoomForTheNext) {
 }
 
 // As a viewer does with a key that mpv itself listens to.
-TEST_F(Playback, StartsAgainAfterMpvHasQuit) {
+TEST_F(PlaybackCommands, StartsAgainAfterMpvHasQuit) {
     start();
     run("mpv.init([['ao', 'null']], [])");
     EXPECT_EQ(run("const end = next('shutdown'); mpv.command('quit', []); return end"),
@@ -174,7 +174,7 @@ TEST_F(Playback, StartsAgainAfterMpvHasQuit) {
     EXPECT_EQ(run("return (await play(" + file("film.mkv") + ")).reason"), R"("eof")");
 }
 
-TEST_F(Playback, NamesALibraryThatIsNoLibmpv) {
+TEST_F(PlaybackCommands, NamesALibraryThatIsNoLibmpv) {
     start(false, "/nowhere/libmpv.so");
     EXPECT_EQ(run("mpv.init([], [])"),
               R"("Error: loading libmpv from /nowhere/libmpv.so: LoadLibraryExW failed")");

@@ -1,4 +1,4 @@
-// The development interface's window under a window manager (openbox).
+// The window of the player's own interface under a window manager (openbox).
 #include <fmt/core.h>
 #include <gtest/gtest.h>
 
@@ -22,9 +22,9 @@ namespace {
 using test::eventually;
 using test::shell;
 
-class DevelopmentWindow : public testing::Test {
+class InterfaceWindow : public testing::Test {
 protected:
-    DevelopmentWindow() {
+    InterfaceWindow() {
         while (desktop.output.next_line().value() != "started") {
         }
         // As red as its picture's edge: nothing but the pointer stands out.
@@ -62,7 +62,7 @@ protected:
     std::optional<platform::Started> running;
 };
 
-TEST_F(DevelopmentWindow, HidesTheArrowWhileAFilmPlaysAndThePointerRestsOnThePicture) {
+TEST_F(InterfaceWindow, HidesTheArrowWhileAFilmPlaysAndThePointerRestsOnThePicture) {
     shell("xdotool mousemove 400 400");
     auto mpv = start({"--fullscreen", "film.mkv"});
     EXPECT_TRUE(eventually([] { return !sees_arrow(400, 400); }));
@@ -87,7 +87,7 @@ TEST_F(DevelopmentWindow, HidesTheArrowWhileAFilmPlaysAndThePointerRestsOnThePic
     EXPECT_TRUE(eventually([] { return sees_arrow(600, 400); }));
 }
 
-TEST_F(DevelopmentWindow, StaysOnTopAsMpvIsTold) {
+TEST_F(InterfaceWindow, StaysOnTopAsMpvIsTold) {
     player.write("data/config/mpv.conf", "ontop=yes\n");
     start({"film.mkv"});
     const std::string id = window();
@@ -97,7 +97,7 @@ TEST_F(DevelopmentWindow, StaysOnTopAsMpvIsTold) {
     EXPECT_TRUE(eventually([&] { return !is_above(); }));
 }
 
-TEST_F(DevelopmentWindow, IsNamedAfterTheFilmWithoutSecrets) {
+TEST_F(InterfaceWindow, IsNamedAfterTheFilmWithoutSecrets) {
     auto mpv = start({"film.mkv"});
     const std::string name = "xdotool getwindowname " + window();
     EXPECT_TRUE(eventually([&] { return shell(name) == "film.mkv – Quorvane 2\n"; }));
@@ -114,7 +114,7 @@ TEST_F(DevelopmentWindow, IsNamedAfterTheFilmWithoutSecrets) {
     EXPECT_TRUE(eventually([&] { return shell(name) == "Quorvane 2\n"; }));
 }
 
-TEST_F(DevelopmentWindow, ShowsMpvsStatisticsAtTheirKey) {
+TEST_F(InterfaceWindow, ShowsMpvsStatisticsAtTheirKey) {
     auto mpv = start({"film.mkv"});
     shell("xdotool windowfocus --sync " + window() + " key I");
     EXPECT_TRUE(eventually([&] {  // its keys for further pages
