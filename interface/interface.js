@@ -1,4 +1,4 @@
-// The development interface: mpv fills the window and draws its own controller on the picture, and everything the
+// The player's own interface: mpv fills the window and draws its own controller on the picture, and everything the
 // viewer does goes to mpv. Its own are Ctrl+N, for another window, Ctrl+M, for the mini player, the preview over the
 // seek bar, dragging the window by the picture, opening what is dropped on it, and what mpv does not do by itself: it
 // plays torrents, leaves a silent disk, says why a film stands still, and gives the window its title and arrow.
@@ -895,7 +895,7 @@ function fillWindow({ width, height }) {
     ui.place("video", { x: 0, y: 0, width, height });
 }
 
-let filmTitle = null;  // while there is a film
+let filmTitle = null;  // while there is a film; at "file-loaded" still the name of its file, not the title in it
 
 // Other programs see the title. Where mpv knows none but the link, that may hold the password and token for its server:
 // only the name of the file or server in it is shown.

@@ -1,5 +1,6 @@
-// The development interface, run as it is against a module "mpv" that only takes notes. Torrents and the
-// window's effects are tested in the real program (tests/app/).
+// The player's own interface, run as it is against a module "mpv" that only takes notes. That module sends
+// whatever events a test writes down, also in an order that mpv never has. So this tests how the interface
+// meets the host; features belong into the real program (tests/app/).
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 

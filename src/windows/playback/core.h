@@ -2,8 +2,8 @@
 //
 //     QV_TRY(create_mpv_core(player, {{"hwdec", "auto"}}, {{"pause", "flag"}}));
 //     {
-//         QV_TRY(auto mpv, lock_mpv_core(player));
-//         mpv->lib().mpv_command(mpv->handle(), …);
+//         QV_TRY(const auto calls, lock_mpv_calls(player));  // libmpv's own may never return
+//         calls->set("pause", "yes");                        // (src/windows/playback/bounded_calls.h)
 //     }
 //     destroy_mpv_core(player);
 #pragma once
