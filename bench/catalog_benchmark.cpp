@@ -5,15 +5,14 @@
 #include <fmt/core.h>
 
 #include <algorithm>
-#include <chrono>
 
+#include "bench/measure.h"
 #include "net/http_server.h"
 #include "src/catalog/movie_db/browsing.h"
 
 namespace {
 
 using namespace qv;
-using Clock = std::chrono::steady_clock;
 
 constexpr int rounds = 500;
 constexpr int side_by_side = 100;
@@ -45,16 +44,6 @@ net::Task<> search(const catalog::MovieDb* movie_db, std::string proxy) {
     if (to_json(items.value()).array().size() != 20) std::abort();
 }
 
-double milliseconds_since(Clock::time_point start) {
-    return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
-}
-
-double milliseconds_of(net::Task<> task) {
-    const auto start = Clock::now();
-    net::block_on(std::move(task));
-    return milliseconds_since(start);
-}
-
 double median(std::vector<double> times) {
     std::ranges::sort(times);
     return times[times.size() / 2];
@@ -75,16 +64,18 @@ int main() {
 
     std::vector<double> bare, searched;
     for (int round = 0; round < rounds; ++round) {
-        bare.push_back(milliseconds_of(fetch_bare(client, Url::parse(proxy + "/3/search/multi").value())));
-        searched.push_back(milliseconds_of(search(&movie_db, proxy)));
+        bare.push_back(bench::wall_ms(
+            [&] { net::block_on(fetch_bare(client, Url::parse(proxy + "/3/search/multi").value())); }));
+        searched.push_back(bench::wall_ms([&] { net::block_on(search(&movie_db, proxy)); }));
     }
     fmt::print("medians of {}: the request {:.2f} ms, the search {:.2f} ms, added {:.2f} ms\n", rounds,
                median(bare), median(searched), median(searched) - median(bare));
 
-    const auto start = Clock::now();
-    std::vector<net::JoinHandle<void>> running;
-    running.reserve(side_by_side);
-    for (int i = 0; i < side_by_side; ++i) running.push_back(net::spawn(search(&movie_db, proxy)));
-    for (const auto& each : running) net::block_on(each.ended());
-    fmt::print("{} searches side by side: {:.1f} ms\n", side_by_side, milliseconds_since(start));
+    const double all = bench::wall_ms([&] {
+        std::vector<net::JoinHandle<void>> running;
+        running.reserve(side_by_side);
+        for (int i = 0; i < side_by_side; ++i) running.push_back(net::spawn(search(&movie_db, proxy)));
+        for (const auto& each : running) net::block_on(each.ended());
+    });
+    fmt::print("{} searches side by side: {:.1f} ms\n", side_by_side, all);
 }

@@ -1,5 +1,5 @@
 // The user's folders on this system. What the player keeps in them, and where a portable copy keeps its
-// own, is decided in src/app.
+// own, is decided in src/home/folders.h.
 #pragma once
 
 #include <filesystem>

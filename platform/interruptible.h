@@ -43,4 +43,12 @@ auto run_until_stopped(std::string_view name, const std::stop_token& stop, std::
     return std::exchange(outcome->result, std::nullopt);
 }
 
+// The same with `timeout` from the call on.
+template <class Work>
+auto run_with_timeout(std::string_view name, std::chrono::milliseconds timeout, const Work& work) {
+    std::stop_source now;
+    now.request_stop();
+    return run_until_stopped(name, now.get_token(), timeout, work);
+}
+
 }  // namespace qv::platform

@@ -18,7 +18,7 @@
 #include <semaphore>
 #include <vector>
 
-#include "platform/linux/open_files.h"
+#include "platform/linux/open_files_limit.h"
 #include "platform/processes.h"
 #include "platform/threads.h"
 

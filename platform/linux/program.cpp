@@ -15,7 +15,7 @@
 
 #include "platform/environment.h"
 #include "platform/folders.h"
-#include "platform/linux/open_files.h"
+#include "platform/linux/open_files_limit.h"
 #include "platform/open_file.h"
 #include "platform/threads.h"
 

@@ -103,10 +103,7 @@ Result<> save_guest_changes_now(std::string changes) {
     const std::size_t size = changes.size();
     const auto save =
         std::make_shared<std::move_only_function<Result<>()>>(send_guest_changes(std::move(changes)));
-    std::stop_source closing;
-    closing.request_stop();
-    auto saved = platform::run_until_stopped("guest-save", closing.get_token(), closing_timeout,
-                                             [save] { return (*save)(); });
+    auto saved = platform::run_with_timeout("guest-save", closing_timeout, [save] { return (*save)(); });
     if (saved) return *std::move(saved);
     const std::string folder = path_text(home::resolve_first_player_dir());
     return not_taken(size,

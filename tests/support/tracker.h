@@ -49,7 +49,8 @@ public:
     void add_peer(const std::string& info_hash, const Endpoint& peer) const {
         state_->with([&](State& state) { state.swarms[info_hash].insert(peer); });
     }
-    // The next requests get status 500, or no datagram in return.
+    // The next requests get status 500, or no datagram in return. A UDP announce without an answer is three
+    // requests.
     void fail_requests(int count) const {
         state_->with([&](State& state) { state.failures = count; });
     }

@@ -1,5 +1,6 @@
-// The log targets that several files share. Every target of the engine is "tavex::" and the path of a module,
-// so one prefix selects the whole engine, or a part of it.
+// The log targets that several files share. Every target of the engine begins with "tavex::", its name, so
+// one prefix selects all of it. The subject follows: mostly a folder's name, but also "upnp", "lsd" (local
+// service discovery) or "stream_connect" (connecting to a peer).
 #pragma once
 
 #include <string_view>

@@ -13,6 +13,7 @@
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/locked.h"
+#include "platform/log.h"
 #include "src/home/folders.h"
 #include "src/home/mpv_conf.h"
 #include "src/home/switches.h"
@@ -88,11 +89,14 @@ void add_accent_command(Commands& commands) {
     auto known = std::make_shared<platform::Locked<std::optional<std::string>>>();
     commands.implement("mpv", "systemAccent", [known, follows = false]() mutable {
         if (!std::exchange(follows, true)) {
-            static_cast<void>(platform::follow_accent_color([known](const std::string& color) {
+            const auto followed = platform::follow_accent_color([known](const std::string& color) {
                 if (known->get() == color) return;
                 known->set(color);
                 host::emit_module_event("mpv", "accent", JsonObject{{"color", color}});
-            }));
+            });
+            if (!followed)
+                platform::log_line("[quorvane] the desktop's accent colour stays unknown: {}",
+                                   followed.error().message());
         }
         return known->get();
     });

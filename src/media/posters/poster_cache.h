@@ -1,5 +1,6 @@
 // The folder of posters. A poster is the still picture of a library item, kept under an id that the interface
-// chooses. Any thread; everything blocks on the disk.
+// chooses. Any thread; everything blocks on the disk. Only the interface bounds the folder: it tells
+// `keep_only` which ids its library still has.
 //
 // A store succeeds and returns false when the source is private, or it or the id was forgotten after `began`.
 #pragma once

@@ -105,6 +105,8 @@ Decoded decode_within(const PosterLimits& limits, const PosterRequest& request, 
     decoded.permanent = decoded.permanent && !decoded.out_of_budget;
 
     if (!decoded.picture || platform::environment_bytes("QVUI_POSTER_LOG")) {
+        // The line's words are fixed: "Never" is for good, "NotNow" for a reason that may pass, and "No" that
+        // no limit was reached.
         const char* const failed = decoded.permanent ? "Never" : "NotNow";
         log_line("[poster] {}: {} in {:.0f} ms ({}; {:.1f} MB read since the last packet) {}",
                  name_for_log(request.source), decoded.picture ? "Frame" : failed, platform::now_ms() - began,

@@ -1,5 +1,7 @@
 // A head start for resolving a magnet link: one announce (BEP 3, BEP 23) to each of its first four HTTP
-// trackers. It says that something is left to download, so trackers name their seeders.
+// trackers. It says that something is left to download, so trackers name their seeders. The torrent's own
+// announces follow with the engine's client (engine/torrent/trackers/). This one takes the IPv4 peers of any
+// answer that holds them, also of one that the engine would refuse as malformed, and nothing else.
 #pragma once
 
 #include <cstdint>

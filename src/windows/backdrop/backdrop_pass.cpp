@@ -211,7 +211,8 @@ void BackdropPass::log_failure(const Error& error) {
     if (logged_lines_++ < max_logged_lines) log_line("[quorvane backdrop] {}", error.message());
 }
 
-// The surface takes each copy at once, so nothing is ever skipped, late or waited for.
+// The surface takes each copy at once, so nothing is ever skipped, late or waited for. The line keeps its
+// fixed form: these counts stand in it as 0.
 std::string BackdropPass::backdrop_stats_text() const {
     const auto surface = surface_.state();
     return fmt::format(

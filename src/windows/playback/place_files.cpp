@@ -107,9 +107,7 @@ void forget_places(const media::SourceFilter& filter, const media::FileFilter& m
 }
 
 void ask_places_disk(const std::function<void()>& work, std::chrono::milliseconds patience) {
-    std::stop_source now;
-    now.request_stop();
-    platform::run_until_stopped("kept-place", now.get_token(), patience, [work] {
+    platform::run_with_timeout("kept-place", patience, [work] {
         work();
         return true;
     });

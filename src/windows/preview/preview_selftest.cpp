@@ -78,7 +78,8 @@ struct Times {
 
 double ms_since(Clock::time_point then) { return in_ms(Clock::now() - then); }
 
-// -1 when unknown. The graphics card's memory always is: it shows as -1, and its growth as +0.
+// -1 when unknown. The graphics card's memory always is: it shows as -1, and its growth as +0, since the
+// lines have a fixed form wherever the test runs.
 double private_mib() {
     const auto bytes = platform::private_memory();
     return bytes ? static_cast<double>(*bytes) / mebibyte : -1;

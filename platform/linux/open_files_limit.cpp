@@ -1,4 +1,4 @@
-#include "platform/linux/open_files.h"
+#include "platform/linux/open_files_limit.h"
 
 #include <algorithm>
 
