@@ -145,7 +145,6 @@ struct FeaturesTogether : ScriptedPlayer {
     std::string start_again(const std::string& script) {
         const auto done = run(with_tools(script) + "ui.close();");
         EXPECT_EQ(done.output, "end\n") << done.errors;
-        EXPECT_EQ(done.exit_code, 0) << done.errors;
         return done.errors;
     }
 

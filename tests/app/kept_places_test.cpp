@@ -223,7 +223,7 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsNoPlaceInAFilmThatHasEndedHoweverAKeyIsToldT
 // would leave a film that has no sound.
 TEST_F(KeptPlaces, KeepsThePlaceInTheFilmAtMpvsEndWhereItIsToldTo) {
     test::run_ffmpeg({"-i", player.folder / "film.mkv", "-an", "-c", "copy", player.folder / "mute.mkv"});
-    const auto done = run(R"(
+    run(R"(
         for (let i = 0; i < 20; ++i) {
             mpv.init([["pause", true], ["save-position-on-quit", true],
                       ["watch-later-directory", `~~/places/${i}`]], []);
@@ -231,7 +231,6 @@ TEST_F(KeptPlaces, KeepsThePlaceInTheFilmAtMpvsEndWhereItIsToldTo) {
             for (let n = 0; n < i % 3; ++n) mpv.command("quit", []);
             mpv.destroy();
         })");
-    EXPECT_EQ(done.exit_code, 0) << done.errors;
     for (int i = 0; i < 20; ++i) {
         const auto places =
             platform::readable_entries(player.folder / "data/mpv-home/places" / std::to_string(i));

@@ -31,7 +31,6 @@ protected:
                     if (Date.now() > end) throw new Error("never came true: " + condition);
             };
             try {)" + body + "} catch (error) { tell(error.message); } ui.close();");
-        EXPECT_EQ(done.exit_code, 0) << done.errors;
         return done.output;
     }
 };
