@@ -37,7 +37,8 @@ struct ScriptedPlayer : testing::Test {
         command.environment.push_back({"QVUI_PAYLOAD", (player.folder / file).native()});
         return command;
     }
-    // A fault in the script fails the test by the exit code.
+    // A fault in the script fails the test: at its start by the exit code, later since the window never
+    // closes.
     platform::Finished run(const std::string& script, std::vector<std::string> arguments = {},
                            int exit_code = 0) {
         auto done = platform::run_program(command(script, std::move(arguments))).value();
