@@ -59,8 +59,12 @@ TEST_F(Torrents, AMagnetLinkOnTheCommandLinePlaysItsLargestVideoAndSeeks) {
     // What the viewer was shown meanwhile.
     EXPECT_TRUE(eventually([&] { return player.text_of("mpv.log").contains("1 peer · "); }));
 
+    // The next player has to stream under another port, as further windows do.
+    const Url address = *Url::parse(mpv.property("path").text());
     mpv.command({"quit-watch-later"});
     EXPECT_EQ(running.process.wait(), 0);
+    const auto other_program = net::TcpListener::bind({IpAddress::loopback_v4(), *address.port()});
+    ASSERT_TRUE(other_program);
     running = platform::start_program(command).value();
     test::MpvRemote next(player.folder / "socket");
     EXPECT_TRUE(plays_beyond(80.5, next));

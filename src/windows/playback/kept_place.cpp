@@ -103,6 +103,7 @@ void KeptPlace::note_next_film() {
     note_film(number, mpv_.raw_text(fmt::format("playlist/{}/filename", number).c_str()).value_or(""));
     note_options();
     note_places();
+    if (!film_.path.empty()) take_up_torrent_place(film_.path, film_.places.back().files);
 }
 
 void KeptPlace::note_places() {

@@ -36,6 +36,9 @@ void add_missing_time(const std::filesystem::path& file, double time);
 // Keeps with a place what it is of: the name of its file does not tell. Does nothing where there is no place,
 // and for links, which may carry a password.
 void label_place(const std::filesystem::path& file, const std::string& film);
+// Each window streams a torrent's file under a port of its own. Moves the place that was kept last in the
+// file that this film is to where mpv looks for it under the film's address. Does nothing for other films.
+void take_up_torrent_place(const std::string& film, const std::vector<std::filesystem::path>& files);
 // Deletes the places, wherever a core of this process keeps any, that were labelled with a film which
 // `filter` picks, or that `more` picks.
 void forget_places(const media::SourceFilter& filter, const media::FileFilter& more);
