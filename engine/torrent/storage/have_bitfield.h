@@ -2,7 +2,7 @@
 // torrent resumes after a spot check instead of hashing all its data.
 //
 // A ".bitv" file holds the bytes of the bitfield and nothing else. It only ever lags behind the content, even
-// on the disk itself: after a crash or a power cut the latest pieces are downloaded again.
+// on the disk itself: after a crash or a power cut the latest pieces have to be found there again.
 #pragma once
 
 #include <filesystem>

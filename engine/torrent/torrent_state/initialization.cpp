@@ -19,6 +19,9 @@ namespace {
 constexpr std::size_t sample_size = 64;
 constexpr std::size_t max_odds = 50;
 
+// Unfinished ones may look whole to the disk, too.
+constexpr std::size_t max_wrong_pieces = 8;
+
 std::unexpected<Error> fail_paused() { return fail("initial check paused", ErrorKind::cancelled); }
 
 double to_mib(std::uint64_t bytes) { return static_cast<double>(bytes) / (1024 * 1024); }
@@ -30,24 +33,33 @@ void add_first(const Bitfield& have, std::uint32_t piece, std::uint32_t end,
     if (piece < end) sample.insert(piece);
 }
 
+// Calls `on_hole(piece, end_piece)` with the pieces that reach into each hole of a file. False when its disk
+// cannot tell.
+template <class OnHole>
+bool for_each_hole(const TorrentShared& shared, const TorrentFile& file, OnHole on_hole) {
+    const Lengths& lengths = shared.info->lengths;
+    const auto opened =
+        platform::File::open(shared.options.output_folder / file.relative_path, platform::OpenFor::reading);
+    if (!opened) return false;
+    for (std::uint64_t at = 0; at < file.length;) {
+        const auto data = opened->data_ranges(at, file.length - at, 1);
+        if (!data) return false;
+        const auto next = data->empty() ? platform::DataRange{file.length, 0} : data->front();
+        if (next.offset > at) {
+            on_hole(lengths.piece_at(file.offset + at), lengths.piece_at(file.offset + next.offset - 1) + 1);
+        }
+        at = next.offset + next.length;
+    }
+    return true;
+}
+
 // Adds a had piece for each hole that such pieces reach into. There an older copy of the file, from before
 // they arrived, would read as zeros. What a file system itself has made holes of is zeros indeed.
 void add_pieces_in_holes(const TorrentShared& shared, const Bitfield& have, std::set<std::uint32_t>& sample) {
-    const Lengths& lengths = shared.info->lengths;
     for (const TorrentFile& file : shared.info->files) {
         if (file.attributes.padding || have.count(file.first_piece, file.end_piece) == 0) continue;
-        const auto opened = platform::File::open(shared.options.output_folder / file.relative_path,
-                                                 platform::OpenFor::reading);
-        for (std::uint64_t at = 0; opened && at < file.length;) {
-            const auto data = opened->data_ranges(at, file.length - at, 1);
-            if (!data) break;  // the file system cannot tell
-            const auto next = data->empty() ? platform::DataRange{file.length, 0} : data->front();
-            if (next.offset > at) {
-                add_first(have, lengths.piece_at(file.offset + at),
-                          lengths.piece_at(file.offset + next.offset - 1) + 1, sample);
-            }
-            at = next.offset + next.length;
-        }
+        for_each_hole(shared, file,
+                      [&](std::uint32_t piece, std::uint32_t end) { add_first(have, piece, end, sample); });
     }
 }
 
@@ -81,13 +93,53 @@ bool sample_check_stored_bitfield(const TorrentCheck& check, const Bitfield& hav
     });
 }
 
+bool is_stopped(const TorrentCheck& check) {
+    return check.progress->pause_requested || check.progress->abandoned ||
+           check.shared->session->token.is_cancelled();
+}
+
+// The missing pieces that lie in no hole, so that they may be there.
+std::vector<std::uint32_t> choose_unrecorded(const TorrentShared& shared, const Bitfield& have) {
+    if (!shared.storage_factory->is_filesystem_storage()) return {};
+    Bitfield absent = have;
+    const auto exclude = [&](std::uint32_t piece, std::uint32_t end) {
+        for (; piece < end; ++piece) absent.set(piece);
+    };
+    for (const TorrentFile& file : shared.info->files) {
+        if (file.attributes.padding || file.length == 0) continue;
+        if (have.count(file.first_piece, file.end_piece) == file.end_piece - file.first_piece) continue;
+        if (!for_each_hole(shared, file, exclude)) exclude(file.first_piece, file.end_piece);
+    }
+    std::vector<std::uint32_t> pieces;
+    for (std::uint32_t piece = 0; piece < shared.info->lengths.total_pieces(); ++piece) {
+        if (!absent.test(piece)) pieces.push_back(piece);
+    }
+    return pieces;
+}
+
+// Pieces that are there though the record lacks them: the player was killed before it wrote them down, or a
+// film is back whose disk was away when the torrent was opened.
+Result<std::vector<std::uint32_t>> find_unrecorded_pieces(const TorrentCheck& check, const Bitfield& have) {
+    const InfoDictionary& info = *check.shared->info;
+    const FileOps files(info, *check.storage);
+    const std::vector<std::uint32_t> candidates = choose_unrecorded(*check.shared, have);
+    std::vector<std::uint32_t> found;
+    if (!candidates.empty()) check.progress->checked_bytes = 0;
+    for (std::size_t checked = 0; checked < candidates.size(); ++checked) {
+        if (is_stopped(check)) return fail_paused();
+        if (files.compare_hash(candidates[checked]).value_or(false)) found.push_back(candidates[checked]);
+        // The file is another one, which would be read in vain each time.
+        if (checked + 1 - found.size() == max_wrong_pieces) break;
+        check.progress->checked_bytes += info.lengths.total_length() / candidates.size();
+    }
+    return found;
+}
+
 Result<Bitfield> check_all_pieces(const TorrentCheck& check) {
     CheckProgress& progress = *check.progress;
     progress.checked_bytes = 0;
     return FileOps(*check.shared->info, *check.storage).initial_check([&](std::uint32_t length) -> Result<> {
-        if (progress.pause_requested || progress.abandoned || check.shared->session->token.is_cancelled()) {
-            return fail_paused();
-        }
+        if (is_stopped(check)) return fail_paused();
         progress.checked_bytes += length;
         return {};
     });
@@ -137,7 +189,13 @@ net::Task<Result<std::optional<HaveBitfield>>> load_trusted_bitfield(TorrentChec
     }
     auto job = [check, have = stored->bits()] { return sample_check_stored_bitfield(check, have); };
     QV_CO_TRY(const bool valid, co_await net::run_blocking(shared.disk_permits().jobs, std::move(job)));
-    if (valid) co_return stored;
+    if (valid) {
+        auto search = [check, have = stored->bits()] { return find_unrecorded_pieces(check, have); };
+        QV_CO_TRY(const auto found,
+                  co_await net::run_blocking(shared.disk_permits().jobs, std::move(search)));
+        for (const std::uint32_t piece : found) stored->set(piece);
+        co_return stored;
+    }
     if (check.progress->abandoned) co_return fail_paused();
     platform::log_warn(state_log_target, "data corrupted, ignoring fastresume data {}", shared.log_fields());
     co_await clear_stored_bitfield(check.shared);

@@ -1,5 +1,5 @@
 // Finding out which pieces are on the disk already: from the stored have-bitfield if it passes a spot check,
-// else by hashing everything.
+// with what else seems to be there, else by hashing everything.
 #pragma once
 
 #include <atomic>

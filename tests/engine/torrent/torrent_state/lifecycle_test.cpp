@@ -115,6 +115,27 @@ TEST_F(Lifecycle, ChecksEverythingWhenTheStoredBitfieldCannotBeRight) {
     }
 }
 
+// After a crash, or when a film is back whose disk was away.
+TEST_F(Lifecycle, FindsPiecesThatItsRecordLacks) {
+    create_with_data(film);
+    ASSERT_OK(platform::create_file(bitv, Bytes(piece_count / 8, 0)));
+    make_hole(folder / film.name, total_length / 2);
+    reads = 0;
+    start();
+    EXPECT_EQ(progress(), total_length / 2);
+    EXPECT_EQ(reads, piece_count / 2);
+
+    test::TestTorrentSpec other = film;
+    other.seed = 2;
+    test::TestTorrent(other).write_files(folder.path());
+    ASSERT_OK(platform::replace_file(bitv, Bytes(piece_count / 8, 0)));
+    create(film);
+    reads = 0;
+    start();
+    EXPECT_EQ(progress(), 0U);
+    EXPECT_LT(reads, 20U);
+}
+
 TEST_F(Lifecycle, StopsTheCheckAtAPauseAndBeginsAgainAtAStart) {
     create_with_data(film);
     at_read[10] = [&] { EXPECT_OK(torrent->pause_torrent()); };
