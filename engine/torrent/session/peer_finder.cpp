@@ -14,19 +14,30 @@ net::Task<> search_dht(dht::DhtPeerStream search, net::Sender<Endpoint> peers) {
     while (const auto peer = co_await search.next()) co_await peers.send(*peer);
 }
 
+std::shared_ptr<TorrentHandle> find_torrent(const std::weak_ptr<TorrentTable>& weak_table,
+                                            const Id160& info_hash) {
+    const auto table = weak_table.lock();
+    return table ? table->find(info_hash) : nullptr;
+}
+
+net::Task<bool> becomes_whole(std::shared_ptr<TorrentHandle> torrent) {
+    if (!torrent) co_return false;
+    const Result<> whole = co_await torrent->wait_until_whole();
+    co_return whole.has_value();
+}
+
 // What is left counts against the whole torrent, not the selection: a stream may ask for any piece, and a
 // tracker that takes us for a seeder names no other seeders.
-TrackerStats tracker_stats_for_info_hash(const std::weak_ptr<TorrentTable>& weak_table,
-                                         const Id160& info_hash) {
-    const auto table = weak_table.lock();
-    const auto torrent = table ? table->find(info_hash) : nullptr;
-    if (!torrent) return {};
+std::optional<TrackerStats> tracker_stats_for_info_hash(const std::weak_ptr<TorrentTable>& weak_table,
+                                                        const Id160& info_hash) {
+    const auto torrent = find_torrent(weak_table, info_hash);
+    if (!torrent || torrent->state() == TorrentStateKind::error) return std::nullopt;
     const TorrentStatsSnapshot snapshot = torrent->torrent_stats_snapshot();
     const bool is_checked =
         snapshot.state == TorrentStateKind::paused || snapshot.state == TorrentStateKind::live;
-    return {
+    return TrackerStats{
         .uploaded_bytes = snapshot.uploaded_bytes,
-        .downloaded_bytes = snapshot.live ? snapshot.live->verified_bytes : 0,
+        .downloaded_bytes = snapshot.downloaded_bytes,
         .left_bytes = torrent->info().lengths.total_length() - (is_checked ? snapshot.progress_bytes : 0)};
 }
 
@@ -69,6 +80,8 @@ std::optional<PeerSource> PeerFinder::make_peer_source(const PeerQuery& query) c
             .info_hash = query.info_hash,
             .stats = [torrents = table,
                       hash = query.info_hash] { return tracker_stats_for_info_hash(torrents, hash); },
+            .becomes_whole = [torrents = table,
+                              hash = query.info_hash] { return becomes_whole(find_torrent(torrents, hash)); },
             .interval = query.announce_interval};
         for (const Url& tracker : choose_trackers(query, session_trackers)) {
             start(tracker_client->track(tracker, torrent, found.sender));

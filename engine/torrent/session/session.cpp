@@ -154,4 +154,11 @@ const SessionStatistics& EngineSession::stats() const { return core_->services->
 
 net::Task<> EngineSession::stop() const { return stop_session(core_); }
 
+net::Task<> EngineSession::take_leave_of_trackers() const {
+    const auto trackers = core_->peer_finder.tracker_client;
+    if (!trackers) co_return;
+    // Whoever has not answered by then learns it from our silence.
+    static_cast<void>(co_await net::with_timeout(stop_announce_timeout, trackers->take_leave()));
+}
+
 }  // namespace qv::engine

@@ -103,6 +103,9 @@ public:
     // last and release their ports.
     net::Task<> stop() const;
 
+    // For a process that ends without stop(): tells the trackers, and waits a second at most.
+    net::Task<> take_leave_of_trackers() const;
+
 private:
     std::shared_ptr<const SessionCore> core_;
     net::CancelGuard guard_;

@@ -78,7 +78,11 @@ TorrentStatsSnapshot TorrentHandle::torrent_stats_snapshot() const {
         stats.progress_bytes = initializing->progress->checked_bytes;
     } else if (const auto* running = std::get_if<RunningTorrent>(&state_)) {
         stats.live = running->live->stats_snapshot(stats.total_bytes - stats.progress_bytes);
+        stats.downloaded_bytes = stats.live->verified_bytes;
         stats.uploaded_bytes = stats.live->uploaded_bytes;
+    } else if (const auto* paused = std::get_if<PausedTorrent>(&state_)) {
+        stats.downloaded_bytes = paused->downloaded_bytes;
+        stats.uploaded_bytes = paused->uploaded_bytes;
     } else if (const auto* failed = std::get_if<FailedTorrent>(&state_)) {
         stats.error = failed->error.message();
     }
@@ -266,7 +270,11 @@ void TorrentHandle::pause_live_locked() {
     ChunkTracker chunks = live.pause();
     // The process may end soon, and it destroys nothing when it does.
     chunks.flush_have_bitfield();
-    set_state_locked(PausedTorrent{std::move(chunks), live.storage()});
+    const LiveStatsSnapshot stats = live.stats_snapshot(0);
+    set_state_locked(PausedTorrent{.chunk_tracker = std::move(chunks),
+                                   .storage = live.storage(),
+                                   .downloaded_bytes = stats.verified_bytes,
+                                   .uploaded_bytes = stats.uploaded_bytes});
 }
 
 bool TorrentHandle::on_fatal_error(const LiveTorrent& reporter, const Error& error) {
@@ -303,6 +311,12 @@ net::Task<Result<>> TorrentHandle::wait_until_initialized() {
 
 net::Task<Result<>> TorrentHandle::wait_until_completed() {
     return wait_until([](const ChunkTracker& chunks) { return chunks.is_finished(); });
+}
+
+net::Task<Result<>> TorrentHandle::wait_until_whole() {
+    return wait_until([](const ChunkTracker& chunks) {
+        return chunks.is_finished() && chunks.totals().selected == chunks.info().lengths.total_length();
+    });
 }
 
 // --- Streams and peers ------------------------------------------------------------------------------

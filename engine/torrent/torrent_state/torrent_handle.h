@@ -78,6 +78,8 @@ public:
     net::Task<Result<>> wait_until_initialized();
     // Until every selected piece is there; fails with the torrent's error.
     net::Task<Result<>> wait_until_completed();
+    // The same for the whole content. Waits on while a file is not selected.
+    net::Task<Result<>> wait_until_whole();
 
     // Fails unless the torrent is paused or live. Waits while the session has too many streams open.
     net::Task<Result<TorrentFileStream>> open_torrent_file_stream(std::size_t file_id);
@@ -98,6 +100,9 @@ private:
     struct PausedTorrent {
         ChunkTracker chunk_tracker;
         std::shared_ptr<TorrentStorage> storage;
+        // While it was live.
+        std::uint64_t downloaded_bytes = 0;
+        std::uint64_t uploaded_bytes = 0;
     };
     struct RunningTorrent {
         std::shared_ptr<LiveTorrent> live;

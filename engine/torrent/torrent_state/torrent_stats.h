@@ -57,6 +57,8 @@ struct TorrentStatsSnapshot {
     // Of the selected pieces. While initializing: the bytes checked, of the whole content.
     std::uint64_t progress_bytes = 0;
     std::uint64_t total_bytes = 0;
+    // Verified, and since the torrent last went live: these stay over a pause.
+    std::uint64_t downloaded_bytes = 0;
     std::uint64_t uploaded_bytes = 0;
     bool finished = false;  // every selected piece is there
     std::optional<LiveStatsSnapshot> live;

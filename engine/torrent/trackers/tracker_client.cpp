@@ -35,13 +35,46 @@ void log_failure(const Url& tracker, const Error& error) {
                         tracker.scheme(), tracker.host());
 }
 
+void set_stats(AnnounceRequest& request, const TrackerStats& stats) {
+    request.uploaded = stats.uploaded_bytes;
+    request.downloaded = stats.downloaded_bytes;
+    request.left = stats.left_bytes;
+}
+
+net::Task<> run_until(net::CancelToken end, net::Task<> task) {
+    static_cast<void>(co_await net::run_under(std::move(end), std::move(task)));  // fails by ending
+}
+
+net::Task<> sleep_until_next(const TrackedTorrent& torrent, std::uint64_t left, net::Clock::time_point next) {
+    if (left > 0 && torrent.becomes_whole) {
+        const auto first = co_await net::race(net::sleep_until(next), torrent.becomes_whole());
+        if (first.index() == 0 || std::get<1>(first)) co_return;
+    }
+    co_await net::sleep_until(next);
+}
+
 }  // namespace
+
+// What take_leave() waits for.
+class TrackerClient::Unfinished {
+public:
+    explicit Unfinished(std::shared_ptr<TrackerClient> client) : client_(std::move(client)) {
+        ++client_->unfinished_;
+    }
+    Unfinished(Unfinished&&) = delete;
+    ~Unfinished() {
+        if (--client_->unfinished_ == 0) client_->finished_.notify_all();
+    }
+
+private:
+    std::shared_ptr<TrackerClient> client_;
+};
 
 // Counts a running task, and takes leave of the tracker when the task is dropped.
 class TrackerClient::Registration {
 public:
     Registration(std::shared_ptr<TrackerClient> client, Url tracker, const TrackedTorrent& torrent)
-        : client_(std::move(client)), key_(torrent.info_hash, std::move(tracker)) {
+        : client_(std::move(client)), torrent_(torrent), key_(torrent.info_hash, std::move(tracker)) {
         client_->running_.with([&](auto& running) { ++running[key_]; });
     }
     Registration(Registration&&) = delete;
@@ -49,14 +82,17 @@ public:
         client_->running_.with([&](auto& running) {
             if (--running[key_] == 0) running.erase(key_);
         });
-        if (last_accepted) net::spawn(announce_stop(client_, key_.second, *last_accepted));
+        if (last_accepted)
+            net::spawn(announce_stop(client_, key_.second, torrent_, *last_accepted, unfinished_));
     }
 
     std::optional<AnnounceRequest> last_accepted;
 
 private:
     std::shared_ptr<TrackerClient> client_;
+    TrackedTorrent torrent_;
     std::pair<Id160, Url> key_;
+    std::shared_ptr<Unfinished> unfinished_ = std::make_shared<Unfinished>(client_);
 };
 
 TrackerClient::TrackerClient(const Id160& peer_id, std::uint16_t port, net::HttpClient http,
@@ -67,14 +103,15 @@ TrackerClient::TrackerClient(const Id160& peer_id, std::uint16_t port, net::Http
       http_(std::move(http)),
       http_slots_(max_http_announces),
       udp_(std::move(udp)),
-      session_(std::move(session)) {}
+      leaving_(session.child()) {}
 
 bool TrackerClient::supports(const Url& tracker) {
     return is_one_of(tracker.scheme(), "http", "https", "udp");
 }
 
 net::Task<> TrackerClient::track(Url tracker, TrackedTorrent torrent, net::Sender<Endpoint> peers) {
-    return announce_repeatedly(shared_from_this(), std::move(tracker), std::move(torrent), std::move(peers));
+    return run_until(leaving_, announce_repeatedly(shared_from_this(), std::move(tracker), std::move(torrent),
+                                                   std::move(peers)));
 }
 
 net::Task<> TrackerClient::announce_repeatedly(std::shared_ptr<TrackerClient> self, Url tracker,
@@ -82,14 +119,11 @@ net::Task<> TrackerClient::announce_repeatedly(std::shared_ptr<TrackerClient> se
     Registration registration(self, tracker, torrent);
     net::Backoff backoff(retry_delays);
     for (;;) {
-        const TrackerStats stats = torrent.stats();
         AnnounceRequest request{.info_hash = torrent.info_hash,
                                 .peer_id = self->peer_id_,
                                 .port = self->port_,
-                                .uploaded = stats.uploaded_bytes,
-                                .downloaded = stats.downloaded_bytes,
-                                .left = stats.left_bytes,
                                 .key = self->key_};
+        set_stats(request, torrent.stats().value_or(TrackerStats()));
         if (!registration.last_accepted) {
             request.event = AnnounceEvent::started;
         } else if (registration.last_accepted->left > 0 && request.left == 0 && request.downloaded > 0) {
@@ -109,19 +143,30 @@ net::Task<> TrackerClient::announce_repeatedly(std::shared_ptr<TrackerClient> se
             torrent.interval.value_or(std::clamp(response->interval, min_interval, max_interval)));
         const std::size_t count = std::min(response->peers.size(), max_peers_per_announce);
         for (const Endpoint& peer : std::span(response->peers).first(count)) co_await peers.send(peer);
-        co_await net::sleep_until(next);
+        co_await sleep_until_next(torrent, request.left, next);
     }
 }
 
 net::Task<> TrackerClient::announce_stop(std::shared_ptr<TrackerClient> self, Url tracker,
-                                         AnnounceRequest request) {
-    co_await net::race(net::sleep_for(stop_delay), self->session_.cancelled());
+                                         TrackedTorrent torrent, AnnounceRequest request,
+                                         [[maybe_unused]] std::shared_ptr<Unfinished> unfinished) {
+    co_await net::race(net::sleep_for(stop_delay), self->leaving_.cancelled());
     const std::pair key(request.info_hash, tracker);
     if (self->running_.with([&](const auto& running) { return running.contains(key); })) co_return;
 
+    if (const auto stats = torrent.stats()) set_stats(request, *stats);
     request.event = AnnounceEvent::stopped;
     const auto response = co_await net::with_timeout(stop_announce_timeout, self->announce(tracker, request));
     if (!response) log_failure(tracker, response.error());
+}
+
+net::Task<> TrackerClient::take_leave() {
+    leaving_.cancel();
+    for (;;) {
+        auto finished = finished_.wait();
+        if (unfinished_ == 0) co_return;
+        co_await finished;
+    }
 }
 
 net::Task<Result<AnnounceResponse>> TrackerClient::announce(Url tracker, AnnounceRequest request) {

@@ -1,10 +1,11 @@
 // Keeps the trackers of a session's torrents informed, and passes on the peers that they name.
 //
 // Every tracker is announced to on its own: "started" at once, then at the interval that it asks for, after a
-// failure with a growing delay; "completed" with the first announce after the download has finished; and
-// "stopped" when the torrent has not been announced for a moment, or the session ends.
+// failure with a growing delay; "completed" as soon as the download has finished; and "stopped" when the
+// torrent has not been announced for a moment, or the session ends.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <functional>
 #include <map>
@@ -31,7 +32,10 @@ struct TrackerStats {
 
 struct TrackedTorrent {
     Id160 info_hash;
-    std::function<TrackerStats()> stats;           // asked before each announce, on any thread
+    // Asked before each announce, on any thread. Nothing for a torrent that is not known yet, or no more.
+    std::function<std::optional<TrackerStats>()> stats;
+    // Waits until nothing is left; false when that will not come. May be empty.
+    std::function<net::Task<bool>()> becomes_whole;
     std::optional<net::Clock::duration> interval;  // replaces what the trackers ask for
 };
 
@@ -47,13 +51,17 @@ public:
     // Announces until the task is dropped.
     net::Task<> track(Url tracker, TrackedTorrent torrent, net::Sender<Endpoint> peers);
 
+    // Ends these tasks, sends every "stopped" at once, and waits for the answers.
+    net::Task<> take_leave();
+
 private:
     class Registration;
+    class Unfinished;
 
     static net::Task<> announce_repeatedly(std::shared_ptr<TrackerClient> self, Url tracker,
                                            TrackedTorrent torrent, net::Sender<Endpoint> peers);
-    static net::Task<> announce_stop(std::shared_ptr<TrackerClient> self, Url tracker,
-                                     AnnounceRequest request);
+    static net::Task<> announce_stop(std::shared_ptr<TrackerClient> self, Url tracker, TrackedTorrent torrent,
+                                     AnnounceRequest request, std::shared_ptr<Unfinished> unfinished);
     net::Task<Result<AnnounceResponse>> announce(Url tracker, AnnounceRequest request);
 
     const Id160 peer_id_;
@@ -62,8 +70,10 @@ private:
     const net::HttpClient http_;
     net::Semaphore http_slots_;
     const std::shared_ptr<UdpTrackerClient> udp_;
-    const net::CancelToken session_;
+    const net::CancelToken leaving_;                                  // cancelled with the session
     platform::Locked<std::map<std::pair<Id160, Url>, int>> running_;  // how many tasks track each pair
+    std::atomic<int> unfinished_ = 0;  // these tasks, and each "stopped" that is to be sent
+    net::Notify finished_;
 };
 
 }  // namespace qv::engine

@@ -132,6 +132,7 @@ void TorrentModuleState::pause_for_exit() {
         pausing.push_back(std::async(std::launch::async, pause, torrent));
     }
     pausing.clear();  // waits for them
+    net::block_on(session->take_leave_of_trackers());
     if (keeps_records) prune_session_store(store_folder);
 }
 

@@ -75,8 +75,8 @@ public:
     // ten seconds at most, and only logs failures. The caller holds the session lock.
     net::Task<> remove_torrent_from_session(Id160 info_hash);
 
-    // Writes down which pieces have arrived and which torrents are left, and stops downloading. Blocks; for
-    // the end of the process.
+    // Writes down which pieces have arrived and which torrents are left, stops downloading, and tells the
+    // trackers. Blocks; for the end of the process.
     void pause_for_exit();
 
     // --- The idle stop ------------------------------------------------------------------------------

@@ -102,6 +102,31 @@ TEST(TrackerClient, TellsATorrentsLifeAtTheTrackersInterval) {
     EXPECT_THAT(story(tracker), ElementsAre("started/1", "/60", "completed/0", "/0", "stopped/0"));
 }
 
+TEST(TrackerClient, TellsTheLastFiguresAtOnceWhenTheDownloadOrTheProcessEnds) {
+    const net::TestRuntime runtime;
+    const test::Tracker tracker;
+    Announcer announcer;
+    const net::CancelToken whole;
+    const auto becomes_whole = [whole]() -> net::Task<bool> {
+        co_await whole.cancelled();
+        co_return true;
+    };
+    const auto stats = [shared = announcer.stats] { return shared->get(); };
+    const net::AbortOnDrop tracking(net::spawn(announcer.client->track(
+        *Url::parse(tracker.udp_url()), {info_hash, stats, becomes_whole}, announcer.peers.sender)));
+    net::block_on(net::sleep_for(1s));
+    announcer.stats->set({.downloaded_bytes = 100, .left_bytes = 0});
+    whole.cancel();
+    net::block_on(net::sleep_for(1s));
+    EXPECT_THAT(story(tracker), ElementsAre("started/1", "completed/0"));
+
+    announcer.stats->set({.downloaded_bytes = 100, .left_bytes = 5});
+    const auto start = net::now();
+    net::block_on(announcer.client->take_leave());
+    EXPECT_LT(net::now() - start, 1s);
+    EXPECT_EQ(story(tracker).back(), "stopped/5");
+}
+
 TEST(TrackerClient, KeepsAskingASilentTrackerLessAndLessOften) {
     const net::TestRuntime runtime;
     const test::Tracker tracker;
