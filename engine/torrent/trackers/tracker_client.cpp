@@ -17,6 +17,8 @@ using namespace std::chrono_literals;
 // all other peers waiting behind them.
 constexpr std::size_t max_peers_per_announce = 2 * wanted_peer_count;  // IPv4 and IPv6
 constexpr std::chrono::seconds min_interval = 1min;
+// For one that names nobody yet: somebody may wait for the first peer.
+constexpr std::chrono::seconds min_interval_without_peers = 10s;
 
 constexpr std::chrono::seconds max_interval = 2h;
 constexpr net::BackoffPolicy retry_delays{.first_delay = 10s, .factor = 2, .max_delay = 10min};
@@ -139,8 +141,9 @@ net::Task<> TrackerClient::announce_repeatedly(std::shared_ptr<TrackerClient> se
         }
         registration.last_accepted = request;
         backoff.reset();
+        const auto shortest = response->peers.empty() ? min_interval_without_peers : min_interval;
         const auto next = net::time_after(
-            torrent.interval.value_or(std::clamp(response->interval, min_interval, max_interval)));
+            torrent.interval.value_or(std::clamp(response->interval, shortest, max_interval)));
         const std::size_t count = std::min(response->peers.size(), max_peers_per_announce);
         for (const Endpoint& peer : std::span(response->peers).first(count)) co_await peers.send(peer);
         co_await sleep_until_next(torrent, request.left, next);
