@@ -28,6 +28,13 @@ TEST_F(RendererStatus, TheEndIsJudgedByTheLastPositionWhilePlaying) {
     }
 }
 
+TEST_F(RendererStatus, ASeekBeyondTheEndLeadsToTheEnd) {
+    poll("PLAYING", 1, 100);
+    status.note_seek(99999);
+    EXPECT_EQ(status.position, 100);
+    EXPECT_EQ(poll("STOPPED"), "ended");
+}
+
 TEST_F(RendererStatus, TheFilmBeforeDoesNotShowThroughALoad) {
     status.begin_load("u", 30, 0);
     EXPECT_EQ(poll("PLAYING", 99, 100), "loading");

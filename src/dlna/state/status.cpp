@@ -30,8 +30,8 @@ void DlnaStatus::begin_load(std::string url, double start, double known_duration
     set_state("loading");
     loaded_url = std::move(url);
     names_loaded_url = is_taken_over = false;
-    note_seek(start);
     duration = known_duration;
+    note_seek(start);
     reported_duration = 0;
     awaits_first_play = true;
     idle_polls = unanswered_polls = 0;
@@ -58,7 +58,7 @@ void DlnaStatus::note_state(std::string requested, net::Clock::time_point now) {
 
 void DlnaStatus::note_seek(double target) {
     ++revision;
-    position = target;
+    position = duration > 0 ? std::min(target, duration) : target;
     measured_at.reset();
 }
 
