@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 #include <filesystem>
+#include <functional>
 #include <future>
 #include <mutex>
 #include <set>
@@ -131,7 +132,7 @@ platform::Command guest_command(fs::path program, const std::vector<std::string>
     return command;
 }
 
-Result<> start_window(const std::vector<std::string>& paths) {
+Result<> start_window(const std::vector<std::string>& paths, std::function<void()> when_closed) {
     const fs::path root = guest_root_dir();
     sweep_ended_guest_folders(root);
     QV_TRY(NewFolder folder, NewFolder::make(root));
@@ -154,13 +155,16 @@ Result<> start_window(const std::vector<std::string>& paths) {
              platform::process_id());
     // Without a thread for it the folder is left to the next sweep.
     static_cast<void>(platform::start_detached_thread(
-        "guest-watch", [window, path = folder.keep()] { watch_guest_window(window, path); }));
+        "guest-watch", [window, path = folder.keep(), when_closed = std::move(when_closed)] {
+            watch_guest_window(window, path);
+            if (when_closed) when_closed();
+        }));
     return {};
 }
 
 }  // namespace
 
-Result<> launch_guest_window(const std::vector<std::string>& paths) {
+Result<> launch_guest_window(const std::vector<std::string>& paths, std::function<void()> when_closed) {
     if (home::guest_dir_env_is_set() && !home::switch_is_on("QV_GUEST_APART")) {
         const auto asked =
             ask_first_player(guest_pipe_name(home::resolve_first_player_dir()), write_json(to_json(paths)));
@@ -170,7 +174,7 @@ Result<> launch_guest_window(const std::vector<std::string>& paths) {
             return asked ? Result<>() : fail(asked.error());
         }
     }
-    return with_context(start_window(paths), "new window");
+    return with_context(start_window(paths, std::move(when_closed)), "new window");
 }
 
 }  // namespace qv::guests

@@ -5,6 +5,8 @@
 
 #include <filesystem>
 
+#include "base/digest.h"
+#include "base/text.h"
 #include "platform/files.h"
 #include "tests/app/cast_script.h"
 #include "tests/app/scripted_player.h"
@@ -50,6 +52,9 @@ struct PrivateFilms : ScriptedPlayer {
         EXPECT_EQ(at, std::string::npos) << log.substr(log.rfind('\n', at) + 1, 200);
     }
 };
+
+// The file in which mpv keeps the place in a film.
+std::string place_of(const fs::path& film) { return ascii_upper(hex(md5(film.native()))); }
 
 TEST_F(PrivateFilms, AreMaskedHoweverTheyAreNamed) {
     make_tagged_film("secret/Night.mkv", "title=A Night");
@@ -98,20 +103,36 @@ TEST_F(PrivateFilms, LeaveNeitherNameNorPlaceWhenTheyAreHiddenLater) {
     EXPECT_EQ(platform::readable_entries(places).size(), 1);
 }
 
-TEST_F(PrivateFilms, LeaveNoPlaceWhileTheyPlayOn) {
+TEST_F(PrivateFilms, LeaveNoPlaceWhenTheyAreHiddenWhileAFurtherWindowPlaysThem) {
     make_tagged_film("secret/Night.mkv", "title=A Night");
-    const auto done = run(R"(
-        mpv.init([["pause", true], ["watch-later-directory", `${here}/places`]], []);
-        await play(`${here}/secret/Night.mkv`);
-        const places = async () => (await mpv.folderEntries(`${here}/places/any`)).length;
-        mpv.command("write-watch-later-config", []);
-        console.log(await places());
-        mpv.setPrivatePaths([`${here}/secret`], false, [], false, "");
-        await mpv.forgetPrivateThumbs();
-        console.log(await places());
+    make_tagged_film("open/Day.mkv", "title=A Day");
+    const fs::path places = player.folder / "places";
+    const auto done = run(script_tools + R"(
+        const done = async (step) => (await mpv.pathsExist([`${here}/${step}`]))[0];
+        const note = (step) => mpv.command("screenshot-to-file", [`${here}/${step}`, "video"]);
+        mpv.init([["ao", "null"], ["pause", true], ["idle", true], ["watch-later-directory", `${here}/places`]], []);
+        await play(`${here}/open/Day.mkv`);
+        if (mpv.isGuest()) {
+            mpv.command("write-watch-later-config", []);
+            await play(`${here}/secret/Night.mkv`);
+            note("open.png");
+            await eventually(() => done("hidden.png"));
+            mpv.command("write-watch-later-config", []);
+            note("kept.png");
+        } else {
+            await mpv.openWindow([]);
+            await eventually(() => done("open.png"));
+            mpv.setPrivatePaths([`${here}/secret`], false, [], false, "");
+            await mpv.forgetPrivateThumbs();
+            note("hidden.png");
+            await eventually(() => done("kept.png"));
+            await eventually(async () => !(await done("places/)" +
+                          place_of(player.folder / "secret/Night.mkv") + R"(")));
+        }
         ui.close();
     )");
-    EXPECT_EQ(done.output, "1\n0\n") << done.errors;
+    EXPECT_EQ(done.output, "") << done.errors;
+    EXPECT_EQ(platform::readable_entries(places).size(), 1);
 }
 
 TEST_F(PrivateFilms, LeaveNoNameWhenTheyAreMovedBeforeTheyAreHidden) {
