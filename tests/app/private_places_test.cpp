@@ -67,6 +67,33 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAFilmButNotInAPrivateOne) {
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
 }
 
+TEST_F(Playback, KeepsThePlaceFromBeforeEverythingWasPrivateForAWhile) {
+    const std::string start = R"(
+        let isOpen = false;
+        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        const open = async (film, ...options) => {
+            isOpen = false;
+            mpv.command("loadfile", [film, "replace", ...options]);
+            await until(() => isOpen);
+            console.log(mpv.getProperty("time-pos", "double"));
+        };
+        const hideAll = (all) => mpv.setPrivatePaths([], all, [], false, "");)";
+    player.write("other.mkv", player.text_of("film.mkv"));
+    const auto evenings = {
+        "await open('film.mkv', 'start=1');",
+        "hideAll(true); await open('film.mkv'); mpv.command('seek', [0.5, 'absolute+exact']);"
+        "await open('other.mkv'); await open('film.mkv');",
+        "hideAll(true); await open('film.mkv'); await sleep(200);"
+        "mpv.command('run', ['kill', '-KILL', String(mpv.getProperty('pid', 'int64'))]);"
+        "await until(() => false);",
+        "await sleep(200); await open('film.mkv');"};
+    std::string places;
+    for (const char* evening : evenings) places += run(start + evening).output;
+    EXPECT_EQ(places, "1\n1\n0\n1\n1\n1\n");
+    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
+}
+
 // The interface leaves it in the moment that changes this.
 TEST_F(PrivatePlaces, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
     const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';

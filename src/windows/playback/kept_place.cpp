@@ -38,13 +38,15 @@ void delete_places(std::vector<NotedPlace> leaving) {
     });
 }
 
-// For when the viewer hides the film later. mpv has written the places by now.
+// For when the viewer hides the film later. mpv has written the places by now, and none comes after this.
 void label_places(const std::vector<NotedPlace>& places) {
     if (places.empty()) return;
     const auto label = [places] {
         for (const NotedPlace& place : places | std::views::reverse)  // the film first, in case time runs out
-            for (const std::filesystem::path& file : place.files)
+            for (const std::filesystem::path& file : place.files) {
+                bring_place_back(file, place.name, place.is_private == true);
                 if (place.is_private != true) label_place(file, place.name);
+            }
         // The film may have been moved and hidden while it played.
         const NotedPlace& film = places.back();
         if (is_address(film.name) || platform::path_exists(film.name)) return;
@@ -103,7 +105,10 @@ void KeptPlace::note_next_film() {
     note_film(number, mpv_.raw_text(fmt::format("playlist/{}/filename", number).c_str()).value_or(""));
     note_options();
     note_places();
-    if (!film_.path.empty()) take_up_torrent_place(film_.path, film_.places.back().files);
+    if (media::private_media().all)
+        ask_places_disk([places = film_.places] {
+            for (const NotedPlace& place : places) std::ranges::for_each(place.files, set_place_aside);
+        });
 }
 
 void KeptPlace::note_places() {

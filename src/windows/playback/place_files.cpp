@@ -20,6 +20,7 @@
 #include "platform/random.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/media/media_source.h"
+#include "src/media/private_media.h"
 #include "src/media/wrapped_sources.h"
 
 namespace qv::windows {
@@ -29,6 +30,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::string_view place_label = "place-in";
+constexpr const char* aside_ending = ".before";
 
 // What a relative path begins at for mpv.
 fs::path current_folder() {
@@ -45,6 +47,9 @@ platform::Locked<std::set<fs::path>>& place_folders() {
     static auto& folders = *new platform::Locked<std::set<fs::path>>;
     return folders;
 }
+
+// Under which mpv does not find it.
+fs::path aside_of(const fs::path& file) { return fs::path(file).concat(aside_ending); }
 
 bool has_time(const fs::path& file) {
     constexpr std::uint64_t max_bytes = 1 << 20;
@@ -103,6 +108,29 @@ bool delete_place(const fs::path& file) {
     return false;
 }
 
+void set_place_aside(const fs::path& file) {
+    const fs::path aside = aside_of(file);
+    if (!platform::rename_path(file, aside)) return;
+    const Result<> copied = platform::copy_tree(aside, file);
+    std::error_code unknown;  // mpv may compare it with that of the film
+    fs::last_write_time(file, fs::last_write_time(aside, unknown), unknown);
+    if (!copied) static_cast<void>(platform::rename_path(aside, file));
+}
+
+void bring_place_back(const fs::path& file, const std::string& film, bool is_private) {
+    const fs::path aside = aside_of(file);
+    if (!platform::path_exists(aside)) return;
+    const auto is_hidden = [&] {
+        const auto filter = media::forgotten_source_filter(media::private_media());
+        return filter && !film.empty() && filter(film);
+    };
+    if (is_private ? is_hidden() : platform::path_exists(file)) {
+        delete_place(aside);
+    } else if (const Result<> back = platform::rename_path(aside, file); !back) {
+        platform::log_line("[quorvane mpv] the place in a film is lost: {}", back.error().message());
+    }
+}
+
 void label_place(const fs::path& file, const std::string& film) {
     if (may_name_link(film)) return;
     if (platform::set_label(file, place_label, film)) media::label_with_film(file, film);
@@ -120,7 +148,7 @@ void forget_places(const media::SourceFilter& filter, const media::FileFilter& m
         for (const fs::path& folder : folders)
             for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
                 const auto film = platform::read_label(entry.path, place_label);
-                if (!film || !is_place_file(entry.path)) continue;
+                if (!film || !is_place_file(entry.path.stem())) continue;
                 if (!filter(*film)) {
                     if (!more(entry.path)) continue;
                     home::hide_in_mpv_logs(*film);  // nothing else knows an archive or a stream by this name

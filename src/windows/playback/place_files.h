@@ -33,6 +33,13 @@ bool delete_place(const std::filesystem::path& file);
 // Where mpv has kept a place without a time, adds it.
 void add_missing_time(const std::filesystem::path& file, double time);
 
+// mpv deletes a place as it opens the film. One from before everything became private for a while is set
+// aside meanwhile …
+void set_place_aside(const std::filesystem::path& file);
+// … and comes back when the film has ended, unless the film is hidden now, or was public again and has a new
+// one. After a crash `film` is empty: nobody knows it, and forget_places will judge.
+void bring_place_back(const std::filesystem::path& file, const std::string& film, bool is_private);
+
 // Keeps with a place what it is of: the name of its file does not tell. Does nothing where there is no place,
 // and for links, which may carry a password.
 void label_place(const std::filesystem::path& file, const std::string& film);

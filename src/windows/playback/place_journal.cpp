@@ -177,9 +177,12 @@ bool delete_places(const std::string& list) {
         return !media::is_known_as_private(film);  // it may have been hidden since
     };
     bool done = true;
-    for (const fs::path file : split(list, '\0'))
-        if (file.is_absolute() && is_place_file(file) && !is_public(file) && !delete_place(file))
-            done = false;
+    for (const fs::path file : split(list, '\0')) {
+        if (!file.is_absolute() || !is_place_file(file)) continue;
+        const bool is_private = !is_public(file);
+        if (is_private && !delete_place(file)) done = false;
+        bring_place_back(file, "", is_private);
+    }
     return done;
 }
 
