@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <chrono>
+#include <functional>
 #include <iterator>
 #include <map>
 #include <memory>
+#include <numeric>
 #include <set>
+#include <system_error>
 
 #include "base/text.h"
 #include "platform/clock.h"
@@ -123,11 +126,38 @@ CurrentList resolved_list(platform::Links links) {
     return renewed;
 }
 
+// Interfaces may spell a folder in another letter case, which most disks take for another folder. It is one
+// if the disk has both.
+bool is_folder_of_like_name(std::string_view path, std::string_view folder) {
+    folder = folder.substr(0, folder.find_last_not_of('/') + 1);
+    if (!path.starts_with('/') || path.starts_with(folder)) return false;
+    const fs::path listed = folder;
+    const fs::path whole = path;
+    const auto depth = std::min(std::ranges::distance(listed), std::ranges::distance(whole));
+    const auto end = std::next(whole.begin(), depth);
+    const fs::path like = std::accumulate(whole.begin(), end, fs::path(), std::divides());
+    const auto are_two = [listed](const fs::path& other) {
+        std::error_code error;
+        return platform::path_exists(other) && platform::path_exists(listed) &&
+               !fs::equivalent(other, listed, error) && !error;
+    };
+    return like != listed && real_paths().check(like, are_two).value_or(false);
+}
+
+bool lies_in(std::string_view path, std::string_view folder) {
+    return path_is_under_folder(path, folder) && !is_folder_of_like_name(path, folder);
+}
+
+bool lies_in_any(std::string_view path, const std::vector<std::string>& folders) {
+    return path_is_under_any_folder(path, folders) &&
+           std::ranges::any_of(folders, [&](const std::string& folder) { return lies_in(path, folder); });
+}
+
 // Whether `paths` names the source, as it is written, as interfaces know it, or without its detours ("..",
 // "//", "file:").
 bool is_listed(std::string_view source, const PrivateMediaList& list) {
     if (list.paths.empty()) return false;
-    if (path_is_under_any_folder(source, list.paths)) return true;
+    if (lies_in_any(source, list.paths)) return true;
     if (classify_media_source(source) == MediaSourceKind::torrent) {
         const std::size_t name = source.find("/t/");
         return name != source.npos &&
@@ -136,7 +166,7 @@ bool is_listed(std::string_view source, const PrivateMediaList& list) {
     const auto path = path_of_source(source);
     if (!path || !path->is_absolute()) return false;
     const std::string direct = path->lexically_normal().native();
-    return direct != source && path_is_under_any_folder(direct, list.paths);
+    return direct != source && lies_in_any(direct, list.paths);
 }
 
 bool has_dot_segment(std::string_view path) {
@@ -155,7 +185,7 @@ bool allows(std::string_view folder, std::string_view path) {
     if (!trimmed.empty() && trimmed.find_first_not_of("/\\") == std::string_view::npos) {
         return classify_media_source(path) == MediaSourceKind::local;
     }
-    return path_is_under_folder(path, folder);
+    return lies_in(path, folder);
 }
 
 bool matches(std::string_view source, const PrivateMediaList& list) {
@@ -323,7 +353,7 @@ bool lies_outside_allowed_folders(std::string_view path, const PrivateMediaList&
     if (has_dot_segment(path) || starts_with_ignoring_ascii_case(trim(path), "file:")) return true;
     const bool allowed =
         std::ranges::any_of(list.allowed, [&](const std::string& folder) { return allows(folder, path); });
-    return !allowed || path_is_under_any_folder(path, list.paths);
+    return !allowed || lies_in_any(path, list.paths);
 }
 
 bool source_matches_private_list(std::string_view source, const PrivateMediaList& list) {

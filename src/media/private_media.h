@@ -20,6 +20,7 @@
 
 namespace qv::media {
 
+// Letter case tells folders and films apart where the disk has both.
 struct PrivateMediaList {
     std::vector<std::string> paths;  // sources and folders that are always private
     bool all = false;                // everything is private
@@ -58,7 +59,7 @@ bool is_private_media(std::string_view source, platform::Links links = platform:
 // The same for what is to be deleted: what a silent disk hides is not private, and no disk is asked where the
 // source's own name tells. A source that was noted as indirect (see below) is private while anything is.
 bool is_known_as_private(std::string_view source);
-// That by the source's own name alone, without asking any disk.
+// That by the source's own name alone. Asks a disk only whether folders that differ in letter case are two.
 bool is_private_by_name(std::string_view source);
 
 // Keep for this run that mpv is about to open a source, and that it took a source's pictures from files that
@@ -86,9 +87,9 @@ bool may_list_private_media(std::string_view source, const PrivateMediaList& lis
 // The same for what mpv would show and tell of the source: it also follows the chapters of a film to others.
 bool may_lead_to_private_media(std::string_view source, const PrivateMediaList& list);
 
-// The rule behind is_private_media, on texts alone: it sees through "..", "//", "file:" and wrappers such as
-// "lavf://" (src/media/wrapped_sources.h), not through links. Wrappers nested too deeply to see through, and
-// endless texts, are private as soon as the list names anything.
+// The rule behind is_private_media, on texts (but for letter case): it sees through "..", "//", "file:" and
+// wrappers such as "lavf://" (src/media/wrapped_sources.h), not through links. Wrappers nested too deeply to
+// see through, and endless texts, are private as soon as the list names anything.
 bool source_matches_private_list(std::string_view source, const PrivateMediaList& list);
 
 // The rule for deleting what is already kept. While folders are allowed and nobody knows where torrents are,

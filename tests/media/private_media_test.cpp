@@ -301,6 +301,21 @@ TEST(PrivateMedia, AnAllowedFolderMayBeNamedThroughALink) {
     set_private_media({});
 }
 
+TEST(PrivateMedia, FoldersThatDifferInLetterCaseAreTwoWhereTheDiskHasBoth) {
+    const test::TemporaryFolder home;
+    std::filesystem::create_directories(home / "Secret/Films");
+    const std::string film = home / "secret//films/a.mkv";
+    set_private_media({.paths = {(home / "Secret/Films/").native()}});
+    EXPECT_TRUE(is_private_media(film));
+    std::filesystem::create_directories(home / "secret/films");
+    EXPECT_TRUE(is_private_media((home / "Secret/Films/a.mkv").native()));
+    EXPECT_FALSE(is_private_media(film));
+    EXPECT_FALSE(is_known_as_private("file://" + film));
+    EXPECT_TRUE(is_private_media((home / "Secret\\FILMS").native()));
+    EXPECT_FALSE(private_source_filter(private_media())(film));
+    set_private_media({});
+}
+
 TEST(PrivateMedia, WhatCannotBeOpenedLiesWhereItsPathLeads) {
     const test::TemporaryFolder home;
     std::filesystem::create_directory(home / "secret");
