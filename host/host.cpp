@@ -87,11 +87,14 @@ Result<End> run(Setup setup) {
     modules.push_back(storage->module());
     const auto fault = std::make_shared<platform::Locked<Result<>>>();  // why the interface did not start
     // The engine gets ready while the window opens.
-    QV_TRY(auto script, ScriptThread::start(std::move(modules), [fault, &window](Result<> outcome) {
-               if (outcome) return;
-               fault->set(std::move(outcome));
-               window.end();
-           }));
+    QV_TRY(auto script, ScriptThread::start(
+                            std::move(modules),
+                            [fault, &window](Result<> outcome) {
+                                if (outcome) return;
+                                fault->set(std::move(outcome));
+                                window.end();
+                            },
+                            setup.mask_printed));
     if (auto opened = window.open(setup); !opened) {
         end_script(*script, setup.close_timeout);
         return fail(opened.error());

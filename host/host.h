@@ -69,6 +69,8 @@ struct Setup {
     // Called on a thread of its own when a later launch hands its command line to this one; the answer is
     // that launch's exit code. The window comes to the front either way.
     std::function<int(std::vector<std::string> arguments)> on_later_launch;
+    // Masks what nobody may read in what the interface is about to print, on its thread.
+    std::function<void(std::string& text, bool is_error)> mask_printed = [](std::string&, bool) {};
     // Called when the script and the plugins have ended, or were left behind, and before the storage is
     // saved, which can take as long as a disk is silent.
     std::function<void()> on_script_end;

@@ -36,11 +36,12 @@ void print(std::string text) {
 }  // namespace
 
 Result<std::shared_ptr<ScriptThread>> ScriptThread::start(std::vector<Module> modules,
-                                                          std::function<void(Result<>)> ended) {
-    QV_TRY(ScriptEngine::check_system());
+                                                          std::function<void(Result<>)> ended,
+                                                          MaskPrinted mask_printed) {
+    QV_TRY(ScriptEngine::check_address_space());
     ScriptEngine::make_do_with_one_thread();
     std::shared_ptr<ScriptThread> thread(new ScriptThread);
-    modules.push_back(thread->own_module());
+    modules.push_back(thread->own_module(std::move(mask_printed)));
     QV_TRY(thread->modules_, ModuleTable::make(std::move(modules)));
     thread->timer_event_ = thread->modules_->event("script", "timer").value();
     thread->running_ = 1;
@@ -55,10 +56,16 @@ Result<std::shared_ptr<ScriptThread>> ScriptThread::start(std::vector<Module> mo
 }
 
 // The console and time, as the prelude needs them.
-Module ScriptThread::own_module() {
+Module ScriptThread::own_module(MaskPrinted mask_printed) {
     Module module("script");
-    module.at_once("print", {"text"}, print);
-    module.at_once("printError", {"text"}, [](std::string text) { platform::log_line("{}", text); });
+    module.at_once("print", {"text"}, [mask_printed](std::string text) {
+        mask_printed(text, false);
+        print(std::move(text));
+    });
+    module.at_once("printError", {"text"}, [mask_printed](std::string text) {
+        mask_printed(text, true);
+        platform::log_line("{}", text);
+    });
     module.at_once("now", {}, [start = Clock::now()] {
         return std::chrono::duration<double, std::milli>(Clock::now() - start).count();
     });

@@ -32,11 +32,14 @@ class ScriptEngine;
 // Everything but `start` may be called from any thread and returns at once, unless it says otherwise.
 class ScriptThread final : public EventSink, public std::enable_shared_from_this<ScriptThread> {
 public:
+    using MaskPrinted = std::function<void(std::string& text, bool is_error)>;
+
     // Makes the engine ready; nothing of the interface runs yet. `modules` must hold the host's own modules
     // "ui" and "storage" as well as the program's. `ended` is called once, on the script's thread, when all
     // is over: with an error when the interface did not start.
-    static Result<std::shared_ptr<ScriptThread>> start(std::vector<Module> modules,
-                                                       std::function<void(Result<>)> ended);
+    static Result<std::shared_ptr<ScriptThread>> start(
+        std::vector<Module> modules, std::function<void(Result<>)> ended,
+        MaskPrinted mask_printed = [](std::string&, bool) {});
 
     // Runs the interface's text. `file` is what error messages call it.
     void run(std::string text, std::string file);
@@ -76,7 +79,7 @@ private:
     };
 
     ScriptThread() = default;
-    Module own_module();
+    Module own_module(MaskPrinted mask_printed);
     void push(Task task);
     void work();
     void end_turn();

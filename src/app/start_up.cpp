@@ -322,6 +322,10 @@ Result<host::End> run_interface(const Subsystems& subsystems, host::Setup setup,
                                                            const host::DisplayInfo& display) {
         windows::display_change_hook(*player, window, display);
     };
+    // Its log gets all that the interface prints.
+    setup.mask_printed = [has_log = home::log_file_path().has_value()](std::string& text, bool is_error) {
+        if (is_error || has_log) home::hide_private_films_in(text);
+    };
     setup.on_later_launch = [](std::vector<std::string> sources) {
         host::emit_module_event("mpv", "open", JsonObject{{"sources", to_json(std::move(sources))}});
         return 0;

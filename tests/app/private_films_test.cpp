@@ -22,6 +22,7 @@ namespace qv::test {
 namespace {
 
 namespace fs = std::filesystem;
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -210,6 +211,23 @@ TEST_F(PrivateFilms, LeaveNoNameInThePlayersOwnLogsWhenTheyAreHiddenLater) {
     EXPECT_FALSE(player.has("data/quorvane.prev.log"));
     EXPECT_THAT(player.text_of("data/quorvane.log"), Not(HasSubstr("Night")));
     EXPECT_THAT(player.text_of("data/quorvane.log"), HasSubstr("/open/Day.mkv: Never"));
+}
+
+TEST_F(PrivateFilms, AreMaskedInWhatTheInterfacePrints) {
+    const std::string print = R"(
+        keepPrivate("secret");
+        console.error(`${here}/secret/Night.mkv is not played: no film\n${here}/open/Day.mkv: no film`);
+        console.log(`this is ${here}/secret/Night.mkv`);
+        ui.close();
+    )";
+    const auto done = run(start_core + print);
+    EXPECT_THAT(done.errors, AllOf(Not(HasSubstr("Night")), HasSubstr("/open/Day.mkv: no film")));
+    EXPECT_THAT(done.output, HasSubstr("Night"));
+    player.install("");
+    player.environment.push_back(command(start_core + print).environment.back());
+    EXPECT_EQ(player.run_unseen(), 0);
+    EXPECT_THAT(player.text_of("data/quorvane.log"),
+                AllOf(Not(HasSubstr("Night")), HasSubstr("this is ****")));
 }
 
 TEST_F(PrivateFilms, AreMaskedAlsoWhenTheyWereSoForAWhileOnly) {

@@ -296,6 +296,16 @@ Result<> hide_private_films(const fs::path& log, std::span<const std::string> na
     return {};
 }
 
+void hide_private_films_in(std::string& lines) {
+    std::vector<ByteRange> found;
+    if (auto films = private_film_finder()) {
+        films->find(lines, found);
+    } else {
+        found.push_back({0, lines.size()});
+    }
+    mask(lines, found);
+}
+
 void hide_private_films_in_kept_logs(std::span<const std::string> names) {
     rotate_mpv_log();  // mpv's last log may still have the name of this run's
     const auto [own, last_own] = player_logs();

@@ -93,6 +93,8 @@ Result<std::optional<std::uint64_t>> blank_mpv_log(const std::filesystem::path& 
 // Masks in any log file what it reveals of private films. A missing file is fine. Of these `names` every
 // occurrence is masked, whatever words follow it.
 Result<> hide_private_films(const std::filesystem::path& log, std::span<const std::string> names = {});
+// The same in lines that are about to be written anywhere.
+void hide_private_films_in(std::string& lines);
 // For when the viewer hides something: masks it in the player's own log, and deletes the logs of the run
 // before, which may name films that were moved since.
 void hide_private_films_in_kept_logs(std::span<const std::string> names);
