@@ -30,6 +30,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::string_view place_label = "place-in";
+constexpr std::string_view link_label = "place-in-link";
 constexpr const char* aside_ending = ".before";
 
 // What a relative path begins at for mpv.
@@ -66,22 +67,27 @@ bool may_name_link(std::string_view source) {
     return !parts || (parts->empty() ? is_link(source) : std::ranges::any_of(*parts, is_link));
 }
 
-// What the address of a torrent's file has behind the port. Empty for others.
-std::string_view torrent_file(std::string_view address) {
-    const std::size_t begin = address.find("/t/");
-    const bool is_torrent = media::classify_media_source(address) == media::MediaSourceKind::torrent;
-    return is_torrent && begin != std::string_view::npos ? address.substr(begin) : "";
+std::string link_mark(std::string_view text) { return fmt::format("{:016x}", media::stable_str_hash(text)); }
+
+// What tells it and the addresses above it, each of which may be hidden, and names none.
+std::string link_marks(std::string_view link) {
+    const std::string text = lower_case(link);
+    std::string marks;
+    for (std::size_t end = text.find("://") + 2; end != text.npos;) {
+        end = text.find('/', end + 1);
+        marks += link_mark(std::string_view(text).substr(0, end)) + ' ';
+    }
+    return marks;
 }
 
-void take_up_last_place(const std::string& film, const fs::path& file) {
-    std::error_code missing;  // counts as the oldest
-    for (const platform::FolderEntry& entry : platform::readable_entries(file.parent_path())) {
-        if (entry.path == file || !is_place_file(entry.path)) continue;
-        const auto other = platform::read_label(entry.path, place_label);
-        if (!other || torrent_file(*other) != torrent_file(film)) continue;
-        const bool is_newer = fs::last_write_time(entry.path, missing) > fs::last_write_time(file, missing);
-        if (!is_newer || !platform::rename_path(entry.path, file)) delete_place(entry.path);
+std::vector<std::string> marks_of_hidden_links() {
+    std::vector<std::string> marks;
+    for (const std::string& source : media::private_media().paths) {
+        if (media::classify_media_source(source) != media::MediaSourceKind::link) continue;
+        const std::string link = lower_case(source);
+        marks.push_back(link_mark(std::string_view(link).substr(0, link.find_last_not_of('/') + 1)));
     }
+    return marks;
 }
 
 }  // namespace
@@ -132,6 +138,8 @@ void bring_place_back(const fs::path& file, const std::string& film, bool is_pri
 }
 
 void label_place(const fs::path& file, const std::string& film) {
+    if (is_address(film) && media::classify_media_source(film) == media::MediaSourceKind::link)
+        static_cast<void>(platform::set_label(file, link_label, link_marks(film)));
     if (may_name_link(film)) return;
     if (platform::set_label(file, place_label, film)) media::label_with_film(file, film);
 }
@@ -144,9 +152,15 @@ void take_up_torrent_place(const std::string& film, const std::vector<fs::path>&
 }
 
 void forget_places(const media::SourceFilter& filter, const media::FileFilter& more) {
-    const auto forget = [filter, more, folders = place_folders().get()] {
+    const auto forget = [filter, more, folders = place_folders().get(), links = marks_of_hidden_links()] {
+        const auto is_of_hidden_link = [&](const fs::path& file) {
+            const std::string marks = platform::read_label(file, link_label).value_or("");
+            return std::ranges::any_of(links, [&](const std::string& link) { return marks.contains(link); });
+        };
         for (const fs::path& folder : folders)
             for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
+                if (is_place_file(entry.path.stem()) && is_of_hidden_link(entry.path))
+                    delete_place(entry.path);
                 const auto film = platform::read_label(entry.path, place_label);
                 if (!film || !is_place_file(entry.path.stem())) continue;
                 if (!filter(*film)) {

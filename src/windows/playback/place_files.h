@@ -40,8 +40,8 @@ void set_place_aside(const std::filesystem::path& file);
 // one. After a crash `film` is empty: nobody knows it, and forget_places will judge.
 void bring_place_back(const std::filesystem::path& file, const std::string& film, bool is_private);
 
-// Keeps with a place what it is of: the name of its file does not tell. Does nothing where there is no place,
-// and for links, which may carry a password.
+// Keeps with a place what it is of: the name of its file does not tell. Does nothing where there is no place.
+// Of links, which may carry a password, it keeps hashes alone.
 void label_place(const std::filesystem::path& file, const std::string& film);
 // Each window streams a torrent's file under a port of its own. Moves the place that was kept last in the
 // file that this film is to where mpv looks for it under the film's address. Does nothing for other films.
