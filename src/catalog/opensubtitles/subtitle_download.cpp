@@ -66,7 +66,12 @@ struct Destination {
     std::vector<std::string> sources;  // for the cache; none of a private film, whose dialogue tells of it
 };
 
-// Fails when the subtitle could be saved nowhere. Blocks on the disk.
+Result<fs::path> write_beside_film(const Destination& to, const Bytes& content) {
+    const std::string stem = to.video->stem().native() + "." + to.language;
+    return media::save_under_free_name(to.video->parent_path(), stem, "srt", content);
+}
+
+// Fails when the subtitle could be saved nowhere: the service counts each download. Blocks on the disk.
 Result<Destination> choose_destination(const std::string& video, Destination to,
                                        const fs::path& torrents_folder) {
     to.video = media::path_of_source(video);
@@ -76,14 +81,16 @@ Result<Destination> choose_destination(const std::string& video, Destination to,
         to.sources = sources_of_film(video, torrents_folder);
     } else if (!to.video) {
         return fail("private");
+    } else {
+        QV_TRY(const fs::path probe, write_beside_film(to, {}));
+        QV_TRY(platform::remove_file(probe));
     }
     return to;
 }
 
 Result<fs::path> write_subtitle(media::SubtitleCache* cache, const Destination& to, const Bytes& content) {
     if (to.video) {
-        const std::string stem = to.video->stem().native() + "." + to.language;
-        auto beside = media::save_under_free_name(to.video->parent_path(), stem, "srt", content);
+        auto beside = write_beside_film(to, content);
         if (beside || to.sources.empty()) return beside;
     }
     return cache->save(fmt::format("{}.{}", to.file, to.language), to.sources, content, to.began);

@@ -40,7 +40,8 @@ public:
 
     // Saves a result's file as "FILM.LANGUAGE.srt". Uses up quota, so nothing is repeated after a timeout.
     // Fails before any request with "bad_file", "bad_language", or "private" for a private film that is no
-    // local file; then with "bad_answer", "too_large", or as the account's calls do.
+    // local file, or as the disk does where its folder takes no file; then with "bad_answer", "too_large", or
+    // as the account's calls do.
     net::Task<Result<SavedSubtitle>> download(double file, std::string video, std::string language) const;
 
 private:

@@ -308,9 +308,9 @@ TEST_F(Subtitles, ADownloadForAPrivateFilmIsSavedBesideItOrNowhere) {
     write("secret/film.mkv", "");
     media::set_private_media({.paths = {(folder / "secret").native(), "https://site.test/"}});
     EXPECT_EQ(download("'https://site.test/film.mkv'"), error("private"));
+    EXPECT_THAT(download("here + '/secret/no folder/film.mkv'"), HasSubstr("No such file"));
     EXPECT_EQ(secure.requests(), Texts());
     EXPECT_EQ(download("here + '/secret/film.mkv'"), R"("/secret/film.pt-BR.srt")");
-    EXPECT_THAT(download("here + '/secret/no folder/film.mkv'"), HasSubstr("No such file"));
     EXPECT_FALSE(platform::path_exists(folder / "cache"));
     EXPECT_EQ(download("'https://other.test/film.mkv'"), R"("/cache/subtitles/7.pt-BR.srt")");
 }
