@@ -38,7 +38,7 @@ void print(std::string text) {
 Result<std::shared_ptr<ScriptThread>> ScriptThread::start(std::vector<Module> modules,
                                                           std::function<void(Result<>)> ended,
                                                           MaskPrinted mask_printed) {
-    QV_TRY(ScriptEngine::check_address_space());
+    QV_TRY(ScriptEngine::check_system());
     ScriptEngine::make_do_with_one_thread();
     std::shared_ptr<ScriptThread> thread(new ScriptThread);
     modules.push_back(thread->own_module(std::move(mask_printed)));

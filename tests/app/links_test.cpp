@@ -57,27 +57,59 @@ TEST_F(Links, OwnInterfaceSaysWhyALinkStandsStill) {
     EXPECT_TRUE(eventually([&] { return !has_text(); }));
 }
 
-TEST_F(Playback, ForgetsThePlacesInLinksThatAreHiddenLater) {
+TEST_F(Links, ForgetsThePlacesInLinksThatAreHiddenLater) {
     test::StandInService server;
     for (const char* path : {"/Nights/1.mkv", "/Nights/2.mkv", "/Nights3.mkv", "/Day.mkv"})
         server.serve_file(path, player.folder / "film.mkv");
     const auto done = run("const site = '" + server.url("") + R"(';
-        let isOpen = false;
-        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
         mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
-        for (const link of ["Nights/1.mkv", "Nights/2.mkv", "Nights3.mkv", "Day.mkv"]) {
-            isOpen = false;
-            mpv.command("loadfile", [`${site}/${link}`]);
-            await until(() => isOpen);
-        }
-        mpv.command("loadfile", ["film.mkv"]);
-        await sleep(300);
+        const links = ["Nights/1.mkv", "Nights/2.mkv", "Nights3.mkv", "Day.mkv"].map((link) => `${site}/${link}`);
+        for (const film of [...links, "film.mkv"]) await play(film);
         mpv.setPrivatePaths([`${site}/nights/`, `${site}/Day.mkv`], false, [], false, "");
         await mpv.forgetPrivateThumbs();)");
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 2) << done.errors;
 }
 
-TEST_F(Playback, DevelopmentInterfaceSaysWhyAnMp4FromAServerWithoutRangesIsNotPlayed) {
+TEST_F(Links, TellsWhyALinkDoesNotOpen) {
+    RUN_IN_OWN_NETWORK();
+    test::StandInService site;
+    site.answer("/watch", test::http_answer(200, "<html></html>", "Content-Type: text/html\r\n"));
+    player.write("yt-dlp",
+                 "#!/bin/sh\ncase $* in *watch*) echo 'ERROR: [site] ID: Not available; please report "
+                 "this issue on https://site' >&2 ;;\n"
+                 "*) echo 'ERROR: [site] ID: Unable to download webpage: <urlopen error>' >&2 ;;\n"
+                 "esac\nexit 1\n");
+    std::filesystem::permissions(player.folder / "yt-dlp", std::filesystem::perms::owner_all);
+    const auto done = run(fmt::format(R"(
+        const folder = "{}";
+        const page = "{}";
+        let end = null;
+        mpv.on("event", (payload) => {{ if (payload.event === "end-file") end = payload; }});
+        const init = (ytdlp) =>
+            mpv.init([["ao", "null"], ["idle", true], ["script-opts", `ytdl_hook-ytdl_path=${{folder}}/${{ytdlp}}`]], []);
+        const load = async (source) => {{
+            end = null;
+            mpv.command("loadfile", [source]);
+            await until(() => end);
+            console.log(end.cause);
+        }};
+        init("yt-dlp");
+        for (const source of [page, page.replace("watch", "gone"), "http://127.0.0.1:9/a", "gone.mkv"])
+            await load(source);
+        mpv.setPrivatePaths([page], false, [], false, "");
+        await load(page);
+        mpv.setPrivatePaths([], false, [], false, "");
+        mpv.destroy();
+        init("none");
+        await load(page);)",
+                                      player.folder.native(), site.url("/watch")));
+    EXPECT_EQ(done.output,
+              "yt-dlp: Not available\nHTTP error 404 X\nConnection refused\nundefined\nundefined\n"
+              "web videos need yt-dlp, which is not installed\n")
+        << done.errors;
+}
+
+TEST_F(Links, OwnInterfaceSaysWhyAnMp4FromAServerWithoutRangesIsNotPlayed) {
     // Its index lies at the end, further from the start than mpv's buffer reaches.
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=640x360:d=6", "-c:v", "mjpeg", "-q:v", "1",
                       player.folder / "film.mp4"});

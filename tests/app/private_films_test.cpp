@@ -136,6 +136,22 @@ TEST_F(PrivateFilms, LeaveNoPlaceWhenTheyAreHiddenWhileAFurtherWindowPlaysThem) 
     EXPECT_EQ(platform::readable_entries(places).size(), 1);
 }
 
+TEST_F(PrivateFilms, LeaveNoPlaceWhileTheyPlayOn) {
+    make_tagged_film("secret/Night.mkv", "title=A Night");
+    const auto done = run(R"(
+        mpv.init([["pause", true], ["watch-later-directory", `${here}/places`]], []);
+        await play(`${here}/secret/Night.mkv`);
+        const places = async () => (await mpv.folderEntries(`${here}/places/any`)).length;
+        mpv.command("write-watch-later-config", []);
+        console.log(await places());
+        mpv.setPrivatePaths([`${here}/secret`], false, [], false, "");
+        await mpv.forgetPrivateThumbs();
+        console.log(await places());
+        ui.close();
+    )");
+    EXPECT_EQ(done.output, "1\n0\n") << done.errors;
+}
+
 TEST_F(PrivateFilms, LeaveNoNameWhenTheyAreMovedBeforeTheyAreHidden) {
     make_tagged_film("secret/Night.mkv", "title=A Night");
     make_tagged_film("open/Day.mkv", "title=A Day");

@@ -67,15 +67,11 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAFilmButNotInAPrivateOne) {
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
 }
 
-TEST_F(Playback, KeepsThePlaceFromBeforeEverythingWasPrivateForAWhile) {
+TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeEverythingWasPrivateForAWhile) {
     const std::string start = R"(
-        let isOpen = false;
-        mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
         mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
         const open = async (film, ...options) => {
-            isOpen = false;
-            mpv.command("loadfile", [film, "replace", ...options]);
-            await until(() => isOpen);
+            await play(film, "replace", ...options);
             console.log(mpv.getProperty("time-pos", "double"));
         };
         const hideAll = (all) => mpv.setPrivatePaths([], all, [], false, "");)";
@@ -89,7 +85,8 @@ TEST_F(Playback, KeepsThePlaceFromBeforeEverythingWasPrivateForAWhile) {
         "await until(() => false);",
         "await sleep(200); await open('film.mkv');"};
     std::string places;
-    for (const char* evening : evenings) places += run(start + evening).output;
+    for (const std::string evening : evenings)
+        places += run(start + evening, evening.contains("KILL") ? killed : 0).output;
     EXPECT_EQ(places, "1\n1\n0\n1\n1\n1\n");
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
 }

@@ -105,6 +105,7 @@ void KeptPlace::note_next_film() {
     note_film(number, mpv_.raw_text(fmt::format("playlist/{}/filename", number).c_str()).value_or(""));
     note_options();
     note_places();
+    if (!film_.path.empty()) take_up_torrent_place(film_.path, film_.places.back().files);
     if (media::private_media().all)
         ask_places_disk([places = film_.places] {
             for (const NotedPlace& place : places) std::ranges::for_each(place.files, set_place_aside);

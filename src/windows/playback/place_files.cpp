@@ -67,6 +67,24 @@ bool may_name_link(std::string_view source) {
     return !parts || (parts->empty() ? is_link(source) : std::ranges::any_of(*parts, is_link));
 }
 
+// What the address of a torrent's file has behind the port. Empty for others.
+std::string_view torrent_file(std::string_view address) {
+    const std::size_t begin = address.find("/t/");
+    const bool is_torrent = media::classify_media_source(address) == media::MediaSourceKind::torrent;
+    return is_torrent && begin != std::string_view::npos ? address.substr(begin) : "";
+}
+
+void take_up_last_place(const std::string& film, const fs::path& file) {
+    std::error_code missing;  // counts as the oldest
+    for (const platform::FolderEntry& entry : platform::readable_entries(file.parent_path())) {
+        if (entry.path == file || !is_place_file(entry.path)) continue;
+        const auto other = platform::read_label(entry.path, place_label);
+        if (!other || torrent_file(*other) != torrent_file(film)) continue;
+        const bool is_newer = fs::last_write_time(entry.path, missing) > fs::last_write_time(file, missing);
+        if (!is_newer || !platform::rename_path(entry.path, file)) delete_place(entry.path);
+    }
+}
+
 std::string link_mark(std::string_view text) { return fmt::format("{:016x}", media::stable_str_hash(text)); }
 
 // What tells it and the addresses above it, each of which may be hidden, and names none.
