@@ -139,6 +139,7 @@ let openedLast = 0;  // is less while something is being opened
 let reopened = "";  // the film that goes on where it broke off, if it does
 
 const leftAt = new Map();  // by their addresses, how far the viewer had come in films that others took the place of
+let openedAnew = "";  // the film that the viewer has opened last, until it has begun
 
 // What is opened again goes on where it is: a torrent also if mpv waits there for what nobody has, and another film
 // where it broke off. mpv would also begin their folder there, so it is told of no film that the viewer leaves for
@@ -149,10 +150,24 @@ function keepPlaceInOpenFilm(address, isAlone) {
     const goesOn = isSame && (isOfTorrent ? !hasSeenAll() : isAlone && isAtEnd && film.breaksOff);
     reopened = goesOn && !isOfTorrent ? address : "";
     if (property("resume-playback") !== "yes") return;
-    if (goesOn) return keepPlace();
-    if (isSame || film.hasEnded || hasSeenAll() || !isFilm() || property("duration") === null) return;
+    if (goesOn) {
+        keepFormerPlace();
+        return keepPlace();
+    }
+    if (hasSeenAll()) leftAt.delete(film.address);
+    if (film.hasEnded || hasSeenAll() || !isFilm()) return;
     const place = formerPlace() ?? property("time-pos", "double");
-    if (place > 20) leftAt.set(film.address, place);
+    const isInTheMiddle = place > 20 && place < 0.95 * property("duration", "double");
+    if (isInTheMiddle) leftAt.set(film.address, place);
+}
+
+// A place that mpv itself has kept is newer.
+function returnToPlace() {
+    const isOpenedAnew = film.address === openedAnew;
+    const place = isOpenedAnew ? leftAt.get(film.address) : undefined;
+    if (isOpenedAnew) leftAt.delete(film.address);
+    openedAnew = "";
+    if (place < property("duration", "double") && property("start") === "none") tell("seek", place, "absolute+exact");
 }
 
 // Makes the sources the playlist: a film, perhaps with subtitles for it, or several. A torrent takes a while, and what
@@ -196,8 +211,7 @@ function load(address, place, subtitles = []) {
     const own = [];
     const subtitleList = subtitles.map((file) => file.replaceAll(":", "\\:")).join(":");
     if (subtitleList) own.push(withLength(`sub-files-add=${subtitleList}`));
-    if (place === "replace" && leftAt.has(address)) own.push(`start=${leftAt.get(address)}`);
-    if (place === "replace") leftAt.delete(address);
+    if (place === "replace") openedAnew = address;
     // However long a piece takes, the film has not ended; and no proxy can reach the player's own server.
     if (playlistTorrents.has(address)) own.push("network-timeout=0", "stream-lavf-o-append=http_proxy=");
     if (address === folderless) own.push("autoload-files=no");
@@ -590,12 +604,13 @@ async function resumePlaylist() {
     mpv.setProperty("playlist-pos", next);
 }
 
+const invitation = "Drop a film or a link here";
 let invites = false;
 
 function invite(on) {
-    if (invites === on || (on && property("osd-msg1") !== "")) return;
+    if (invites === on || property("osd-msg1") !== (on ? "" : invitation)) return;  // the text may be the viewer's own
     invites = on;
-    tell("set", "osd-msg1", on ? "Drop a film or a link here" : "");
+    tell("set", "osd-msg1", on ? invitation : "");
 }
 
 // mpv has nothing to play, or not yet.
@@ -1211,6 +1226,8 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
         if (event === "end-file" && payload.reason === "redirect") leaveOutWhatIsBesideFilms();
         if (event === "end-file" && payload.reason === "eof" && film.breaksOff) reportBreak(film.address);
         if (event === "end-file") film.end = payload.reason;
+        if (event === "end-file" && payload.reason === "eof") leftAt.delete(film.address);
+        if (event === "file-loaded") returnToPlace();
         if (event === "idle") followIdleness();
         if (event === "start-file") beginFilm(payload);
         if (event === "load-delayed") film.delay = payload.error;

@@ -51,6 +51,8 @@ std::string user_identity();
 // `end` is called instead, on a thread of its own, at every such request, with the system's word for it
 // ("Terminated"). Called once.
 Result<> on_end_request(std::function<void(std::string_view reason)> end);
+// Nobody is to be told any longer: such a request ends the program at once.
+void stop_following_end_requests();
 
 // What a standard stream was connected to when the program started.
 enum class StreamKind {

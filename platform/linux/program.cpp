@@ -129,6 +129,12 @@ Result<> on_end_request(std::function<void(std::string_view reason)> end) {
     return {};
 }
 
+void stop_following_end_requests() {
+    for (const int request : {SIGHUP, SIGINT, SIGTERM}) {
+        if (std::signal(request, SIG_DFL) == SIG_IGN) std::signal(request, SIG_IGN);
+    }
+}
+
 StreamKind standard_error_kind() { return at_start().errors; }
 
 Result<> send_output_to(const File& file) {

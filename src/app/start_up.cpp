@@ -405,7 +405,10 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
         home::append_update_log("start failed: " + end.error().message());
         // With a window there, the interface is at fault: a newer version is the cure, and nobody else in
         // this copy would look for it.
-        if (installed && subsystems.player->window) subsystems.updates->update_unattended();
+        if (installed && subsystems.player->window) {
+            platform::stop_following_end_requests();  // the window is gone that would close
+            subsystems.updates->update_unattended();
+        }
         return 2;
     }
     if (std::holds_alternative<host::Unanswered>(*end)) return open_further_window(sources);

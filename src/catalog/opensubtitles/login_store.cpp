@@ -45,9 +45,7 @@ Result<> LoginStore::erase() const {
     const auto password = delete_secret(service, password_key);
     if (has_declined_to_unlock(password)) return password;
     const auto session = delete_secret(service, session_key);
-    const Result<>& outcome = password ? session : password;
-    if (!outcome && outcome.error().kind() == ErrorKind::unsupported) return {};  // nothing is kept anywhere
-    return outcome;
+    return password ? session : password;
 }
 
 }  // namespace qv::catalog

@@ -23,7 +23,6 @@ struct LoginStore {
     Result<std::optional<StoredLogin>> load() const;
     // Replaces the earlier one. A failure leaves no half of either, as far as the store allows.
     Result<> save(const StoredLogin& login) const;
-    // Succeeds without a keyring.
     Result<> erase() const;
 
     // Tests replace these.

@@ -69,6 +69,7 @@ net::Task<Result<>> SubtitleAccount::sign_out(Ticket ticket) {
     co_await snapshot();  // a stored session is ended at the service, too
     std::optional<SubtitleSession> ended;
     Result<> forgotten;
+    bool was_stored = false;
     {
         const auto turn = co_await store_mutex_.lock();
         {
@@ -76,6 +77,7 @@ net::Task<Result<>> SubtitleAccount::sign_out(Ticket ticket) {
             if (ticket < state_.ticket) co_return Result<>();
             state_.ticket = ticket;
             ended = state_.session;
+            was_stored = state_.is_stored;
             forget();
         }
         forgotten = co_await net::on_pool(&LoginStore::erase, store_);
@@ -84,7 +86,9 @@ net::Task<Result<>> SubtitleAccount::sign_out(Ticket ticket) {
         const ApiCall logout{.method = "DELETE", .path = "/logout"};
         static_cast<void>(co_await api_.send(logout, ended));  // the token expires by itself within a day
     }
-    co_return forgotten;
+    // Where there is no keyring, it has kept nothing.
+    const bool has_keyring = forgotten || forgotten.error().kind() != ErrorKind::unsupported;
+    co_return has_keyring || was_stored ? forgotten : Result<>();
 }
 
 net::Task<Result<Json>> SubtitleAccount::call(ApiCall request) {
@@ -108,6 +112,7 @@ net::Task<SubtitleAccount::State> SubtitleAccount::snapshot() {
         if (!read) platform::log_line("[subtitles] no sign-in can be read: {}", read.error().message());
         if (const auto stored = read.value_or(std::nullopt)) {
             state_.session = stored->session;
+            state_.is_stored = true;
             state_.status.signed_in = true;
             state_.status.username = stored->session.username;
             state_.status.remembered = stored->password.has_value();
@@ -185,6 +190,7 @@ void SubtitleAccount::adopt(const Login& login) {
 
 void SubtitleAccount::forget() {
     state_.session.reset();
+    state_.is_stored = false;
     state_.status = AccountStatus();
 }
 
@@ -195,6 +201,7 @@ net::Task<> SubtitleAccount::save(SubtitleSession session, std::optional<std::st
     if (!saved) platform::log_line("[subtitles] the sign-in lasts for this run: {}", saved.error().message());
     const auto held = co_await state_mutex_.lock();
     state_.status.remembered = saved && remembers;
+    state_.is_stored = saved.has_value();
 }
 
 }  // namespace qv::catalog

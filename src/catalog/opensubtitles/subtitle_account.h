@@ -68,6 +68,7 @@ private:
     struct State {
         bool loaded = false;
         std::optional<SubtitleSession> session;
+        bool is_stored = false;  // the sign-in, in the keyring
         AccountStatus status;
         Ticket ticket = 0;           // of the last sign-in or sign-out that took effect
         std::uint64_t renewals = 0;  // that have ended, well or not

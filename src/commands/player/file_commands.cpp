@@ -85,8 +85,11 @@ void add_font_commands(Commands& commands) {
         if (font) windows::link_fonts(media::subtitle_fonts_path());
         return font;
     });
-    commands.implement("mpv", "subtitleFontRemove",
-                       [](std::string name) { return media::remove_subtitle_font(name); });
+    commands.implement("mpv", "subtitleFontRemove", [](std::string name) {
+        const auto removed = media::remove_subtitle_font(name);
+        windows::link_fonts(media::subtitle_fonts_path());
+        return removed;
+    });
 }
 
 }  // namespace

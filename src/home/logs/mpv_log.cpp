@@ -307,7 +307,8 @@ void hide_private_films_in(std::string& lines) {
 }
 
 void hide_private_films_in_kept_logs(std::span<const std::string> names) {
-    rotate_mpv_log();  // mpv's last log may still have the name of this run's
+    // mpv's last log may still have the name of this run's.
+    if (current_mpv_log_file().get() != log_in(mpv_log_folder())) rotate_mpv_log();
     const auto [own, last_own] = player_logs();
     for (const fs::path& log : {mpv_log_folder() / "mpv.prev.log", last_own})
         log_failure("a log of the last run stays", platform::remove_file(log));

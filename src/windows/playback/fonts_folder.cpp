@@ -53,10 +53,15 @@ Result<> link_each_font(const fs::path& fonts, const fs::path& folder) {
 Result<> make_links(const fs::path& fonts) {
     const fs::path folder = config_dir_beside(fonts) / "fonts";
     const fs::path target = target_of(folder);
-    if (target == fonts) return {};
-    // Made before the data folder was moved or copied.
-    if (target.filename() == fonts.filename()) QV_TRY(platform::remove_file(folder));
+    // Without fonts there is no link, which would be in the way of a folder that the viewer brings.
+    const bool has_fonts = !platform::readable_entries(fonts).empty();
+    if (target == fonts && has_fonts) return {};
+    // Perhaps made before the data folder was moved or copied.
+    const bool is_ours = target.filename() == fonts.filename() &&
+                         (!platform::path_exists(target) || platform::path_exists(config_dir_beside(target)));
+    if (is_ours) QV_TRY(platform::remove_file(folder));
     QV_TRY(platform::create_folders(folder.parent_path()));
+    if (!has_fonts && !platform::is_folder(folder)) return {};
     if (platform::path_exists(folder, platform::Links::keep)) return link_each_font(fonts, folder);
     auto linked = platform::link_folder(fonts, folder);
     return target_of(folder) == fonts ? Result<>() : linked;  // another player may have been first
