@@ -1,11 +1,8 @@
 #include "src/torrent/dirs/kept_metainfo.h"
 
-#include <set>
-
 #include "base/text.h"
 #include "platform/files.h"
-#include "src/torrent/dirs/folder_list.h"
-#include "src/torrent/dirs/folder_names.h"
+#include "src/torrent/dirs/roots.h"
 
 namespace qv::torrent {
 
@@ -40,25 +37,6 @@ Result<> keep_metainfo(const fs::path& default_dir, const TorrentDocument& docum
     // Tracker URLs hold passkeys. A copy that a power cut damages is replaced by the next add.
     return platform::replace_file(path, document.bytes,
                                   {.access = platform::Access::owner_only, .durable = false});
-}
-
-void remove_metainfo_without_folder(const TorrentRoots& roots, const std::vector<Id160>& torrents) {
-    if (roots.missing || torrents.empty()) return;
-    std::set<Id160> present;
-    for (const fs::path& folder : find_torrent_folders(roots))
-        if (const auto info_hash = info_hash_folder_name(folder.filename().native()))
-            present.insert(*info_hash);
-    for (const Id160& info_hash : torrents)
-        if (!present.contains(info_hash))  // there may be no copy
-            static_cast<void>(platform::remove_file(torrent_sidecar_path(roots.default_dir, info_hash)));
-}
-
-std::vector<Id160> torrents_with_kept_metainfo(const fs::path& default_dir) {
-    std::vector<Id160> torrents;
-    for (const auto& entry : platform::readable_entries(torrent_sidecar_path(default_dir, {}).parent_path()))
-        if (const auto info_hash = Id160::from_hex(entry.path.stem().native()))
-            torrents.push_back(*info_hash);
-    return torrents;
 }
 
 Result<DownloadedTorrent> parse_downloaded_torrent(const fs::path& default_dir, Bytes bytes) {

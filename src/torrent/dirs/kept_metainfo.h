@@ -7,13 +7,11 @@
 #include <filesystem>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "base/bytes.h"
 #include "base/json_record.h"
 #include "base/result.h"
 #include "engine/torrent/formats/metainfo.h"
-#include "src/torrent/dirs/roots.h"
 
 namespace qv::torrent {
 
@@ -38,11 +36,6 @@ Result<TorrentDocument> read_kept_metainfo(const std::filesystem::path& default_
 
 // Replaces an earlier copy, whole or not at all.
 Result<> keep_metainfo(const std::filesystem::path& default_dir, const TorrentDocument& document);
-
-// Deletes the copies of those torrents that have no folder any more. One may lie in a root that is missing,
-// and then all stay.
-void remove_metainfo_without_folder(const TorrentRoots& roots, const std::vector<Id160>& torrents);
-std::vector<Id160> torrents_with_kept_metainfo(const std::filesystem::path& default_dir);
 
 struct DownloadedTorrent {
     std::string info_hash;

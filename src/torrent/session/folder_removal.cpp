@@ -82,13 +82,6 @@ Result<> remember_roots_in_use(const TorrentRoots& roots) {
     return in_use.empty() ? Result<>() : reset_download_root(roots.default_dir, std::move(in_use));
 }
 
-// Of torrents whose folders were deleted elsewhere.
-Result<> remove_left_metainfo(const fs::path& default_dir) {
-    QV_TRY(const TorrentRoots roots, load_torrent_roots(default_dir));
-    remove_metainfo_without_folder(roots, torrents_with_kept_metainfo(default_dir));
-    return {};
-}
-
 Result<fs::path> find_folder_to_move(const TorrentRoots& roots, const Id160& from, const Id160& to) {
     const auto folder = find_folder_in_roots(roots, from);
     if (!folder) return fail("nothing to move", ErrorKind::not_found);
@@ -148,7 +141,6 @@ net::Task<Result<std::uint64_t>> clear_torrent_cache(ModulePtr module) {
     }
     QV_CO_TRY(co_await net::on_pool(prune_free_session_store, session_store_folder(roots.default_dir)));
     QV_CO_TRY(co_await net::on_pool(remember_roots_in_use, roots));
-    QV_CO_TRY(co_await net::on_pool(remove_left_metainfo, roots.default_dir));
     co_return freed;
 }
 

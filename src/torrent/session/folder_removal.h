@@ -26,9 +26,9 @@ net::Task<Result<std::uint64_t>> forget_torrent_files(std::shared_ptr<TorrentMod
 net::Task<Result<>> relocate_torrent(std::shared_ptr<TorrentModuleState> module, std::string old_hash,
                                      std::string new_hash);
 
-// The same for all folders but those of open torrents, the kept metainfo of torrents without a folder, and
-// the files that lie in the default folder itself; the roots file is among them. What cannot be deleted is
-// left and not counted; a root that still holds a torrent's folder is searched as before.
+// The same for all folders but those of open torrents, and the files that lie in the default folder itself;
+// the roots file is among them. What cannot be deleted is left and not counted; a root that still holds a
+// torrent's folder is searched as before.
 net::Task<Result<std::uint64_t>> clear_torrent_cache(std::shared_ptr<TorrentModuleState> module);
 
 }  // namespace qv::torrent

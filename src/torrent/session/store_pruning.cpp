@@ -9,7 +9,6 @@
 #include "platform/file_lock.h"
 #include "platform/files.h"
 #include "platform/log.h"
-#include "src/torrent/dirs/kept_metainfo.h"
 #include "src/torrent/dirs/roots.h"
 
 namespace qv::torrent {
@@ -94,17 +93,13 @@ void prune_session_store(const fs::path& store_folder, MissingDisk missing_disk)
     Json document = parse_json(*text).value();
     const std::vector<Json> dropped = take_records_without_data(document, missing_disk);
     if (dropped.empty() || !rewrite_store(file, document)) return;
-    std::vector<Id160> forgotten;
     for (const Json& record : dropped) {
         const Json* stored = record.find("info_hash");
         const auto info_hash = stored && stored->is_text() ? Id160::from_hex(stored->text()) : std::nullopt;
         if (!info_hash) continue;
         remove_if_present(engine::torrent_file_path(store_folder, *info_hash));
         forget_stored_pieces(store_folder, *info_hash);
-        forgotten.push_back(*info_hash);
     }
-    if (const auto roots = load_torrent_roots(store_folder.parent_path(), short_disk_timeout))
-        remove_metainfo_without_folder(*roots, forgotten);
     platform::log_line("[torrent] dropped {} torrent(s) from the session store: the data is gone",
                        dropped.size());
 }

@@ -14,8 +14,7 @@ std::filesystem::path session_store_folder(const std::filesystem::path& default_
 // Whoever holds it exclusively may change the store.
 std::filesystem::path session_store_lock(const std::filesystem::path& store_folder);
 
-// Drops the torrents whose folder has gone, which the engine would otherwise create again, with their kept
-// metainfo unless the folder may lie elsewhere. A store that
+// Drops the torrents whose folder has gone, which the engine would otherwise create again. A store that
 // cannot be rewritten stays as it is. A damaged one becomes "session.json.broken" until the next
 // pruning, and a new one begins: what has arrived of each torrent is known from its other files.
 //

@@ -56,9 +56,13 @@ Result<> make_links(const fs::path& fonts) {
     // Without fonts there is no link, which would be in the way of a folder that the viewer brings.
     const bool has_fonts = !platform::readable_entries(fonts).empty();
     if (target == fonts && has_fonts) return {};
-    // Perhaps made before the data folder was moved or copied.
-    const bool is_ours = target.filename() == fonts.filename() &&
-                         (!platform::path_exists(target) || platform::path_exists(config_dir_beside(target)));
+    // Perhaps made before the data folder was moved or copied. The viewer's own may lead to another folder of
+    // that name, even to one whose disk is away.
+    const bool may_be_ours = target.is_absolute() && target.filename() == fonts.filename();
+    const bool is_ours =
+        target == fonts ||
+        (may_be_ours &&
+         (platform::path_exists(target) ? platform::path_exists(config_dir_beside(target)) : has_fonts));
     if (is_ours) QV_TRY(platform::remove_file(folder));
     QV_TRY(platform::create_folders(folder.parent_path()));
     if (!has_fonts && !platform::is_folder(folder)) return {};

@@ -87,9 +87,19 @@ void take_up_last_place(const std::string& film, const fs::path& file) {
 
 std::string link_mark(std::string_view text) { return fmt::format("{:016x}", media::stable_str_hash(text)); }
 
+// A password must not be told by its hash.
+std::string without_login(std::string_view link) {
+    std::string text = lower_case(link);
+    const std::size_t scheme = text.find("://");
+    const std::size_t begin = scheme + 3;
+    const std::size_t login = text.substr(0, text.find('/', begin)).rfind('@');
+    if (scheme != text.npos && login != text.npos) text.erase(begin, login + 1 - begin);
+    return text;
+}
+
 // What tells it and the addresses above it, each of which may be hidden, and names none.
 std::string link_marks(std::string_view link) {
-    const std::string text = lower_case(link);
+    const std::string text = without_login(link);
     std::string marks;
     for (std::size_t end = text.find("://") + 2; end != text.npos;) {
         end = text.find('/', end + 1);
@@ -102,7 +112,7 @@ std::vector<std::string> marks_of_hidden_links() {
     std::vector<std::string> marks;
     for (const std::string& source : media::private_media().paths) {
         if (media::classify_media_source(source) != media::MediaSourceKind::link) continue;
-        const std::string link = lower_case(source);
+        const std::string link = without_login(source);
         marks.push_back(link_mark(std::string_view(link).substr(0, link.find_last_not_of('/') + 1)));
     }
     return marks;

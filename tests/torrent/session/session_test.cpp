@@ -541,24 +541,6 @@ TEST_F(Sessions, AFolderDeletedByHandIsDownloadedAgain) {
     EXPECT_TRUE(read(open(swarm.link).files[0]) == swarm.torrent.content);
 }
 
-TEST_F(Sessions, AFolderDeletedByHandTakesItsMetainfoAlong) {
-    RUN_IN_OWN_NETWORK();
-    const test::TestTorrent torrent({.seed = 2});
-    const AddedTorrent kept = add(file_of(test::TestTorrent({.seed = 3})));
-    const auto has_metainfo = [&](const std::string& info_hash) {
-        return fs::exists(own / ".meta" / (info_hash + ".torrent"));
-    };
-    fs::remove_all(*add(file_of(torrent)).created);
-    stop_session();
-    EXPECT_FALSE(has_metainfo(torrent.info->info_hash.hex()));
-    EXPECT_TRUE(has_metainfo(kept.info_hash));
-
-    fs::create_directories(own / ".meta");
-    ASSERT_OK(platform::create_file(own / ".meta" / (std::string(40, 'a') + ".torrent"), "left earlier"));
-    EXPECT_OK(net::block_on(clear_torrent_cache(module)));
-    EXPECT_TRUE(fs::is_empty(own / ".meta"));
-}
-
 TEST_F(Sessions, ASecondPlayerLeavesTheStoreToTheFirst) {
     RUN_IN_OWN_NETWORK();
     const test::Swarm swarm({.seed = 1});
