@@ -167,7 +167,9 @@ function returnToPlace() {
     const place = isOpenedAnew ? leftAt.get(film.address) : undefined;
     if (isOpenedAnew) leftAt.delete(film.address);
     openedAnew = "";
-    if (place < property("duration", "double") && property("start") === "none") tell("seek", place, "absolute+exact");
+    if (!(place < property("duration", "double")) || property("start") !== "none") return;
+    film.returnedTo = place;
+    tell("seek", place, "absolute+exact");
 }
 
 // Makes the sources the playlist: a film, perhaps with subtitles for it, or several. A torrent takes a while, and what
@@ -379,7 +381,7 @@ const endsEarly = "ends here, before the time that it states";
 // Such a film may be whole, and only its subtitles go on for longer. Then its end was kept as the place to go on
 // from, as mpv may also do where another film is opened after the end.
 function beginAnew() {
-    const start = Number(property("start"));
+    const start = film.returnedTo ?? Number(property("start"));
     const beganHere = Math.abs(property("time-pos", "double") - start) < 1;
     const mayBeWhole = ["", endsEarly].includes(film.breaksOff) || film.address === reopened;
     if (!mayBeWhole || film.beganAt !== undefined || !beganHere) return false;
@@ -534,6 +536,7 @@ let position = -1;
 //   keepOpen    the viewer's "keep-open", while it stays where it breaks off
 //   beganAt     where it did, once it was begun anew
 //   end         why mpv has left it
+//   returnedTo  where it went on from, if the viewer had left it for another film
 //   isSilent    that it was given another sound track, which is tried once
 let film = { address: "", opens: false, hasEnded: true };
 let folderless = "";  // a film that is opened without a look into its folder
