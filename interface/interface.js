@@ -616,10 +616,10 @@ function invite(on) {
     tell("set", "osd-msg1", on ? invitation : "");
 }
 
-// mpv has nothing to play, or not yet.
+// mpv has nothing to play, or had nothing when it said so.
 function followIdleness() {
     if (resumed) return resumePlaylist();
-    if (openedLast < openings) return;
+    if (openedLast < openings || !property("idle-active", "flag")) return;
     const hasEnded = film.end === "eof" && !film.breaksOff;
     if (hasEnded && !staysIdle && property("keep-open") === "no") return ui.close();
     invite(true);

@@ -209,6 +209,7 @@ TEST_F(PlaybackWithPulseAudio, GoesOnInSilenceWhenTheLastOutputIsUnplugged) {
     auto mpv = start({"long.mkv"}, "");
     ASSERT_TRUE(comes_to_know(mpv, "current-ao"));
     EXPECT_EQ(mpv.property("current-ao"), Json("pulse"));
+    ASSERT_TRUE(plays_within(mpv, 0.5, 60));  // mpv misses it in the moment in which it opens the output
     test::shell("PULSE_SERVER=unix:" + socket + " pactl unload-module module-null-sink");
     ASSERT_TRUE(eventually([&] { return mpv.command({"expand-text", "${aid}"}) == Json("no"); }));
     const double time = mpv.number("time-pos");
