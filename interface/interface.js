@@ -145,6 +145,7 @@ let openedAnew = "";  // the film that the viewer has opened last, until it has 
 // where it broke off. mpv would also begin their folder there, so it is told of no film that the viewer leaves for
 // another: that goes on if it is opened again in this window.
 function keepPlaceInOpenFilm(address, isAlone) {
+    isAtEnd ||= property("eof-reached", "flag") === true;  // mpv does not report the end behind a jump at it
     const isOfTorrent = playlistTorrents.has(address);
     const isSame = address === film.address;
     const goesOn = isSame && (isOfTorrent ? !hasSeenAll() : isAlone && isAtEnd && film.breaksOff);
@@ -403,7 +404,8 @@ function lookAhead(nextPause = 500) {
     if (secondsLeft === null) return;
     film.breaksOff = secondsLeft < 2 && (film.breaksOff || breaksOff());
     const place = property("time-pos", "double");
-    if (property("stream-pos", "int64") !== null) film.place = place;  // null behind a jump, until something has come
+    const plays = property("seeking", "flag") === false && property("eof-reached", "flag") === false;  // in this order
+    if (plays) film.place = place;
 }
 
 // Where a file breaks off, mpv would go on to the next one and forget the place. So it stays, unless more comes.
@@ -477,7 +479,7 @@ async function returnFromJump() {
 function formerPlace() {
     const second = film.beganAt && !hang ? property("time-pos", "double") ?? Infinity : Infinity;
     if (!isAtEnd) return second < 20 ? film.beganAt : undefined;
-    return film.breaksOff && property("stream-pos", "int64") === null ? film.place ?? film.lastPlace : undefined;
+    return film.breaksOff ? film.place ?? film.lastPlace : undefined;
 }
 
 // To be called before mpv keeps the present one. What it writes behind that counts.

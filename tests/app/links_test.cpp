@@ -293,6 +293,36 @@ TEST_F(Links, OwnInterfaceSaysWhenALinkBreaksOff) {
     EXPECT_GT(mpv.number("time-pos"), 20);
 }
 
+TEST_F(Links, OwnInterfaceGoesOnWhereALinkBrokeOffThoughTheViewerHasTriedToGoOnBefore) {
+    player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    test::make_film(player.folder / "film.mkv", "60");
+    player.write("data/config/mpv.conf", "stream-lavf-o=reconnect_delay_max=1\n");
+    const std::string film = player.text_of("film.mkv");
+    const auto answer_from = [&](std::size_t begin) {
+        return test::http_answer(
+            206, film.substr(begin),
+            fmt::format("Content-Range: bytes {}-{}/{}\r\n", begin, film.size() - 1, film.size()));
+    };
+    test::StandInService server;
+    server.answer_with("/film.mkv", [&](const std::string& request) {
+        const std::size_t begin = request.contains("bytes=0-") ? 0 : film.size() / 2;
+        const std::string answer = answer_from(begin);
+        return answer.substr(0, answer.size() - film.size() / 2);  // the second half never comes
+    });
+    auto mpv = start({server.url("/film.mkv")});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 25, "absolute+exact"});
+    ASSERT_TRUE(eventually([&] { return player.text_of("errors").contains("/film.mkv breaks off: "); }));
+    for (const int jump : {5, 60}) {
+        mpv.command({"seek", jump});
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+    }
+    server.answer("/film.mkv", answer_from(0));
+    EXPECT_EQ(player.run({server.url("/film.mkv")}).exit_code, 0);
+    ASSERT_TRUE(plays_within(mpv, 0, 59));
+    EXPECT_GT(mpv.number("time-pos"), 20);
+}
+
 TEST_F(Links, OwnInterfaceReturnsFromAJumpToWhatALinkNoLongerGives) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-f", "lavfi", "-i", "sine=d=300",
                       "-c:v", "mpeg4", "-q:v", "2", "-movflags", "faststart", player.folder / "long.mp4"});
