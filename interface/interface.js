@@ -1285,6 +1285,8 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
     ui.on("wheel", handOnWheel);
     ui.on("drop", openDropped);
     ui.on("close", keepFormerPlace);
+    // For an update that nobody has asked for. It is installed at once, and the viewer may go on then.
+    ui.on("close", () => !quits && !hasSeenAll() && mpv.updateState().phase === "ready" && keepPlace());
     // The window's own button is a key for mpv, which may be bound to keep the place. That it closes is settled.
     ui.on("close", () => !quits && !hasSeenAll() && tell("keypress", "CLOSE_WIN"));
     ui.on("close", () => hasSeenAll() && tell("set", "save-position-on-quit", "no"));

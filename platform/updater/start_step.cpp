@@ -37,9 +37,9 @@ std::optional<Home> find_home() {
     return Home{copy, copy.current() / manifest->program};
 }
 
-// The helper reports to the updater log by itself.
-void apply_waiting_update(const Installation& copy) {
-    if (!path_exists(copy.waiting_note()) || !FileLock::try_exclusive(copy.running_lock())) return;
+// The helper reports to the updater log by itself. False when the update still waits after that.
+bool apply_waiting_update(const Installation& copy) {
+    if (!path_exists(copy.waiting_note()) || !FileLock::try_exclusive(copy.running_lock())) return true;
     const auto helper = start_program(
         {.program = copy.helper(), .arguments = {"apply", copy.root()}, .life = Life::on_its_own});
     if (helper) {
@@ -47,6 +47,7 @@ void apply_waiting_update(const Installation& copy) {
     } else {
         log_warn(updater_log_target, "the helper does not start: {}", helper.error().message());
     }
+    return !path_exists(copy.waiting_note());
 }
 
 }  // namespace
@@ -69,8 +70,10 @@ StartStep run_start_step(std::span<const std::string> arguments, WaitingUpdate w
     if (!home) return {};
 
     const WorkingFolder working_folder;
-    if (waiting == WaitingUpdate::apply && !restart) apply_waiting_update(home->copy);
-    StartStep step{.restarted = restart.has_value(), .updated = restart == restart_updated};
+    StartStep step{.restarted = restart.has_value(),
+                   .updated = restart == restart_updated,
+                   .update_failed = restart == restart_unchanged};
+    if (waiting == WaitingUpdate::apply && !restart) step.update_failed = !apply_waiting_update(home->copy);
     // Waits for a helper that is at work.
     if (auto lock = FileLock::shared(home->copy.running_lock())) {
         running_lock = new FileLock(*std::move(lock));

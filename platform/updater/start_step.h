@@ -22,9 +22,10 @@ inline constexpr std::string_view restart_updated = "updated";
 inline constexpr std::string_view restart_unchanged = "unchanged";
 
 struct StartStep {
-    bool first_run = false;  // the first start after the installation
-    bool restarted = false;  // by the updater
-    bool updated = false;    // and into a new version
+    bool first_run = false;      // the first start after the installation
+    bool restarted = false;      // by the updater
+    bool updated = false;        // and into a new version
+    bool update_failed = false;  // one could not be installed just now
 };
 
 // A program that is started from the file manager works in "current", which an update deletes. This notes the

@@ -372,7 +372,7 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
     // Never freed: threads that are left behind may still use them.
     static const auto& subsystems =
         *new Subsystems(home::resolve_data_dir(), home::resolve_cache_dir(), home::built_in_services());
-    if (updater.restarted && !updater.updated) subsystems.updates->note_failed_update();
+    if (updater.update_failed) subsystems.updates->note_failed_update();
     if (!arguments.empty() && arguments.front() == "--thumb-selftest") {
         return media::run_thumb_selftest(*subsystems.media, arguments.subspan(1));
     }

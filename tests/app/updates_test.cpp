@@ -7,6 +7,7 @@
 #include "platform/file_lock.h"
 #include "src/installer/release.h"
 #include "tests/app/player.h"
+#include "tests/support/film.h"
 #include "tests/support/network_namespace.h"
 #include "tests/support/nginx.h"
 #include "tests/support/results.h"
@@ -63,6 +64,16 @@ protected:
         })) << log();
         EXPECT_THAT(log(), HasSubstr(logged));
     }
+    // Such a start says so after QVUI_UPDATE_DELAY.
+    void kill_the_start_that_follows_a_failed_update() {
+        const std::string line = " update not looked for: the last one has just failed";
+        ASSERT_TRUE(eventually([&] { return log().contains(line); })) << log();
+        const std::string text = log();
+        EXPECT_EQ(text.find("updater started"), text.rfind("updater started")) << text;
+        ::kill(std::stoi(text.substr(text.rfind(' ', text.find(line) - 1))), SIGKILL);
+        ASSERT_TRUE(
+            eventually([&] { return platform::FileLock::try_exclusive(copy.running_lock()).has_value(); }));
+    }
     std::string log() const { return player.text_of("data/updater.log"); }
 
     static platform::PackageManifest manifest(const std::string& version) {
@@ -100,6 +111,17 @@ TEST_F(PlayerUpdates, UnaskedAfterTheDelay) {
     expect_update("two\n", "closing the window for the update\n");
 }
 
+TEST_F(PlayerUpdates, KeepsThePlaceInTheFilmThatAnUnaskedOneEnds) {
+    install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    publish();
+    make_film(player.folder / "film.mkv", "60");
+    player.environment.push_back({"QVUI_UPDATE_DELAY", "2"});
+    EXPECT_EQ(player.run({"film.mkv"}).exit_code, 0);
+    const auto places = platform::readable_entries(player.folder / "data/mpv-home/watch_later");
+    ASSERT_EQ(places.size(), 1) << log();
+    EXPECT_THAT(platform::read_file(places.front().path).value(), HasSubstr("start="));
+}
+
 TEST_F(PlayerUpdates, UnaskedWhenTheInterfaceDoesNotStart) {
     RUN_IN_OWN_NETWORK();
     install("native('mpv').initt()");
@@ -117,19 +139,27 @@ TEST_F(PlayerUpdates, NotUnaskedAgainAfterAFailureUntilTheNextStart) {
     player.environment.push_back({"QVUI_UPDATE_DELAY", "0"});
 
     EXPECT_EQ(player.run().exit_code, 0);
-    const std::string line = " update not looked for: the last one has just failed";
-    ASSERT_TRUE(eventually([&] { return log().contains(line); })) << log();
-    const std::string text = log();
-    EXPECT_EQ(text.find("updater started"), text.rfind("updater started")) << text;
-    const pid_t restarted = std::stoi(text.substr(text.rfind(' ', text.find(line) - 1)));
-    ::kill(restarted, SIGKILL);
-    ASSERT_TRUE(
-        eventually([&] { return platform::FileLock::try_exclusive(copy.running_lock()).has_value(); }));
+    kill_the_start_that_follows_a_failed_update();
 
     std::filesystem::remove(player.folder / "key");
     std::filesystem::remove_all(releases);
     publish();
     expect_update("two\n", "updater started for 2.0.0 (silent, restart)\n");
+}
+
+TEST_F(PlayerUpdates, NotUnaskedWhereEachStartFindsTooLittleRoomForIt) {
+    RUN_IN_OWN_NETWORK();
+    install("");
+    configure_network("mount -t tmpfs -o size=500k tmpfs " + copy.state().native());
+    publish(std::string(1'000'000, ' '));
+    player.environment.push_back({"QVUI_UPDATE_DELAY", "0"});
+    EXPECT_EQ(player.run().exit_code, 0);
+    kill_the_start_that_follows_a_failed_update();
+
+    ASSERT_OK(platform::remove_file(player.folder / "data/updater.log"));
+    const auto evening = platform::start_program(player.command()).value();
+    kill_the_start_that_follows_a_failed_update();
+    EXPECT_EQ(evening.process.wait(), 128 + SIGKILL);
 }
 
 TEST_F(PlayerUpdates, SilentServerDoesNotHoldUpTheExit) {

@@ -70,8 +70,8 @@ public:
     void start_delayed_update();
     // The same at once, on this thread. For a start that failed, too: only a newer version can mend that.
     void update_unattended();
-    // The helper has started this process after it could not install an update. Trying again unasked would
-    // close the window every time, so both wait for the next start.
+    // The helper could not install an update just before this process began. Trying again unasked would close
+    // the window every time, so both wait for the next start.
     void note_failed_update() { follows_failed_update_ = true; }
 
 private:
