@@ -267,12 +267,24 @@ void X11Window::minimise() {
         [](X11Window& self) { self.send_to_desktop(self.system_.atoms().wm_change_state, {iconic_state}); });
 }
 
+// The viewer asks for the window from where he is. A desktop would only mark it in its list of windows.
+void X11Window::come_to_current_workspace() const {
+    constexpr std::uint32_t all_workspaces = 0xFFFFFFFF;
+    const Atoms& atoms = system_.atoms();
+    const auto own = read_property<std::uint32_t>(system_.connection(), id_, atoms.net_wm_desktop);
+    const auto current =
+        read_property<std::uint32_t>(system_.connection(), system_.screen().root, atoms.net_current_desktop);
+    if (own.empty() || current.empty() || own == current || own[0] == all_workspaces) return;
+    send_to_desktop(atoms.net_wm_desktop, {current[0], from_application});
+}
+
 void X11Window::raise() {
     on_loop([](X11Window& self) {
         self.shown_ = true;
         xcb_connection_t* const connection = self.system_.connection();
         xcb_map_window(connection, self.id_);
         if (self.system_.managed()) {
+            self.come_to_current_workspace();
             self.send_to_desktop(self.system_.atoms().net_active_window,
                                  {from_application, XCB_CURRENT_TIME});
         } else {

@@ -66,6 +66,8 @@ Atoms::Atoms(xcb_connection_t* connection) {
         {"_NET_SUPPORTING_WM_CHECK", &net_supporting_wm_check},
         {"_NET_ACTIVE_WINDOW", &net_active_window},
         {"_NET_WORKAREA", &net_workarea},
+        {"_NET_WM_DESKTOP", &net_wm_desktop},
+        {"_NET_CURRENT_DESKTOP", &net_current_desktop},
         {"UTF8_STRING", &utf8_string},
         {"text/uri-list", &text_uri_list},
         {"text/plain", &text_plain},

@@ -128,6 +128,7 @@ private:
     void place(Rect client);
     void place_changed(Rect client);
     void ask_for_stacking() const;
+    void come_to_current_workspace() const;
     void close_curtain(bool entering);
     void release_curtain_at(Rect client);
     bool take_asked_size(Size size);

@@ -10,6 +10,8 @@
 #include <thread>
 
 #include "platform/processes.h"
+#include "tests/support/eventually.h"
+#include "tests/support/shell.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/virtual_display.h"
 
@@ -305,6 +307,20 @@ TEST_F(WindowTest, LetsAWindowManagerDoItsPart) {
         return now.client.size() == Size{before.width + 60, before.height + 40};
     });
     EXPECT_EQ(window_->state().client.origin(), before.origin());
+}
+
+TEST_F(WindowTest, ComesToTheWorkspaceWhereTheViewerIsWhenItIsRaised) {
+    const Started manager = start_openbox();
+    show();
+    run_until_state([](const WindowState& now) { return now.frame.y < now.client.y; });
+    by_hand("set_desktop 1");
+    window_->raise();
+    const auto is_there = [&] {
+        run_until_state([](const WindowState&) { return true; });
+        return test::shell("xdotool get_desktop_for_window " + std::to_string(window_->id())) == "1\n" &&
+               test::shell("xdotool get_desktop") == "1\n";
+    };
+    EXPECT_TRUE(test::eventually(is_there));
 }
 
 TEST_F(WindowTest, IsNotDraggedOnceTheButtonIsReleased) {
