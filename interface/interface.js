@@ -134,6 +134,7 @@ const isList = (sources) =>
     sources.length > 1 && sources.every((source) => /^(file:\/\/)?\/.*\S$/.test(source) && !isTorrent(source)) &&
     property("access-references", "flag") !== false;  // else mpv reads none
 
+let openedSources = "";  // what the viewer has opened last
 let openings = 0;
 let openedLast = 0;  // is less while something is being opened
 let reopened = "";  // the film that goes on where it broke off, if it does
@@ -151,12 +152,14 @@ function keepPlaceInOpenFilm(address, isAlone) {
     const goesOn = isSame && (isOfTorrent ? !hasSeenAll() : isAlone && isAtEnd && film.breaksOff);
     reopened = goesOn && !isOfTorrent ? address : "";
     if (property("resume-playback") !== "yes") return;
-    if (goesOn) {
-        keepFormerPlace();
-        return keepPlace();
-    }
     if (hasSeenAll()) leftAt.delete(film.address);
-    if (film.hasEnded || hasSeenAll() || !isFilm()) return;
+    if (film.hasEnded || hasSeenAll()) return;
+    // mpv does so by itself if the viewer wants it, except for a list.
+    if (goesOn || (address.startsWith(listHead) && property("save-position-on-quit", "flag"))) {
+        keepFormerPlace();
+        keepPlace();
+    }
+    if (!isFilmOrBook()) return;
     const place = formerPlace() ?? property("time-pos", "double");
     const isInTheMiddle = place > 20 && place < 0.95 * property("duration", "double");
     if (isInTheMiddle) leftAt.set(film.address, place);
@@ -164,7 +167,7 @@ function keepPlaceInOpenFilm(address, isAlone) {
 
 // A place that mpv itself has kept is newer.
 function returnToPlace() {
-    const isOpenedAnew = film.address === openedAnew;
+    const isOpenedAnew = film.address === openedAnew || (openedAnew !== "" && playlist.length === 1);  // in its folder
     const place = isOpenedAnew ? leftAt.get(film.address) : undefined;
     if (isOpenedAnew) leftAt.delete(film.address);
     openedAnew = "";
@@ -181,6 +184,7 @@ async function open(all, endsPause = () => false) {
     const sources = films.length > 0 ? films : all;
     const subtitles = films.length === 1 ? all.filter(isSubtitle) : [];  // of several films mpv finds each one's own
     const own = ++openings;
+    openedSources = all.join("\n");
     invite(false);
     const isWanted = () => own === openings;
     if (haveLinks(sources)) await locateYtdlp();
@@ -214,6 +218,7 @@ function load(address, place, subtitles = []) {
     const own = [];
     const subtitleList = subtitles.map((file) => file.replaceAll(":", "\\:")).join(":");
     if (subtitleList) own.push(withLength(`sub-files-add=${subtitleList}`));
+    if (subtitleList && property("options/sid") === "no") own.push("sid=auto");
     if (place === "replace") openedAnew = address;
     // However long a piece takes, the film has not ended; and no proxy can reach the player's own server.
     if (playlistTorrents.has(address)) own.push("network-timeout=0", "stream-lavf-o-append=http_proxy=");
@@ -238,7 +243,7 @@ function openAtOnce(sources) {
 const isSubtitle = (source) =>
     !isTorrent(source) && /\.(utf-?8?|idx|sub|srt|rt|ssa|ass|mks|vtt|sup|scc|smi|lrc|pgs)$/i.test(source);
 
-const isBesideFilm = (source) => isSubtitle(source) || /\.(nfo|txt|md5|sfv|ifo|bup)$/i.test(source);
+const isBesideFilm = (source) => isSubtitle(source) || /\.(nfo|txt|md5|sfv|ifo|bup|db|ini)$/i.test(source);
 
 // Of a folder mpv plays all files, and a film's subtitles by themselves would end the evening: they come behind it.
 function leaveOutWhatIsBesideFilms() {
@@ -258,16 +263,18 @@ function addSubtitles(source) {
     }
 }
 
-// What the viewer drops on a film, or opens with the player while one plays. A film that plays already goes on.
+// What the viewer drops on a film, or opens with the player while one plays. What plays already goes on.
 function openWithFilm(sources) {
     const films = sources.filter((source) => !isBesideFilm(source));
     const subtitles = sources.filter(isSubtitle);
+    const areFiles = !haveLinks(sources) && !sources.some(isTorrent);
+    const isSame = areFiles && sources.join("\n") === openedSources;  // a folder, say
+    const isItsFile = areFiles && films.length === 1 && films[0] === property("path");
     const staysOpen = property("playlist-pos", "int64") === property("playlist-playing-pos", "int64");
-    const isOneFile = films.length === 1 && !haveLinks(films);
-    const plays = staysOpen && !isAtEnd && isOneFile && films[0] === property("path");
+    const plays = (isSame || isItsFile) && staysOpen && !isAtEnd && !film.hasEnded;
     const areForFilm = films.length === 0 && subtitles.length > 0 && !film.hasEnded;
     if (!plays && !areForFilm) return openAtOnce(sources);
-    subtitles.forEach(addSubtitles);
+    if (!isSame) subtitles.forEach(addSubtitles);
     if (!plays) return;
     openedLast = ++openings;  // and what was to be opened in its place is not
     tell("set", "pause", "no");
@@ -373,7 +380,7 @@ function breaksOff() {
     if (!allIsPlayed || missing <= Math.max(10, 0.1 * duration)) return "";
     if (place + bytesLeft < 0.9 * end) return `breaks off: ${noMore()}`;
     // The duration of music may be a guess.
-    return property("demuxer-via-network", "flag") || !isFilm() || place === Infinity ? "" : endsEarly;
+    return property("demuxer-via-network", "flag") || !isFilmOrBook() || place === Infinity ? "" : endsEarly;
 }
 
 const noMore = () => `its ${property("demuxer-via-network", "flag") ? "server sends" : "disk gives"} no more of it`;
@@ -411,7 +418,7 @@ function lookAhead(nextPause = 500) {
 // Where a file breaks off, mpv would go on to the next one and forget the place. So it stays, unless more comes.
 function stayAtBreak(secondsLeft) {
     if (secondsLeft === null || hang || haveLinks([film.address])) return;
-    const isBreak = secondsLeft < 2 && isFilm() && breaksOff().startsWith("breaks off");
+    const isBreak = secondsLeft < 2 && isFilmOrBook() && breaksOff().startsWith("breaks off");
     if (isBreak === Boolean(film.keepOpen)) return;
     const own = film.keepOpen;
     film.keepOpen = isBreak ? property("keep-open") : null;
@@ -423,6 +430,7 @@ const reportBreak = (address) => playingTorrent || report(`${address} ${film.bre
 
 const isSilenced = () => property("aid") === "no" && property("options/aid") !== "no";  // by mpv, not by the viewer
 const isFilm = () => property("current-tracks/video/albumart", "flag") === false;  // no music with a cover
+const isFilmOrBook = () => isFilm() || property("duration", "double") > 600;  // songs begin anew
 
 let isSilenceTold = false;
 

@@ -44,6 +44,39 @@ TEST_F(OpenedFiles, GoOnWhereTheyWereWhenTheyAreOpenedAgainAfterOthers) {
     EXPECT_EQ(player.run({"long.mkv", "c.srt"}).exit_code, 0);
     EXPECT_TRUE(says(mpv, "${track-list/count}", "3"));
     EXPECT_TRUE(plays_within(mpv, 60, 110));
+
+    test::run_ffmpeg({"-f", "lavfi", "-i", "sine=d=700", player.folder / "book.m4a"});
+    EXPECT_EQ(player.run({"book.m4a"}).exit_code, 0);
+    ASSERT_TRUE(says(mpv, "${filename}", "book.m4a"));
+    mpv.command({"seek", 500, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 500, 600));
+    EXPECT_EQ(player.run({"season"}).exit_code, 0);
+    ASSERT_TRUE(says(mpv, "${filename}", "1.mkv"));
+    EXPECT_EQ(player.run({"book.m4a"}).exit_code, 0);
+    EXPECT_TRUE(plays_within(mpv, 500, 600));
+}
+
+TEST_F(OpenedFiles, GoOnIfTheyAreOpenedAgainWhileTheyPlay) {
+    auto mpv = start({"season"});
+    ASSERT_TRUE(says(mpv, "${playlist-count} ${filename}", "2 1.mkv"));
+    mpv.command({"playlist-next"});
+    ASSERT_TRUE(says(mpv, "${?time-pos:${filename}}", "2.mkv"));
+    EXPECT_EQ(player.run({"season"}).exit_code, 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    EXPECT_TRUE(says(mpv, "${filename}", "2.mkv"));
+}
+
+TEST_F(OpenedFiles, KeepThePlaceInTheFilmBeforeThemWhereTheViewerWantsItKept) {
+    player.write("data/config/mpv.conf", "save-position-on-quit=yes\n");
+    auto mpv = start({"long.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 60, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 60, 110));
+    EXPECT_EQ(player.run({"season/1.mkv", "season/2.mkv"}).exit_code, 0);
+    ASSERT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "2 1.mkv"));
+    quit_with_capital_q();
+    mpv = start({"long.mkv"});
+    EXPECT_TRUE(plays_within(mpv, 60, 110));
 }
 
 }  // namespace
