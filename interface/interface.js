@@ -325,7 +325,7 @@ function tell(command, ...words) {
 }
 
 // A link may carry the name and password for its server, or a token. That is longer than what tells films apart.
-const isSecret = (name, value) => value.length > 11 || /user|pass|key|token|auth|sig/i.test(name);
+const isSecret = (name, value) => value.length > 11 || /user|pass|pwd?|key|token|auth|sig|secret|code/i.test(name);
 const withoutPasswords = (text) =>
     text.replace(/:\/\/[^/?#\s]*@/g, "://").replace(/([?&][^=&#\s]*=)([^&#\s]*[^&#\s:,.])/g,
         (pair, name, value) => (isSecret(name, value) ? `${name}…` : pair));
@@ -884,16 +884,15 @@ function progressOf({ peers, down_bps: rate, file_done: done, file_size: size })
 
 const keepPlace = () => tell("write-watch-later-config");
 
-let wait = null;  // the viewer's, for a part of a torrent: { place, end }
+let wait = null;  // the viewer's, for a part of a torrent: { own, place, end }
 
-// Opens the film anew, once, if the viewer has gone elsewhere while he waited, and still waits: mpv asks for the first
-// part until it comes, perhaps for ever. It would forget subtitles that he has added, and may not keep places.
+// Opens the film anew, once, if the viewer has gone elsewhere and waits there: mpv may ask for the part behind the
+// former place until it comes, perhaps for ever. It would forget subtitles that he has added, and may not keep places.
 function leaveMissingPart() {
     const place = property("time-pos", "double");
-    if (!viewerWaits()) wait = null;
-    if (!viewerWaits() || place === null) return;
-    if (!wait) wait = { place, end: Infinity };
-    if (Math.abs(place - wait.place) > 1) wait = { place, end: performance.now() + patienceWithCore };
+    if (place === null) return;
+    if (!viewerWaits() || wait?.own !== film) wait = { own: film, place, end: Infinity };
+    if (Math.abs(place - wait.place) > 1) wait = { own: film, place, end: performance.now() + patienceWithCore };
     const losesNothing = property("resume-playback") === "yes" && !property("track-list")?.includes('"external":true');
     if (performance.now() < wait.end || !losesNothing) return;
     wait.end = Infinity;

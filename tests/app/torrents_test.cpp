@@ -124,11 +124,17 @@ TEST_F(Torrents, OwnInterfaceGoesOnWhereTheViewerIsInAFilm) {
     EXPECT_TRUE(plays_from(20));
 
     // Nobody has the rest. mpv would wait for it for ever.
+    mpv.command({"seek", 300, "absolute"});
+    ASSERT_TRUE(plays_from(300));
     net::block_on(swarm.seeder.session->stop());
     mpv.command({"seek", 550, "absolute"});
     std::this_thread::sleep_for(1s);
     mpv.command({"seek", 5, "absolute"});
     EXPECT_TRUE(plays_from(5));
+    mpv.set("demuxer-max-bytes", 50'000'000);  // it reads ahead, up to what is missing
+    std::this_thread::sleep_for(1s);
+    mpv.command({"seek", 300, "absolute"});
+    EXPECT_TRUE(plays_from(300));
 }
 
 TEST_F(Torrents, ATorrentIsOpenedProbedDownloadedAndForgotten) {
