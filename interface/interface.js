@@ -762,7 +762,11 @@ let isAtEnd = false;  // the last picture of the last film stays
 
 // Then mpv must not keep the place when the viewer quits: it would show nothing but the last picture next time. Of a
 // film that broke off, the rest may come then.
-const hasSeenAll = () => isAtEnd && !film.breaksOff;
+const hasSeenAll = () => isAtEnd && !film.breaksOff && !mayHaveExpired();
+
+// Of HLS and DASH mpv does not tell whether the last part has come or was refused.
+const mayHaveExpired = () => haveLinks([film.address]) && property("stream-pos", "int64") === null &&
+    (property("time-pos", "double") ?? Infinity) < 0.9 * property("duration", "double");
 
 let quits = false;  // what is opened from then on goes to another window
 

@@ -293,6 +293,32 @@ TEST_F(Links, OwnInterfaceSaysWhenALinkBreaksOff) {
     EXPECT_GT(mpv.number("time-pos"), 20);
 }
 
+TEST_F(Links, OwnInterfaceKeepsThePlaceInAnHlsFilmWhoseLinkHasExpired) {
+    test::make_film(player.folder / "film.mkv", "60");
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", "-c:a", "aac", "-g", "25", "-hls_time", "10",
+                      "-hls_playlist_type", "vod", player.folder / "film.m3u8"});
+    test::StandInService server;
+    const auto serve = [&](int parts) {
+        for (int i = 0; i < 6; ++i) {
+            const std::string part = fmt::format("film{}.ts", i);
+            server.answer("/" + part,
+                          i < parts ? test::http_answer(200, player.text_of(part)) : test::http_answer(403));
+        }
+    };
+    server.answer("/film.m3u8", test::http_answer(200, player.text_of("film.m3u8")));
+    serve(3);
+    auto mpv = start({server.url("/film.m3u8")});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 25, "absolute"});
+    ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+    quit_with_capital_q();
+
+    serve(6);
+    mpv = start({server.url("/film.m3u8")});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    EXPECT_GT(mpv.number("time-pos"), 20);
+}
+
 TEST_F(Links, OwnInterfaceGoesOnWhereALinkBrokeOffThoughTheViewerHasTriedToGoOnBefore) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
     test::make_film(player.folder / "film.mkv", "60");
