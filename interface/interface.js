@@ -624,6 +624,8 @@ function invite(on) {
     if (invites === on || property("osd-msg1") !== (on ? "" : invitation)) return;  // the text may be the viewer's own
     invites = on;
     tell("set", "osd-msg1", on ? invitation : "");
+    // If it has drawn within the last 50 ms, mpv lets this wait for its next event, and nothing may come.
+    if (on) setTimeout(() => tell("keypress", "MOUSE_LEAVE"), 100);
 }
 
 // mpv has nothing to play, or had nothing when it said so.

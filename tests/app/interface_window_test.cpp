@@ -12,6 +12,7 @@
 #include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/mpv_remote.h"
+#include "tests/support/screen.h"
 #include "tests/support/shell.h"
 #include "tests/support/silent_server.h"
 #include "tests/support/virtual_display.h"
@@ -85,6 +86,25 @@ TEST_F(InterfaceWindow, HidesTheArrowWhileAFilmPlaysAndThePointerRestsOnThePictu
     EXPECT_TRUE(eventually([] { return !sees_arrow(600, 400); }));
     mpv.command({"seek", 100, "absolute-percent"});
     EXPECT_TRUE(eventually([] { return sees_arrow(600, 400); }));
+}
+
+// mpv may let the text wait for its next event. Where it does, about one start in ten stayed black.
+TEST_F(InterfaceWindow, InvitesToDropAFilm) {
+    constexpr platform::Rect below_title_bar{10, 30, 640, 60};
+    const test::Screen screen;
+    for (int start_number = 0; start_number < 5; ++start_number) {
+        start({});
+        const auto window = screen.wait_for_window();
+        const auto is_text_seen = [&] {
+            const auto pixels = screen.picture(window, below_title_bar).pixels;
+            int bright = 0;
+            for (std::size_t i = 0; i < pixels.size(); i += 4) bright += pixels[i] > std::byte{200} ? 1 : 0;
+            return bright > 100;
+        };
+        EXPECT_TRUE(eventually(is_text_seen));
+        running->process.ask_to_end();
+        running->process.wait();
+    }
 }
 
 TEST_F(InterfaceWindow, StaysOnTopAsMpvIsTold) {
