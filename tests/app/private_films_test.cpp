@@ -104,6 +104,29 @@ TEST_F(PrivateFilms, LeaveNeitherNameNorPlaceWhenTheyAreHiddenLater) {
     EXPECT_EQ(platform::readable_entries(places).size(), 1);
 }
 
+// As in a folder that was copied from elsewhere: nothing but their names tells what the places are of.
+TEST_F(PrivateFilms, LeaveNoPlaceThatBearsNoLabelWhenTheyAreHidden) {
+    for (const char* film : {"secret/more/Night.mkv", "open/Dusk.mkv", "open/Day.mkv"})
+        player.write(film, "");
+    const fs::path gone = player.folder / "secret/Gone.mkv";
+    const auto keep = [this](const fs::path& film, const std::string& place = "start=1\n") {
+        player.write("places/" + place_of(film), place);
+    };
+    for (const char* film : {"secret", "secret/", "secret/more/Night.mkv", "open/Dusk.mkv", "open/Day.mkv"})
+        keep(player.folder / film);
+    keep("Night.mkv");  // with "ignore-path-in-watch-later-config"
+    keep(gone, "# " + gone.native() + "\nstart=1\n");
+    run(R"(
+        mpv.init([["watch-later-directory", `${here}/places`]], []);
+        mpv.setPrivatePaths([`${here}/secret`, `${here}/open/Dusk.mkv`], false, [], false, "");
+        await mpv.forgetPrivateThumbs();
+        ui.close();
+    )");
+    const auto places = platform::readable_entries(player.folder / "places");
+    ASSERT_EQ(places.size(), 1);
+    EXPECT_EQ(places[0].name(), place_of(player.folder / "open/Day.mkv"));
+}
+
 TEST_F(PrivateFilms, LeaveNoPlaceWhenTheyAreHiddenWhileAFurtherWindowPlaysThem) {
     make_tagged_film("secret/Night.mkv", "title=A Night");
     make_tagged_film("open/Day.mkv", "title=A Day");

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <map>
 #include <stop_token>
 #include <string_view>
 #include <system_error>
@@ -12,7 +13,9 @@
 #include "base/digest.h"
 #include "base/text.h"
 #include "base/text_parsing.h"
+#include "platform/clock.h"
 #include "platform/environment.h"
+#include "platform/file_tree.h"
 #include "platform/files.h"
 #include "platform/interruptible.h"
 #include "platform/locked.h"
@@ -52,9 +55,13 @@ platform::Locked<std::set<fs::path>>& place_folders() {
 // Under which mpv does not find it.
 fs::path aside_of(const fs::path& file) { return fs::path(file).concat(aside_ending); }
 
-bool has_time(const fs::path& file) {
+std::string read_place(const fs::path& file) {
     constexpr std::uint64_t max_bytes = 1 << 20;
-    const std::string place = platform::read_file(file, max_bytes).value_or("");
+    return platform::read_file(file, max_bytes).value_or("");
+}
+
+bool has_time(const fs::path& file) {
+    const std::string place = read_place(file);
     return place.starts_with("start=") || place.contains("\nstart=");
 }
 
@@ -116,6 +123,43 @@ std::vector<std::string> marks_of_hidden_links() {
         marks.push_back(link_mark(std::string_view(link).substr(0, link.find_last_not_of('/') + 1)));
     }
     return marks;
+}
+
+// Whether mpv has written a name into the place, as it can be told to, that `filter` picks.
+bool tells_of(const fs::path& file, const media::SourceFilter& filter) {
+    constexpr std::string_view comment = "# ";
+    const std::string place = read_place(file);
+    return std::ranges::any_of(split(place, '\n'), [&](std::string_view line) {
+        if (!line.starts_with(comment)) return false;
+        const std::string_view name = line.substr(comment.size());
+        return (name.starts_with('/') || is_address(name)) && filter(name);
+    });
+}
+
+// Deletes those of hidden films among the places that bear no label: mpv has kept them without this player,
+// or a copy or the disk has lost it. What is hidden tells how mpv names its place, also without its folders.
+void forget_unlabelled_places(std::vector<fs::path> places, const media::SourceFilter& filter) {
+    constexpr std::chrono::seconds longest_search{10};  // in each folder; the first may be on a silent disk
+    std::erase_if(places, [&](const fs::path& file) { return tells_of(file, filter) && delete_place(file); });
+    if (places.empty()) return;
+    std::multimap<std::string, fs::path> by_name;
+    for (const fs::path& file : places) by_name.emplace(file.stem(), file);
+    const auto forget = [by_name](const platform::FolderEntry& hidden) {
+        for (const fs::path& name : {hidden.path, hidden.path / "", hidden.path.filename()}) {
+            const auto [begin, end] = by_name.equal_range(file_name(name.native()));
+            for (const auto& [_, file] : std::ranges::subrange(begin, end)) delete_place(file);
+        }
+    };
+    for (const fs::path top : media::private_names()) {
+        if (!top.is_absolute()) continue;
+        const auto search = [top, forget, deadline = platform::Deadline(longest_search)] {
+            platform::visit_tree({top, platform::file_info(top)}, [&](const platform::FolderEntry& hidden) {
+                forget(hidden);
+                return !deadline.passed();
+            });
+        };
+        ask_places_disk(search, longest_search);
+    }
 }
 
 }  // namespace
@@ -181,22 +225,23 @@ void take_up_torrent_place(const std::string& film, const std::vector<fs::path>&
 
 void forget_places(const media::SourceFilter& filter, const media::FileFilter& more) {
     const auto forget = [filter, more, folders = place_folders().get(), links = marks_of_hidden_links()] {
-        const auto is_of_hidden_link = [&](const fs::path& file) {
-            const std::string marks = platform::read_label(file, link_label).value_or("");
-            return std::ranges::any_of(links, [&](const std::string& link) { return marks.contains(link); });
-        };
+        std::vector<fs::path> unlabelled;
         for (const fs::path& folder : folders)
             for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
-                if (is_place_file(entry.path.stem()) && is_of_hidden_link(entry.path))
-                    delete_place(entry.path);
+                if (!is_place_file(entry.path.stem())) continue;
+                const auto marks = platform::read_label(entry.path, link_label);
+                const auto is_marked = [&](const std::string& link) { return marks->contains(link); };
+                if (marks && std::ranges::any_of(links, is_marked)) delete_place(entry.path);
                 const auto film = platform::read_label(entry.path, place_label);
-                if (!film || !is_place_file(entry.path.stem())) continue;
+                if (!film && !marks) unlabelled.push_back(entry.path);
+                if (!film) continue;
                 if (!filter(*film)) {
                     if (!more(entry.path)) continue;
                     home::hide_in_mpv_logs(*film);  // nothing else knows an archive or a stream by this name
                 }
                 delete_place(entry.path);
             }
+        forget_unlabelled_places(std::move(unlabelled), filter);
     };
     ask_places_disk(forget, std::chrono::seconds(3));
 }
