@@ -76,6 +76,7 @@ constexpr auto retry_pause = 50ms;
 constexpr auto exit_timeout = 60s;
 constexpr auto cleanup_timeout = 8s;
 constexpr auto torrents_end_timeout = 5s;  // within the clean-up
+constexpr auto longest_copying = 5s;       // of a picture to the clipboard
 
 // A player that restarts itself leaves its process id: its files are free once it has ended. Whether there
 // was one.
@@ -229,13 +230,25 @@ struct Running {
     std::future<void> receivers_end;
 };
 
-// One that mpv has written, but that never got to the clipboard. It may show a private film.
-void delete_clipboard_picture() {
+// One that mpv has written, but that never got to the clipboard. It may show a private film. A newer one may
+// be another player's on its way, and then this returns false.
+bool delete_clipboard_picture() {
     const auto picture = home::clipboard_picture();
     const auto info = picture ? platform::file_info(*picture) : fail(picture.error());
-    // Another player's may be on its way.
-    const bool is_left = info && info->modified < std::chrono::system_clock::now() - 5s;
-    if (is_left) static_cast<void>(platform::remove_file(*picture));
+    if (!info) return true;
+    if (info->modified >= std::chrono::system_clock::now() - longest_copying) return false;
+    static_cast<void>(platform::remove_file(*picture));
+    return true;
+}
+
+// A crash may have left it a moment ago.
+void delete_left_clipboard_picture() {
+    if (delete_clipboard_picture()) return;
+    const auto delete_later = [] {
+        std::this_thread::sleep_for(longest_copying);
+        delete_clipboard_picture();
+    };
+    static_cast<void>(platform::start_detached_thread("left-picture", delete_later));  // else at the exit
 }
 
 // Runs once on the window's thread, when the main window exists.
@@ -255,7 +268,7 @@ void window_setup_hook(Running& running, host::Window& window) {
     home::claim_mpv_log_folder();  // not earlier: a launch that is handed over leaves the log alone
     windows::delete_left_places();
     running.subsystems.media->screen_frame.sweep_poster_frame_files();  // a crash leaves the last one
-    if (running.storage) delete_clipboard_picture();                    // likewise
+    if (running.storage) delete_left_clipboard_picture();               // likewise
     running.subsystems.casting->open_cache_in_background();
     system::start_file_type_registration_thread();
     if (running.storage) running.guest_server = serve_guests(running.end.get_token());

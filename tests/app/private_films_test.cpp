@@ -8,6 +8,7 @@
 #include "base/digest.h"
 #include "base/text.h"
 #include "platform/files.h"
+#include "src/home/folders.h"
 #include "tests/app/cast_script.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/eventually.h"
@@ -15,6 +16,7 @@
 #include "tests/support/matroska.h"
 #include "tests/support/network_namespace.h"
 #include "tests/support/plugin_package.h"
+#include "tests/support/results.h"
 #include "tests/support/silent_disk.h"
 #include "tests/support/swarm.h"
 
@@ -359,6 +361,17 @@ TEST_F(PrivateFilms, LeaveNoScreenshotThatWasToBecomeAPoster) {
     fs::last_write_time(for_clipboard, fs::file_time_type::clock::now() - std::chrono::seconds(10));
     run("ui.close();");
     EXPECT_FALSE(fs::exists(screenshot) || fs::exists(for_clipboard));
+}
+
+// Another player might have just written it.
+TEST_F(PrivateFilms, LeaveNoPictureForTheClipboardWhenThePlayerStartsRightAfterACrash) {
+    const TemporaryVariable folder{"TMPDIR", player.folder.native()};
+    ASSERT_OK(platform::create_file(home::clipboard_picture().value(), "a picture"));
+    const auto done = run(script_tools + R"(
+        await eventually(async () => !(await mpv.pathsExist([mpv.screenshotClipPath()]))[0]);
+        ui.close();
+    )");
+    EXPECT_EQ(done.output, "") << done.errors;
 }
 
 // Files that are not private themselves, and name a film that is.
