@@ -1232,56 +1232,80 @@ function handOnWheel(event) {
     tell("keypress", name);
 }
 
+// --- What mpv tells ---------------------------------------------------------------------------------
+
+function endFilm({ reason, ...payload }) {
+    if (reason === "error") reportFault(payload);
+    if (reason === "redirect") {
+        if (payload.playlist_insert_num_entries === 0) report(`There is nothing to play in ${film.address}`);
+        leaveOutWhatIsBesideFilms();
+    }
+    if (reason === "eof") {
+        if (film.breaksOff) reportBreak(film.address);
+        leftAt.delete(film.address);
+    }
+    [film.end, film.opens, film.hasEnded] = [reason, false, true];
+    nameWindow();  // mpv can show texts again
+    followPointer({ type: "leave" });
+}
+
+const onProperty = {
+    "eof-reached"(isReached) {
+        isAtEnd = isReached;
+        if (isAtEnd) reportFalseEnd();
+        if (isAtEnd) ui.pointer(true);
+        else followArrow();  // a film begins, or is taken up again
+    },
+    "cursor-autohide": (value) => (arrowMs = value === "always" ? 0 : Number(value)),
+    "fullscreen": setFullscreen,
+    "media-title": noteTitle,
+    "ontop": (on) => ui.onTop(on),
+    "playlist-pos": () => leaveSilentFilm(),
+    // Another film has taken its place: the viewer's (see `load`), or a script's, which may need time to leave one.
+    "playlist-playing-pos": (place) => place < 0 && leaveSilentFilm(position < 0 ? patience : patienceWithCore),
+    "seeking": followStall,
+    "paused-for-cache"() {
+        followStall();
+        lookAhead();
+    },
+    "time-pos"(second) {
+        followTime();
+        notePlace(second);
+        lookAhead();
+    },
+    "demuxer-cache-duration": stayAtBreak,
+};
+
+const onEvent = {
+    "start-file": beginFilm,
+    "load-delayed": ({ error }) => (film.delay = error),
+    "file-loaded"() {
+        returnToPlace();
+        [film.opens, film.hasEnded] = [false, false];
+        nameWindow();  // mpv can show texts again
+    },
+    "playback-restart": reportSilence,
+    "end-file": endFilm,
+    "idle"() {
+        followIdleness();
+        ui.pointer(true);
+    },
+    "render-failed": ({ error }) => console.error(error),
+    "property-change"({ name, data }) {
+        if (name in lasting) lasting[name] = data;
+        onProperty[name]?.(data);
+    },
+    "shutdown"() {
+        quits = true;  // by a key of the viewer's
+        ui.close();
+    },
+};
+
 // --- Start ------------------------------------------------------------------------------------------
 
 const sources = mpv.takePendingFiles();
 if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) {
-    mpv.on("event", (payload) => {
-        const { event, name, data } = payload;
-        if (event === "end-file" && payload.reason === "error") reportFault(payload);
-        if (event === "end-file" && payload.playlist_insert_num_entries === 0 && payload.reason === "redirect")
-            report(`There is nothing to play in ${film.address}`);
-        if (event === "end-file" && payload.reason === "redirect") leaveOutWhatIsBesideFilms();
-        if (event === "end-file" && payload.reason === "eof" && film.breaksOff) reportBreak(film.address);
-        if (event === "end-file") film.end = payload.reason;
-        if (event === "end-file" && payload.reason === "eof") leftAt.delete(film.address);
-        if (event === "file-loaded") returnToPlace();
-        if (event === "idle") followIdleness();
-        if (event === "start-file") beginFilm(payload);
-        if (event === "load-delayed") film.delay = payload.error;
-        if (event === "file-loaded" || event === "end-file") {
-            film.opens = false;
-            film.hasEnded = event === "end-file";
-            nameWindow();  // mpv can show texts again
-        }
-        if (event === "playback-restart") reportSilence();
-        if (event === "end-file") followPointer({ type: "leave" });
-        if (event === "render-failed") console.error(payload.error);
-        if (event === "idle") ui.pointer(true);
-        if (event === "property-change" && name === "eof-reached") {
-            isAtEnd = data;
-            if (isAtEnd) reportFalseEnd();
-            if (isAtEnd) ui.pointer(true);
-            else followArrow();  // a film begins, or is taken up again
-        }
-        if (event === "property-change" && name === "cursor-autohide") arrowMs = data === "always" ? 0 : Number(data);
-        if (event === "property-change" && name === "fullscreen") setFullscreen(data);
-        if (event === "property-change" && name === "media-title") noteTitle(data);
-        if (event === "property-change" && name === "ontop") ui.onTop(data);
-        if (event === "property-change" && name in lasting) lasting[name] = data;
-        if (event === "property-change" && name === "playlist-pos") leaveSilentFilm();
-        // Another film has taken its place: the viewer's (see `load`), or a script's, which may need time to leave one.
-        if (event === "property-change" && name === "playlist-playing-pos" && data < 0) {
-            leaveSilentFilm(position < 0 ? patience : patienceWithCore);
-        }
-        if (event === "property-change" && ["paused-for-cache", "seeking"].includes(name)) followStall();
-        if (event === "property-change" && name === "time-pos") followTime();
-        if (event === "property-change" && name === "time-pos") notePlace(data);
-        if (event === "property-change" && name === "demuxer-cache-duration") stayAtBreak(data);
-        if (event === "property-change" && ["paused-for-cache", "time-pos"].includes(name)) lookAhead();
-        if (event === "shutdown") quits = true;  // by a key of the viewer's
-        if (event === "shutdown") ui.close();
-    });
+    mpv.on("event", (payload) => onEvent[payload.event]?.(payload));
     torrents.on("done", settleRequest);
     mpv.on("open", openLater);
     mpv.on("window", answerOthers);
