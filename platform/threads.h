@@ -28,7 +28,8 @@ Result<> check_for_free_thread();
 void lower_thread_priority();
 
 // While it lives, the thread that made it leaves the disk to others and preempts nobody when it wakes; its
-// share of the processor stays. One inside another changes nothing. To be destroyed on the same thread.
+// share of the processor stays. One inside another changes nothing. To be destroyed on the same thread. What
+// start_thread starts meanwhile is not in the background: others may wait for a pool's thread.
 class BackgroundMode {
 public:
     BackgroundMode();
@@ -37,7 +38,6 @@ public:
     BackgroundMode& operator=(const BackgroundMode&) = delete;
 
 private:
-    int earlier_disk_priority_ = 0;
     bool changed_ = false;
 };
 

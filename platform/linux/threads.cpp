@@ -6,6 +6,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <optional>
 #include <string>
 #include <system_error>
 
@@ -19,13 +20,22 @@ namespace {
 constexpr int disk_priority_of_thread = 1;   // IOPRIO_WHO_PROCESS; with id 0 it means the calling thread
 constexpr int idle_disk_priority = 3 << 13;  // the class IOPRIO_CLASS_IDLE
 
-thread_local bool in_background = false;
+// Of the thread before it went into the background; nothing while it is not there.
+thread_local std::optional<int> earlier_disk_priority;
+
+void leave_background(int disk_priority) {
+    const sched_param none{};
+    ::sched_setscheduler(0, SCHED_OTHER, &none);
+    ::syscall(SYS_ioprio_set, disk_priority_of_thread, 0, disk_priority);
+}
 
 }  // namespace
 
 Result<std::jthread> start_thread(std::string_view name, std::move_only_function<void()> work) {
     try {
-        return std::jthread([name = std::string(name), work = std::move(work)]() mutable {
+        return std::jthread([name = std::string(name), work = std::move(work),
+                             inherited_background = earlier_disk_priority]() mutable {
+            if (inherited_background) leave_background(*inherited_background);
             ::pthread_setname_np(::pthread_self(), std::string(first_bytes(name, 15)).c_str());
             try {
                 work();
@@ -57,21 +67,20 @@ void lower_thread_priority() {
 
 // The thread's "nice" value stays as it is: without privileges there is no way back.
 BackgroundMode::BackgroundMode() {
-    if (in_background) return;
-    earlier_disk_priority_ = static_cast<int>(::syscall(SYS_ioprio_get, disk_priority_of_thread, 0));
+    if (earlier_disk_priority) return;
+    const auto disk_priority = static_cast<int>(::syscall(SYS_ioprio_get, disk_priority_of_thread, 0));
     const sched_param none{};
-    if (::sched_getscheduler(0) != SCHED_OTHER || earlier_disk_priority_ < 0) return;
+    if (::sched_getscheduler(0) != SCHED_OTHER || disk_priority < 0) return;
     ::sched_setscheduler(0, SCHED_BATCH, &none);
     ::syscall(SYS_ioprio_set, disk_priority_of_thread, 0, idle_disk_priority);
-    changed_ = in_background = true;
+    earlier_disk_priority = disk_priority;
+    changed_ = true;
 }
 
 BackgroundMode::~BackgroundMode() {
     if (!changed_) return;
-    const sched_param none{};
-    ::sched_setscheduler(0, SCHED_OTHER, &none);
-    ::syscall(SYS_ioprio_set, disk_priority_of_thread, 0, earlier_disk_priority_);
-    in_background = false;
+    leave_background(*earlier_disk_priority);
+    earlier_disk_priority.reset();
 }
 
 }  // namespace qv::platform

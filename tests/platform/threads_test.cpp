@@ -36,7 +36,7 @@ TEST(Threads, ThatCannotStartSayWhy) {
     EXPECT_EQ(thread.error().message(), "no new thread: Resource temporarily unavailable (os error 11)");
 }
 
-TEST(Threads, ReturnFromTheBackgroundAsTheyWere) {
+TEST(Threads, ReturnFromTheBackgroundAsTheyWereAndTakeNoOtherThere) {
     start_thread("qv-background", [] {
         const auto now = [] {
             return std::pair(::sched_getscheduler(0), ::syscall(SYS_ioprio_get, 1, 0) >> 13);
@@ -46,6 +46,7 @@ TEST(Threads, ReturnFromTheBackgroundAsTheyWere) {
             const BackgroundMode outer;
             const auto inside = now();
             EXPECT_EQ(inside, std::pair(SCHED_BATCH, 3L));
+            start_thread("qv-other", [&] { EXPECT_EQ(now(), before); })->join();
             { const BackgroundMode inner; }
             EXPECT_EQ(now(), inside);
         }

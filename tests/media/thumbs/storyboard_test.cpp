@@ -139,8 +139,9 @@ TEST_F(Storyboards, AreDecodedAtLowPriorityEvenAfterARequestOpenedTheFilm) {
                 return ::getpriority(PRIO_PROCESS, static_cast<id_t>(std::stoi(task.name()))) > own;
             });
     };
+    const auto of_pools = low_priority_threads();  // which a storyboard before this one has started
     ASSERT_OK(hover(path, 1));
-    EXPECT_EQ(low_priority_threads(), 0);
+    EXPECT_LE(low_priority_threads(), of_pools);
     ASSERT_OK(board.start(board.request(path), 4));
     ASSERT_TRUE(eventually([&] { return board.cells_made() == 16; }));
     EXPECT_GE(low_priority_threads(), 3);  // the decoder's
