@@ -2,7 +2,11 @@
 //
 //     QVUI_PAYLOAD=interface/examples/hash.js build/release/quorvane2 hello-1.0.0.qvplugin
 for (const path of native("mpv").takePendingFiles()) {
-    const { plugin } = await native("plugins").inspect(path);
-    console.log(`${path} "hash": "sha256:${plugin.hash}"`);
+    try {
+        const { plugin } = await native("plugins").inspect(path);
+        console.log(`${path} "hash": "sha256:${plugin.hash}"`);
+    } catch (error) {
+        console.error(`${path}: ${error.message}`);
+    }
 }
 ui.close();
