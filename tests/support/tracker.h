@@ -54,6 +54,10 @@ public:
     void fail_requests(int count) const {
         state_->with([&](State& state) { state.failures = count; });
     }
+    // From now on every announce over UDP gets this reason instead of peers.
+    void refuse(const std::string& reason) const {
+        state_->with([&](State& state) { state.refusal = reason; });
+    }
     std::vector<Announce> announces() const { return state_->get().announces; }
 
 private:
@@ -61,6 +65,7 @@ private:
         std::map<std::string, std::set<Endpoint>> swarms;
         std::vector<Announce> announces;
         int failures = 0;
+        std::string refusal;
     };
     using SharedState = std::shared_ptr<platform::Locked<State>>;
 
@@ -120,6 +125,11 @@ private:
             return response;
         }
         if (action != 1 || id != connection_id || request.size() < 98) return {};
+        if (const std::string reason = state->get().refusal; !reason.empty()) {
+            response[3] = 3;  // the action "error"
+            response.insert(response.end(), reason.begin(), reason.end());
+            return response;
+        }
         const Bytes peers = record(state, {hex(request.subspan(16, 20)),
                                            {from, read_big_endian<std::uint16_t>(request.subspan(96))},
                                            events.at(read_big_endian<std::uint32_t>(request.subspan(80))),

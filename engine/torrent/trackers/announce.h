@@ -39,10 +39,11 @@ struct AnnounceResponse {
     std::vector<Endpoint> peers;      // none of them has port 0
 };
 
-// The error for a tracker's own explanation, which may be any bytes.
+// The error, an `access_denied`, for a tracker's own explanation, which may be any bytes.
 inline Error tracker_refusal(std::string_view reason) {
     constexpr std::size_t max_reason_size = 200;
-    return Error("tracker refused: " + qv::quoted(first_bytes(reason, max_reason_size)));
+    return Error("tracker refused: " + qv::quoted(first_bytes(reason, max_reason_size)),
+                 ErrorKind::access_denied);
 }
 
 }  // namespace qv::engine

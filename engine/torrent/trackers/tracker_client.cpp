@@ -1,5 +1,7 @@
 #include "engine/torrent/trackers/tracker_client.h"
 
+#include <fmt/core.h>
+
 #include <algorithm>
 
 #include "engine/torrent/trackers/http_tracker.h"
@@ -31,10 +33,19 @@ constexpr std::size_t max_http_announces = 128;
 // "stopped" could overtake the new "started", so none is sent.
 constexpr auto stop_delay = 5s;
 
-// The rest of a tracker's URL may hold a passkey.
-void log_failure(const Url& tracker, const Error& error) {
-    platform::log_debug(tracker_log_target, "error announcing: {} tracker={}://{}", error.message(),
-                        tracker.scheme(), tracker.host());
+// A tracker's URL may hold a passkey, which some trackers repeat when they refuse it.
+std::string message_without_passkey(const Error& error, const Url& tracker) {
+    constexpr std::size_t min_passkey_size = 16;
+    std::string message = error.message();
+    for (std::string_view rest = tracker.text(); !rest.empty();) {
+        const std::string_view part = rest.substr(0, rest.find_first_of("/?&="));
+        if (part.size() >= min_passkey_size) {
+            for (std::size_t at = 0; (at = message.find(part, at)) != message.npos;)
+                message.replace(at, part.size(), "…");
+        }
+        rest.remove_prefix(std::min(part.size() + 1, rest.size()));
+    }
+    return message;
 }
 
 void set_stats(AnnounceRequest& request, const TrackerStats& stats) {
@@ -111,6 +122,17 @@ bool TrackerClient::supports(const Url& tracker) {
     return is_one_of(tracker.scheme(), "http", "https", "udp");
 }
 
+// Only a refusal needs the viewer, who learns of each once.
+void TrackerClient::log_failure(const Url& tracker, const Error& error) {
+    const std::string text =
+        fmt::format("error announcing: {} tracker={}://{}", message_without_passkey(error, tracker),
+                    tracker.scheme(), tracker.host());
+    const bool is_news = error.kind() == ErrorKind::access_denied &&
+                         refusals_.with([&](auto& logged) { return logged.insert(text).second; });
+    platform::log_record(is_news ? platform::LogLevel::warn : platform::LogLevel::debug, tracker_log_target,
+                         "{}", text);
+}
+
 net::Task<> TrackerClient::track(Url tracker, TrackedTorrent torrent, net::Sender<Endpoint> peers) {
     return run_until(leaving_, announce_repeatedly(shared_from_this(), std::move(tracker), std::move(torrent),
                                                    std::move(peers)));
@@ -134,7 +156,7 @@ net::Task<> TrackerClient::announce_repeatedly(std::shared_ptr<TrackerClient> se
 
         const auto response = co_await self->announce(tracker, request);
         if (!response) {
-            log_failure(tracker, response.error());
+            self->log_failure(tracker, response.error());
             const auto delay = backoff.next().value_or(retry_delays.max_delay);
             co_await net::sleep_for(delay);
             continue;
@@ -160,7 +182,7 @@ net::Task<> TrackerClient::announce_stop(std::shared_ptr<TrackerClient> self, Ur
     if (const auto stats = torrent.stats()) set_stats(request, *stats);
     request.event = AnnounceEvent::stopped;
     const auto response = co_await net::with_timeout(stop_announce_timeout, self->announce(tracker, request));
-    if (!response) log_failure(tracker, response.error());
+    if (!response) self->log_failure(tracker, response.error());
 }
 
 net::Task<> TrackerClient::take_leave() {

@@ -11,6 +11,8 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
+#include <string>
 
 #include "base/url.h"
 #include "engine/torrent/trackers/announce.h"
@@ -63,6 +65,7 @@ private:
     static net::Task<> announce_stop(std::shared_ptr<TrackerClient> self, Url tracker, TrackedTorrent torrent,
                                      AnnounceRequest request, std::shared_ptr<Unfinished> unfinished);
     net::Task<Result<AnnounceResponse>> announce(Url tracker, AnnounceRequest request);
+    void log_failure(const Url& tracker, const Error& error);
 
     const Id160 peer_id_;
     const std::uint16_t port_;
@@ -72,6 +75,7 @@ private:
     const std::shared_ptr<UdpTrackerClient> udp_;
     const net::CancelToken leaving_;                                  // cancelled with the session
     platform::Locked<std::map<std::pair<Id160, Url>, int>> running_;  // how many tasks track each pair
+    platform::Locked<std::set<std::string>> refusals_;                // as logged
     std::atomic<int> unfinished_ = 0;  // these tasks, and each "stopped" that is to be sent
     net::Notify finished_;
 };

@@ -141,6 +141,23 @@ TEST(TrackerClient, KeepsAskingASilentTrackerLessAndLessOften) {
     EXPECT_THAT(story(tracker), ElementsAre("started/1"));
 }
 
+TEST(TrackerClient, LogsEachRefusalOnceAndWithoutThePasskey) {
+    const net::TestRuntime runtime;
+    const test::Tracker tracker;
+    tracker.refuse("Nobody has the passkey 0123456789abcdef");
+    Announcer announcer;
+    testing::internal::CaptureStderr();
+    const auto tracking = announcer.track(tracker.udp_url() + "?passkey=0123456789abcdef");
+    net::block_on(net::sleep_for(1h));
+    tracker.refuse("Too many torrents");
+    net::block_on(net::sleep_for(1h));
+    EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                testing::MatchesRegex("[^\n]+ WARN error announcing: tracker refused: \"Nobody has the "
+                                      "passkey …\" tracker=udp://127.0.0.1\n"
+                                      "[^\n]+ WARN error announcing: tracker refused: \"Too many torrents\" "
+                                      "tracker=udp://127.0.0.1\n"));
+}
+
 TEST(TrackerClient, DoesNotTakeLeaveOfATorrentThatIsTrackedAgainAtOnce) {
     const net::TestRuntime runtime;
     const test::Tracker tracker;
