@@ -175,7 +175,6 @@ TEST_F(Playback, ExactFeedbackReportsTheComingVerticalBlank) {
 
 struct PlaybackWithPulseAudio : Playback {
     PlaybackWithPulseAudio() {
-        set("HOME", player.folder);
         set("XDG_RUNTIME_DIR", player.folder);
         set("PULSE_SERVER", "unix:" + socket);
         server = platform::start_program(
@@ -210,7 +209,8 @@ TEST_F(PlaybackWithPulseAudio, GoesOnInSilenceWhenTheLastOutputIsUnplugged) {
     ASSERT_TRUE(comes_to_know(mpv, "current-ao"));
     EXPECT_EQ(mpv.property("current-ao"), Json("pulse"));
     ASSERT_TRUE(plays_within(mpv, 0.5, 60));  // mpv misses it in the moment in which it opens the output
-    test::shell("PULSE_SERVER=unix:" + socket + " pactl unload-module module-null-sink");
+    test::shell("XDG_CONFIG_HOME=" + (player.folder / ".config").native() + " PULSE_SERVER=unix:" + socket +
+                " pactl unload-module module-null-sink");
     ASSERT_TRUE(eventually([&] { return mpv.command({"expand-text", "${aid}"}) == Json("no"); }));
     const double time = mpv.number("time-pos");
     EXPECT_TRUE(plays_within(mpv, time + 1, 60));

@@ -23,10 +23,13 @@ namespace qv::test {
 class Player {
 public:
     Player() {
+        std::filesystem::create_directory(folder / "home");
         program = platform::program_path().value().parent_path() / "quorvane2";
         environment = {{"QVUI_DATA_DIR", (folder / "data").native()},
                        {"APPDATA", (folder / "roaming").native()},
                        {"LOCALAPPDATA", (folder / "local").native()},
+                       {"HOME", (folder / "home").native()},
+                       {"XDG_CACHE_HOME", (folder / ".cache").native()},
                        {"XDG_DATA_HOME", (folder / ".local/share").native()},
                        {"XDG_CONFIG_HOME", (folder / ".config").native()}};
     }
