@@ -8,7 +8,7 @@
 namespace qv::test {
 
 // Includes the script_tools. `ask` resolves to a command's value, or to "!" and its error; `call` does the
-// same at once. `until` waits for a state and resolves to the status.
+// same at once. `becomes` waits for a state and resolves to the status.
 inline std::string cast_script(const std::string& status_command) {
     return script_tools + R"(
     const cast = native("cast");
@@ -18,7 +18,7 @@ inline std::string cast_script(const std::string& status_command) {
     const call = (command, ...values) => {
         try { return cast[command](...values); } catch (error) { return "!" + error.message; }
     };
-    const until = async (...states) => {
+    const becomes = async (...states) => {
         await eventually(() => states.includes(statusNow().state), statusNow);
         return statusNow();
     };

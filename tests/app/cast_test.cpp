@@ -27,7 +27,7 @@ const std::string opening = test::cast_script("castStatus") + R"(
     const played = async (load) => {
         if (statusNow().state === "idle") cast.castConnect(device);
         expect(await load(), null);
-        expect((await until("ended", "error")).state, "ended");
+        expect((await becomes("ended", "error")).state, "ended");
     };
     const film = here + "/film.mkv";
 )";
@@ -149,14 +149,14 @@ TEST_F(Casting, ASessionIsControlledAndTheLastLoadWins) {
                 await ask("castLoad", film, 0, null, false, "ts"), await ask("castLoadConverted", 0, null, false)],
                ["!no such file", "!not connected", "!not a prepared session", "!no conversion"]);
         cast.castConnect(device);
-        await until("connected");
+        await becomes("connected");
         cast.castConnect(device);
-        await until("connected");
+        await becomes("connected");
 
         const loads = Array.from({ length: 30 }, (_, i) => ask("castLoad", film, 0, i < 29 ? "old" : "held", false));
         const answers = await Promise.all(loads);
         expect([answers.pop(), answers.filter((answer) => answer !== null && answer !== "!superseded")], [null, []]);
-        await until("playing");
+        await becomes("playing");
         for (const [action, value] of [["pause"], ["seek", 1.5], ["volume", 0.25], ["mute", 1]]) cast.castControl(action, value);
         await eventually(() => cast.castStatus().muted);
         const status = cast.castStatus();
@@ -183,22 +183,22 @@ TEST_F(Casting, AReceiverThatMisbehavesEndsItsSessionAndTheLogKeepsTheIdSecret) 
         for (const title of ["garbage", "oversized", "vanish"]) {
             cast.castConnect(device);
             await ask("castLoad", film, 0, title, false);
-            expect((await until("error")).error, "closed");
+            expect((await becomes("error")).error, "closed");
             await eventually(() => call("castControl", "play") === "!session ended");
         }
         cast.castConnect(device);
         await ask("castLoad", film, 0, "flood", false);
-        await until("playing");
+        await becomes("playing");
         cast.castControl("seek", 1000);
         await eventually(() => cast.castStatus().time >= 1000);
         for (const wrong of [{ port: 9 }, { ip: "den.local" }]) {
             cast.castConnect({ ...device, ...wrong });
-            expect((await until("error")).error, "unreachable");
+            expect((await becomes("error")).error, "unreachable");
         }
         await mpv.debugLogSet(true);
         cast.castConnect(device);
         await ask("castLoad", film, 0, "Secret", true);
-        expect((await until("error")).error, "load_failed"))");
+        expect((await becomes("error")).error, "load_failed"))");
     for (const char* line :
          {"[cast] undecodable frame, closing", "[cast] oversized frame (4294967295 bytes), closing",
           "[cast] connect to 192.168.77.2:9 failed: unreachable: ", "/c/…/….mkv",

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "tests/app/player.h"
+#include "tests/app/script_start.h"
 #include "tests/support/film.h"
 #include "tests/support/mpv_remote.h"
 #include "tests/support/process_status.h"
@@ -31,7 +32,7 @@ public:
         }
         run_ffmpeg(
             {"-f", "lavfi", "-i", film, "-t", "2", "-c:v", "mpeg4", "-q:v", "2", files.folder / "film.mkv"});
-        files.write("script.js", script);
+        files.write("script.js", script_start + script);
         auto command = files.command({"-c", R"(exec "$0" 2>errors)", files.program.native()});
         command.program = "/bin/sh";
         command.output = platform::Stream::pipe;
@@ -45,9 +46,9 @@ public:
         remote_.emplace(files.folder / "socket");
     }
 
-    // Runs the body of an async function and returns its value as JSON. It finds `mpv`, `sleep(ms)`,
-    // `until(test)`, `fill()`, `follows` (whether `resize` is answered by `fill`), `sharp(width)`,
-    // `morph(…)`, and in `heard` the sizes, "resizing" and presses so far.
+    // Runs the body of an async function and returns its value as JSON. It finds the script_start,
+    // `fill()`, `follows` (whether `resize` is answered by `fill`), `sharp(width)`, `morph(…)`, and in
+    // `heard` the sizes, "resizing" and presses so far.
     std::string run(const std::string& body) {
         remote_->set("title", fmt::format("/* {} */ {}", ++runs_, body));
         return next_answer();
@@ -79,12 +80,6 @@ public:
 
 private:
     static constexpr const char* script = R"(
-        const mpv = native("mpv");
-        const sleep = (ms) => new Promise((done) => setTimeout(done, ms));
-        async function until(test) {
-            for (const end = performance.now() + 30000; !test(); await sleep(5))
-                if (performance.now() > end) throw new Error(`in vain: ${test}; heard ${heard}`);
-        }
         const fill = () => ui.place("video", { x: 0, y: 0, ...ui.size() });
         const sharp = (width) => until(() => mpv.producerStats().ringWidth === width && !mpv.fsAnimBusy());
         async function morph(...target) {
@@ -102,7 +97,9 @@ private:
         mpv.on("event", ({ event, name, data }) => {
             playing ||= event === "playback-restart";
             if (name !== "title" || !data.startsWith("/*")) return;
-            eval(`(async () => { ${data} })()`).catch(String).then((value) => console.log(JSON.stringify(value ?? null)));
+            eval(`(async () => { ${data} })()`)
+                .catch((error) => `${error}; heard ${heard}`)
+                .then((value) => console.log(JSON.stringify(value ?? null)));
         });
         mpv.init([["idle", true], ["loop", "inf"], ["input-ipc-server", "socket"]], [["title", "string"]]);
         fill();

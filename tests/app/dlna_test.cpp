@@ -36,7 +36,7 @@ constexpr const char* whole_evening = R"(
            ["dlna_description ok", "dlna_renderer ok", "avtransport ok", "formats ok", "seeking ok", "volume ok"]);
     expect(await Promise.all([ask("dlnaLoad", film, 0, "old", false), ask("dlnaLoad", film, 200, "<new> & é", false)]),
            ["!superseded", null]);
-    await until("playing");
+    await becomes("playing");
     expect(await ask("dlnaControl", "pause"), null);
     expect(await ask("dlnaControl", "volume", 0.25), null);
     await sleep(2000);  // so that the status is the renderer's own word
@@ -47,7 +47,7 @@ constexpr const char* whole_evening = R"(
     expect([await ask("dlnaControl", "mute", 1), statusNow().muted], [null, true]);
     expect(await ask("dlnaControl", "play"), null);
     await eventually(async () => await ask("dlnaControl", "seek", 297) === null);
-    expect((await until("ended", "stopped", "error")).state, "ended");
+    expect((await becomes("ended", "stopped", "error")).state, "ended");
     expect([await ask("dlnaDisconnect") >= 292, statusNow().state], [true, "idle"]);
 )";
 
@@ -129,7 +129,7 @@ TEST_F(Dlna, ARefusedTypeIsNamedAndAConversionPlaysUnderAListedOne) {
         expect([statusNow().state, statusNow().error], ["error", "load_failed"]);
         cast.dlnaConnect(device);
         expect(await ask("dlnaLoadConverted", null, false), "video/mpeg");
-        await until("playing"))");
+        await becomes("playing"))");
 }
 
 TEST_F(Dlna, CaptionsAreOfferedAHiddenFilmIsNotNamedAndTheExitStopsTheRenderer) {
@@ -139,7 +139,7 @@ TEST_F(Dlna, CaptionsAreOfferedAHiddenFilmIsNotNamedAndTheExitStopsTheRenderer) 
     player.write("film.vtt", "WEBVTT\n\n00:01.000 --> 00:02.000\nGrüße\n");
     auto running = start(command(whole(std::string(connect) + R"(
         expect(await ask("dlnaLoad", film, 0, "Secret", true, here + "/film.vtt"), null);
-        await until("playing");
+        await becomes("playing");
         console.log(device.control_url);
         await eventually(() => statusNow().fetches >= 20))")));
     const std::string control_url = running.output.next_line().value();
@@ -305,7 +305,7 @@ TEST_F(ListedRenderer, TheExitSendsTheStopThatADisconnectStillOwes) {
     });
     check_connected(renderer, R"(
         ask("dlnaLoadUrl", { url: "http://10.0.0.9/a.mp4", mime: "video/mp4" });
-        await until("loading");
+        await becomes("loading");
         await sleep(500);
         ask("dlnaDisconnect"))");
     int stops = 0;  // the load begins with one

@@ -180,7 +180,7 @@ TEST_F(FeaturesTogether, EachWindowCastsTheSameTorrentWhileItDownloads) {
         expect(created.startsWith(mpv.isGuest() ? mpv.dataDir() : `${here}/films`), true);
         cast.castConnect(device);
         cast.castLoadUrl(await ask("castServeTorrent", info_hash, 0, "film.mkv", device.ip, false), "film.mkv", 0, null);
-        expect((await until("ended", "error")).state, "ended");
+        expect((await becomes("ended", "error")).state, "ended");
     )"));
     EXPECT_THAT(receivers.of_first.diary("played"), ElementsAre(CastReceiver::played(4, 100)));
     EXPECT_THAT(receivers.of_guest.diary("played"), ElementsAre(CastReceiver::played(4, 100)));
@@ -252,7 +252,7 @@ struct PrivateEvening : FeaturesTogether {
 
             cast.castConnect(device);
             expect(await ask("castLoad", film, 0, "Nightjar", true, null), null);
-            expect((await until("ended", "error")).state, "ended");
+            expect((await becomes("ended", "error")).state, "ended");
             const tracks = { path: film, audio: [{ index: 0, transcode: true }], subs: [{ file: captions, index: 0 }] };
             const copy = { path: film, audio_index: 0, transcode_audio: true };
             const made = [await ask("castPrepare", copy), await ask("castPrepareTracks", { ...tracks, cap_bytes: 1e9 }),

@@ -26,10 +26,6 @@ protected:
                 picture[8] === 0xff && new DataView(picture.buffer, picture.byteOffset).getFloat64(0, true);
             const files = async (name) => (await mpv.folderEntries(`${here}/data/cache/${name}/x`).catch(() => []))
                 .filter((file) => !file.endsWith(".tmp")).length;
-            const until = async (condition) => {
-                for (const end = Date.now() + 30000; !await condition(); await sleep(10))
-                    if (Date.now() > end) throw new Error("never came true: " + condition);
-            };
             try {)" + body + "} catch (error) { tell(error.message); } ui.close();");
         return done.output;
     }

@@ -13,6 +13,7 @@
 #include "base/numbers.h"
 #include "platform/files.h"
 #include "tests/app/player.h"
+#include "tests/app/script_start.h"
 #include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/mpv_remote.h"
@@ -27,16 +28,10 @@ protected:
 
     void set(const char* name, const std::string& value) { player.environment.push_back({name, value}); }
 
-    // Runs this script as the interface, until it ends. A fault in it fails the test, and so does a film that
-    // `play` cannot open.
+    // Runs this script as the interface, behind the script_start, until it ends. A fault in it fails the
+    // test, and so does a film that `play` cannot open.
     platform::Finished run(const std::string& script, int exit_code = 0) {
-        player.write("script.js", R"(
-            const mpv = native("mpv");
-            const sleep = (ms) => new Promise((done) => setTimeout(done, ms));
-            const until = async (test) => {
-                for (const end = Date.now() + 30000; !test(); await sleep(10))
-                    if (Date.now() > end) throw new Error(`in vain: ${test}`);
-            };
+        player.write("script.js", script_start + R"(
             const play = async (...source) => {
                 let isOpen = false;
                 mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "tests/app/player.h"
+#include "tests/app/script_start.h"
 #include "tests/support/temporary_variable.h"
 #include "tests/support/virtual_display.h"
 
@@ -19,13 +20,11 @@ namespace qv::test {
 struct ScriptedPlayer : testing::Test {
     ScriptedPlayer() { std::filesystem::create_directory(player.folder / "run"); }
 
-    // The script finds `mpv`, the test's folder as `here`, `sleep(ms)`, and `play(source)`, which resolves to
-    // whether the running core could open it.
+    // Behind the script_start, the script finds the test's folder as `here`, and `play(source)`, which
+    // resolves to whether the running core could open it.
     platform::Command command(const std::string& script, std::vector<std::string> arguments = {}) {
         const std::string file = "interface-" + std::to_string(++scripts_) + ".js";
-        player.write(file, "const here = '" + player.folder.native() + R"(';
-            const mpv = native("mpv");
-            const sleep = (ms) => new Promise((done) => setTimeout(done, ms));
+        player.write(file, script_start + "const here = '" + player.folder.native() + R"(';
             const play = (source) => new Promise((done) => {
                 mpv.on("event", ({ event, reason }) => {
                     if (event === "playback-restart" || reason === "error") done(reason !== "error");

@@ -55,9 +55,7 @@ TEST_F(SilentDisks, AnotherFilmPlaysWhileMpvReadsAListOnASilentDisk) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "color=lime:s=64x48:r=25:d=1", player.folder / "lime.mkv"});
     const std::string list = player.folder / "films.m3u";
     ASSERT_EQ(::mkfifo(list.c_str(), 0600), 0);
-    player.write("script.js", "const end = '" + (player.folder / "end").native() + R"(';
-        const mpv = native("mpv");
-        const sleep = (ms) => new Promise((done) => setTimeout(done, ms));
+    player.write("script.js", test::script_start + "const end = '" + (player.folder / "end").native() + R"(';
         let restarts = 0;
         mpv.on("event", ({ event }) => {
             if (event === "playback-restart") ++restarts;
@@ -67,7 +65,7 @@ TEST_F(SilentDisks, AnotherFilmPlaysWhileMpvReadsAListOnASilentDisk) {
             const before = restarts;
             mpv.init([["loop-file", true]], []);
             mpv.command("loadfile", [film]);
-            while (restarts === before) await sleep(5);
+            await until(() => restarts > before);
         }
         ui.place("video", { x: 0, y: 0, width: 320, height: 240 });
         await play("film.mkv");
