@@ -143,7 +143,9 @@ TEST_F(KeptPlaces, OwnInterfaceStaysWithAnEpisodeThatBreaksOff) {
     EXPECT_TRUE(plays_within(mpv, 1, 20));
     player.write("1.mkv", whole);
     mpv.command({"playlist-prev"});
-    ASSERT_TRUE(eventually([&] { return mpv.number("playlist-pos") == 0; }));
+    ASSERT_TRUE(eventually([&] {  // the one that is left still has a time for a moment
+        return mpv.command({"expand-text", "${?time-pos:${filename}}"}).text() == "1.mkv";
+    }));
     ASSERT_TRUE(plays_within(mpv, 1, 20));
     mpv.command({"seek", 298, "absolute+exact"});
     EXPECT_TRUE(eventually([&] { return mpv.number("playlist-pos") == 1; }));
