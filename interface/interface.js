@@ -134,10 +134,12 @@ const isList = (sources) =>
     sources.length > 1 && sources.every((source) => /^(file:\/\/)?\/.*\S$/.test(source) && !isTorrent(source)) &&
     property("access-references", "flag") !== false;  // else mpv reads none
 
-let openedSources = "";  // what the viewer has opened last
+let openedSources = "";  // what the viewer has opened last …
+let opensList = false;  // … and whether that is a folder or a list
 let openings = 0;
 let openedLast = 0;  // is less while something is being opened
 let reopened = "";  // the film that goes on where it broke off, if it does
+let begunAnew = "";  // the link that had nothing more behind the place to go on from, if it had not
 
 const leftAt = new Map();  // by their addresses, how far the viewer had come in films that others took the place of
 let openedAnew = "";  // the film that the viewer has opened last, until it has begun
@@ -151,6 +153,7 @@ function keepPlaceInOpenFilm(address, isAlone) {
     const isSame = address === film.address;
     const goesOn = isSame && (isOfTorrent ? !hasSeenAll() : isAlone && isAtEnd && film.breaksOff);
     reopened = goesOn && !isOfTorrent ? address : "";
+    begunAnew = "";
     if (property("resume-playback") !== "yes") return;
     if (hasSeenAll()) leftAt.delete(film.address);
     if (film.hasEnded || hasSeenAll()) return;
@@ -159,7 +162,7 @@ function keepPlaceInOpenFilm(address, isAlone) {
         keepFormerPlace();
         keepPlace();
     }
-    if (!isFilmOrBook()) return;
+    if (!isFilm() && !isBook()) return;
     const place = formerPlace() ?? property("time-pos", "double");
     const isInTheMiddle = place > 20 && place < 0.95 * property("duration", "double");
     if (isInTheMiddle) leftAt.set(film.address, place);
@@ -170,6 +173,7 @@ function returnToPlace() {
     const isOpenedAnew = film.address === openedAnew || (openedAnew !== "" && playlist.length === 1);  // in its folder
     const place = isOpenedAnew ? leftAt.get(film.address) : undefined;
     if (isOpenedAnew) leftAt.delete(film.address);
+    if (openedAnew) opensList = film.address !== openedAnew;
     openedAnew = "";
     if (!(place < property("duration", "double")) || property("start") !== "none") return;
     film.returnedTo = place;
@@ -268,10 +272,12 @@ function openWithFilm(sources) {
     const films = sources.filter((source) => !isBesideFilm(source));
     const subtitles = sources.filter(isSubtitle);
     const areFiles = !haveLinks(sources) && !sources.some(isTorrent);
-    const isSame = areFiles && sources.join("\n") === openedSources;  // a folder, say
+    const isSame = areFiles && opensList && sources.join("\n") === openedSources;
     const isItsFile = areFiles && films.length === 1 && films[0] === property("path");
     const staysOpen = property("playlist-pos", "int64") === property("playlist-playing-pos", "int64");
-    const plays = (isSame || isItsFile) && staysOpen && !isAtEnd && !film.hasEnded;
+    // Behind a jump to there mpv pauses up to 2 s before the end.
+    const isOver = isAtEnd || (property("pause", "flag") && property("time-remaining", "double") < 3);
+    const plays = (isSame || isItsFile) && staysOpen && !isOver && !film.hasEnded;
     const areForFilm = films.length === 0 && subtitles.length > 0 && !film.hasEnded;
     if (!plays && !areForFilm) return openAtOnce(sources);
     if (!isSame) subtitles.forEach(addSubtitles);
@@ -380,7 +386,7 @@ function breaksOff() {
     if (!allIsPlayed || missing <= Math.max(10, 0.1 * duration)) return "";
     if (place + bytesLeft < 0.9 * end) return `breaks off: ${noMore()}`;
     // The duration of music may be a guess.
-    return property("demuxer-via-network", "flag") || !isFilmOrBook() || place === Infinity ? "" : endsEarly;
+    return property("demuxer-via-network", "flag") || !isFilm() || place === Infinity ? "" : endsEarly;
 }
 
 const noMore = () => `its ${property("demuxer-via-network", "flag") ? "server sends" : "disk gives"} no more of it`;
@@ -418,7 +424,7 @@ function lookAhead(nextPause = 500) {
 // Where a file breaks off, mpv would go on to the next one and forget the place. So it stays, unless more comes.
 function stayAtBreak(secondsLeft) {
     if (secondsLeft === null || hang || haveLinks([film.address])) return;
-    const isBreak = secondsLeft < 2 && isFilmOrBook() && breaksOff().startsWith("breaks off");
+    const isBreak = secondsLeft < 2 && (isFilm() || isBook()) && breaksOff().startsWith("breaks off");
     if (isBreak === Boolean(film.keepOpen)) return;
     const own = film.keepOpen;
     film.keepOpen = isBreak ? property("keep-open") : null;
@@ -430,7 +436,7 @@ const reportBreak = (address) => playingTorrent || report(`${address} ${film.bre
 
 const isSilenced = () => property("aid") === "no" && property("options/aid") !== "no";  // by mpv, not by the viewer
 const isFilm = () => property("current-tracks/video/albumart", "flag") === false;  // no music with a cover
-const isFilmOrBook = () => isFilm() || property("duration", "double") > 600;  // songs begin anew
+const isBook = () => !isFilm() && property("duration", "double") > 600;  // to be heard in parts; songs begin anew
 
 let isSilenceTold = false;
 
@@ -498,11 +504,24 @@ function keepFormerPlace() {
     tell("set", "file-local-options/start", place);
 }
 
+// A whole HLS film may end long before the time that it states. Then its end was kept as the place to go on from, and
+// as nothing is left there, mpv would show that alone.
+function openAnew(path) {
+    const start = film.returnedTo ?? Number(property("start"));
+    const hasPlayed = film.place > start + 1 || !(start > 0);
+    if (!haveLinks([path]) || hasPlayed || film.breaksOff || begunAnew === path) return false;
+    begunAnew = path;
+    tell("playlist-play-index", "current");
+    tell("set", "pause", "no");
+    return true;
+}
+
 // mpv takes these for a plain end, also when it could read a film's index but none of its frames.
 function reportFalseEnd() {
     if (!property("eof-reached", "flag")) return;
     const path = property("path");
     const isBehindJump = property("stream-pos", "int64") === null;
+    if (isBehindJump && openAnew(path)) return;
     if (isBehindJump) returnFromJump();
     if (isSilenced() && property("current-tracks/video/albumart", "flag")) {
         report(`${path} is not played: ${faults["-14"]}`);
@@ -764,10 +783,11 @@ let isAtEnd = false;  // the last picture of the last film stays
 
 // Then mpv must not keep the place when the viewer quits: it would show nothing but the last picture next time. Of a
 // film that broke off, the rest may come then.
-const hasSeenAll = () => isAtEnd && !film.breaksOff && !mayHaveExpired();
+const hasSeenAll = () => isAtEnd && !film.breaksOff && !mayLackMore();
 
-// Of HLS and DASH mpv does not tell whether the last part has come or was refused.
-const mayHaveExpired = () => haveLinks([film.address]) && property("stream-pos", "int64") === null &&
+// mpv does not tell whether the last part of an HLS or DASH film has come or was refused, and may have guessed the time
+// of a long recording.
+const mayLackMore = () => (isBook() || (haveLinks([film.address]) && property("stream-pos", "int64") === null)) &&
     (property("time-pos", "double") ?? Infinity) < 0.9 * property("duration", "double");
 
 let quits = false;  // what is opened from then on goes to another window
@@ -903,6 +923,8 @@ function leaveMissingPart() {
     if (performance.now() < wait.end || !losesNothing) return;
     wait.end = Infinity;
     keepPlace();
+    leftAt.set(film.address, place);  // of a private film mpv keeps none
+    openedAnew = film.address;
     tell("playlist-play-index", "current");
 }
 

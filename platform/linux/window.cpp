@@ -203,9 +203,9 @@ void X11Window::set_fullscreen(bool on) {
                 self.after(restoring_time, &X11Window::return_to_displays);
             }
             self.change_state([on](WindowState& state) { state.fullscreen = on; });
-        } else if (self.mapped_) {
+        } else if (now.visible) {  // or minimised, or on another workspace
             // A desktop that has not answered the last request is not worth stopping the screen for.
-            if (!std::exchange(self.awaits_fullscreen_, true)) self.close_curtain(on);
+            if (!std::exchange(self.awaits_fullscreen_, true) && self.mapped_) self.close_curtain(on);
             self.after(fullscreen_timeout, [request = ++self.fullscreen_requests_](X11Window& later) {
                 if (request == later.fullscreen_requests_ && std::exchange(later.awaits_fullscreen_, false))
                     later.send(StateChanged{});  // refused

@@ -319,6 +319,28 @@ TEST_F(Links, OwnInterfaceKeepsThePlaceInAnHlsFilmWhoseLinkHasExpired) {
     EXPECT_GT(mpv.number("time-pos"), 20);
 }
 
+TEST_F(Links, OwnInterfaceBeginsAnHlsFilmWithAnAdvertAnewThatWasSeenToItsEnd) {
+    test::make_film(player.folder / "film.mkv", "30");
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", "-c:a", "aac", "-g", "25", "-hls_time", "10",
+                      "-hls_playlist_type", "vod", player.folder / "film.m3u8"});
+    // An advert comes before it, with a clock of its own.
+    std::string list = player.text_of("film.m3u8");
+    list.insert(list.find("#EXTINF"), "#EXTINF:10,\nfilm0.ts\n#EXT-X-DISCONTINUITY\n");
+    test::StandInService server;
+    server.answer("/film.m3u8", test::http_answer(200, list));
+    for (const std::string part : {"film0.ts", "film1.ts", "film2.ts"})
+        server.answer("/" + part, test::http_answer(200, player.text_of(part)));
+    auto mpv = start({server.url("/film.m3u8")});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.set("speed", 10);
+    ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+    EXPECT_GT(mpv.number("duration"), 38);
+    mpv.set("speed", 1);
+    quit_with_capital_q();
+    mpv = start({server.url("/film.m3u8")});
+    EXPECT_TRUE(plays_within(mpv, 1, 20));
+}
+
 TEST_F(Links, OwnInterfaceGoesOnWhereALinkBrokeOffThoughTheViewerHasTriedToGoOnBefore) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
     test::make_film(player.folder / "film.mkv", "60");

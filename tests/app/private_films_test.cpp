@@ -116,7 +116,6 @@ TEST_F(PrivateFilms, LeaveNoPlaceThatBearsNoLabelWhenTheyAreHidden) {
     };
     for (const char* film : {"secret", "secret/", "secret/more/Night.mkv", "open/Dusk.mkv", "open/Day.mkv"})
         keep(player.folder / film);
-    keep("Night.mkv");  // with "ignore-path-in-watch-later-config"
     keep(gone, "# " + gone.native() + "\nstart=1\n");
     run(R"(
         mpv.init([["watch-later-directory", `${here}/places`]], []);

@@ -288,6 +288,17 @@ TEST_F(WindowTest, LetsAWindowManagerDoItsPart) {
     run_until_state([&](const WindowState& now) { return !now.fullscreen && now.client == before; });
     window_->minimise();
     run_until_state([](const WindowState& now) { return now.minimised; });
+    by_hand("sleep 0.3");  // the window goes a moment later
+    run_until_state([](const WindowState&) { return true; });
+    window_->set_fullscreen(true);  // holds once the viewer sees the window again
+    by_hand("windowactivate " + std::to_string(window_->id()));
+    run_until_state([](const WindowState& now) {
+        return !now.minimised && now.client == Rect{0, 0, 1920, 1080};
+    });
+    window_->set_fullscreen(false);
+    run_until_state([&](const WindowState& now) { return !now.fullscreen && now.client == before; });
+    window_->minimise();
+    run_until_state([](const WindowState& now) { return now.minimised; });
     window_->raise();
     run_until_state([](const WindowState& now) { return !now.minimised; });
 
@@ -314,6 +325,7 @@ TEST_F(WindowTest, ComesToTheWorkspaceWhereTheViewerIsWhenItIsRaised) {
     show();
     run_until_state([](const WindowState& now) { return now.frame.y < now.client.y; });
     by_hand("set_desktop 1");
+    ASSERT_TRUE(test::eventually([] { return test::shell("xdotool get_desktop") == "1\n"; }));
     window_->raise();
     const auto is_there = [&] {
         run_until_state([](const WindowState&) { return true; });

@@ -137,28 +137,32 @@ bool tells_of(const fs::path& file, const media::SourceFilter& filter) {
 }
 
 // Deletes those of hidden films among the places that bear no label: mpv has kept them without this player,
-// or a copy or the disk has lost it. What is hidden tells how mpv names its place, also without its folders.
+// or a copy or the disk has lost it. What is hidden tells how mpv names its place. One that was named without
+// its folders stays: a film that is not hidden may bear the same name.
 void forget_unlabelled_places(std::vector<fs::path> places, const media::SourceFilter& filter) {
-    constexpr std::chrono::seconds longest_search{10};  // in each folder; the first may be on a silent disk
+    constexpr std::chrono::seconds longest_search{10};                  // in each folder
+    static auto& searched = *new platform::Locked<std::set<fs::path>>;  // now; on a silent disk for long
     std::erase_if(places, [&](const fs::path& file) { return tells_of(file, filter) && delete_place(file); });
     if (places.empty()) return;
     std::multimap<std::string, fs::path> by_name;
     for (const fs::path& file : places) by_name.emplace(file.stem(), file);
     const auto forget = [by_name](const platform::FolderEntry& hidden) {
-        for (const fs::path& name : {hidden.path, hidden.path / "", hidden.path.filename()}) {
+        for (const fs::path& name : {hidden.path, hidden.path / ""}) {
             const auto [begin, end] = by_name.equal_range(file_name(name.native()));
-            for (const auto& [_, file] : std::ranges::subrange(begin, end)) delete_place(file);
+            for (const auto& [_, file] : std::ranges::subrange(begin, end))
+                if (media::is_known_as_private(hidden.path.native())) delete_place(file);  // still
         }
     };
     for (const fs::path top : media::private_names()) {
-        if (!top.is_absolute()) continue;
+        if (!top.is_absolute() || !searched.with([&](auto& all) { return all.insert(top).second; })) continue;
         const auto search = [top, forget, deadline = platform::Deadline(longest_search)] {
             platform::visit_tree({top, platform::file_info(top)}, [&](const platform::FolderEntry& hidden) {
                 forget(hidden);
                 return !deadline.passed();
             });
+            searched.with([&](auto& all) { all.erase(top); });
         };
-        ask_places_disk(search, longest_search);
+        ask_places_disk(search);
     }
 }
 
