@@ -493,7 +493,7 @@ async function returnFromJump() {
 function formerPlace() {
     const second = film.beganAt && !hang ? property("time-pos", "double") ?? Infinity : Infinity;
     if (!isAtEnd) return second < 20 ? film.beganAt : undefined;
-    return film.breaksOff ? film.place ?? film.lastPlace : undefined;
+    return film.breaksOff || film.hasStopped ? film.place ?? film.lastPlace : undefined;
 }
 
 // To be called before mpv keeps the present one. What it writes behind that counts.
@@ -562,6 +562,7 @@ let position = -1;
 //   second      its "time-pos", as mpv has told it last
 //   place       how far the viewer has come in it; `lastPlace` once a jump was taken back to there
 //   breaksOff   what there is to say if it ends here, too early; else "" or false
+//   hasStopped  that its torrent's download has, before the film was complete
 //   keepOpen    the viewer's "keep-open", while it stays where it breaks off
 //   beganAt     where it did, once it was begun anew
 //   end         why mpv has left it
@@ -783,7 +784,7 @@ let isAtEnd = false;  // the last picture of the last film stays
 
 // Then mpv must not keep the place when the viewer quits: it would show nothing but the last picture next time. Of a
 // film that broke off, the rest may come then.
-const hasSeenAll = () => isAtEnd && !film.breaksOff && !mayLackMore();
+const hasSeenAll = () => isAtEnd && !film.breaksOff && !film.hasStopped && !mayLackMore();
 
 // mpv does not tell whether the last part of an HLS or DASH film has come or was refused, and may have guessed the time
 // of a long recording.
@@ -940,6 +941,7 @@ async function followDownload(file, isStopKnown = false) {
     } else if (viewerWaits() || (hasStopped && property("eof-reached", "flag"))) {
         showWhileWaiting(hasStopped ? stopOf(status) : progressOf(status));
     }
+    film.hasStopped = hasStopped;
     if (!hasStopped) leaveMissingPart();
     setTimeout(() => followDownload(file, hasStopped), progressPeriod);
 }
