@@ -1013,6 +1013,7 @@ let usualBounds = null;  // while the window is the mini player
 async function setRole(mini) {
     ui.aspect(mini ? 16 / 9 : null);
     mpv.windowRole(mini ? "mini" : "");
+    ui.onTop(mini || lasting.ontop === true);  // it has no title bar to find it by
     await ui.frame(!mini);
 }
 

@@ -115,6 +115,11 @@ TEST_F(InterfaceWindow, StaysOnTopAsMpvIsTold) {
     EXPECT_TRUE(eventually(is_above));
     shell("xdotool windowfocus --sync " + id + " key T");
     EXPECT_TRUE(eventually([&] { return !is_above(); }));
+
+    shell("xdotool key ctrl+m");  // the mini player
+    EXPECT_TRUE(eventually(is_above));
+    shell("sleep 0.5; xdotool key ctrl+m");
+    EXPECT_TRUE(eventually([&] { return !is_above(); }));
 }
 
 TEST_F(InterfaceWindow, IsNamedAfterTheFilmWithoutSecrets) {
