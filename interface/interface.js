@@ -275,8 +275,10 @@ function openWithFilm(sources) {
     const isSame = areFiles && opensList && sources.join("\n") === openedSources;
     const isItsFile = areFiles && films.length === 1 && films[0] === property("path");
     const staysOpen = property("playlist-pos", "int64") === property("playlist-playing-pos", "int64");
-    // Behind a jump to there mpv pauses up to 2 s before the end.
-    const isOver = isAtEnd || (property("pause", "flag") && property("time-remaining", "double") < 3);
+    // Behind a jump to there mpv pauses up to 2 s before the end. Of a recording without a length, what has been read
+    // counts as that.
+    const { eof } = JSON.parse(property("demuxer-cache-state") ?? "{}");
+    const isOver = isAtEnd || (eof && property("pause", "flag") && property("time-remaining", "double") < 3);
     const plays = (isSame || isItsFile) && staysOpen && !isOver && !film.hasEnded;
     const areForFilm = films.length === 0 && subtitles.length > 0 && !film.hasEnded;
     if (!plays && !areForFilm) return openAtOnce(sources);
@@ -508,7 +510,7 @@ function keepFormerPlace() {
 // as nothing is left there, mpv would show that alone.
 function openAnew(path) {
     const start = film.returnedTo ?? Number(property("start"));
-    const hasPlayed = film.place > start + 1 || !(start > 0);
+    const hasPlayed = Math.abs(film.place - start) > 1 || !(start > 0);
     if (!haveLinks([path]) || hasPlayed || film.breaksOff || begunAnew === path) return false;
     begunAnew = path;
     tell("playlist-play-index", "current");

@@ -64,6 +64,17 @@ TEST_F(OpenedFiles, GoOnIfTheyAreOpenedAgainWhileTheyPlay) {
     EXPECT_EQ(player.run({"season"}).exit_code, 0);
     std::this_thread::sleep_for(std::chrono::milliseconds(500));
     EXPECT_TRUE(says(mpv, "${filename}", "2.mkv"));
+
+    // One without a length, of which mpv knows as much as it has read.
+    test::run_ffmpeg(
+        {"-i", player.folder / "long.mkv", "-c", "copy", "-live", "1", player.folder / "live.mkv"});
+    EXPECT_EQ(player.run({"live.mkv"}).exit_code, 0);
+    ASSERT_TRUE(says(mpv, "${?time-pos:${filename}}", "live.mkv"));
+    ASSERT_TRUE(plays_within(mpv, 3, 60));
+    mpv.set("pause", true);
+    EXPECT_EQ(player.run({"live.mkv"}).exit_code, 0);
+    ASSERT_TRUE(plays_within(mpv, 0, 60));
+    EXPECT_GE(mpv.number("time-pos"), 3);
 }
 
 TEST_F(OpenedFiles, KeepThePlaceInTheFilmBeforeThemWhereTheViewerWantsItKept) {
