@@ -157,8 +157,10 @@ function keepPlaceInOpenFilm(address, isAlone) {
     if (property("resume-playback") !== "yes") return;
     if (hasSeenAll()) leftAt.delete(film.address);
     if (film.hasEnded || hasSeenAll()) return;
-    // mpv does so by itself if the viewer wants it, except for a list.
-    if (goesOn || (address.startsWith(listHead) && property("save-position-on-quit", "flag"))) {
+    // The folder or list that the viewer leaves is to go on with this film. Where he wants all places kept, mpv does so
+    // by itself, except if a list follows.
+    const isLeftForList = address.startsWith(listHead) && property("save-position-on-quit", "flag");
+    if (goesOn || (opensList && !isSame) || isLeftForList) {
         keepFormerPlace();
         keepPlace();
     }

@@ -160,32 +160,6 @@ TEST_F(PrivateFilms, LeaveNoPlaceWhenTheyAreHiddenWhileAFurtherWindowPlaysThem) 
     EXPECT_EQ(platform::readable_entries(places).size(), 1);
 }
 
-TEST_F(PrivateFilms, LeaveNoPlaceThatAnotherWindowKeptAfterTheyWereHidden) {
-    make_tagged_film("secret/Night.mkv", "title=A Night");
-    make_tagged_film("open/Day.mkv", "title=A Day");
-    const std::string start =
-        "mpv.init([['pause', true], ['idle', true], ['watch-later-directory', `${here}/places`]], []);";
-    run(start + R"(
-        for (const film of ["secret/Night.mkv", "open/Day.mkv"]) {
-            await play(`${here}/${film}`);
-            mpv.command("write-watch-later-config", []);
-        }
-        mpv.command("stop", []);
-        await sleep(300);
-        ui.close();
-    )");
-    EXPECT_EQ(platform::readable_entries(player.folder / "places").size(), 2);
-    run("mpv.setPrivatePaths([`${here}/secret`], false, [], false, '');" + start + R"(
-        await play(`${here}/open/Day.mkv`);
-        mpv.command("write-watch-later-config", []);
-        await sleep(300);
-        ui.close();
-    )");
-    const auto places = platform::readable_entries(player.folder / "places");
-    ASSERT_EQ(places.size(), 1);
-    EXPECT_EQ(places[0].name(), place_of(player.folder / "open/Day.mkv"));
-}
-
 TEST_F(PrivateFilms, LeaveNoPlaceWhileTheyPlayOn) {
     make_tagged_film("secret/Night.mkv", "title=A Night");
     const auto done = run(R"(

@@ -21,7 +21,6 @@
 #include "platform/locked.h"
 #include "platform/log.h"
 #include "platform/random.h"
-#include "platform/threads.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/media/media_source.h"
 #include "src/media/private_media.h"
@@ -241,12 +240,12 @@ void forget_places(const media::SourceFilter& filter, const media::FileFilter& m
                 if (!film && !marks) unlabelled.push_back(entry.path);
                 if (!film) continue;
                 if (!filter(*film)) {
-                    if (!more || !more(entry.path)) continue;
+                    if (!more(entry.path)) continue;
                     home::hide_in_mpv_logs(*film);  // nothing else knows an archive or a stream by this name
                 }
                 delete_place(entry.path);
             }
-        if (more) forget_unlabelled_places(std::move(unlabelled), filter);
+        forget_unlabelled_places(std::move(unlabelled), filter);
     };
     ask_places_disk(forget, std::chrono::seconds(3));
 }
@@ -290,12 +289,6 @@ void PlaceFiles::settle_folder(const Mpv& mpv) {
     mpv.lib().mpv_command(mpv.handle(), command);
     std::erase_if(folders_,
                   [&](const fs::path& folder) { return platform::remove_file(file_in(folder)).has_value(); });
-
-    // Another window may have kept the place in a film that was hidden meanwhile, and nobody was left to
-    // delete it.
-    const auto filter = media::forgotten_source_filter(media::private_media());
-    const auto forget = [filter] { forget_places(filter, {}); };
-    if (filter) static_cast<void>(platform::start_detached_thread("kept-places", forget));
 }
 
 std::vector<fs::path> PlaceFiles::find(const std::string& film, Names names) const {

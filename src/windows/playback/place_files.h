@@ -47,8 +47,7 @@ void label_place(const std::filesystem::path& file, const std::string& film);
 // file that this film is to where mpv looks for it under the film's address. Does nothing for other films.
 void take_up_torrent_place(const std::string& film, const std::vector<std::filesystem::path>& files);
 // Deletes the places, wherever a core of this process keeps any, that were labelled with a film which
-// `filter` picks, or that `more` picks. One without a label goes if what is private now has its name. Without
-// `more`, which may read the hidden folders, the labels alone tell.
+// `filter` picks, or that `more` picks. One without a label goes if what is private now has its name.
 void forget_places(const media::SourceFilter& filter, const media::FileFilter& more);
 
 // Does the work on a thread of its own, since the disk with the places may be silent, and waits for it no
