@@ -396,10 +396,13 @@ function breaksOff() {
 const noMore = () => `its ${property("demuxer-via-network", "flag") ? "server sends" : "disk gives"} no more of it`;
 const endsEarly = "ends here, before the time that it states";
 
+// Where mpv was to go on with it, in seconds; NaN if it began at the beginning.
+const startOf = ({ returnedTo }) => returnedTo ?? Number(property("start"));
+
 // Such a film may be whole, and only its subtitles go on for longer. Then its end was kept as the place to go on
 // from, as mpv may also do where another film is opened after the end.
 function beginAnew() {
-    const start = film.returnedTo ?? Number(property("start"));
+    const start = startOf(film);
     const beganHere = Math.abs(property("time-pos", "double") - start) < 1;
     const mayBeWhole = ["", endsEarly].includes(film.breaksOff) || film.address === reopened;
     if (!mayBeWhole || film.beganAt !== undefined || !beganHere) return false;
@@ -497,7 +500,8 @@ async function returnFromJump() {
 function formerPlace() {
     const second = film.beganAt && !hang ? property("time-pos", "double") ?? Infinity : Infinity;
     if (!isAtEnd) return second < 20 ? film.beganAt : undefined;
-    return film.breaksOff || film.hasStopped ? film.place ?? film.lastPlace : undefined;
+    if (!film.breaksOff && !film.hasStopped) return undefined;
+    return film.place ?? film.lastPlace ?? (film.hasStopped ? startOf(film) || 0 : undefined);
 }
 
 // To be called before mpv keeps the present one. What it writes behind that counts.
@@ -511,7 +515,7 @@ function keepFormerPlace() {
 // A whole HLS film may end long before the time that it states. Then its end was kept as the place to go on from, and
 // as nothing is left there, mpv would show that alone.
 function openAnew(path) {
-    const start = film.returnedTo ?? Number(property("start"));
+    const start = startOf(film);
     const hasPlayed = Math.abs(film.place - start) > 1 || !(start > 0);
     if (!haveLinks([path]) || hasPlayed || film.breaksOff || begunAnew === path) return false;
     begunAnew = path;
@@ -525,7 +529,7 @@ function reportFalseEnd() {
     if (!property("eof-reached", "flag")) return;
     const path = property("path");
     const isBehindJump = property("stream-pos", "int64") === null;
-    if (isBehindJump && openAnew(path)) return;
+    if (isBehindJump && !film.hasStopped && openAnew(path)) return;
     if (isBehindJump) returnFromJump();
     if (isSilenced() && property("current-tracks/video/albumart", "flag")) {
         report(`${path} is not played: ${faults["-14"]}`);
@@ -536,7 +540,7 @@ function reportFalseEnd() {
         const hasStayed = Boolean(film.keepOpen);
         stayAtBreak(0);  // by now mpv has read it all
         if (hasStayed && !film.keepOpen) return tell("set", "pause", "no");
-        if (!beginAnew() && film.breaksOff) reportBreak(path);
+        if (!film.hasStopped && !beginAnew() && film.breaksOff) reportBreak(path);
         return;
     }
     // The viewer may have switched off all there is, or have left the film by now.

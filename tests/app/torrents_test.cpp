@@ -72,32 +72,55 @@ TEST_F(Torrents, AMagnetLinkOnTheCommandLinePlaysItsLargestVideoAndSeeks) {
 
 TEST_F(Torrents, OwnInterfaceKeepsThePlaceInAFilmWhoseDownloadHasStopped) {
     RUN_IN_OWN_NETWORK();
-    test::make_film(player.folder / "film.mkv", "60");
+    test::make_film(player.folder / "whole.mkv", "60");
+    test::run_ffmpeg({"-i", player.folder / "whole.mkv", "-c", "copy", "-cues_to_front", "1",  // for jumps
+                      player.folder / "film.mkv"});
     const test::Swarm swarm(test::files_of(player.folder, {"film.mkv"}), 1'000'000);
     player.write("data/config/mpv.conf", "speed=4\n");
     player.environment.push_back(
         {"QVUI_MPV_EXTRA", "ao=null;input-ipc-server=" + (player.folder / "socket").native()});
     const std::string disk = player.folder / "data/cache/torrents";
-    test::configure_network(fmt::format("mkdir -p {0}; mount -t tmpfs -o size={1} tmpfs {0}", disk,
-                                        player.text_of("film.mkv").size() / 2));
-    auto running = platform::start_program(player.command({swarm.link})).value();
-    test::MpvRemote mpv(player.folder / "socket");
+    const auto start = [&] { return platform::start_program(player.command({swarm.link})).value(); };
     const auto says = [](test::MpvRemote& remote, const char* text) {
         return eventually([&] { return remote.command({"expand-text", text}) == Json("yes"); });
     };
-    ASSERT_TRUE(says(mpv, "${eof-reached}"));
-    const auto press_q = platform::run_program(
-        {.program = "/bin/sh",
-         .arguments = {"-c",
-                       "xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q"}});
-    EXPECT_EQ(press_q.value().exit_code, 0);
-    EXPECT_EQ(running.process.wait(), 0);
+    const auto place_of = [](test::MpvRemote& remote) {
+        return parse_decimal(remote.command({"expand-text", "${=time-pos:0}"}).text());
+    };
+    for (const bool jumps : {false, true}) {
+        SCOPED_TRACE(jumps);
+        std::filesystem::remove_all(player.folder / "data/mpv-home/watch_later");
+        test::configure_network(fmt::format("mkdir -p {0}; mount -t tmpfs -o size={1} tmpfs {0}", disk,
+                                            player.text_of("film.mkv").size() / 2));
+        auto running = start();
+        auto mpv = std::make_unique<test::MpvRemote>(player.folder / "socket");
+        ASSERT_TRUE(says(*mpv, "${eof-reached}"));
+        if (jumps) {
+            mpv->command({"seek", 1, "absolute"});
+            ASSERT_TRUE(says(*mpv, "${?eof-reached==no:${?seeking==no:yes}}"));
+            mpv->command({"seek", 50, "absolute"});
+            ASSERT_TRUE(eventually([&] { return place_of(*mpv) > 49; }));
+            mpv->command({"quit-watch-later"});
+            EXPECT_EQ(running.process.wait(), 0);
+            running = start();  // the next day nothing can be shown there, either
+            mpv = std::make_unique<test::MpvRemote>(player.folder / "socket");
+            ASSERT_TRUE(says(*mpv, "${eof-reached}"));
+        }
+        const auto press_q = platform::run_program(
+            {.program = "/bin/sh",
+             .arguments = {"-c",
+                           "xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q"}});
+        EXPECT_EQ(press_q.value().exit_code, 0);
+        EXPECT_EQ(running.process.wait(), 0);
 
-    test::configure_network("umount " + disk);
-    running = platform::start_program(player.command({swarm.link})).value();
-    test::MpvRemote next(player.folder / "socket");
-    ASSERT_TRUE(says(next, "${?time-pos:yes}"));
-    EXPECT_GT(parse_decimal(next.command({"expand-text", "${=time-pos:0}"}).text()), 20);
+        test::configure_network("umount " + disk);
+        running = start();
+        mpv = std::make_unique<test::MpvRemote>(player.folder / "socket");
+        ASSERT_TRUE(says(*mpv, "${?time-pos:yes}"));
+        EXPECT_GT(place_of(*mpv), jumps ? 49 : 20);
+        mpv->command({"quit"});
+        EXPECT_EQ(running.process.wait(), 0);
+    }
 }
 
 TEST_F(Torrents, OwnInterfaceGoesOnWhereTheViewerIsInAFilm) {
