@@ -157,25 +157,27 @@ function keepPlaceInOpenFilm(address, isAlone) {
     if (property("resume-playback") !== "yes") return;
     if (hasSeenAll()) leftAt.delete(film.address);
     if (film.hasEnded || hasSeenAll()) return;
-    // The folder or list that the viewer leaves is to go on with this film. Where he wants all places kept, mpv does so
-    // by itself, except if a list follows.
-    const isLeftForList = address.startsWith(listHead) && property("save-position-on-quit", "flag");
-    if (goesOn || (opensList && !isSame) || isLeftForList) {
-        keepFormerPlace();
-        keepPlace();
-    }
+    keepFormerPlace();
+    // mpv does so by itself if the viewer wants it, except for a list.
+    if (goesOn || (address.startsWith(listHead) && property("save-position-on-quit", "flag"))) keepPlace();
     if (!isFilm() && !isBook()) return;
     const place = formerPlace() ?? property("time-pos", "double");
     const isInTheMiddle = place > 20 && place < 0.95 * property("duration", "double");
     if (isInTheMiddle) leftAt.set(film.address, place);
 }
 
-// A place that mpv itself has kept is newer.
+// A folder or list goes on with the film that was left last in it. A place that mpv itself has kept is newer.
 function returnToPlace() {
-    const isOpenedAnew = film.address === openedAnew || (openedAnew !== "" && playlist.length === 1);  // in its folder
-    const place = isOpenedAnew ? leftAt.get(film.address) : undefined;
-    if (isOpenedAnew) leftAt.delete(film.address);
     if (openedAnew) opensList = film.address !== openedAnew;
+    if (openedAnew && opensList && property("start") === "none") {
+        openedAnew = [...leftAt.keys()].findLast((address) => playlist.includes(address)) ?? "";
+        if (openedAnew && openedAnew !== film.address) {
+            tell("playlist-play-index", playlist.indexOf(openedAnew));
+            return;
+        }
+    }
+    const place = film.address === openedAnew ? leftAt.get(film.address) : undefined;
+    if (film.address === openedAnew) leftAt.delete(film.address);
     openedAnew = "";
     if (!(place < property("duration", "double")) || property("start") !== "none") return;
     film.returnedTo = place;
@@ -431,11 +433,14 @@ function lookAhead(nextPause = 500) {
 // Where a file breaks off, mpv would go on to the next one and forget the place. So it stays, unless more comes.
 function stayAtBreak(secondsLeft) {
     if (secondsLeft === null || hang || haveLinks([film.address])) return;
-    const isBreak = secondsLeft < 2 && (isFilm() || isBook()) && breaksOff().startsWith("breaks off");
-    if (isBreak === Boolean(film.keepOpen)) return;
+    stayAtEnd(secondsLeft < 2 && (isFilm() || isBook()) && breaksOff().startsWith("breaks off"));
+}
+
+function stayAtEnd(stays) {
+    if (stays === Boolean(film.keepOpen)) return;
     const own = film.keepOpen;
-    film.keepOpen = isBreak ? property("keep-open") : null;
-    tell("set", "file-local-options/keep-open", isBreak ? "always" : own);
+    film.keepOpen = stays ? property("keep-open") : null;
+    tell("set", "file-local-options/keep-open", stays ? "always" : own);
 }
 
 // For torrents followDownload does.
@@ -476,6 +481,7 @@ function notePlace(second) {
 // moment.
 async function returnFromJump() {
     const own = film;
+    if (own.lastPlace === undefined) own.place ??= startOf(own) || undefined;  // it has yet to go on there
     const { place } = own;
     const duration = property("duration", "double");
     if (place === undefined || duration === null) return;
@@ -517,7 +523,8 @@ function keepFormerPlace() {
 function openAnew(path) {
     const start = startOf(film);
     const hasPlayed = Math.abs(film.place - start) > 1 || !(start > 0);
-    if (!haveLinks([path]) || hasPlayed || film.breaksOff || begunAnew === path) return false;
+    const isInParts = /^(hls|dash)/.test(property("file-format"));
+    if (!isInParts || hasPlayed || film.breaksOff || begunAnew === path) return false;
     begunAnew = path;
     tell("playlist-play-index", "current");
     tell("set", "pause", "no");
@@ -529,7 +536,7 @@ function reportFalseEnd() {
     if (!property("eof-reached", "flag")) return;
     const path = property("path");
     const isBehindJump = property("stream-pos", "int64") === null;
-    if (isBehindJump && !film.hasStopped && openAnew(path)) return;
+    if (isBehindJump && openAnew(path)) return;
     if (isBehindJump) returnFromJump();
     if (isSilenced() && property("current-tracks/video/albumart", "flag")) {
         report(`${path} is not played: ${faults["-14"]}`);
@@ -791,8 +798,9 @@ function bindingOf(key, keysBefore = []) {
 let isAtEnd = false;  // the last picture of the last film stays
 
 // Then mpv must not keep the place when the viewer quits: it would show nothing but the last picture next time. Of a
-// film that broke off, the rest may come then.
-const hasSeenAll = () => isAtEnd && !film.breaksOff && !film.hasStopped && !mayLackMore();
+// film that broke off, the rest may come then, and a series begins with the film that has a place.
+const hasSeenAll = () =>
+    isAtEnd && !(placeAfter() in playlist) && !film.breaksOff && !film.hasStopped && !mayLackMore();
 
 // mpv does not tell whether the last part of an HLS or DASH film has come or was refused, and may have guessed the time
 // of a long recording.
@@ -950,6 +958,7 @@ async function followDownload(file, isStopKnown = false) {
         showWhileWaiting(hasStopped ? stopOf(status) : progressOf(status));
     }
     film.hasStopped = hasStopped;
+    stayAtEnd(hasStopped);
     if (!hasStopped) leaveMissingPart();
     setTimeout(() => followDownload(file, hasStopped), progressPeriod);
 }

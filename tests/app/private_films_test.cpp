@@ -233,6 +233,25 @@ TEST_F(PrivateFilms, LeaveNoPlaceWhenTheyAreMovedAndHiddenWhileTheyPlay) {
     expect_masked(log());
 }
 
+TEST_F(PrivateFilms, LeaveNoStoryboardThatIsKeptAfterTheyWereMoved) {
+    for (const char* film : {"open/Night.mkv", "open/Day.mkv"}) make_tagged_film(film, "title=A Film");
+    auto player_with_board = start(command(R"(
+        await mpv.thumbStart(`${here}/open/Night.mkv`, 20);
+        mpv.thumbStop();
+        await mpv.thumbGet(`${here}/open/Night.mkv`, 0, false);
+        console.log("made");
+        while (!(await mpv.pathsExist([`${here}/secret/Night.mkv`]))[0]) await sleep(10);
+        await mpv.thumbStart(`${here}/open/Day.mkv`, 20);  // keeps the last one
+        mpv.setPrivatePaths([`${here}/secret`], false, [], false, "");
+        console.log(await mpv.forgetPrivateThumbs());
+        ui.close();
+    )"));
+    EXPECT_EQ(player_with_board.output.next_line(), "made");
+    fs::rename(player.folder / "open/Night.mkv", player.folder / "secret/Night.mkv");
+    EXPECT_EQ(player_with_board.output.next_line(), "1");
+    player_with_board.process.wait();
+}
+
 TEST_F(PrivateFilms, LeaveNoNameInThePlayersOwnLogsWhenTheyAreHiddenLater) {
     player.install("");
     for (const char* broken : {"secret/Night.mkv", "open/Day.mkv"}) player.write(broken, "no film");
@@ -258,6 +277,9 @@ TEST_F(PrivateFilms, AreMaskedInWhatTheInterfacePrints) {
         keepPrivate("secret");
         console.error(`${here}/secret/Night.mkv is not played: no film\n${here}/open/Day.mkv: no film`);
         console.log(`this is ${here}/secret/Night.mkv`);
+        mpv.setPrivatePaths([`${here}/open/Night.mkv`], false, [], false, "");
+        console.error(`${here}/open/Night.mkv is hidden, ${here}/open/Day.mkv is not`);
+        mpv.command("script-message", [JSON.stringify({ menu: [`${here}/open/Night.mkv`, "A Film"] })]);
         ui.close();
     )";
     const auto done = run(start_core + print);
@@ -268,6 +290,7 @@ TEST_F(PrivateFilms, AreMaskedInWhatTheInterfacePrints) {
     EXPECT_EQ(player.run_unseen(), 0);
     EXPECT_THAT(player.text_of("data/quorvane.log"),
                 AllOf(Not(HasSubstr("Night")), HasSubstr("this is ****")));
+    expect_masked(log());
 }
 
 TEST_F(PrivateFilms, AreMaskedAlsoWhenTheyWereSoForAWhileOnly) {

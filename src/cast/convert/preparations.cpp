@@ -9,6 +9,7 @@
 #include "src/cast/convert/copy_names.h"
 #include "src/cast/convert/hls_playlists.h"
 #include "src/cast/convert/stream_copy.h"
+#include "src/media/cache/moved_films.h"
 #include "src/media/disk_wait.h"
 #include "src/media/ffmpeg/locate_ffmpeg.h"
 #include "src/media/media_source.h"
@@ -200,6 +201,7 @@ Result<Path> Preparations::produce_prepared_copy(platform::Command command, cons
                                                  const CastCache::Sources& sources,
                                                  const std::function<bool()>& is_hidden, double duration,
                                                  double cap_bytes, Ticket ticket) {
+    if (!sources.empty()) media::note_open_film(sources.front());
     QV_TRY(const auto part, cache_->reserve_part_file(copy));
     command.arguments.push_back(part->path());
     auto made = slot.run_ffmpeg_child(std::move(command), duration, ticket);

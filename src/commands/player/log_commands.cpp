@@ -20,14 +20,23 @@
 namespace qv::commands {
 namespace {
 
+// Nobody knows where a path ends: "/films/night.mkv is hidden" names a film that is private by itself.
+bool begins_with_private_name(std::string_view text) {
+    constexpr std::size_t min_length = 4;  // shorter ones could be any word
+    return std::ranges::any_of(media::private_media().paths, [&](const std::string& path) {
+        return path.size() >= min_length && text.starts_with(path);
+    });
+}
+
 // The path of the log itself is in every log, and is no film; nor is a mere word that names no file, unless
 // mpv has tried to open it. A slash makes it a path, which may have gone; but while folders are allowed,
 // every text that has one seems to lie outside of them.
 bool is_private(std::string_view source, platform::Links links) {
     // Nobody knows whose place that is.
     if (windows::names_place_file(source)) return media::may_have_opened_private_media();
-    if (!media::may_play_private_media(source, links) || source.starts_with(home::mpv_log_folder().native()))
-        return false;
+    if (source.starts_with(home::mpv_log_folder().native())) return false;
+    if (begins_with_private_name(source)) return true;
+    if (!media::may_play_private_media(source, links)) return false;
     return source.starts_with('/') || source.contains(":/") || source.starts_with("magnet:") ||
            platform::is_file(source) || media::was_noted_as_opened(source) ||
            (source.contains('/') && !media::private_media().has_allowed_folders());

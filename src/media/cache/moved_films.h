@@ -21,8 +21,8 @@ namespace qv::media {
 
 using FileFilter = std::function<bool(const std::filesystem::path& file)>;
 
-// To be called when a film is open: it may be moved while it plays, and what is made of it then is labelled
-// with what it was.
+// To be called when a film is open: it may be moved while it plays or while something is made of it, which is
+// labelled with what the film was then.
 void note_open_film(std::string_view source);
 
 // Only films on this machine have a label; some disks keep none.

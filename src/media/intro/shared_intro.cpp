@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/threads.h"
+#include "src/media/cache/moved_films.h"
 #include "src/media/intro/audio_fingerprint.h"
 #include "src/media/private_media.h"
 
@@ -28,6 +29,7 @@ Result<SharedFingerprint> open_and_fingerprint_media(FingerprintCache& cache, co
     if (auto cached = cache.find(key, window)) return cached;
 
     QV_TRY(auto input, reading->open());
+    note_open_film(source_of_key_text(key.text));
     // While this waited for its turn, another search may have done the work.
     if (auto cached = cache.find(key, window)) return cached;
     QV_TRY(auto computed, compute_audio_fingerprint(input, window));

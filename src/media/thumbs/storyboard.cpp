@@ -8,6 +8,7 @@
 #include "platform/machine.h"
 #include "platform/paths.h"
 #include "platform/threads.h"
+#include "src/media/cache/moved_films.h"
 #include "src/media/decode/frame_source.h"
 #include "src/media/disk_wait.h"
 #include "src/media/media_source.h"
@@ -315,6 +316,7 @@ Result<FrameSource*> Storyboard::open_decoder() {
     const bool from_network = !path_of_source(board_.source);
     ReadLimits limits{.cancelled = [this, from_network] { return should_give_up_read(from_network); }};
     QV_TRY(auto decoder, open_video_for_frames(board_.source, std::move(limits)));
+    note_open_film(board_.source);
     decoder_ = std::make_unique<FrameSource>(std::move(decoder));
     decoder_is_low_priority_ = in_background_;
     if (!from_network) watch_open_film();
