@@ -68,6 +68,18 @@ TEST_F(KeptPlaces, OwnInterfaceGoesOnWithTheEpisodeWhereACapitalQQuits) {
         mpv.command({"seek", 60, "absolute+exact"});
         quit_with_capital_q();
     }
+
+    // Its end is not that of the series.
+    player.write("data/config/mpv.conf", "keep-open=always\n");
+    for (const bool has_ended : {false, true}) {
+        test::MpvRemote mpv = start(episodes);
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        EXPECT_EQ(mpv.number("playlist-pos"), 1);
+        if (has_ended) break;
+        mpv.command({"seek", 119, "absolute+exact"});
+        ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+        quit_with_capital_q();
+    }
 }
 
 TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAFilmThatBreaksOff) {

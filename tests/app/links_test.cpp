@@ -401,6 +401,17 @@ TEST_F(Links, OwnInterfaceReturnsFromAJumpToWhatALinkNoLongerGives) {
     EXPECT_TRUE(eventually([&] { return mpv.number("time-pos") < 60; }));
     EXPECT_FALSE(player.text_of("errors").contains("/whole.mp4 cannot"));
     quit_with_capital_q();
+
+    // The next day the viewer jumps before the film has gone on.
+    server.serve_file("/long.mp4", player.folder / "long.mp4");
+    mpv = start({server.url("/long.mp4")});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    server.answer("/long.mp4", test::http_answer(403, ""));
+    mpv.command({"seek", 250, "absolute"});
+    EXPECT_TRUE(eventually([&] { return ends() || mpv.number("time-pos") > 240; }));
+    EXPECT_TRUE(eventually([&] { return mpv.number("time-pos") < 60; }));
+    EXPECT_GT(mpv.number("time-pos"), 45);
+    quit_with_capital_q();
 }
 
 TEST_F(Links, OwnInterfaceSaysOfAFilmAloneThatItStandsStill) {

@@ -80,7 +80,9 @@ TEST_F(Torrents, OwnInterfaceKeepsThePlaceInAFilmWhoseDownloadHasStopped) {
     player.environment.push_back(
         {"QVUI_MPV_EXTRA", "ao=null;input-ipc-server=" + (player.folder / "socket").native()});
     const std::string disk = player.folder / "data/cache/torrents";
-    const auto start = [&] { return platform::start_program(player.command({swarm.link})).value(); };
+    const auto start = [&] {  // the second film is not to begin
+        return platform::start_program(player.command({swarm.link, player.folder / "whole.mkv"})).value();
+    };
     const auto says = [](test::MpvRemote& remote, const char* text) {
         return eventually([&] { return remote.command({"expand-text", text}) == Json("yes"); });
     };
