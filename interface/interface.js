@@ -166,18 +166,12 @@ function keepPlaceInOpenFilm(address, isAlone) {
     if (isInTheMiddle) leftAt.set(film.address, place);
 }
 
-// A folder or list goes on with the film that was left last in it. A place that mpv itself has kept is newer.
+// A place that mpv itself has kept is newer.
 function returnToPlace() {
+    const isOpenedAnew = film.address === openedAnew || (openedAnew !== "" && playlist.length === 1);  // in its folder
+    const place = isOpenedAnew ? leftAt.get(film.address) : undefined;
+    if (isOpenedAnew) leftAt.delete(film.address);
     if (openedAnew) opensList = film.address !== openedAnew;
-    if (openedAnew && opensList && property("start") === "none") {
-        openedAnew = [...leftAt.keys()].findLast((address) => playlist.includes(address)) ?? "";
-        if (openedAnew && openedAnew !== film.address) {
-            tell("playlist-play-index", playlist.indexOf(openedAnew));
-            return;
-        }
-    }
-    const place = film.address === openedAnew ? leftAt.get(film.address) : undefined;
-    if (film.address === openedAnew) leftAt.delete(film.address);
     openedAnew = "";
     if (!(place < property("duration", "double")) || property("start") !== "none") return;
     film.returnedTo = place;

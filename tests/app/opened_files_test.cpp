@@ -77,20 +77,6 @@ TEST_F(OpenedFiles, GoOnIfTheyAreOpenedAgainWhileTheyPlay) {
     EXPECT_GE(mpv.number("time-pos"), 3);
 }
 
-TEST_F(OpenedFiles, OfAFolderGoOnWithTheEpisodeThatWasLeftForAnotherFilm) {
-    auto mpv = start({"season"});
-    ASSERT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "2 1.mkv"));
-    mpv.command({"playlist-next"});
-    ASSERT_TRUE(says(mpv, "${?time-pos:${filename}}", "2.mkv"));
-    mpv.command({"seek", 60, "absolute+exact"});
-    ASSERT_TRUE(plays_within(mpv, 60, 110));
-    EXPECT_EQ(player.run({"long.mkv"}).exit_code, 0);
-    ASSERT_TRUE(says(mpv, "${?time-pos:${filename}}", "long.mkv"));
-    EXPECT_EQ(player.run({"season"}).exit_code, 0);
-    ASSERT_TRUE(says(mpv, "${?time-pos:${filename}}", "2.mkv"));
-    EXPECT_TRUE(plays_within(mpv, 60, 110));
-}
-
 TEST_F(OpenedFiles, KeepThePlaceInTheFilmBeforeThemWhereTheViewerWantsItKept) {
     player.write("data/config/mpv.conf", "save-position-on-quit=yes\n");
     auto mpv = start({"long.mkv"});
