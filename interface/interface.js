@@ -1065,11 +1065,20 @@ function controllerTop() {
 const dragDistance = 4;  // pixels; a click may shake by less
 let grip = null;  // where the picture is held
 
+// What scripts bind to the button in places of their own, such as a slider; mpv does not tell where these lie. Sections
+// "input_…" hold for the whole window.
+const isOfSlider = ({ key, owner, section, is_weak: isWeak, priority }) =>
+    key === "MBTN_LEFT" && priority >= 0 && !isWeak && owner && owner !== "osc" && !section.startsWith("input_");
+// As in scripts that are made from mpv's controller.
+const isOfController = ({ section }) => section === "input" || section === "window-controls";
+
 // Wherever the controller lies, it leaves the middle free.
 function isPictureAt(y) {
     const { height } = ui.size();
-    const isFree = isControllerUsual() || !property("osc", "flag") || (y > 0.15 * height && y < 0.6 * height);
-    return isFree && y < controllerTop();
+    const sliders = readBindings().filter(isOfSlider);
+    const isAtEdge = sliders.length === 0 && (isControllerUsual() || !property("osc", "flag"));
+    const isFree = isAtEdge || (y > 0.15 * height && y < 0.6 * height);
+    return isFree && y < controllerTop() && sliders.every(isOfController);
 }
 
 // As in mpv's own window, the picture is a handle to move it by. The mini player has no other.

@@ -122,6 +122,34 @@ TEST_F(InterfaceWindow, StaysOnTopAsMpvIsTold) {
     EXPECT_TRUE(eventually([&] { return !is_above(); }));
 }
 
+TEST_F(InterfaceWindow, IsMovedByItsPictureUnlessAScriptMayHaveASliderThere) {
+    player.write("data/mpv-home/input.conf", "MBTN_LEFT cycle pause\n");
+    auto mpv = start({"film.mkv"});
+    const std::string id = window();
+    const auto is_moved_at = [&](int y) {
+        const std::string place = "xdotool getwindowgeometry " + id;
+        const std::string before = shell(place);
+        shell(fmt::format("xdotool mousemove --window {} 300 {} mousedown 1", id, y));
+        for (int step = 0; step < 10; ++step) shell("xdotool mousemove_relative 3 3 sleep 0.05");
+        shell("xdotool mouseup 1 sleep 0.2");
+        return shell(place) != before;
+    };
+    const auto bind = [&](const char* section) {
+        mpv.command({"define-section", section, "MBTN_LEFT ignore", "force"});
+        mpv.command({"enable-section", section});
+    };
+    constexpr int middle = 300;
+    constexpr int below = 600;
+    EXPECT_TRUE(eventually([&] { return is_moved_at(below); }));
+    bind("input_forced_click");  // a script's key
+    EXPECT_TRUE(eventually([&] { return is_moved_at(below); }));
+    bind("input");  // a controller made from mpv's own
+    EXPECT_FALSE(is_moved_at(below));
+    EXPECT_TRUE(eventually([&] { return is_moved_at(middle); }));
+    bind("slider");
+    EXPECT_FALSE(is_moved_at(middle));
+}
+
 TEST_F(InterfaceWindow, IsNamedAfterTheFilmWithoutSecrets) {
     auto mpv = start({"film.mkv"});
     const std::string name = "xdotool getwindowname " + window();
