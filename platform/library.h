@@ -15,9 +15,12 @@ namespace qv::platform {
 
 class Library {
 public:
+    enum class Scope { caller, program };
+
     // A path without "/" is looked for where the system keeps its libraries. Loading one again returns the
-    // same functions at the same addresses.
-    static Result<Library> load(const std::filesystem::path& path);
+    // same functions at the same addresses. With Scope::program, what is loaded later finds them too, without
+    // naming the library: plugins of its own may expect that.
+    static Result<Library> load(const std::filesystem::path& path, Scope scope = Scope::caller);
 
     // Fails with ErrorKind::not_found when the library has no such function.
     template <class Signature>

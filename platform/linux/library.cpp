@@ -11,10 +11,11 @@
 
 namespace qv::platform {
 
-Result<Library> Library::load(const std::filesystem::path& path) {
+Result<Library> Library::load(const std::filesystem::path& path, Scope scope) {
     QV_TRY(check_path(path));
+    const int visibility = scope == Scope::program ? RTLD_GLOBAL : RTLD_LOCAL;
     // As for a linked library: of the many functions that its own libraries import, few are ever called.
-    void* handle = ::dlopen(path.c_str(), RTLD_LAZY | RTLD_LOCAL);
+    void* handle = ::dlopen(path.c_str(), RTLD_LAZY | visibility);
     if (!handle) return fail(::dlerror());
     return Library(handle);
 }

@@ -44,5 +44,11 @@ TEST_F(ViewersConfiguration, ClosesTheWindowWithTheLastFilmWhereItIsNotToStayOpe
     EXPECT_EQ(wait_for_the_end(), 0);
 }
 
+TEST_F(ViewersConfiguration, HasMpvRunItsPlugins) {
+    player.write("data/mpv-home/scripts/plugin.so", platform::read_file(QV_MPV_PLUGIN).value());
+    auto mpv = start({"film.mkv"});
+    EXPECT_TRUE(eventually([&] { return mpv.number("sub-delay") == 2; })) << player.text_of("errors");
+}
+
 }  // namespace
 }  // namespace qv

@@ -27,7 +27,8 @@ Error known_failure(std::string text, const Error& reason) {
 }  // namespace
 
 Result<std::shared_ptr<const LibMpv>> load_libmpv(const std::filesystem::path& path) {
-    auto library = platform::Library::load(path);
+    // The viewer's plugins for mpv call it, as they would find it in mpv's own program.
+    auto library = platform::Library::load(path, platform::Library::Scope::program);
     if (!library) {
         return fail(known_failure(
             fmt::format("loading libmpv from {}: LoadLibraryExW failed", path_text(path)), library.error()));
