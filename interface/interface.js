@@ -517,7 +517,7 @@ function keepFormerPlace() {
 function openAnew(path) {
     const start = startOf(film);
     const hasPlayed = Math.abs(film.place - start) > 1 || !(start > 0);
-    const isInParts = /^(hls|dash)/.test(property("file-format"));
+    const isInParts = haveLinks([path]) && /^(hls|dash)/.test(property("file-format"));
     if (!isInParts || hasPlayed || film.breaksOff || begunAnew === path) return false;
     begunAnew = path;
     tell("playlist-play-index", "current");
@@ -528,6 +528,7 @@ function openAnew(path) {
 // mpv takes these for a plain end, also when it could read a film's index but none of its frames.
 function reportFalseEnd() {
     if (!property("eof-reached", "flag")) return;
+    film.hasStayed = Boolean(film.keepOpen);
     const path = property("path");
     const isBehindJump = property("stream-pos", "int64") === null;
     if (isBehindJump && openAnew(path)) return;
@@ -538,9 +539,8 @@ function reportFalseEnd() {
     }
     if (property("video-params/pixelformat") || property("audio-params")) {
         if (!isBehindJump || !film.breaksOff) film.breaksOff = breaksOff();
-        const hasStayed = Boolean(film.keepOpen);
         stayAtBreak(0);  // by now mpv has read it all
-        if (hasStayed && !film.keepOpen) return tell("set", "pause", "no");
+        if (film.hasStayed && !film.keepOpen) return tell("set", "pause", "no");
         if (!film.hasStopped && !beginAnew() && film.breaksOff) reportBreak(path);
         return;
     }
@@ -572,7 +572,8 @@ let position = -1;
 //   place       how far the viewer has come in it; `lastPlace` once a jump was taken back to there
 //   breaksOff   what there is to say if it ends here, too early; else "" or false
 //   hasStopped  that its torrent's download has, before the film was complete
-//   keepOpen    the viewer's "keep-open", while it stays where it breaks off
+//   keepOpen    the viewer's "keep-open", while it is to stay where it breaks off
+//   hasStayed   that it did
 //   beganAt     where it did, once it was begun anew
 //   end         why mpv has left it
 //   returnedTo  where it went on from, if the viewer had left it for another film
@@ -600,7 +601,7 @@ function readPlaylist(source = "playlist") {
 function beginFilm({ playlist_entry_id: id }) {
     readPlaylist();
     position = ids.includes(id) ? ids.indexOf(id) : Math.min(placeAfter(), playlist.length - 1);
-    if (film.keepOpen) tell("set", "pause", "no");  // the last one has stayed at its break
+    if (film.hasStayed) tell("set", "pause", "no");  // the last one, at its break
     film = { address: playlist[position] ?? "", opens: true, hasEnded: false };
     invite(false);
     keepTorrents(film.address);

@@ -408,7 +408,8 @@ TEST_F(Links, OwnInterfaceReturnsFromAJumpToWhatALinkNoLongerGives) {
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
     server.answer("/long.mp4", test::http_answer(403, ""));
     mpv.command({"seek", 250, "absolute"});
-    EXPECT_TRUE(eventually([&] { return ends() || mpv.number("time-pos") > 240; }));
+    EXPECT_TRUE(eventually(ends));
+    server.serve_file("/long.mp4", player.folder / "long.mp4");
     EXPECT_TRUE(eventually([&] { return mpv.number("time-pos") < 60; }));
     EXPECT_GT(mpv.number("time-pos"), 45);
     quit_with_capital_q();
