@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <chrono>
 #include <utility>
+#include <vector>
 
 #include <fmt/core.h>
 
+#include "base/numbers.h"
 #include "platform/log.h"
 
 namespace qv::host {
@@ -47,6 +49,20 @@ Json bounds_record(const platform::WindowState& state) {
                       {"y", state.frame.y / scale},
                       {"width", state.frame.width / scale},
                       {"height", state.frame.height / scale}};
+}
+
+// Desktops may cut off a window that doesn't fit between their panels with its title bar.
+platform::Size first_size(const platform::Displays& displays) {
+    constexpr int title_bar = 48;
+    constexpr double least_share = 0.25;
+    const platform::Size usual = platform::WindowOptions().size;
+    const std::vector<platform::Display> all = displays.list();
+    if (all.empty()) return usual;
+    const platform::Size room = all.front().work_area.size();
+    const double share =
+        std::clamp(std::min(1.0 * room.width / usual.width, 1.0 * (room.height - title_bar) / usual.height),
+                   least_share, 1.0);
+    return {round_to_integer<int>(share * usual.width), round_to_integer<int>(share * usual.height)};
 }
 
 // What the script hears of an event of the window.
@@ -136,7 +152,7 @@ Module MainWindow::module() {
 Result<> MainWindow::open(const Setup& setup) {
     QV_TRY(system_, platform::WindowSystem::open());
     script_title_ = title_ = setup.title;
-    QV_TRY(window_, system_->create({.title = title_}));
+    QV_TRY(window_, system_->create({.title = title_, .size = first_size(system_->displays())}));
     if (auto composition =
             platform::Composition::create(*system_, *window_, {.exact_feedback = setup.exact_feedback})) {
         composition_ = *std::move(composition);

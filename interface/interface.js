@@ -101,6 +101,7 @@ function start(viewers) {
     try {
         mpv.init([...options, ...joined.filter((option) => !changesList(option))], observed);
         joined.filter(changesList).forEach(changeList);
+        tell("set", "border", "yes");  // else mpv's controller has a title bar as well
         return true;
     } catch (error) {
         const isRefused = ([name, value]) => error.message.includes(`'${name}' to '${value}'`);
@@ -362,7 +363,8 @@ function reportFault({ error, cause, playlist_entry_id: id }) {
     const entries = JSON.parse(property("playlist"));
     const source = entries ? entries.find((entry) => entry.id === id)?.filename : "This source";
     if (source === undefined) return;  // it has been left out
-    report(`${source} is not played: ${cause ?? faults[error] ?? "mpv gave up on it"}`);
+    const name = playlistTorrents.has(source) ? "The torrent" : source;
+    report(`${name} is not played: ${cause ?? faults[error] ?? "mpv gave up on it"}`);
 }
 
 // --- Films that end too early -----------------------------------------------------------------------
@@ -379,15 +381,17 @@ function breaksOff() {
     const allIsPlayed = eof && (property("demuxer-cache-duration", "double") ?? Infinity) < 2;
     const duration = property("duration", "double");
     const missing = duration - reached;
-    // HLS has none, and its times do not tell: stated ones are rounded, and a part may have a clock of its own.
-    const place = property("stream-pos", "int64") ?? Infinity;
+    const place = property("stream-pos", "int64") ?? Infinity;  // HLS has none
     // Also unknown once mpv has tried in vain to reach the server again, which it does where it can seek.
     const end = property("stream-end", "int64") ?? (property("seekable", "flag") ? Infinity : 0);
     if (!allIsPlayed || missing <= Math.max(10, 0.1 * duration)) return "";
     if (place + bytesLeft < 0.9 * end) return `breaks off: ${noMore()}`;
-    // The duration of music may be a guess.
-    return property("demuxer-via-network", "flag") || !isFilm() || place === Infinity ? "" : endsEarly;
+    const isKnown = isInParts() || (place !== Infinity && !property("demuxer-via-network", "flag"));
+    return isKnown && isFilm() ? endsEarly : "";  // the duration of music may be a guess
 }
+
+// HLS and DASH. Such a film may be whole though it ends early: a part may have a clock of its own.
+const isInParts = () => /^(hls|dash)/.test(property("file-format"));
 
 const noMore = () => `its ${property("demuxer-via-network", "flag") ? "server sends" : "disk gives"} no more of it`;
 const endsEarly = "ends here, before the time that it states";
@@ -475,7 +479,9 @@ function notePlace(second) {
 // moment.
 async function returnFromJump() {
     const own = film;
-    if (own.lastPlace === undefined) own.place ??= startOf(own) || undefined;  // it has yet to go on there
+    // It has yet to go on there. Of films in parts on a disk mpv tells no more behind a jump than at any end.
+    const mayBeAtEnd = own.lastPlace !== undefined || (isInParts() && !haveLinks([own.address]));
+    if (!mayBeAtEnd) own.place ??= startOf(own) || undefined;
     const { place } = own;
     const duration = property("duration", "double");
     if (place === undefined || duration === null) return;
@@ -517,8 +523,8 @@ function keepFormerPlace() {
 function openAnew(path) {
     const start = startOf(film);
     const hasPlayed = Math.abs(film.place - start) > 1 || !(start > 0);
-    const isInParts = haveLinks([path]) && /^(hls|dash)/.test(property("file-format"));
-    if (!isInParts || hasPlayed || film.breaksOff || begunAnew === path) return false;
+    const mayBeWhole = !film.breaksOff || film.breaksOff === endsEarly;
+    if (!haveLinks([path]) || !isInParts() || hasPlayed || !mayBeWhole || begunAnew === path) return false;
     begunAnew = path;
     tell("playlist-play-index", "current");
     tell("set", "pause", "no");
@@ -940,7 +946,7 @@ function leaveMissingPart() {
     tell("playlist-play-index", "current");
 }
 
-const stopOf = ({ error }) => `The download has stopped: ${causeOf(error)}`;
+const stopOf = ({ error }) => `The download has stopped: ${causeOf(error)}. Open it again to go on`;
 
 // Until the file is complete or no longer plays. mpv takes the end of what has arrived for the film's end.
 async function followDownload(file, isStopKnown = false) {
@@ -1151,6 +1157,7 @@ function placePreview() {
     });
     ui.place("qvui-video-picture", grown(previewMargin));
     ui.place("preview", grown(0));
+    mpv.glassStrip(ui.size().height - y + previewMargin);  // a film may be high
     previewShown = true;
 }
 

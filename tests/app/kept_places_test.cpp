@@ -126,6 +126,42 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAFilmThatBreaksOff) {
     EXPECT_TRUE(plays_within(mpv, 0, 30));
 }
 
+// mpv tells no more at its end than behind a jump to where nothing is.
+TEST_F(KeptPlaces, OwnInterfaceSeesAnHlsFilmOnTheDiskToItsEndOrToWhatIsMissing) {
+    test::make_film(player.folder / "film.mkv", "57.4");
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", "-c:a", "aac", "-g", "25", "-hls_time", "10",
+                      "-hls_playlist_type", "vod", player.folder / "film.m3u8"});
+    const auto leave_at = [&](double place) {
+        test::MpvRemote mpv = start({"film.m3u8"});
+        EXPECT_TRUE(comes_to_know(mpv, "time-pos"));
+        mpv.command({"seek", place, "absolute+exact"});
+        EXPECT_TRUE(eventually([&] { return mpv.number("time-pos") > place + 0.5; }));
+        return mpv;
+    };
+    const auto has_ended = [](test::MpvRemote& mpv) {
+        return eventually([&] { return mpv.property("eof-reached") == Json(true); });
+    };
+    leave_at(53);
+    quit_with_capital_q();
+    test::MpvRemote mpv = start({"film.m3u8"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    ASSERT_TRUE(has_ended(mpv));
+    std::this_thread::sleep_for(std::chrono::milliseconds(1500));  // the interface looks at what has ended
+    EXPECT_GT(mpv.number("time-pos"), 56);
+    EXPECT_FALSE(player.text_of("errors").contains("film.m3u8"));
+    quit_with_capital_q();
+
+    const std::string last_parts = player.text_of("film4.ts");  // it is still being copied
+    for (const char* part : {"film4.ts", "film5.ts"}) std::filesystem::remove(player.folder / part);
+    mpv = leave_at(38);
+    ASSERT_TRUE(has_ended(mpv));
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("film.m3u8 ends here, before"); }));
+    quit_with_capital_q();
+    player.write("film4.ts", last_parts);
+    mpv = start({"film.m3u8"});
+    EXPECT_TRUE(plays_within(mpv, 37, 50));
+}
+
 TEST_F(KeptPlaces, OwnInterfaceStaysWithAnEpisodeThatBreaksOff) {
     const std::vector<std::string> episodes = {"1.mkv", "2.mkv"};
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-c:v", "mpeg4", "-q:v", "2",

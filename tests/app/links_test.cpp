@@ -310,7 +310,10 @@ TEST_F(Links, OwnInterfaceKeepsThePlaceInAnHlsFilmWhoseLinkHasExpired) {
     auto mpv = start({server.url("/film.m3u8")});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
     mpv.command({"seek", 25, "absolute"});
-    ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+    EXPECT_TRUE(
+        eventually([&] { return player.text_of("errors").contains("/film.m3u8 ends here, before"); }));
+    mpv.command({"seek", 5});  // the viewer tries to go on
+    std::this_thread::sleep_for(std::chrono::seconds(1));
     quit_with_capital_q();
 
     serve(6);

@@ -302,10 +302,11 @@ TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToAMiniPlaye
 }
 
 TEST_F(Playback, DrawsInItsOwnWindowWhateverTheViewersFolderForMpvSays) {
-    player.write("data/mpv-home/mpv.conf", "vo=null\nsub-pos=90\n");
+    player.write("data/mpv-home/mpv.conf", "vo=sdl\nsub-pos=90\n");  // mpv must not even try that
     player.write("data/mpv-home/more.conf", "speed=2\n");
+    set("SDL_VIDEODRIVER", "none");
     const auto done = run(R"(
-        mpv.init([["include", "~~/more.conf"]], []);
+        mpv.init([["include", "~~/more.conf"], ["force-window", "immediate"]], []);
         await play("film.mkv");
         console.log(mpv.getProperty("current-vo", "string"), mpv.getProperty("sub-pos", "int64"),
                     mpv.getProperty("speed", "double"));)");

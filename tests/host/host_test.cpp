@@ -16,6 +16,7 @@
 #include "host/window.h"
 #include "platform/composition.h"
 #include "platform/files.h"
+#include "platform/processes.h"
 #include "tests/support/eventually.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/virtual_display.h"
@@ -84,6 +85,16 @@ TEST_F(HostTest, RunsAnInterfaceFromItsFirstLineToItsLast) {
     EXPECT_EQ(said[2], R"("1")");
     EXPECT_THAT(*platform::read_file(folder / storage_file_name),
                 HasSubstr(R"("entries":[["visits","2"],["last","words"]])"));
+}
+
+TEST_F(HostTest, OpensAWindowThatFitsBesideAPanelOnASmallScreen) {
+    const test::VirtualDisplay small("1366x768x24");
+    const auto panel = platform::run_program(
+        {.program = "/usr/bin/xprop",
+         .arguments = {"-root", "-f", "_NET_WORKAREA", "32c", "-set", "_NET_WORKAREA", "0,0,1366,738"}});
+    ASSERT_TRUE(panel && panel->exit_code == 0);
+    EXPECT_TRUE(clean(run(setup(R"(native("test").say(ui.size()); ui.close();)"))));
+    EXPECT_THAT(said, ElementsAre(R"({"width":1227,"height":690,"scale":1})"));
 }
 
 // A command may forget what it handed over only when the disk has what the script made of it.

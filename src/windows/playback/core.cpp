@@ -157,10 +157,14 @@ void note_options(PlayerState& player, const CoreOptions& options) {
 
 Result<> set_options(Mpv& mpv, const CoreOptions& options, bool before_start) {
     for (const CoreOption& option : options.list) {
+        // mpv would open the window in the middle of its start, where the viewer's mpv.conf may have named
+        // another output (see `take_output_back`).
+        const bool opens_window = option.name == "force-window" && option.value == "immediate";
         // A filter may have to do its work, which takes a core that has started.
-        if ((option.name == video_crop_option) == before_start) continue;
+        const bool is_late = option.name == video_crop_option || opens_window;
+        if (is_late == before_start && !opens_window) continue;
         QV_TRY(const std::string value, with_cookie_file(option.name, option.value));
-        auto set = mpv.set(option.name, value);
+        auto set = mpv.set(option.name, before_start && opens_window ? "yes" : value);
         if (set) continue;
         if (!option.built_in) return set;
         log_line("[quorvane mpv] {}", set.error().message());

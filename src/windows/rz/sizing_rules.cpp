@@ -16,6 +16,8 @@ using platform::Rect;
 using platform::Size;
 
 constexpr double zone_width = 8;
+constexpr double least_zone_width = 4;
+constexpr double zones_in_height = 64;
 constexpr double top_corner_width = 10;
 
 struct EdgeFacts {
@@ -61,7 +63,8 @@ Edge sizing_zone_at(const platform::WindowState& window, Point point, bool wide_
     if (window.framed || window.maximised || window.fullscreen || point.x < 0 || point.y < 0 ||
         point.x >= size.width || point.y >= size.height)
         return Edge::none;
-    const int band = round_to_integer<int>(zone_width * window.scale);
+    const int band = round_to_integer<int>(std::clamp(
+        size.height / zones_in_height, least_zone_width * window.scale, zone_width * window.scale));
     const int y = side_at(point.y, size.height, band);
     const int across =
         y < 0 && wide_top_corners ? round_to_integer<int>(top_corner_width * window.scale) : band;

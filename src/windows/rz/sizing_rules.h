@@ -14,8 +14,9 @@ platform::Point direction_of(platform::Edge edge);
 platform::Edge edge_towards(platform::Point direction);
 
 // The zone at a point of the client area: 8 units inside each edge, with corners where they meet. With
-// `wide_top_corners` the upper ones are 10 wide. A window with a frame has none, nor one that fills the
-// screen.
+// `wide_top_corners` the upper ones are 10 wide. In a window lower than 512 units, where controls are small
+// and lie close to the edges, it takes less: a 64th of the height, but 4 units at least. A window with a
+// frame has none, nor one that fills the screen.
 platform::Edge sizing_zone_at(const platform::WindowState& window, platform::Point point,
                               bool wide_top_corners);
 platform::Cursor cursor_of(platform::Edge edge);

@@ -10,14 +10,20 @@ using platform::Point;
 using platform::Rect;
 
 TEST(SizingRules, ZonesLieInsideTheEdgesOfAWindowWithoutAFrame) {
-    platform::WindowState window{.client = {50, 50, 640, 360}, .scale = 1.5, .framed = false};
+    platform::WindowState window{.client = {50, 50, 1280, 768}, .scale = 1.5, .framed = false};
     const std::pair<Point, Edge> cases[] = {
-        {{11, 100}, Edge::left},          {{12, 100}, Edge::none},  {{-1, 100}, Edge::none},
-        {{14, 0}, Edge::top_left},        {{15, 11}, Edge::top},    {{14, 359}, Edge::bottom},
-        {{628, 348}, Edge::bottom_right}, {{640, 100}, Edge::none},
+        {{11, 100}, Edge::left},           {{12, 100}, Edge::none},   {{-1, 100}, Edge::none},
+        {{14, 0}, Edge::top_left},         {{15, 11}, Edge::top},     {{14, 767}, Edge::bottom},
+        {{1268, 756}, Edge::bottom_right}, {{1280, 100}, Edge::none},
     };
     for (const auto& [point, edge] : cases)
         EXPECT_EQ(sizing_zone_at(window, point, true), edge) << point.x << "," << point.y;
+
+    // Mpv's controller in the mini player: the middle of its seek bar, and of its leftmost button.
+    const platform::WindowState mini{.client = {0, 0, 480, 270}, .framed = false};
+    for (const Point middle : {Point{240, 264}, {7, 264}})
+        EXPECT_EQ(sizing_zone_at(mini, middle, true), Edge::none) << middle.x;
+    EXPECT_EQ(sizing_zone_at(mini, {240, 266}, true), Edge::bottom);
     window.maximised = true;
     EXPECT_EQ(sizing_zone_at(window, {0, 0}, true), Edge::none);
 }
