@@ -457,6 +457,22 @@ TEST_F(KeptPlaces, BeginsAListAnewWhoseLinkWithAPlaceCannotBeOpened) {
         << done.errors;
 }
 
+// mpv 0.35 would crash: it goes on with the choice, and keeps that of a film that has no editions.
+TEST_F(KeptPlaces, KeepsThePlaceInAFilmBehindOneWhoseEditionTheViewerHasChosen) {
+    const auto done = run(R"(
+        const start = (...options) =>
+            mpv.init([["pause", true], ["watch-later-directory", "~~/places"], ...options], []);
+        start();
+        mpv.setProperty("options/edition", 1);
+        await play("film.mkv", "replace", "start=1");
+        mpv.command("write-watch-later-config", []);
+        mpv.destroy();
+        start();
+        await play("film.mkv");
+        console.log(mpv.getProperty("time-pos", "double"), mpv.getProperty("options/edition", "string"));)");
+    EXPECT_EQ(done.output, "1 auto\n") << done.errors;
+}
+
 // The place in a private film is deleted as soon as the disk answers, or at the next start.
 TEST_F(KeptPlaces, TellsOfAFilmsEndWhileTheDiskWithThePlacesIsSilent) {
     RUN_IN_OWN_NETWORK();

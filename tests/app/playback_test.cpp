@@ -511,6 +511,23 @@ TEST_F(Playback, WaitsUntilTheSystemStartsAThreadForMpvOrTheInterface) {
         EXPECT_THAT(done.errors, testing::ContainsRegex(library + std::string(".* waits until the system")));
 }
 
+// mpv would crash: the next film has no name yet.
+TEST_F(Playback, LooksForSubtitlesBesideAFilmOnlyWhenThatIsOpen) {
+    const auto done = run(R"(
+        const rescan = () => {
+            try { return mpv.command("rescan-external-files", []) === null; } catch (error) { return error.message; }
+        };
+        mpv.init([["pause", true], ["idle", true]], []);
+        const refusals = new Set();
+        for (let i = 0; i < 100; ++i) {
+            mpv.command("loadfile", ["film.mkv"]);
+            for (let j = 0; j < 5; ++j) refusals.add(rescan());
+        }
+        await play("film.mkv");
+        console.log(refusals.has("mpv command 'rescan-external-files' failed: no film is open yet"), rescan());)");
+    EXPECT_EQ(done.output, "true true\n") << done.errors;
+}
+
 // mpv 0.35 would crash at the speed.
 TEST_F(Playback, SwitchesMpvsOutputOffOnlyWhenTheFilmHasEnded) {
     const auto done = run(R"(

@@ -26,6 +26,7 @@ namespace {
 using namespace std::string_view_literals;
 
 constexpr const char* name_option = "ignore-path-in-watch-later-config";
+constexpr const char* edition = "edition";
 
 // If the player ends before the disk answers, the next start deletes them.
 void delete_places(std::vector<NotedPlace> leaving) {
@@ -84,7 +85,8 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
              .judged_by = {},
              .time = {},
              .log = {},
-             .starts_in_list = 0};
+             .starts_in_list = 0,
+             .keeps_edition = false};
     // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
     for (std::string name = film_.origin; !name.empty();) {
         film_.places.push_back({.name = name, .files = {}, .is_private = {}});
@@ -139,14 +141,28 @@ void KeptPlace::restore() {
     files_.settle_folder(mpv_);
     note_options();
     judge_film();
-    const std::string kept = mpv_.raw_text("watch-later-options").value_or("");
-    film_.starts_in_list = std::ranges::count(split(kept, ','), "start");
+    const auto kept = split(mpv_.raw_text("watch-later-options").value_or(""), ',');
+    film_.starts_in_list = std::ranges::count(kept, "start");
+    // Where the last film had another edition, mpv 0.35 would crash as it keeps the place in one that has
+    // none.
+    film_.keeps_edition = std::ranges::count(kept, edition) > 0;
+    if (film_.keeps_edition) change_kept_options("remove", edition);
     // Else "start" is the viewer's own, for all films.
     const bool is_for_film = mpv_.flag("option-info/start/set-locally") && mpv_.text("start") != "none";
     const char* command[] = {"write-watch-later-config", nullptr};
     // It may also come from whoever opens the film, and of a private one nothing is to stay.
     if (is_for_film && mpv_.flag("resume-playback") && !film_.is_private())
         mpv_.lib().mpv_command(mpv_.handle(), command);
+}
+
+void KeptPlace::change_kept_options(const char* operation, const char* option) const {
+    const char* command[] = {"change-list", "file-local-options/watch-later-options", operation, option,
+                             nullptr};
+    mpv_.lib().mpv_command(mpv_.handle(), command);
+}
+
+void KeptPlace::keep_edition() {
+    if (film_.keeps_edition && mpv_.integer("edition-list/count") > 0) change_kept_options("append", edition);
 }
 
 void KeptPlace::follow_time() {

@@ -42,6 +42,9 @@ public:
     // For "on_preloaded". The disk may have slept until now, and the film may be made of others.
     void judge_open_film();
 
+    // For "on_preloaded". Has mpv keep the film's edition with its place, if it has any. Asks mpv.
+    void keep_edition();
+
     // For "on_preloaded". mpv forgets how far a film has come before it has closed it, which takes as long as
     // its disk. Who opens yet another one meanwhile, or quits, has mpv keep the place again, without a time:
     // the last one that was noted is added then, unless the film had come to its end.
@@ -87,6 +90,7 @@ private:
         std::unique_ptr<Mpv> log;           // mpv's, to see there whether the film came to its end
         // How often "start" stands among the "watch-later-options": the viewer may have added it, too.
         std::ptrdiff_t starts_in_list = 0;
+        bool keeps_edition = false;  // "edition" stands there
 
         // One that comes out of a private list may be public, and keeps its place then.
         bool is_private() const { return !places.empty() && places.back().is_private == true; }
@@ -102,6 +106,7 @@ private:
     NotedPlace private_place(const std::string& name) const;
     void add_missing_time();
     void run_later(const char** command) const;
+    void change_kept_options(const char* operation, const char* option) const;
 
     const Mpv& mpv_;
     Film film_;

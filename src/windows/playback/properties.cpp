@@ -173,6 +173,10 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
         if (const int code = calls->command({"ignore", nullptr}); code < 0) return failure(code);
         bypass_proxy_for_torrent(*mpv, words[1]);
     }
+    // mpv would crash while the next film has no name yet.
+    if (name == "rescan-external-files" &&
+        (text_of(*calls, "playback-abort") != "no" || text_of(*calls, "path").empty()))
+        return fail("mpv command 'rescan-external-files' failed: no film is open yet");
     std::vector<const char*> pointers;
     for (const std::string& word : words) {
         QV_TRY(refuse_nul(word));
