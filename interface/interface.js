@@ -140,7 +140,8 @@ let opensList = false;  // … and whether that is a folder or a list
 let openings = 0;
 let openedLast = 0;  // is less while something is being opened
 let reopened = "";  // the film that goes on where it broke off, if it does
-let begunAnew = "";  // the link that had nothing more behind the place to go on from, if it had not
+let begunAnew = "";  // the film that had nothing more behind the place to go on from, if it had not
+let begunAnewAt;  // that place, until the film opens again
 
 const leftAt = new Map();  // by their addresses, how far the viewer had come in films that others took the place of
 let openedAnew = "";  // the film that the viewer has opened last, until it has begun
@@ -393,6 +394,9 @@ function breaksOff() {
 // HLS and DASH. Such a film may be whole though it ends early: a part may have a clock of its own.
 const isInParts = () => /^(hls|dash)/.test(property("file-format"));
 
+// Whether what there is to say of it may be no fault of its disk or server.
+const mayBeWhole = () => !film.breaksOff || film.breaksOff === endsEarly;
+
 const noMore = () => `its ${property("demuxer-via-network", "flag") ? "server sends" : "disk gives"} no more of it`;
 const endsEarly = "ends here, before the time that it states";
 
@@ -404,8 +408,7 @@ const startOf = ({ returnedTo }) => returnedTo ?? Number(property("start"));
 function beginAnew() {
     const start = startOf(film);
     const beganHere = Math.abs(property("time-pos", "double") - start) < 1;
-    const mayBeWhole = ["", endsEarly].includes(film.breaksOff) || film.address === reopened;
-    if (!mayBeWhole || film.beganAt !== undefined || !beganHere) return false;
+    if ((!mayBeWhole() && film.address !== reopened) || film.beganAt !== undefined || !beganHere) return false;
     film.beganAt = start;
     tell("seek", 0, "absolute");
     tell("set", "pause", "no");
@@ -418,7 +421,7 @@ let nextLook = 0;  // a timer
 // second while the film plays, and when a stall is over: perhaps because nothing more comes.
 function lookAhead(nextPause = 500) {
     clearTimeout(nextLook);
-    if (!haveLinks([film.address])) return;
+    if (!haveLinks([film.address]) && !isInParts()) return;
     if (nextPause > 0) nextLook = setTimeout(lookAhead, nextPause, 0);
     const secondsLeft = property("demuxer-cache-duration", "double");
     if (secondsLeft === null) return;
@@ -479,9 +482,8 @@ function notePlace(second) {
 // moment.
 async function returnFromJump() {
     const own = film;
-    // It has yet to go on there. Of films in parts on a disk mpv tells no more behind a jump than at any end.
-    const mayBeAtEnd = own.lastPlace !== undefined || (isInParts() && !haveLinks([own.address]));
-    if (!mayBeAtEnd) own.place ??= startOf(own) || undefined;
+    if (isInParts() && !haveLinks([own.address])) return;  // mpv tells no more there than at any end
+    if (own.lastPlace === undefined) own.place ??= startOf(own) || undefined;  // it has yet to go on there
     const { place } = own;
     const duration = property("duration", "double");
     if (place === undefined || duration === null) return;
@@ -523,9 +525,8 @@ function keepFormerPlace() {
 function openAnew(path) {
     const start = startOf(film);
     const hasPlayed = Math.abs(film.place - start) > 1 || !(start > 0);
-    const mayBeWhole = !film.breaksOff || film.breaksOff === endsEarly;
-    if (!haveLinks([path]) || !isInParts() || hasPlayed || !mayBeWhole || begunAnew === path) return false;
-    begunAnew = path;
+    if (!isInParts() || hasPlayed || !mayBeWhole() || begunAnew === path) return false;
+    [begunAnew, begunAnewAt] = [path, start];
     tell("playlist-play-index", "current");
     tell("set", "pause", "no");
     return true;
@@ -608,7 +609,8 @@ function beginFilm({ playlist_entry_id: id }) {
     readPlaylist();
     position = ids.includes(id) ? ids.indexOf(id) : Math.min(placeAfter(), playlist.length - 1);
     if (film.hasStayed) tell("set", "pause", "no");  // the last one, at its break
-    film = { address: playlist[position] ?? "", opens: true, hasEnded: false };
+    film = { address: playlist[position] ?? "", opens: true, hasEnded: false, beganAt: begunAnewAt };
+    begunAnewAt = undefined;
     invite(false);
     keepTorrents(film.address);
     followOpening(film);
@@ -668,7 +670,7 @@ function invite(on) {
 function followIdleness() {
     if (resumed) return resumePlaylist();
     if (openedLast < openings || !property("idle-active", "flag")) return;
-    const hasEnded = film.end === "eof" && !film.breaksOff;
+    const hasEnded = film.end === "eof" && mayBeWhole();
     if (hasEnded && !staysIdle && property("keep-open") === "no") return ui.close();
     invite(true);
 }

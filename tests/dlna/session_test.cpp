@@ -54,5 +54,22 @@ TEST_F(StubbornRenderer, ASeekTriesBothUnitsAndItsRefusalDoesNotFailTheLoad) {
     EXPECT_TRUE(device.requests().back().contains("<Unit>ABS_TIME</Unit><Target>0:01:05</Target>"));
 }
 
+TEST_F(StubbornRenderer, ASeekWaitsWhileTheFormerFilmsDurationIsTold) {
+    std::atomic<int> answers = 0;  // since the film was to play
+    std::atomic<bool> is_swallowed = false;
+    device.answer_with("/av", [&](const std::string& request) {
+        if (request.contains("#Play")) answers = 1;
+        const bool runs = answers > 0 && ++answers > 6;
+        if (request.contains("#Seek")) is_swallowed = !runs;
+        return test::http_answer(200,
+                                 "<e><CurrentTransportState>PLAYING</CurrentTransportState><TrackDuration>" +
+                                     std::string(runs ? "0:02:00" : "0:01:00") +
+                                     "</TrackDuration><RelTime>0:00:00</RelTime></e>");
+    });
+    EXPECT_TRUE(net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, 65)));
+    EXPECT_TRUE(device.requests().back().contains("#Seek"));
+    EXPECT_FALSE(is_swallowed);
+}
+
 }  // namespace
 }  // namespace qv::dlna

@@ -80,7 +80,7 @@ TEST_F(InterfaceTest, HandsTheViewersHandsToMpv) {
     on_window_ready = [&](Window& ready) { window = &ready; };
     EXPECT_TRUE(run());
     std::erase(notes, R"(keyup[""])");
-    EXPECT_THAT(notes, ElementsAre(R"(loadfile["/films/a.mkv","replace"])",
+    EXPECT_THAT(notes, ElementsAre(R"(set["border","yes"])", R"(loadfile["/films/a.mkv","replace"])",
                                    R"(loadfile["/films/b.mkv","replace"])", R"(set["pause","no"])",
                                    R"(keydown["A"])", R"(keydown["Ctrl+LEFT"])", R"(keydown["SPACE"])",
                                    "mouse[30,40]", "mouse[30,40]", R"(keydown["MBTN_RIGHT"])", "mouse[30,40]",
@@ -119,7 +119,7 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
                 HasSubstr("ftp://films/?v=${b}&key=… is not played: it is in no known format\n"));
     EXPECT_THAT(
         notes,
-        ElementsAre(R"(loadfile["/films/a.mkv","replace"])",
+        ElementsAre(R"(set["border","yes"])", R"(loadfile["/films/a.mkv","replace"])",
                     R"(show-text["ftp://films/?v=${b}&key=… is not played: it is in no known format",5000])",
                     R"(show-text["/films/a.mkv is not played: Connection refused",5000])"));
 }

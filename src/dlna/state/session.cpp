@@ -95,9 +95,9 @@ Task<Result<>> start_playing(Renderer renderer, LoadTicket ticket, std::string m
     }
 }
 
-// A seek straight after Play is swallowed or refused, so it waits until the film runs. Returns whether it saw
-// that.
-Task<Result<bool>> seek_to_start(SharedSession session, LoadTicket ticket) {
+// A seek straight after Play is swallowed or refused, so it waits until the film runs. Until then a renderer
+// may say that it plays, and tell the former film's duration. Returns whether it saw the film run.
+Task<Result<bool>> seek_to_start(SharedSession session, LoadTicket ticket, double former_duration) {
     const Renderer& renderer = session->renderer;
     const auto deadline = net::time_after(seekable_timeout);
     bool runs = false;
@@ -107,8 +107,9 @@ Task<Result<bool>> seek_to_start(SharedSession session, LoadTicket ticket) {
         const auto poll = co_await poll_playback(renderer);
         if (!poll) continue;
         if (poll->transport.failed) co_return false;
-        runs = poll->transport.state == "PLAYING" &&
-               (poll->position.duration > 0 || poll->position.position > 0.0);
+        const double duration = poll->position.duration;
+        const bool is_opened = duration > 0 && duration != former_duration;
+        runs = poll->transport.state == "PLAYING" && (is_opened || poll->position.position > 0.0);
     }
     QV_CO_TRY(ticket.check());
     // The viewer may have chosen another position meanwhile.
@@ -120,6 +121,13 @@ Task<Result<bool>> seek_to_start(SharedSession session, LoadTicket ticket) {
 // Returns whether the film was seen playing.
 Task<Result<bool>> send_load(SharedSession session, LoadTicket ticket, MediaResource media, double position) {
     const Renderer& renderer = session->renderer;
+    const bool begins_later = position > min_start_seconds;
+    double former_duration = 0;
+    if (begins_later) {
+        const auto former = co_await renderer.position_info();
+        if (former) former_duration = former->duration;
+        QV_CO_TRY(ticket.check());
+    }
     // One that plays nothing may refuse this.
     static_cast<void>(co_await renderer.stop());
     QV_CO_TRY(ticket.check());
@@ -129,8 +137,8 @@ Task<Result<bool>> send_load(SharedSession session, LoadTicket ticket, MediaReso
         co_return fail(refusal("set_uri", media.mime, set.error().message()));
     if (!set) co_return fail(set.error());
     QV_CO_TRY(co_await start_playing(renderer, ticket, media.mime, deadline));
-    if (position <= min_start_seconds) co_return false;
-    co_return co_await seek_to_start(session, ticket);
+    if (!begins_later) co_return false;
+    co_return co_await seek_to_start(session, ticket, former_duration);
 }
 
 }  // namespace
