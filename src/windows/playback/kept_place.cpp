@@ -141,7 +141,8 @@ void KeptPlace::restore() {
     files_.settle_folder(mpv_);
     note_options();
     judge_film();
-    const auto kept = split(mpv_.raw_text("watch-later-options").value_or(""), ',');
+    const std::string list = mpv_.raw_text("watch-later-options").value_or("");
+    const auto kept = split(list, ',');
     film_.starts_in_list = std::ranges::count(kept, "start");
     // Where the last film had another edition, mpv 0.35 would crash as it keeps the place in one that has
     // none.
