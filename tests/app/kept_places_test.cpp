@@ -457,20 +457,28 @@ TEST_F(KeptPlaces, BeginsAListAnewWhoseLinkWithAPlaceCannotBeOpened) {
         << done.errors;
 }
 
-// mpv 0.35 would crash: it goes on with the choice, and keeps that of a film that has no editions.
+// mpv 0.35 would crash: it goes on with the choice, and keeps that of a film without one. Chapters are one
+// edition.
 TEST_F(KeptPlaces, KeepsThePlaceInAFilmBehindOneWhoseEditionTheViewerHasChosen) {
+    player.write("chapters", ";FFMETADATA1\n[CHAPTER]\nTIMEBASE=1/1\nSTART=0\nEND=1\ntitle=One\n");
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", "-i", player.folder / "chapters", "-map_chapters",
+                      "1", "-c", "copy", player.folder / "chapters.mkv"});
     const auto done = run(R"(
         const start = (...options) =>
             mpv.init([["pause", true], ["watch-later-directory", "~~/places"], ...options], []);
         start();
         mpv.setProperty("options/edition", 1);
-        await play("film.mkv", "replace", "start=1");
-        mpv.command("write-watch-later-config", []);
+        for (const film of ["film.mkv", "chapters.mkv"]) {
+            await play(film, "replace", "start=1");
+            mpv.command("write-watch-later-config", []);
+        }
         mpv.destroy();
         start();
-        await play("film.mkv");
-        console.log(mpv.getProperty("time-pos", "double"), mpv.getProperty("options/edition", "string"));)");
-    EXPECT_EQ(done.output, "1 auto\n") << done.errors;
+        for (const film of ["film.mkv", "chapters.mkv"]) {
+            await play(film);
+            console.log(mpv.getProperty("time-pos", "double"), mpv.getProperty("options/edition", "string"));
+        })");
+    EXPECT_EQ(done.output, "1 auto\n1 auto\n") << done.errors;
 }
 
 // The place in a private film is deleted as soon as the disk answers, or at the next start.

@@ -40,10 +40,12 @@ TEST_F(StubbornRenderer, ARefusedPlayIsJudgedByTheTransportState) {
     EXPECT_EQ(session->status.get().state, "buffering");
 }
 
+// It still plays the former film then.
 TEST_F(StubbornRenderer, ARefusedPlayIsSentAgain) {
     std::atomic<int> plays = 0;
     device.answer_with("/av", [&](const std::string& request) {
-        return test::http_answer(request.contains("#Play") && ++plays == 1 ? 500 : 200, "<e/>");
+        return test::http_answer(request.contains("#Play") && ++plays == 1 ? 500 : 200,
+                                 "<e>" + (plays == 1 ? playing : "") + "</e>");
     });
     EXPECT_TRUE(net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, 0)));
     EXPECT_EQ(plays, 2);

@@ -74,17 +74,20 @@ Error refusal(std::string_view step, std::string_view mime, std::string_view rea
     return Error(fmt::format("refused:{}:{}:{}", step, mime, reason));
 }
 
-// A renderer refuses Play while it still opens the media, and some begin by themselves.
+// A renderer refuses Play while it still opens the media, and some begin by themselves. One that plays right
+// after a refusal may still be stopping the former film.
 Task<Result<>> start_playing(Renderer renderer, LoadTicket ticket, std::string mime,
                              net::Clock::time_point deadline) {
-    for (bool was_transitioning = false;;) {
+    for (bool was_transitioning = false, was_playing = false;;) {
         QV_CO_TRY(ticket.check());
         const auto played = co_await renderer.play();
         if (played) co_return Result<>();
         QV_CO_TRY(ticket.check());
         const auto info = co_await renderer.transport_info();
         if (info && info->failed) co_return fail(refusal("play", mime, "renderer reported ERROR_OCCURRED"));
-        if (info && info->state == "PLAYING") co_return Result<>();
+        const bool plays = info && info->state == "PLAYING";
+        if (plays && was_playing) co_return Result<>();
+        was_playing = plays;
         if (info && info->state == "TRANSITIONING") was_transitioning = true;
         if (net::time_after(play_retry_interval) >= deadline) {
             if (was_transitioning) co_return Result<>();

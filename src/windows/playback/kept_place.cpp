@@ -163,7 +163,7 @@ void KeptPlace::change_kept_options(const char* operation, const char* option) c
 }
 
 void KeptPlace::keep_edition() {
-    if (film_.keeps_edition && mpv_.integer("edition-list/count") > 0) change_kept_options("append", edition);
+    if (film_.keeps_edition && mpv_.integer("edition-list/count") > 1) change_kept_options("append", edition);
 }
 
 void KeptPlace::follow_time() {

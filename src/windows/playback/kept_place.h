@@ -42,7 +42,7 @@ public:
     // For "on_preloaded". The disk may have slept until now, and the film may be made of others.
     void judge_open_film();
 
-    // For "on_preloaded". Has mpv keep the film's edition with its place, if it has any. Asks mpv.
+    // For "on_preloaded". Has mpv keep the film's edition with its place, if it has several. Asks mpv.
     void keep_edition();
 
     // For "on_preloaded". mpv forgets how far a film has come before it has closed it, which takes as long as
