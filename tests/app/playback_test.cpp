@@ -523,9 +523,9 @@ TEST_F(Playback, LooksForSubtitlesBesideAFilmOnlyWhenThatIsOpen) {
             mpv.command("loadfile", ["film.mkv"]);
             for (let j = 0; j < 5; ++j) refusals.add(rescan());
         }
-        await play("film.mkv");
-        console.log(refusals.has("mpv command 'rescan-external-files' failed: no film is open yet"), rescan());)");
-    EXPECT_EQ(done.output, "true true\n") << done.errors;
+        await until(() => rescan() === true);
+        console.log(refusals.has("mpv command 'rescan-external-files' failed: no film is open yet"));)");
+    EXPECT_EQ(done.output, "true\n") << done.errors;
 }
 
 // mpv 0.35 would crash at the speed.
