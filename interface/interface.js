@@ -487,7 +487,8 @@ async function returnFromJump() {
     const { place } = own;
     const duration = property("duration", "double");
     if (place === undefined || duration === null) return;
-    const staysInside = own.second < duration - 1;  // mpv mostly tells where the jump leads before it tells the end
+    // mpv mostly tells where the jump leads before it tells the end, and a film that has shown nothing yet has a place.
+    const staysInside = own.second < duration - 1 || !hasBegun();
     let isIdle = false;
     for (let seconds = 0; !isIdle && seconds < 10; ++seconds) {
         await sleep(1000);
@@ -532,6 +533,8 @@ function openAnew(path) {
     return true;
 }
 
+const hasBegun = () => Boolean(property("video-params/pixelformat") || property("audio-params"));
+
 // mpv takes these for a plain end, also when it could read a film's index but none of its frames.
 function reportFalseEnd() {
     if (!property("eof-reached", "flag")) return;
@@ -544,7 +547,7 @@ function reportFalseEnd() {
         report(`${path} is not played: ${faults["-14"]}`);
         return;
     }
-    if (property("video-params/pixelformat") || property("audio-params")) {
+    if (hasBegun()) {
         if (!isBehindJump || !film.breaksOff) film.breaksOff = breaksOff();
         stayAtBreak(0);  // by now mpv has read it all
         if (film.hasStayed && !film.keepOpen) return tell("set", "pause", "no");
@@ -558,7 +561,8 @@ function reportFalseEnd() {
     const reason = property("seekable", "flag") === false
         ? "it cannot be read from front to back, and its server allows no seeking"
         : faults["-16"];
-    if (!hang) report(`${path} is not played: ${reason}`);  // else mpv has told nothing
+    // If mpv hangs it has told nothing. And what has a place was played before: returnFromJump goes back to that.
+    if (!hang && film.place === undefined) report(`${path} is not played: ${reason}`);
 }
 
 // --- Disks and servers that do not answer -----------------------------------------------------------

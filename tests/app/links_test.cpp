@@ -415,6 +415,7 @@ TEST_F(Links, OwnInterfaceReturnsFromAJumpToWhatALinkNoLongerGives) {
     server.serve_file("/long.mp4", player.folder / "long.mp4");
     EXPECT_TRUE(eventually([&] { return mpv.number("time-pos") < 60; }));
     EXPECT_GT(mpv.number("time-pos"), 45);
+    EXPECT_FALSE(player.text_of("errors").contains("is not played"));
     quit_with_capital_q();
 }
 

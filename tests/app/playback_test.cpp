@@ -528,6 +528,46 @@ TEST_F(Playback, LooksForSubtitlesBesideAFilmOnlyWhenThatIsOpen) {
     EXPECT_EQ(done.output, "true\n") << done.errors;
 }
 
+TEST_F(Playback, RefusesWhatMpvItselfCrashesOver) {
+    const auto done = run(R"(
+        const attempt = (name, ...words) => {
+            try { mpv.command(name, words); return "fine"; } catch (error) { return error.message.split(": ").pop(); }
+        };
+        const overlay = (file, height) => attempt("overlay-add", 1, 0, 0, file, 0, "bgra", 10, height, 40);
+        try { mpv.init([["af", "lavfi"]], []); } catch (error) { console.log(error.message); }
+        mpv.init([["pause", true], ["idle", true], ["ao", "null"]], []);
+        console.log(attempt("drop-buffers"), "|", attempt("no-osd", "drop_buffers"), "|", attempt("keyup"));
+        console.log(attempt("keyup", ""));
+        await play("film.mkv");
+        console.log(attempt("drop-buffers"));
+        for (const filter of ["lavfi", "lavfi=", "hflip,@a:!lavfi=[]", "lavfi=graph=\"\":o=b"])
+            console.log(attempt("vf", "set", filter));
+        try { mpv.setProperty("options/vf", "lavfi=[]"); } catch (error) { console.log(error.message); }
+        for (const filter of ["lavfi=[hflip]", "lavfi=graph=vflip", ""]) console.log(attempt("set", "vf", filter));
+        console.log(overlay("film.mkv", 10), "|", overlay("film.mkv", 1000000), "|", overlay("missing", 10));
+        console.log(attempt("set", "vo", "missing"), "|", attempt("loadfile", "film.mkv", "replace", "sid=1,vo=x11"));
+        console.log(attempt("show-text", "vo", "10"), "|", attempt("set", "speed", 2));
+        await until(() => mpv.getProperty("video-params/w", "int64") > 0);)");
+    EXPECT_EQ(done.output,
+              R"(Failed to set option 'af' to 'lavfi': a filter needs a graph
+no film is open yet | no film is open yet | it needs a key, or an empty text for all
+fine
+fine
+a filter needs a graph
+a filter needs a graph
+a filter needs a graph
+a filter needs a graph
+Failed to set property 'options/vf' to 'lavfi=[]': a filter needs a graph
+fine
+fine
+fine
+fine | its file is shorter than the picture | error running command
+the player shows the picture itself | the player shows the picture itself
+fine | fine
+)") << done.errors;
+    EXPECT_EQ(done.exit_code, 0);
+}
+
 // mpv 0.35 would crash at the speed.
 TEST_F(Playback, SwitchesMpvsOutputOffOnlyWhenTheFilmHasEnded) {
     const auto done = run(R"(

@@ -15,6 +15,7 @@
 #include "src/home/logs/mpv_log.h"
 #include "src/home/switches.h"
 #include "src/windows/mpv/cookie_file.h"
+#include "src/windows/mpv/crash_guard.h"
 #include "src/windows/mpv/mpv_values.h"
 #include "src/windows/mpv/video_crop.h"
 #include "src/windows/playback/bounded_calls.h"
@@ -164,6 +165,9 @@ Result<> set_options(Mpv& mpv, const CoreOptions& options, bool before_start) {
         const bool is_late = option.name == video_crop_option || opens_window;
         if (is_late == before_start && !opens_window) continue;
         QV_TRY(const std::string value, with_cookie_file(option.name, option.value));
+        const std::string_view reason = crash_reason({"set", option.name, value});
+        if (!option.built_in && !reason.empty())
+            return fail(fmt::format("Failed to set option '{}' to '{}': {}", option.name, value, reason));
         auto set = mpv.set(option.name, before_start && opens_window ? "yes" : value);
         if (set) continue;
         if (!option.built_in) return set;

@@ -9,6 +9,7 @@
 #include "base/text.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/windows/mpv/cookie_file.h"
+#include "src/windows/mpv/crash_guard.h"
 #include "src/windows/mpv/mpv_values.h"
 #include "src/windows/mpv/software_filters.h"
 #include "src/windows/mpv/video_crop.h"
@@ -130,6 +131,8 @@ Result<> set_mpv_property(PlayerState& player, const std::string& name, const Js
            with_cookie_file(name, muted ? muted : mpv_value_text(value).value_or("")));
     QV_TRY(refuse_nul(name));
     QV_TRY(refuse_nul(text));
+    if (const std::string_view reason = crash_reason({"set", name, text}); !reason.empty())
+        return fail(fmt::format("Failed to set property '{}' to '{}': {}", name, text, reason));
     const std::string crop = crop_lost_with(name, *calls);
     const bool crops = name == video_crop_option;
     if (crops && crop_of(*calls).empty()) keep_decoder(player, text_of(*calls, "hwdec"));
@@ -173,10 +176,12 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
         if (const int code = calls->command({"ignore", nullptr}); code < 0) return failure(code);
         bypass_proxy_for_torrent(*mpv, words[1]);
     }
-    // mpv would crash while the next film has no name yet.
-    if (name == "rescan-external-files" &&
-        (text_of(*calls, "playback-abort") != "no" || text_of(*calls, "path").empty()))
-        return fail("mpv command 'rescan-external-files' failed: no film is open yet");
+    // While the next film has no name yet, it is not open.
+    const auto film_is_open = [&] {
+        return text_of(*calls, "playback-abort") == "no" && !text_of(*calls, "path").empty();
+    };
+    if (const std::string_view reason = crash_reason(words, film_is_open); !reason.empty())
+        return fail(fmt::format("mpv command '{}' failed: {}", name, reason));
     std::vector<const char*> pointers;
     for (const std::string& word : words) {
         QV_TRY(refuse_nul(word));

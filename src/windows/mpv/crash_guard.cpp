@@ -1,0 +1,105 @@
+#include "src/windows/mpv/crash_guard.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdint>
+#include <filesystem>
+#include <span>
+#include <system_error>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "base/text_parsing.h"
+#include "platform/interruptible.h"
+
+namespace qv::windows {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// What mpv takes before the command itself.
+bool is_prefix(std::string_view word) {
+    return is_one_of(word, "osd-auto", "no-osd", "osd-bar", "osd-msg", "osd-msg-bar", "raw",
+                     "expand-properties", "repeatable", "async", "sync");
+}
+
+// Names FFmpeg's filters, but none of them: "lavfi=[]", "@label:!lavfi=graph=".
+bool is_empty_graph(std::string_view filter) {
+    if (filter.starts_with('@')) take_until(filter, ':');
+    take_prefix(filter, "!");
+    if (!take_prefix(filter, "lavfi")) return false;
+    take_prefix(filter, "=");
+    take_prefix(filter, "graph=");
+    return is_one_of(take_until(filter, ':'), "", "\"\"", "[]", "%0%");
+}
+
+// The option's name may have a list's operation behind it: "vf-add".
+std::string_view reason_in_option(std::string_view option, std::string_view value) {
+    if (option.contains('/'))
+        option.remove_prefix(option.rfind('/') + 1);  // "options/", "file-local-options/"
+    if (option == "vo") return "the player shows the picture itself";
+    if (option.ends_with("demuxer") && value.contains("timeline")) return "no file has that format";
+    const bool is_filter = is_one_of(take_until(option, '-'), "vf", "af");
+    return is_filter && std::ranges::any_of(split(value, ','), is_empty_graph) ? "a filter needs a graph"
+                                                                               : "";
+}
+
+// mpv maps the file without a look at its size.
+std::string_view reason_in_overlay(std::span<const std::string> arguments) {
+    enum { id, x, y, file, offset, format, width, height, stride, count };
+    if (arguments.size() < count) return "";
+    std::string path = arguments[file];
+    if (path.starts_with('&'))
+        return "the picture must be in a file";  // not at an address in the player's memory
+    if (path.starts_with('@')) path.replace(0, 1, "/proc/self/fd/");
+    const auto size = platform::run_with_timeout("overlay-size", 2s, [path] {
+        std::error_code error;
+        return std::filesystem::file_size(path, error);  // the largest number if there is none: mpv tells why
+    });
+    const auto number = [&](int place) {
+        return std::uintmax_t{parse_number<std::uint32_t>(arguments[place]).value_or(0)};
+    };
+    const std::uintmax_t end = number(offset) + number(height) * number(stride);
+    return size && end > *size ? "its file is shorter than the picture" : "";
+}
+
+}  // namespace
+
+std::string_view crash_reason(const std::vector<std::string>& words,
+                              const std::function<bool()>& film_is_open) {
+    const auto command = std::ranges::find_if_not(words, is_prefix);
+    if (command == words.end()) return "";
+    std::string name = *command;
+    std::ranges::replace(name, '_', '-');  // mpv takes both
+    const std::span arguments(command + 1, words.end());
+
+    if (is_one_of(name, "drop-buffers", "rescan-external-files"))
+        return film_is_open() ? "" : "no film is open yet";
+    if (name == "keyup") return arguments.empty() ? "it needs a key, or an empty text for all" : "";
+    if (name == "overlay-add") return reason_in_overlay(arguments);
+
+    const auto reason_in = [](std::string_view option,
+                              std::span<const std::string> values) -> std::string_view {
+        for (const std::string& value : values) {
+            const std::string_view reason = reason_in_option(option, value);
+            if (!reason.empty()) return reason;
+        }
+        return "";
+    };
+    if (is_one_of(name, "vf", "af")) return reason_in(name, arguments);
+    if (is_one_of(name, "set", "add", "multiply", "cycle", "cycle-values", "change-list"))
+        return arguments.empty() ? "" : reason_in(arguments[0], arguments.subspan(1));
+    if (!is_one_of(name, "loadfile", "loadlist")) return "";
+    // Behind the address and the flags: "sid=2,vf=hflip".
+    for (const std::string& options : arguments.subspan(std::min<std::size_t>(arguments.size(), 2))) {
+        for (std::string_view value : split(options, ',')) {
+            const std::string_view option = take_until(value, '=');
+            const std::string_view reason = reason_in_option(option, value);
+            if (!reason.empty()) return reason;
+        }
+    }
+    return "";
+}
+
+}  // namespace qv::windows
