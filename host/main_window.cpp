@@ -52,7 +52,7 @@ Json bounds_record(const platform::WindowState& state) {
 }
 
 // Desktops may cut off a window that doesn't fit between their panels with its title bar.
-platform::Size first_size(const platform::Displays& displays) {
+platform::Size first_size(const platform::Displays& displays, double scale) {
     constexpr int title_bar = 48;
     constexpr double least_share = 0.25;
     const platform::Size usual = platform::WindowOptions().size;
@@ -60,8 +60,8 @@ platform::Size first_size(const platform::Displays& displays) {
     if (all.empty()) return usual;
     const platform::Size room = all.front().work_area.size();
     const double share =
-        std::clamp(std::min(1.0 * room.width / usual.width, 1.0 * (room.height - title_bar) / usual.height),
-                   least_share, 1.0);
+        std::clamp(std::min(1.0 * room.width / usual.width, (room.height - title_bar * scale) / usual.height),
+                   least_share, scale);
     return {round_to_integer<int>(share * usual.width), round_to_integer<int>(share * usual.height)};
 }
 
@@ -152,7 +152,9 @@ Module MainWindow::module() {
 Result<> MainWindow::open(const Setup& setup) {
     QV_TRY(system_, platform::WindowSystem::open());
     script_title_ = title_ = setup.title;
-    QV_TRY(window_, system_->create({.title = title_, .size = first_size(system_->displays())}));
+    QV_TRY(window_,
+           system_->create(
+               {.title = title_, .size = first_size(system_->displays(), std::max(system_->scale(), 1.0))}));
     if (auto composition =
             platform::Composition::create(*system_, *window_, {.exact_feedback = setup.exact_feedback})) {
         composition_ = *std::move(composition);

@@ -145,6 +145,7 @@ let begunAnewAt;  // that place, until the film opens again
 
 const leftAt = new Map();  // by their addresses, how far the viewer had come in films that others took the place of
 let openedAnew = "";  // the film that the viewer has opened last, until it has begun
+let brokenOff = "";  // the link that did last, before the next film: also ">" and "<" lead back to its place
 
 // What is opened again goes on where it is: a torrent also if mpv waits there for what nobody has, and another film
 // where it broke off. mpv would also begin their folder there, so it is told of no film that the viewer leaves for
@@ -171,8 +172,9 @@ function keepPlaceInOpenFilm(address, isAlone) {
 // A place that mpv itself has kept is newer.
 function returnToPlace() {
     const isOpenedAnew = film.address === openedAnew || (openedAnew !== "" && playlist.length === 1);  // in its folder
-    const place = isOpenedAnew ? leftAt.get(film.address) : undefined;
-    if (isOpenedAnew) leftAt.delete(film.address);
+    const goesOn = isOpenedAnew || film.address === brokenOff;
+    const place = goesOn ? leftAt.get(film.address) : undefined;
+    if (goesOn) leftAt.delete(film.address);
     if (openedAnew) opensList = film.address !== openedAnew;
     openedAnew = "";
     if (!(place < property("duration", "double")) || property("start") !== "none") return;
@@ -410,9 +412,13 @@ function beginAnew() {
     const beganHere = Math.abs(property("time-pos", "double") - start) < 1;
     if ((!mayBeWhole() && film.address !== reopened) || film.beganAt !== undefined || !beganHere) return false;
     film.beganAt = start;
-    tell("seek", 0, "absolute");
-    tell("set", "pause", "no");
+    playFromBeginning();
     return true;
+}
+
+function playFromBeginning() {
+    tell("seek", 0, "absolute");
+    tell("set", "pause", "no");  // mpv may have come to the end, and paused
 }
 
 let nextLook = 0;  // a timer
@@ -507,15 +513,14 @@ async function returnFromJump() {
 // At such an end mpv would keep that as the place in the film. And one that has begun anew may still be being copied:
 // whoever leaves it in the first 20 s loses nothing.
 function formerPlace() {
-    const second = film.beganAt && !hang ? property("time-pos", "double") ?? Infinity : Infinity;
+    const second = film.beganAt && !hang ? property("time-pos", "double") ?? 0 : Infinity;
     if (!isAtEnd) return second < 20 ? film.beganAt : undefined;
     if (!film.breaksOff && !film.hasStopped) return undefined;
     return film.place ?? film.lastPlace ?? (film.hasStopped ? startOf(film) || 0 : undefined);
 }
 
 // To be called before mpv keeps the present one. What it writes behind that counts.
-function keepFormerPlace() {
-    const place = formerPlace();
+function keepFormerPlace(place = formerPlace()) {
     if (place === undefined) return;
     tell("change-list", "file-local-options/watch-later-options", "append", "start");
     tell("set", "file-local-options/start", place);
@@ -528,6 +533,8 @@ function openAnew(path) {
     const hasPlayed = Math.abs(film.place - start) > 1 || !(start > 0);
     if (!isInParts() || hasPlayed || !mayBeWhole() || begunAnew === path) return false;
     [begunAnew, begunAnewAt] = [path, start];
+    keepFormerPlace(start);
+    keepPlace();  // until the film is open again
     tell("playlist-play-index", "current");
     tell("set", "pause", "no");
     return true;
@@ -1300,8 +1307,12 @@ function endFilm({ reason, ...payload }) {
         leaveOutWhatIsBesideFilms();
     }
     if (reason === "eof") {
-        if (film.breaksOff) reportBreak(film.address);
         leftAt.delete(film.address);
+        if (film.breaksOff) reportBreak(film.address);
+        if (!mayBeWhole() && film.place > 20) {
+            leftAt.set(film.address, film.place);
+            brokenOff = film.address;
+        }
     }
     [film.end, film.opens, film.hasEnded] = [reason, false, true];
     nameWindow();  // mpv can show texts again
@@ -1340,6 +1351,7 @@ const onEvent = {
     "load-delayed": ({ error }) => (film.delay = error),
     "file-loaded"() {
         returnToPlace();
+        if (film.beganAt) playFromBeginning();
         [film.opens, film.hasEnded] = [false, false];
         nameWindow();  // mpv can show texts again
     },

@@ -245,6 +245,9 @@ public:
     virtual bool on_loop_thread() const = 0;
 
     virtual Displays& displays() = 0;
+    // How many pixels the desktop gives a device-independent one; the `scale` of each window that is made
+    // now.
+    virtual double scale() const = 0;
 
     // Whether the viewer holds down the primary button of his mouse now, wherever the pointer is. Any thread.
     virtual bool primary_button_down() const = 0;

@@ -14,6 +14,7 @@
 
 #include <fmt/core.h>
 
+#include "platform/linux/work_area.h"
 #include "platform/linux/x11_window.h"
 #include "platform/log.h"
 
@@ -66,6 +67,8 @@ Atoms::Atoms(xcb_connection_t* connection) {
         {"_NET_SUPPORTING_WM_CHECK", &net_supporting_wm_check},
         {"_NET_ACTIVE_WINDOW", &net_active_window},
         {"_NET_WORKAREA", &net_workarea},
+        {"_NET_CLIENT_LIST", &net_client_list},
+        {"_NET_WM_STRUT_PARTIAL", &net_wm_strut_partial},
         {"_NET_WM_DESKTOP", &net_wm_desktop},
         {"_NET_CURRENT_DESKTOP", &net_current_desktop},
         {"UTF8_STRING", &utf8_string},
@@ -335,19 +338,8 @@ void X11System::read_displays() {
     if (displays.empty())
         displays.push_back({.bounds = {0, 0, screen_->width_in_pixels, screen_->height_in_pixels}});
 
-    // The desktop shows everything as SDR, and names one work area for all displays together: each has the
-    // part that lies on it.
-    const auto area = read_property<std::int32_t>(connection, screen_->root, atoms_.net_workarea);
-    for (Display& display : displays) {
-        display.colour.known = true;
-        display.work_area = display.bounds;
-        if (area.size() < 4) continue;
-        const int left = std::max(area[0], display.bounds.x);
-        const int top = std::max(area[1], display.bounds.y);
-        const Rect part{left, top, std::min(area[0] + area[2], display.bounds.right()) - left,
-                        std::min(area[1] + area[3], display.bounds.bottom()) - top};
-        if (!part.empty()) display.work_area = part;
-    }
+    for (Display& display : displays) display.colour.known = true;  // the desktop shows everything as SDR
+    find_work_areas(connection, screen_->root, atoms_, displays);
     displays_.update(std::move(displays));
     for (const auto& [id, window] : std::map(windows_))
         if (find(id) != nullptr) window->displays_changed();

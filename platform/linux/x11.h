@@ -44,6 +44,7 @@ struct Atoms {
         net_wm_state_fullscreen, net_wm_state_maximized_vert, net_wm_state_maximized_horz, net_wm_state_above;
     xcb_atom_t net_wm_moveresize, net_wm_sync_request, net_wm_sync_request_counter, motif_wm_hints;
     xcb_atom_t net_frame_extents, net_supporting_wm_check, net_active_window, net_workarea;
+    xcb_atom_t net_client_list, net_wm_strut_partial;
     xcb_atom_t net_wm_desktop, net_current_desktop;
     xcb_atom_t utf8_string, text_uri_list, text_plain;
     xcb_atom_t xdnd_aware, xdnd_enter, xdnd_position, xdnd_status, xdnd_drop, xdnd_finished, xdnd_selection,

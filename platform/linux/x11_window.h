@@ -47,7 +47,7 @@ public:
     const xcb_screen_t& screen() const { return *screen_; }
     const Atoms& atoms() const { return atoms_; }
     Keyboard& keyboard() { return keyboard_; }
-    double scale() const { return scale_; }
+    double scale() const override { return scale_; }
     // Whether an EWMH window manager runs. Without one the program places its windows itself.
     bool managed() const;
     X11Window* find(xcb_window_t id) const;

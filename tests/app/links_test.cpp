@@ -316,6 +316,17 @@ TEST_F(Links, OwnInterfaceKeepsThePlaceInAnHlsFilmWhoseLinkHasExpired) {
     std::this_thread::sleep_for(std::chrono::seconds(1));
     quit_with_capital_q();
 
+    // Nothing lies behind the place, so the film is begun anew, but its link expires meanwhile. FFmpeg asks
+    // twice.
+    std::atomic<int> questions = 0;
+    server.answer_with("/film.m3u8", [&](const std::string&) {
+        return ++questions <= 2 ? test::http_answer(200, player.text_of("film.m3u8")) : test::http_answer(404);
+    });
+    mpv = start({server.url("/film.m3u8")});
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("/film.m3u8 is not played"); }));
+    quit_with_capital_q();
+
+    server.answer("/film.m3u8", test::http_answer(200, player.text_of("film.m3u8")));
     serve(6);
     mpv = start({server.url("/film.m3u8")});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
@@ -445,7 +456,7 @@ TEST_F(Links, OwnInterfaceSaysOfAFilmAloneThatItStandsStill) {
 TEST_F(Links, OwnInterfaceSaysWhenALinkBreaksOffBeforeTheNextFilm) {
     test::make_film(player.folder / "long.mkv", "22");
     // Of its last picture mpv tells nothing until it has left the film, and only then that this has ended.
-    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=1/4:d=40", "-c:v", "libx264", "-g", "1",
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=1/4:d=80", "-c:v", "libx264", "-g", "1",
                       player.folder / "slides.mkv"});
     player.write("data/config/mpv.conf",
                  "speed=4\nvd-lavc-threads=1\n");  // more would take all slides at once
@@ -462,6 +473,10 @@ TEST_F(Links, OwnInterfaceSaysWhenALinkBreaksOffBeforeTheNextFilm) {
         EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains(part + " breaks off: "); }))
             << part;
     EXPECT_FALSE(player.text_of("errors").contains("/whole.mkv breaks off"));
+    server.answer("/slides.mkv", slides);
+    mpv.command({"playlist-prev"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    EXPECT_TRUE(eventually([&] { return mpv.number("time-pos") > 20; }));
 
     // A decoder with several threads takes all of a short slide show at once.
     test::run_ffmpeg(

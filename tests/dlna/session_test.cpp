@@ -1,6 +1,7 @@
 // Loads on renderers that refuse what the packaged ones take.
 #include "src/dlna/state/session.h"
 
+#include <fmt/core.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -12,12 +13,15 @@ namespace qv::dlna {
 namespace {
 
 struct StubbornRenderer : testing::Test {
-    // It refuses the requests that contain `refused`, and answers all others with `values`. Returns the
-    // error.
+    // It refuses the requests that contain `refused`, and from the load on answers all others with `values`.
+    // Returns the error.
     std::string load(const std::string& refused, const std::string& values, double position = 0) {
+        const auto is_loaded = std::make_shared<std::atomic<bool>>(false);
         device.answer_with("/av", [=](const std::string& request) {
-            return request.contains(refused) ? test::http_answer(500, "<e><errorCode>701</errorCode></e>")
-                                             : test::http_answer(200, "<e>" + values + "</e>");
+            if (request.contains("#SetAVTransportURI")) *is_loaded = true;
+            return request.contains(refused)
+                       ? test::http_answer(500, "<e><errorCode>701</errorCode></e>")
+                       : test::http_answer(200, "<e>" + (*is_loaded ? values : "") + "</e>");
         });
         const auto loaded =
             net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, position));
@@ -40,15 +44,23 @@ TEST_F(StubbornRenderer, ARefusedPlayIsJudgedByTheTransportState) {
     EXPECT_EQ(session->status.get().state, "buffering");
 }
 
-// It still plays the former film then.
-TEST_F(StubbornRenderer, ARefusedPlayIsSentAgain) {
-    std::atomic<int> plays = 0;
+TEST_F(StubbornRenderer, GetsTheNextFilmWhenTheFormerOneHasStopped) {
+    std::string requests;  // one at a time
+    int transport_questions = 0;
     device.answer_with("/av", [&](const std::string& request) {
-        return test::http_answer(request.contains("#Play") && ++plays == 1 ? 500 : 200,
-                                 "<e>" + (plays == 1 ? playing : "") + "</e>");
+        const std::size_t action = request.find("#") + 1;
+        requests += request.substr(action, request.find('"', action) - action) + " ";
+        if (request.contains("#GetTransportInfo")) ++transport_questions;
+        const char* state = transport_questions < 3   ? "TRANSITIONING"
+                            : transport_questions < 6 ? "PLAYING"
+                                                      : "STOPPED";
+        return test::http_answer(
+            200, fmt::format("<e><CurrentTransportState>{}</CurrentTransportState></e>", state));
     });
     EXPECT_TRUE(net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, 0)));
-    EXPECT_EQ(plays, 2);
+    EXPECT_EQ(requests,
+              "GetPositionInfo GetTransportInfo GetTransportInfo GetTransportInfo Stop "
+              "GetTransportInfo GetTransportInfo GetTransportInfo SetAVTransportURI Play ");
 }
 
 TEST_F(StubbornRenderer, ASeekTriesBothUnitsAndItsRefusalDoesNotFailTheLoad) {
@@ -56,17 +68,19 @@ TEST_F(StubbornRenderer, ASeekTriesBothUnitsAndItsRefusalDoesNotFailTheLoad) {
     EXPECT_TRUE(device.requests().back().contains("<Unit>ABS_TIME</Unit><Target>0:01:05</Target>"));
 }
 
-TEST_F(StubbornRenderer, ASeekWaitsWhileTheFormerFilmsDurationIsTold) {
+TEST_F(StubbornRenderer, ASeekWaitsWhileTheFormerFilmIsToldOf) {
     std::atomic<int> answers = 0;  // since the film was to play
     std::atomic<bool> is_swallowed = false;
     device.answer_with("/av", [&](const std::string& request) {
         if (request.contains("#Play")) answers = 1;
         const bool runs = answers > 0 && ++answers > 6;
         if (request.contains("#Seek")) is_swallowed = !runs;
-        return test::http_answer(200,
-                                 "<e><CurrentTransportState>PLAYING</CurrentTransportState><TrackDuration>" +
-                                     std::string(runs ? "0:02:00" : "0:01:00") +
-                                     "</TrackDuration><RelTime>0:00:00</RelTime></e>");
+        return test::http_answer(200, "<e><CurrentTransportState>" +
+                                          std::string(answers > 0 ? "PLAYING" : "STOPPED") +
+                                          "</CurrentTransportState><TrackDuration>" +
+                                          std::string(runs ? "0:02:00</TrackDuration><RelTime>0:00:00"
+                                                           : "0:01:00</TrackDuration><RelTime>0:00:30") +
+                                          "</RelTime></e>");
     });
     EXPECT_TRUE(net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, 65)));
     EXPECT_TRUE(device.requests().back().contains("#Seek"));

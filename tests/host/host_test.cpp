@@ -97,6 +97,16 @@ TEST_F(HostTest, OpensAWindowThatFitsBesideAPanelOnASmallScreen) {
     EXPECT_THAT(said, ElementsAre(R"({"width":1227,"height":690,"scale":1})"));
 }
 
+TEST_F(HostTest, OpensAWindowAsLargeAsTheDesktopScalesIt) {
+    const test::VirtualDisplay large("3840x2160x24");
+    const auto scaled = platform::run_program(
+        {.program = "/usr/bin/xprop",
+         .arguments = {"-root", "-f", "RESOURCE_MANAGER", "8s", "-set", "RESOURCE_MANAGER", "Xft.dpi: 192"}});
+    ASSERT_TRUE(scaled && scaled->exit_code == 0);
+    EXPECT_TRUE(clean(run(setup(R"(native("test").say(ui.size()); ui.close();)"))));
+    EXPECT_THAT(said, ElementsAre(R"({"width":2560,"height":1440,"scale":2})"));
+}
+
 // A command may forget what it handed over only when the disk has what the script made of it.
 TEST_F(HostTest, ReportsWhenTheStorageOfThisTurnIsSaved) {
     host::Setup whole = setup(R"(

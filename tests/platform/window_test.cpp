@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <thread>
 
+#include "platform/linux/work_area.h"
 #include "platform/processes.h"
 #include "tests/support/eventually.h"
 #include "tests/support/shell.h"
@@ -494,6 +495,29 @@ TEST_F(WindowTest, ListsDisplays) {
     EXPECT_EQ(displays.nearest({900, 0, 300, 300})->name, "right");
     EXPECT_EQ(displays.nearest({700, 0, 500, 300})->name, "left");
     EXPECT_EQ(displays.nearest({5000, 5000, 10, 10})->name, "right");
+}
+
+TEST_F(WindowTest, APanelTakesRoomOnItsOwnDisplayAlone) {
+    const x11::Connection connection(xcb_connect(nullptr, nullptr));
+    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(connection.get())).data->root;
+    const x11::Atoms atoms(connection.get());
+    const auto set = [&](xcb_window_t window, xcb_atom_t property, const std::vector<std::uint32_t>& values) {
+        x11::set_property(connection.get(), window, property, XCB_ATOM_CARDINAL, values);
+    };
+    // A laptop with a panel at its bottom, and a monitor at its right with one at its left edge.
+    std::vector<Display> displays{{.bounds = {0, 0, 1366, 768}}, {.bounds = {1366, 0, 1920, 1080}}};
+    set(root, atoms.net_workarea, {0, 0, 3286, 738});
+    set(window_->id(), atoms.net_wm_strut_partial, {0, 0, 0, 1080 - 738, 0, 0, 0, 0, 0, 0, 0, 1365});
+    const auto other = *windows_->create({});
+    set(other->id(), atoms.net_wm_strut_partial, {1366 + 50, 0, 0, 0, 0, 1079, 0, 0, 0, 0, 0, 0});
+    set(root, atoms.net_client_list, {window_->id(), other->id()});
+    x11::find_work_areas(connection.get(), root, atoms, displays);
+    EXPECT_EQ(displays[0].work_area, (Rect{0, 0, 1366, 738}));
+    EXPECT_EQ(displays[1].work_area, (Rect{1416, 0, 1870, 1080}));
+
+    set(root, atoms.net_client_list, {});  // a desktop's own panels are no windows
+    x11::find_work_areas(connection.get(), root, atoms, displays);
+    EXPECT_EQ(displays[1].work_area, (Rect{1366, 0, 1920, 738}));
 }
 
 }  // namespace

@@ -20,6 +20,8 @@ constexpr std::chrono::seconds play_timeout{12};
 constexpr std::chrono::milliseconds play_retry_interval{1200};
 constexpr std::chrono::seconds seekable_timeout{12};
 constexpr std::chrono::milliseconds seekable_poll_interval{200};
+constexpr std::chrono::seconds stop_timeout{5};
+constexpr std::chrono::milliseconds stop_poll_interval{100};
 constexpr double min_start_seconds = 1;
 constexpr double full_volume = 100;
 
@@ -74,20 +76,44 @@ Error refusal(std::string_view step, std::string_view mime, std::string_view rea
     return Error(fmt::format("refused:{}:{}:{}", step, mime, reason));
 }
 
-// A renderer refuses Play while it still opens the media, and some begin by themselves. One that plays right
-// after a refusal may still be stopping the former film.
+// Waits while the renderer opens a film, or also while it plays one, but no longer than it takes to stop.
+Task<Result<>> wait_while_busy(Renderer renderer, LoadTicket ticket, bool is_stopping) {
+    for (const auto deadline = net::time_after(stop_timeout); net::now() < deadline;) {
+        const auto info = co_await renderer.transport_info();
+        QV_CO_TRY(ticket.check());
+        const bool plays = info && is_one_of(info->state, "PLAYING", "PAUSED_PLAYBACK");
+        if (!info || !(info->state == "TRANSITIONING" || (is_stopping && plays))) break;
+        co_await net::sleep_for(stop_poll_interval);
+    }
+    co_return Result<>();
+}
+
+// Returns what the renderer has told of the former film. Some stop the next one with it if that comes too
+// early, and crash if they are to stop while they still open one.
+Task<Result<PositionInfo>> stop_former_film(Renderer renderer, LoadTicket ticket) {
+    const auto former = co_await renderer.position_info();
+    QV_CO_TRY(ticket.check());
+    if (!former && !is_upnp_error(former.error()))
+        co_return PositionInfo();  // it is silent, or has to wake up
+    QV_CO_TRY(co_await wait_while_busy(renderer, ticket, false));
+    // One that plays nothing may refuse this.
+    static_cast<void>(co_await renderer.stop());
+    QV_CO_TRY(ticket.check());
+    QV_CO_TRY(co_await wait_while_busy(renderer, ticket, true));
+    co_return former.value_or(PositionInfo());
+}
+
+// A renderer refuses Play while it still opens the media, and some begin by themselves.
 Task<Result<>> start_playing(Renderer renderer, LoadTicket ticket, std::string mime,
                              net::Clock::time_point deadline) {
-    for (bool was_transitioning = false, was_playing = false;;) {
+    for (bool was_transitioning = false;;) {
         QV_CO_TRY(ticket.check());
         const auto played = co_await renderer.play();
         if (played) co_return Result<>();
         QV_CO_TRY(ticket.check());
         const auto info = co_await renderer.transport_info();
         if (info && info->failed) co_return fail(refusal("play", mime, "renderer reported ERROR_OCCURRED"));
-        const bool plays = info && info->state == "PLAYING";
-        if (plays && was_playing) co_return Result<>();
-        was_playing = plays;
+        if (info && info->state == "PLAYING") co_return Result<>();
         if (info && info->state == "TRANSITIONING") was_transitioning = true;
         if (net::time_after(play_retry_interval) >= deadline) {
             if (was_transitioning) co_return Result<>();
@@ -98,9 +124,15 @@ Task<Result<>> start_playing(Renderer renderer, LoadTicket ticket, std::string m
     }
 }
 
-// A seek straight after Play is swallowed or refused, so it waits until the film runs. Until then a renderer
-// may say that it plays, and tell the former film's duration. Returns whether it saw the film run.
-Task<Result<bool>> seek_to_start(SharedSession session, LoadTicket ticket, double former_duration) {
+// Whether a renderer that plays tells of the next film by now.
+bool is_next(const PositionInfo& film, const PositionInfo& former) {
+    if (film.duration > 0 && film.duration != former.duration) return true;
+    return film.position > 0.0 && (!(former.position > 0.0) || film.position < former.position);
+}
+
+// A seek straight after Play is swallowed or refused, so it waits until the film runs. Returns whether it saw
+// that.
+Task<Result<bool>> seek_to_start(SharedSession session, LoadTicket ticket, PositionInfo former) {
     const Renderer& renderer = session->renderer;
     const auto deadline = net::time_after(seekable_timeout);
     bool runs = false;
@@ -110,38 +142,27 @@ Task<Result<bool>> seek_to_start(SharedSession session, LoadTicket ticket, doubl
         const auto poll = co_await poll_playback(renderer);
         if (!poll) continue;
         if (poll->transport.failed) co_return false;
-        const double duration = poll->position.duration;
-        const bool is_opened = duration > 0 && duration != former_duration;
-        runs = poll->transport.state == "PLAYING" && (is_opened || poll->position.position > 0.0);
+        runs = poll->transport.state == "PLAYING" && is_next(poll->position, former);
     }
     QV_CO_TRY(ticket.check());
-    // The viewer may have chosen another position meanwhile.
     const auto sought = co_await renderer.seek_renderer(session->status.get().position);
     if (!sought) platform::log_line("[dlna] the film starts at its beginning: {}", sought.error().message());
     co_return runs;
 }
 
 // Returns whether the film was seen playing.
-Task<Result<bool>> send_load(SharedSession session, LoadTicket ticket, MediaResource media, double position) {
+Task<Result<bool>> send_load(SharedSession session, LoadTicket ticket, MediaResource media) {
     const Renderer& renderer = session->renderer;
-    const bool begins_later = position > min_start_seconds;
-    double former_duration = 0;
-    if (begins_later) {
-        const auto former = co_await renderer.position_info();
-        if (former) former_duration = former->duration;
-        QV_CO_TRY(ticket.check());
-    }
-    // One that plays nothing may refuse this.
-    static_cast<void>(co_await renderer.stop());
-    QV_CO_TRY(ticket.check());
+    QV_CO_TRY(const PositionInfo former, co_await stop_former_film(renderer, ticket));
     const auto deadline = net::time_after(play_timeout);
     const auto set = co_await renderer.set_media(media);
     if (!set && is_upnp_error(set.error()))
         co_return fail(refusal("set_uri", media.mime, set.error().message()));
     if (!set) co_return fail(set.error());
     QV_CO_TRY(co_await start_playing(renderer, ticket, media.mime, deadline));
-    if (!begins_later) co_return false;
-    co_return co_await seek_to_start(session, ticket, former_duration);
+    // The viewer may have chosen one since the load began.
+    if (session->status.get().position <= min_start_seconds) co_return false;
+    co_return co_await seek_to_start(session, ticket, former);
 }
 
 }  // namespace
@@ -177,7 +198,7 @@ Task<Result<>> load_on_renderer(SharedSession session, LoadTicket ticket, MediaR
     QV_CO_TRY(ticket.check());
     position = valid_position(position);
     session->status.with([&](DlnaStatus& status) { status.begin_load(media.url, position, media.duration); });
-    const auto has_played = co_await send_load(session, ticket, std::move(media), position);
+    const auto has_played = co_await send_load(session, ticket, std::move(media));
     if (has_played) {
         session->status.with([&](DlnaStatus& status) { status.accept_load(*has_played); });
         co_return Result<>();
