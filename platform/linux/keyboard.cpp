@@ -12,6 +12,7 @@
 #include <string>
 #include <utility>
 
+#include "base/text.h"
 #include "platform/linux/x11.h"
 #include "platform/log.h"
 
@@ -155,14 +156,26 @@ struct Keyboard::Layout {
             compose.reset(xkb_compose_state_new(compose_table.get(), XKB_COMPOSE_STATE_NO_FLAGS));
     }
 
-    // What the key types in the first of the viewer's layouts that has ASCII there; "" when none has.
-    std::string ascii_of(xkb_keycode_t key) const {
+    // Whether the viewer's present layout has letters of another script where Latin ones have Q to P.
+    bool types_another_script() const {
+        constexpr xkb_keycode_t q = 24;
+        constexpr xkb_keycode_t p = 33;
+        for (xkb_keycode_t key = q; key <= p; ++key)
+            if (is_of_another_script(xkb_state_key_get_one_sym(state.get(), key))) return true;
+        return false;
+    }
+
+    // What the key types in the first of the viewer's layouts that has ASCII there, or a letter of it; ""
+    // when none has.
+    std::string ascii_of(xkb_keycode_t key, bool as_letter) const {
         for (xkb_layout_index_t group = 0; group < xkb_keymap_num_layouts_for_key(map.get(), key); ++group) {
             const xkb_level_index_t level = xkb_state_key_get_level(state.get(), key, group);
             const xkb_keysym_t* symbols = nullptr;
             if (xkb_keymap_key_get_syms_by_level(map.get(), key, group, level, &symbols) != 1) continue;
             const std::uint32_t character = xkb_keysym_to_utf32(*symbols);
-            if (character > ' ' && character < 0x7f) return {static_cast<char>(character)};
+            if (character <= ' ' || character >= 0x7f) continue;
+            if (!as_letter || is_ascii_letter(static_cast<char>(character)))
+                return {static_cast<char>(character)};
         }
         return "";
     }
@@ -257,8 +270,11 @@ Key Keyboard::translate(const xcb_key_press_event_t& event, bool pressed) {
         key.key = characters_of(symbol);
         const bool shortcut = key.modifiers.control || key.modifiers.alt || key.modifiers.super;
         if (pressed && !shortcut) key.text = key.key;
-        if (is_of_another_script(symbol)) {
-            if (std::string shortcut_key = layout.ascii_of(event.detail); !shortcut_key.empty())
+        // Such a layout may have a mark in the place of a letter: the key Q types ";" in Greek and "/" in
+        // Hebrew.
+        const bool is_letter = is_of_another_script(symbol);
+        if (is_letter || layout.types_another_script()) {
+            if (std::string shortcut_key = layout.ascii_of(event.detail, !is_letter); !shortcut_key.empty())
                 key.key = std::move(shortcut_key);
         }
         if (key.key.empty()) key.key = begins_composing(symbol) ? "Dead" : "Unidentified";

@@ -320,7 +320,8 @@ TEST_F(Links, OwnInterfaceKeepsThePlaceInAnHlsFilmWhoseLinkHasExpired) {
     // twice.
     std::atomic<int> questions = 0;
     server.answer_with("/film.m3u8", [&](const std::string&) {
-        return ++questions <= 2 ? test::http_answer(200, player.text_of("film.m3u8")) : test::http_answer(404);
+        return ++questions <= 2 ? test::http_answer(200, player.text_of("film.m3u8"))
+                                : test::http_answer(404);
     });
     mpv = start({server.url("/film.m3u8")});
     EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("/film.m3u8 is not played"); }));

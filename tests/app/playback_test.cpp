@@ -544,7 +544,7 @@ TEST_F(Playback, RefusesWhatMpvItselfCrashesOver) {
             console.log(attempt("vf", "set", filter));
         try { mpv.setProperty("options/vf", "lavfi=[]"); } catch (error) { console.log(error.message); }
         for (const filter of ["lavfi=[hflip]", "lavfi=graph=vflip", ""]) console.log(attempt("set", "vf", filter));
-        console.log(overlay("film.mkv", 10), "|", overlay("film.mkv", 1000000), "|", overlay("missing", 10));
+        console.log(overlay("film.mkv", 10), "|", overlay("film.mkv", 1000000), "|", overlay("missing", 10), "|", overlay("&16", 1));
         console.log(attempt("set", "vo", "missing"), "|", attempt("loadfile", "film.mkv", "replace", "sid=1,vo=x11"));
         console.log(attempt("show-text", "vo", "10"), "|", attempt("set", "speed", 2));
         await until(() => mpv.getProperty("video-params/w", "int64") > 0);)");
@@ -561,7 +561,7 @@ Failed to set property 'options/vf' to 'lavfi=[]': a filter needs a graph
 fine
 fine
 fine
-fine | its file is shorter than the picture | error running command
+fine | its file is shorter than the picture | error running command | the picture must be in a file
 the player shows the picture itself | the player shows the picture itself
 fine | fine
 )") << done.errors;

@@ -162,6 +162,13 @@ TEST_F(WindowTest, HandsOverKeysPointerAndWheel) {
     run_until(note);
     // The letter is typed, but counts as its Latin neighbour for shortcuts.
     EXPECT_THAT(seen, testing::ElementsAre("a/ф", "a/a", "wheel 1.000000"));
+
+    // So does a mark that it has in the place of a letter, but not the full stop.
+    seen.clear();
+    ASSERT_EQ(std::system("setxkbmap gr,us"), 0);
+    by_hand("key 24 key 26 key 60 click 5");
+    run_until(note);
+    EXPECT_THAT(seen, testing::ElementsAre("q/;", "e/ε", "./.", "wheel 1.000000"));
 }
 
 TEST_F(WindowTest, AHeldKeyIsPressedOnce) {

@@ -20,11 +20,15 @@
 namespace qv::commands {
 namespace {
 
-// Nobody knows where a path ends: "/films/night.mkv is hidden" names a film that is private by itself.
+// Nobody knows where a path ends: "/films/night.mkv is hidden" names a film that is private by itself. So do
+// its subtitles, "/films/night.de.srt".
 bool begins_with_private_name(std::string_view text) {
     constexpr std::size_t min_length = 4;  // shorter ones could be any word
-    return std::ranges::any_of(media::private_media().paths, [&](const std::string& path) {
-        return path.size() >= min_length && text.starts_with(path);
+    return std::ranges::any_of(media::private_media().paths, [&](std::string_view path) {
+        const std::size_t dot = path.rfind('.');
+        const bool has_extension = dot != path.npos && dot > path.rfind('/') + 1;
+        const std::string_view name = has_extension ? path.substr(0, dot + 1) : path;
+        return name.size() >= min_length && text.starts_with(name);
     });
 }
 

@@ -40,6 +40,7 @@ std::string_view reason_in_option(std::string_view option, std::string_view valu
         option.remove_prefix(option.rfind('/') + 1);  // "options/", "file-local-options/"
     if (option == "vo") return "the player shows the picture itself";
     if (option.ends_with("demuxer") && value.contains("timeline")) return "no file has that format";
+    if (option == "stream-dump" && !value.empty()) return "the film would not be played";
     const bool is_filter = is_one_of(take_until(option, '-'), "vf", "af");
     return is_filter && std::ranges::any_of(split(value, ','), is_empty_graph) ? "a filter needs a graph"
                                                                                : "";
@@ -50,8 +51,8 @@ std::string_view reason_in_overlay(std::span<const std::string> arguments) {
     enum { id, x, y, file, offset, format, width, height, stride, count };
     if (arguments.size() < count) return "";
     std::string path = arguments[file];
-    if (path.starts_with('&'))
-        return "the picture must be in a file";  // not at an address in the player's memory
+    // Not at an address in the player's memory.
+    if (path.starts_with('&') || arguments[offset].starts_with('-')) return "the picture must be in a file";
     if (path.starts_with('@')) path.replace(0, 1, "/proc/self/fd/");
     const auto size = platform::run_with_timeout("overlay-size", 2s, [path] {
         std::error_code error;
