@@ -362,9 +362,26 @@ const faults = {
     "-17": "it is in no known format",
 };
 
+let inserted = { list: "", begin: 0, end: 0 };  // the list that mpv has opened last, and the numbers of its films
+
+// Where a server gives an HLS film's list but none of its pieces, mpv takes each of them for a film. Then this leaves
+// them all out and returns their list.
+function leaveOutPieces(entries, id) {
+    const isListed = (entry) => entry.id >= inserted.begin && entry.id < inserted.end;
+    const folder = inserted.list.replace(/[^/]*([?#].*)?$/, "");
+    const isPiece = ({ filename, title }) =>
+        !title && filename.startsWith(folder) && /\.(ts|m4s|aac|vtt)([?#]|$)/.test(filename);
+    const pieces = entries.filter(isListed);
+    if (!pieces.some((entry) => entry.id === id) || !pieces.every(isPiece)) return undefined;
+    for (let i = entries.length - 1; i >= 0; --i) if (isListed(entries[i])) tell("playlist-remove", i);
+    return inserted.list;
+}
+
 function reportFault({ error, cause, playlist_entry_id: id }) {
     const entries = JSON.parse(property("playlist"));
-    const source = entries ? entries.find((entry) => entry.id === id)?.filename : "This source";
+    const source = entries
+        ? leaveOutPieces(entries, id) ?? entries.find((entry) => entry.id === id)?.filename
+        : "This source";
     if (source === undefined) return;  // it has been left out
     const name = playlistTorrents.has(source) ? "The torrent" : source;
     report(`${name} is not played: ${cause ?? faults[error] ?? "mpv gave up on it"}`);
@@ -906,7 +923,7 @@ async function openTorrent(source, isWanted) {
         if (!largest) throw new Error("there is no video file in it");
         return largest.url;
     } catch (error) {
-        const reason = error.message === "resolve_timeout" ? "nobody has answered for it" : error.message;
+        const reason = error.message === "resolve_timeout" ? "nobody has answered for it" : causeOf(error.message);
         if (isWanted()) report(`The torrent is not played: ${reason}`);
         return null;
     } finally {
@@ -1131,7 +1148,8 @@ function hideArrow() {
 // --- Previews ---------------------------------------------------------------------------------------
 
 const previewLength = () => (ui.size().width < 640 ? 160 : 320);  // or it would cover the mini player
-const previewWidth = () => Math.round(previewLength() * Math.min(1, filmAspect()));
+const previewWidth = () =>
+    Math.round(Math.min(previewLength() * Math.min(1, filmAspect()), (hover.bottom - previewMargin) * filmAspect()));
 const previewMargin = 8;  // of glass around it
 const previewBudgetMs = 200;
 const previewRestMs = 300;
@@ -1170,7 +1188,8 @@ function placePreview() {
     });
     ui.place("qvui-video-picture", grown(previewMargin));
     ui.place("preview", grown(0));
-    mpv.glassStrip(ui.size().height - y + previewMargin);  // a film may be high
+    const { height: bottom, scale } = ui.size();
+    mpv.glassStrip((bottom - y + previewMargin) / scale);  // a film may be high
     previewShown = true;
 }
 
@@ -1303,7 +1322,9 @@ function handOnWheel(event) {
 function endFilm({ reason, ...payload }) {
     if (reason === "error") reportFault(payload);
     if (reason === "redirect") {
-        if (payload.playlist_insert_num_entries === 0) report(`There is nothing to play in ${film.address}`);
+        const { playlist_insert_id: begin, playlist_insert_num_entries: count } = payload;
+        inserted = { list: film.address, begin, end: begin + count };
+        if (count === 0) report(`There is nothing to play in ${film.address}`);
         leaveOutWhatIsBesideFilms();
     }
     if (reason === "eof") {
@@ -1392,7 +1413,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
     mpv.on("preview", onPreview);
     ui.on("wheel", handOnWheel);
     ui.on("drop", openDropped);
-    ui.on("close", keepFormerPlace);
+    ui.on("close", () => keepFormerPlace());
     // For an update that nobody has asked for. It is installed at once, and the viewer may go on then.
     ui.on("close", () => !quits && !hasSeenAll() && mpv.updateState().phase === "ready" && keepPlace());
     // The window's own button is a key for mpv, which may be bound to keep the place. That it closes is settled.

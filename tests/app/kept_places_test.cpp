@@ -9,6 +9,8 @@
 #include <thread>
 #include <vector>
 
+#include "base/digest.h"
+#include "base/text.h"
 #include "platform/files.h"
 #include "tests/app/playback_fixture.h"
 #include "tests/support/eventually.h"
@@ -17,6 +19,7 @@
 #include "tests/support/network_namespace.h"
 #include "tests/support/shell.h"
 #include "tests/support/silent_disk.h"
+#include "tests/support/stand_in_service.h"
 
 namespace qv::app {
 namespace {
@@ -50,6 +53,19 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) {
     mpv = start({"long.mkv"});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
     EXPECT_LT(mpv.number("time-pos"), 60);
+}
+
+TEST_F(KeptPlaces, OwnInterfacePlaysAnAudioBookThatWasLeftWithItsSoundOff) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "sine=d=1500", "-b:a", "32k", player.folder / "book.mp3"});
+    test::MpvRemote mpv = start({"book.mp3"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 600, "absolute+exact"});
+    ASSERT_TRUE(eventually([&] { return mpv.number("time-pos") >= 600; }));
+    mpv.command({"keypress", "#"});  // the next track: there is none
+    ASSERT_TRUE(eventually([&] { return mpv.property("aid") == Json(false); }));
+    quit_with_capital_q();
+    mpv = start({"book.mp3"});
+    EXPECT_TRUE(plays_within(mpv, 600, 660));
 }
 
 TEST_F(KeptPlaces, OwnInterfaceGoesOnWithTheEpisodeWhereACapitalQQuits) {
@@ -479,6 +495,21 @@ TEST_F(KeptPlaces, KeepsThePlaceInAFilmBehindOneWhoseEditionTheViewerHasChosen) 
             console.log(mpv.getProperty("time-pos", "double"), mpv.getProperty("options/edition", "string"));
         })");
     EXPECT_EQ(done.output, "1 auto\n1 auto\n") << done.errors;
+}
+
+TEST_F(KeptPlaces, KeepsTheEditionWithThePlaceInALinkWhoseServerIsSilent) {
+    test::StandInService server;
+    server.answer("/film.mkv", test::http_silence);
+    const std::string place = "data/mpv-home/places/" + ascii_upper(hex(md5(server.url("/film.mkv"))));
+    player.write(place, "start=20\nedition=1\n");
+    const auto done = run(R"(
+        mpv.init([["watch-later-directory", "~~/places"]], []);
+        mpv.command("loadfile", [")" +
+                          server.url("/film.mkv") + R"("]);
+        await new Promise((resolve) => setTimeout(resolve, 1000));
+        mpv.destroy();)");
+    EXPECT_THAT(player.text_of(place), testing::AllOf(HasSubstr("start=20"), HasSubstr("edition=1")))
+        << done.errors;
 }
 
 // The place in a private film is deleted as soon as the disk answers, or at the next start.

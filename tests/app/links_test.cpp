@@ -316,6 +316,15 @@ TEST_F(Links, OwnInterfaceKeepsThePlaceInAnHlsFilmWhoseLinkHasExpired) {
     std::this_thread::sleep_for(std::chrono::seconds(1));
     quit_with_capital_q();
 
+    // The server gives the list, but none of its pieces.
+    serve(0);
+    mpv = start({server.url("/film.m3u8")});
+    EXPECT_TRUE(eventually(
+        [&] { return player.text_of("errors").contains("/film.m3u8 is not played: HTTP error 403"); }));
+    quit_with_capital_q();
+    EXPECT_FALSE(player.text_of("errors").contains(".ts is not played"));
+
+    serve(3);
     // Nothing lies behind the place, so the film is begun anew, but its link expires meanwhile. FFmpeg asks
     // twice.
     std::atomic<int> questions = 0;

@@ -536,8 +536,8 @@ TEST_F(Playback, RefusesWhatMpvItselfCrashesOver) {
         const overlay = (file, height) => attempt("overlay-add", 1, 0, 0, file, 0, "bgra", 10, height, 40);
         try { mpv.init([["af", "lavfi"]], []); } catch (error) { console.log(error.message); }
         mpv.init([["pause", true], ["idle", true], ["ao", "null"]], []);
-        console.log(attempt("drop-buffers"), "|", attempt("no-osd", "drop_buffers"), "|", attempt("keyup"));
-        console.log(attempt("keyup", ""));
+        console.log(attempt("drop-buffers"), "|", attempt("no-osd", "drop_buffers"), "|", attempt("sync", "keyup"));
+        console.log(attempt("keyup"));
         await play("film.mkv");
         console.log(attempt("drop-buffers"));
         for (const filter of ["lavfi", "lavfi=", "hflip,@a:!lavfi=[]", "lavfi=graph=\"\":o=b"])
@@ -546,6 +546,7 @@ TEST_F(Playback, RefusesWhatMpvItselfCrashesOver) {
         for (const filter of ["lavfi=[hflip]", "lavfi=graph=vflip", ""]) console.log(attempt("set", "vf", filter));
         console.log(overlay("film.mkv", 10), "|", overlay("film.mkv", 1000000), "|", overlay("missing", 10), "|", overlay("&16", 1));
         console.log(attempt("set", "vo", "missing"), "|", attempt("loadfile", "film.mkv", "replace", "sid=1,vo=x11"));
+        console.log(attempt("set", "demuxer", "timeline"), "|", attempt("set", "sub-demuxer", "+lavf"));
         console.log(attempt("show-text", "vo", "10"), "|", attempt("set", "speed", 2));
         await until(() => mpv.getProperty("video-params/w", "int64") > 0);)");
     EXPECT_EQ(done.output,
@@ -563,6 +564,7 @@ fine
 fine
 fine | its file is shorter than the picture | error running command | the picture must be in a file
 the player shows the picture itself | the player shows the picture itself
+mpv has no such demuxer | fine
 fine | fine
 )") << done.errors;
     EXPECT_EQ(done.exit_code, 0);

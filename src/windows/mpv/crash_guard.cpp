@@ -34,12 +34,19 @@ bool is_empty_graph(std::string_view filter) {
     return is_one_of(take_until(filter, ':'), "", "\"\"", "[]", "%0%");
 }
 
+bool is_demuxer(std::string_view name) {
+    take_prefix(name, "+");
+    return is_one_of(name, "", "disc", "edl", "cue", "rawaudio", "rawvideo", "mkv", "libarchive", "lavf",
+                     "mf", "playlist", "null");
+}
+
 // The option's name may have a list's operation behind it: "vf-add".
 std::string_view reason_in_option(std::string_view option, std::string_view value) {
     if (option.contains('/'))
         option.remove_prefix(option.rfind('/') + 1);  // "options/", "file-local-options/"
     if (option == "vo") return "the player shows the picture itself";
-    if (option.ends_with("demuxer") && value.contains("timeline")) return "no file has that format";
+    if (is_one_of(option, "demuxer", "audio-demuxer", "sub-demuxer") && !is_demuxer(value))
+        return "mpv has no such demuxer";
     if (option == "stream-dump" && !value.empty()) return "the film would not be played";
     const bool is_filter = is_one_of(take_until(option, '-'), "vf", "af");
     return is_filter && std::ranges::any_of(split(value, ','), is_empty_graph) ? "a filter needs a graph"
@@ -68,15 +75,20 @@ std::string_view reason_in_overlay(std::span<const std::string> arguments) {
 }  // namespace
 
 std::string_view crash_reason(const std::vector<std::string>& words,
-                              const std::function<bool()>& film_is_open) {
+                              const std::function<std::string(const char* property)>& ask) {
     const auto command = std::ranges::find_if_not(words, is_prefix);
     if (command == words.end()) return "";
     std::string name = *command;
     std::ranges::replace(name, '_', '-');  // mpv takes both
     const std::span arguments(command + 1, words.end());
 
-    if (is_one_of(name, "drop-buffers", "rescan-external-files"))
-        return film_is_open() ? "" : "no film is open yet";
+    if (is_one_of(name, "drop-buffers", "rescan-external-files")) {
+        const std::string aborts = ask("playback-abort");
+        // A film that is being opened has no name yet.
+        return aborts == "yes" || (!aborts.empty() && ask("path").empty()) ? "no film is open yet" : "";
+    }
+    if (is_one_of(name, "sub-remove", "sub-reload"))
+        return ask("lavfi-complex").empty() ? "" : "no subtitle can go while \"lavfi-complex\" is set";
     if (name == "keyup") return arguments.empty() ? "it needs a key, or an empty text for all" : "";
     if (name == "overlay-add") return reason_in_overlay(arguments);
 

@@ -157,13 +157,17 @@ void note_options(PlayerState& player, const CoreOptions& options) {
 }
 
 Result<> set_options(Mpv& mpv, const CoreOptions& options, bool before_start) {
+    const auto is_overridden = [&](const CoreOption& option) {
+        return std::any_of(&option + 1, std::to_address(options.list.end()),
+                           [&](const CoreOption& later) { return later.name == option.name; });
+    };
     for (const CoreOption& option : options.list) {
         // mpv would open the window in the middle of its start, where the viewer's mpv.conf may have named
         // another output (see `take_output_back`).
         const bool opens_window = option.name == "force-window" && option.value == "immediate";
         // A filter may have to do its work, which takes a core that has started.
-        const bool is_late = option.name == video_crop_option || opens_window;
-        if (is_late == before_start && !opens_window) continue;
+        const bool is_late = option.name == video_crop_option || (opens_window && !is_overridden(option));
+        if (before_start ? option.name == video_crop_option : !is_late) continue;
         QV_TRY(const std::string value, with_cookie_file(option.name, option.value));
         const std::string_view reason = crash_reason({"set", option.name, value});
         if (!option.built_in && !reason.empty())

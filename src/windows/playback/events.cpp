@@ -176,7 +176,7 @@ template <auto work>
 void with_output(const CoreTask& task) {
     (task.kept_output.*work)();
 }
-constexpr std::array<LoadHook, 13> load_hooks{
+constexpr std::array<LoadHook, 14> load_hooks{
     {{"on_before_start_file", with_place<&KeptPlace::note_next_film>},
      {"on_before_start_file", with_mpv<prepare_link_search>},
      {"on_load", with_mpv<prepare_load>},
@@ -185,6 +185,7 @@ constexpr std::array<LoadHook, 13> load_hooks{
      {"on_preloaded", with_mpv<note_indirect_film>},
      {"on_preloaded", with_place<&KeptPlace::judge_open_film>},
      {"on_preloaded", with_place<&KeptPlace::keep_edition>},
+     {"on_preloaded", with_place<&KeptPlace::play_only_track>},
      {"on_preloaded", with_place<&KeptPlace::follow_time>},
      {"on_preloaded", with_output<&KeptOutput::begin_film>},
      {"on_preloaded", with_mpv<let_link_end>},

@@ -144,16 +144,17 @@ void KeptPlace::restore() {
     const std::string list = mpv_.raw_text("watch-later-options").value_or("");
     const auto kept = split(list, ',');
     film_.starts_in_list = std::ranges::count(kept, "start");
-    // Where the last film had another edition, mpv 0.35 would crash as it keeps the place in one that has
-    // none.
-    film_.keeps_edition = std::ranges::count(kept, edition) > 0;
-    if (film_.keeps_edition) change_kept_options("remove", edition);
+    const auto editions_in_list = std::ranges::count(kept, edition);
+    film_.keeps_edition = editions_in_list > 0;
     // Else "start" is the viewer's own, for all films.
     const bool is_for_film = mpv_.flag("option-info/start/set-locally") && mpv_.text("start") != "none";
     const char* command[] = {"write-watch-later-config", nullptr};
     // It may also come from whoever opens the film, and of a private one nothing is to stay.
     if (is_for_film && mpv_.flag("resume-playback") && !film_.is_private())
         mpv_.lib().mpv_command(mpv_.handle(), command);
+    // Where the last film had another edition, mpv 0.35 would crash as it keeps the place in one that has
+    // none.
+    for (std::ptrdiff_t i = 0; i < editions_in_list; ++i) change_kept_options("remove", edition);
 }
 
 void KeptPlace::change_kept_options(const char* operation, const char* option) const {
@@ -164,6 +165,24 @@ void KeptPlace::change_kept_options(const char* operation, const char* option) c
 
 void KeptPlace::keep_edition() {
     if (film_.keeps_edition && mpv_.integer("edition-list/count") > 1) change_kept_options("append", edition);
+}
+
+void KeptPlace::play_only_track() {
+    // One that has no place may never have played with the viewer's options.
+    if (!mpv_.flag("option-info/start/set-locally")) return;
+    std::vector<const char*> choices_off;
+    for (std::int64_t i = mpv_.integer("track-list/count") - 1; i >= 0; --i) {
+        const std::string track = fmt::format("track-list/{}/", i);
+        const auto type = mpv_.text((track + "type").c_str());
+        if (type == "sub" || mpv_.flag((track + "albumart").c_str())) continue;
+        const char* choice = type == "audio" ? "file-local-options/aid" : "file-local-options/vid";
+        if (mpv_.text(choice) != "no") return;
+        choices_off.push_back(choice);
+    }
+    for (const char* choice : choices_off) {
+        const char* command[] = {"set", choice, "auto", nullptr};
+        mpv_.lib().mpv_command(mpv_.handle(), command);
+    }
 }
 
 void KeptPlace::follow_time() {

@@ -163,6 +163,7 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
     for (const Json& argument : arguments) {
         if (auto text = mpv_value_text(argument)) words.push_back(*std::move(text));
     }
+    if (words.size() == 1 && name == "keyup") words.emplace_back();  // all keys: mpv would crash without it
     // mpv's own command may know no crop, and would take its output away.
     if (name == "set" && words.size() == 3 && is_one_of(words[1], video_crop_option, KeptOutput::option))
         return set_mpv_property(player, words[1], Json(words[2]));
@@ -176,11 +177,8 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
         if (const int code = calls->command({"ignore", nullptr}); code < 0) return failure(code);
         bypass_proxy_for_torrent(*mpv, words[1]);
     }
-    // While the next film has no name yet, it is not open.
-    const auto film_is_open = [&] {
-        return text_of(*calls, "playback-abort") == "no" && !text_of(*calls, "path").empty();
-    };
-    if (const std::string_view reason = crash_reason(words, film_is_open); !reason.empty())
+    const auto ask = [&](const char* property) { return text_of(*calls, property); };
+    if (const std::string_view reason = crash_reason(words, ask); !reason.empty())
         return fail(fmt::format("mpv command '{}' failed: {}", name, reason));
     std::vector<const char*> pointers;
     for (const std::string& word : words) {
