@@ -59,13 +59,26 @@ TEST_F(StubbornRenderer, GetsTheNextFilmWhenTheFormerOneHasStopped) {
     });
     EXPECT_TRUE(net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, 0)));
     EXPECT_EQ(requests,
-              "GetPositionInfo GetTransportInfo GetTransportInfo GetTransportInfo Stop "
-              "GetTransportInfo GetTransportInfo GetTransportInfo SetAVTransportURI Play ");
+              "GetTransportInfo GetTransportInfo GetTransportInfo Stop GetTransportInfo "
+              "GetTransportInfo GetTransportInfo GetPositionInfo SetAVTransportURI Play ");
 }
 
 TEST_F(StubbornRenderer, ASeekTriesBothUnitsAndItsRefusalDoesNotFailTheLoad) {
     EXPECT_EQ(load("#Seek", playing, 65), "");
     EXPECT_TRUE(device.requests().back().contains("<Unit>ABS_TIME</Unit><Target>0:01:05</Target>"));
+}
+
+TEST_F(StubbornRenderer, ALoadEndsWhereTheViewerHasSoughtMeanwhile) {
+    std::atomic<bool> is_loaded = false;
+    device.answer_with("/av", [&](const std::string& request) {
+        if (request.contains("#SetAVTransportURI")) {
+            EXPECT_TRUE(net::block_on(control_renderer(session, "seek", 65)));
+            is_loaded = true;
+        }
+        return test::http_answer(200, "<e>" + (is_loaded ? playing : "") + "</e>");
+    });
+    EXPECT_TRUE(net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, 0)));
+    EXPECT_TRUE(device.requests().back().contains("<Target>0:01:05</Target>"));
 }
 
 TEST_F(StubbornRenderer, ASeekWaitsWhileTheFormerFilmIsToldOf) {

@@ -10,6 +10,7 @@ using net::Task;
 
 namespace {
 
+constexpr std::chrono::milliseconds opening_timeout{500};
 constexpr std::chrono::seconds stop_timeout{2};
 constexpr std::chrono::milliseconds exit_timeout{900};
 
@@ -78,6 +79,8 @@ Task<double> DlnaState::stop_renderer(std::shared_ptr<Slot> slot, SharedSession 
                sessions.connection->session->device.control_url == ended->device.control_url;
     });
     if (!is_loaded_anew && !ended->status.get().is_taken_over) {
+        static_cast<void>(co_await net::with_timeout(
+            opening_timeout, wait_while_busy(ended->renderer, ticket, opening_timeout, Busy::opening)));
         // It may be switched off.
         static_cast<void>(co_await net::with_timeout(stop_timeout, ended->renderer.stop()));
     }

@@ -20,8 +20,9 @@ constexpr std::chrono::seconds play_timeout{12};
 constexpr std::chrono::milliseconds play_retry_interval{1200};
 constexpr std::chrono::seconds seekable_timeout{12};
 constexpr std::chrono::milliseconds seekable_poll_interval{200};
+constexpr std::chrono::seconds opening_timeout{2};
 constexpr std::chrono::seconds stop_timeout{5};
-constexpr std::chrono::milliseconds stop_poll_interval{100};
+constexpr std::chrono::milliseconds busy_poll_interval{100};
 constexpr double min_start_seconds = 1;
 constexpr double full_volume = 100;
 
@@ -76,30 +77,23 @@ Error refusal(std::string_view step, std::string_view mime, std::string_view rea
     return Error(fmt::format("refused:{}:{}:{}", step, mime, reason));
 }
 
-// Waits while the renderer opens a film, or also while it plays one, but no longer than it takes to stop.
-Task<Result<>> wait_while_busy(Renderer renderer, LoadTicket ticket, bool is_stopping) {
-    for (const auto deadline = net::time_after(stop_timeout); net::now() < deadline;) {
-        const auto info = co_await renderer.transport_info();
-        QV_CO_TRY(ticket.check());
-        const bool plays = info && is_one_of(info->state, "PLAYING", "PAUSED_PLAYBACK");
-        if (!info || !(info->state == "TRANSITIONING" || (is_stopping && plays))) break;
-        co_await net::sleep_for(stop_poll_interval);
-    }
-    co_return Result<>();
-}
-
-// Returns what the renderer has told of the former film. Some stop the next one with it if that comes too
-// early, and crash if they are to stop while they still open one.
+// Returns what the renderer tells of the former film once that has stopped.
 Task<Result<PositionInfo>> stop_former_film(Renderer renderer, LoadTicket ticket) {
-    const auto former = co_await renderer.position_info();
+    const auto info = co_await renderer.transport_info();
     QV_CO_TRY(ticket.check());
-    if (!former && !is_upnp_error(former.error()))
-        co_return PositionInfo();  // it is silent, or has to wake up
-    QV_CO_TRY(co_await wait_while_busy(renderer, ticket, false));
+    if (!info && info.error().kind() == ErrorKind::timed_out)
+        co_return PositionInfo();  // it may have to wake up
+    co_await wait_while_busy(renderer, ticket, opening_timeout, Busy::opening);
+    QV_CO_TRY(ticket.check());
     // One that plays nothing may refuse this.
     static_cast<void>(co_await renderer.stop());
     QV_CO_TRY(ticket.check());
-    QV_CO_TRY(co_await wait_while_busy(renderer, ticket, true));
+    // It may say at once that it has stopped, and would then stop the next film as well.
+    co_await net::sleep_for(busy_poll_interval);
+    co_await wait_while_busy(renderer, ticket, stop_timeout, Busy::opening_or_playing);
+    QV_CO_TRY(ticket.check());
+    const auto former = co_await renderer.position_info();
+    QV_CO_TRY(ticket.check());
     co_return former.value_or(PositionInfo());
 }
 
@@ -142,10 +136,16 @@ Task<Result<bool>> seek_to_start(SharedSession session, LoadTicket ticket, Posit
         const auto poll = co_await poll_playback(renderer);
         if (!poll) continue;
         if (poll->transport.failed) co_return false;
-        runs = poll->transport.state == "PLAYING" && is_next(poll->position, former);
+        runs =
+            is_one_of(poll->transport.state, "PLAYING", "PAUSED_PLAYBACK") && is_next(poll->position, former);
     }
     QV_CO_TRY(ticket.check());
-    const auto sought = co_await renderer.seek_renderer(session->status.get().position);
+    // The viewer may choose another place meanwhile.
+    Result<> sought;
+    for (double position = -1; sought && position != session->status.get().position;) {
+        position = session->status.get().position;
+        sought = co_await renderer.seek_renderer(position);
+    }
     if (!sought) platform::log_line("[dlna] the film starts at its beginning: {}", sought.error().message());
     co_return runs;
 }
@@ -167,6 +167,16 @@ Task<Result<bool>> send_load(SharedSession session, LoadTicket ticket, MediaReso
 
 }  // namespace
 
+Task<> wait_while_busy(Renderer renderer, LoadTicket ticket, std::chrono::milliseconds timeout, Busy with) {
+    for (const auto deadline = net::time_after(timeout); net::now() < deadline && ticket.check();) {
+        const auto info = co_await renderer.transport_info();
+        if (!info) co_return;
+        const bool plays = is_one_of(info->state, "PLAYING", "PAUSED_PLAYBACK");
+        if (info->state != "TRANSITIONING" && !(plays && with == Busy::opening_or_playing)) co_return;
+        co_await net::sleep_for(busy_poll_interval);
+    }
+}
+
 Task<> run_dlna_session(SharedSession session) {
     for (net::Interval polls(poll_interval);;) {
         co_await polls.tick();
@@ -185,6 +195,12 @@ Task<Result<>> control_renderer(SharedSession session, std::string action, std::
         session->status.with([](DlnaStatus& status) { status.note_state("paused", net::now()); });
     } else if (action == "seek") {
         const double target = valid_position(value.value_or(0));
+        const bool is_loading = session->status.with([&](DlnaStatus& status) {
+            if (status.state != "loading") return false;
+            status.note_seek(target);  // the load ends with this
+            return true;
+        });
+        if (is_loading) co_return Result<>();
         QV_CO_TRY(co_await session->renderer.seek_renderer(target));
         session->status.with([&](DlnaStatus& status) { status.note_seek(target); });
     } else {

@@ -1,6 +1,7 @@
 // The renderer that the viewer has chosen, and what can be done with it. Any thread.
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <optional>
 #include <string>
@@ -23,6 +24,12 @@ struct DlnaSession {
     net::Mutex control_lock;  // makes controls take turns
 };
 using SharedSession = std::shared_ptr<DlnaSession>;
+
+// Waits until the renderer does none of this, but not for longer than `timeout` and a request, nor once the
+// ticket is superseded. Some crash if they are to stop while they still open a film.
+enum class Busy { opening, opening_or_playing };
+net::Task<> wait_while_busy(Renderer renderer, cast::LoadTicket ticket, std::chrono::milliseconds timeout,
+                            Busy with);
 
 // Polls the renderer into the status. Never ends by itself.
 net::Task<> run_dlna_session(SharedSession session);
