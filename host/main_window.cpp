@@ -243,8 +243,9 @@ Result<> MainWindow::set_fullscreen(bool on) {
 // Ends when the size has followed, too, so that whoever asks for a size next is not overtaken.
 Result<> MainWindow::set_maximised(bool on) {
     const platform::WindowState before = window_->state();
-    if (before.maximised == on) return {};
+    if (before.maximised && on) return {};
     window_->set_maximised(on);
+    if (before.maximised == on) return {};  // it may have been so in one direction alone
     if (!wait_for_state([on](const auto& state) { return state.maximised == on; }))
         return fail(on ? "the desktop does not maximise the window"
                        : "the desktop keeps the window maximised");

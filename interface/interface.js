@@ -367,12 +367,12 @@ let inserted = { list: "", begin: 0, end: 0 };  // the list that mpv has opened 
 // Where a server gives an HLS film's list but none of its pieces, mpv takes each of them for a film. Then this leaves
 // them all out and returns their list.
 function leaveOutPieces(entries, id) {
+    if (!/^https?:.*\.m3u8([?#]|$)/.test(inserted.list) || id !== inserted.begin) return undefined;
     const isListed = (entry) => entry.id >= inserted.begin && entry.id < inserted.end;
-    const folder = inserted.list.replace(/[^/]*([?#].*)?$/, "");
-    const isPiece = ({ filename, title }) =>
-        !title && filename.startsWith(folder) && /\.(ts|m4s|aac|vtt)([?#]|$)/.test(filename);
-    const pieces = entries.filter(isListed);
-    if (!pieces.some((entry) => entry.id === id) || !pieces.every(isPiece)) return undefined;
+    // They come from one folder, are of one kind, and have no titles of their own.
+    const kindOf = ({ filename, title = "" }) => filename.replace(/[^/]*?(\.\w+)?([?#].*)?$/, "$1") + title;
+    const [kind, ...others] = new Set(entries.filter(isListed).map(kindOf));
+    if (others.length > 0 || !/\.(ts|m4s|mp4|m4v|cmf[av]|aac|vtt)/.test(kind)) return undefined;
     for (let i = entries.length - 1; i >= 0; --i) if (isListed(entries[i])) tell("playlist-remove", i);
     return inserted.list;
 }
@@ -417,6 +417,7 @@ const isInParts = () => /^(hls|dash)/.test(property("file-format"));
 const mayBeWhole = () => !film.breaksOff || film.breaksOff === endsEarly;
 
 const noMore = () => `its ${property("demuxer-via-network", "flag") ? "server sends" : "disk gives"} no more of it`;
+const leadsNowhere = (address) => `${address} cannot go on there: ${noMore()}`;
 const endsEarly = "ends here, before the time that it states";
 
 // Where mpv was to go on with it, in seconds; NaN if it began at the beginning.
@@ -434,7 +435,7 @@ function beginAnew() {
 }
 
 function playFromBeginning() {
-    tell("seek", 0, "absolute");
+    tell("seek", 0.1, "absolute");  // in HLS films a jump to 0 itself may lead to the end
     tell("set", "pause", "no");  // mpv may have come to the end, and paused
 }
 
@@ -524,7 +525,7 @@ async function returnFromJump() {
     [own.place, own.lastPlace] = [undefined, place];  // should nothing come there, either, this is the end
     own.breaksOff ||= `breaks off: ${noMore()}`;
     tell("seek", place, "absolute+exact");
-    if (!playingTorrent) report(`${own.address} cannot go on there: ${noMore()}`);  // for torrents followDownload does
+    if (!playingTorrent) report(leadsNowhere(own.address));  // for torrents followDownload does
 }
 
 // At such an end mpv would keep that as the place in the film. And one that has begun anew may still be being copied:
@@ -585,8 +586,9 @@ function reportFalseEnd() {
     const reason = property("seekable", "flag") === false
         ? "it cannot be read from front to back, and its server allows no seeking"
         : faults["-16"];
-    // If mpv hangs it has told nothing. And what has a place was played before: returnFromJump goes back to that.
-    if (!hang && film.place === undefined) report(`${path} is not played: ${reason}`);
+    if (hang) return;  // then mpv has told nothing
+    // What has a place was played before. returnFromJump may go back to that.
+    report(film.place === undefined ? `${path} is not played: ${reason}` : leadsNowhere(path));
 }
 
 // --- Disks and servers that do not answer -----------------------------------------------------------

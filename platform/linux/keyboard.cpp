@@ -270,8 +270,7 @@ Key Keyboard::translate(const xcb_key_press_event_t& event, bool pressed) {
         key.key = characters_of(symbol);
         const bool shortcut = key.modifiers.control || key.modifiers.alt || key.modifiers.super;
         if (pressed && !shortcut) key.text = key.key;
-        // Such a layout may have a mark in the place of a letter: the key Q types ";" in Greek and "/" in
-        // Hebrew.
+        // Such a layout may have a mark in the place of a letter: the key Q types ";" in Greek.
         const bool is_letter = is_of_another_script(symbol);
         if (is_letter || layout.types_another_script()) {
             if (std::string shortcut_key = layout.ascii_of(event.detail, !is_letter); !shortcut_key.empty())

@@ -324,9 +324,13 @@ TEST_F(Links, OwnInterfaceKeepsThePlaceInAnHlsFilmWhoseLinkHasExpired) {
     quit_with_capital_q();
     EXPECT_FALSE(player.text_of("errors").contains(".ts is not played"));
 
+    // Nothing lies behind the place, so the film is begun anew. Whoever leaves it soon keeps the place.
     serve(3);
-    // Nothing lies behind the place, so the film is begun anew, but its link expires meanwhile. FFmpeg asks
-    // twice.
+    mpv = start({server.url("/film.m3u8")});
+    EXPECT_TRUE(plays_within(mpv, 0, 15));
+    quit_with_capital_q();
+
+    // Its link expires before it is begun anew. FFmpeg asks twice.
     std::atomic<int> questions = 0;
     server.answer_with("/film.m3u8", [&](const std::string&) {
         return ++questions <= 2 ? test::http_answer(200, player.text_of("film.m3u8"))

@@ -546,6 +546,8 @@ TEST_F(Playback, RefusesWhatMpvItselfCrashesOver) {
         for (const filter of ["lavfi=[hflip]", "lavfi=graph=vflip", ""]) console.log(attempt("set", "vf", filter));
         console.log(overlay("film.mkv", 10), "|", overlay("film.mkv", 1000000), "|", overlay("missing", 10), "|", overlay("&16", 1));
         console.log(attempt("set", "vo", "missing"), "|", attempt("loadfile", "film.mkv", "replace", "sid=1,vo=x11"));
+        console.log(attempt("vf", "remove", "lavfi"), "|",
+                    attempt("loadfile", "film.mkv", "append", "force-media-title=%11%a,vf,vo,b=c,sid=1"));
         console.log(attempt("set", "demuxer", "timeline"), "|", attempt("set", "sub-demuxer", "+lavf"));
         console.log(attempt("show-text", "vo", "10"), "|", attempt("set", "speed", 2));
         await until(() => mpv.getProperty("video-params/w", "int64") > 0);)");
@@ -564,6 +566,7 @@ fine
 fine
 fine | its file is shorter than the picture | error running command | the picture must be in a file
 the player shows the picture itself | the player shows the picture itself
+fine | fine
 mpv has no such demuxer | fine
 fine | fine
 )") << done.errors;

@@ -279,7 +279,8 @@ TEST_F(PrivateFilms, AreMaskedInWhatTheInterfacePrints) {
         console.log(`this is ${here}/secret/Night.mkv`);
         mpv.setPrivatePaths([`${here}/open/Night.mkv`], false, [], false, "");
         console.error(`${here}/open/Night.mkv is hidden, ${here}/open/Day.mkv is not`);
-        console.error(`${here}/open/Night.de.srt is not shown: its subtitles cannot be read`);
+        for (const subtitles of ["Night.de", "Night English", "subs/Night_ger"])
+            console.error(`${here}/open/${subtitles}.srt is not shown: its subtitles cannot be read`);
         mpv.command("script-message", [JSON.stringify({ menu: [`${here}/open/Night.mkv`, "A Film"] })]);
         ui.close();
     )";

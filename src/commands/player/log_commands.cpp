@@ -1,6 +1,7 @@
 #include "src/commands/player/log_commands.h"
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
@@ -20,15 +21,24 @@
 namespace qv::commands {
 namespace {
 
-// Nobody knows where a path ends: "/films/night.mkv is hidden" names a film that is private by itself. So do
-// its subtitles, "/films/night.de.srt".
+// Whether the text names subtitles that lie with the film and bear its name: "/films/subs/night.de.srt" for
+// "/films/night.mkv".
+bool names_subtitles_of(std::string_view film, std::string_view text) {
+    const std::size_t begin = film.rfind('/') + 1;
+    if (begin == 0 || !text.starts_with(film.substr(0, begin))) return false;
+    const std::string_view name = film.substr(begin, film.rfind('.') - begin);
+    const std::size_t at = text.find(name, begin);
+    if (name.empty() || at == text.npos) return false;
+    const std::string rest = ascii_lower(text.substr(at + name.size()));
+    return std::ranges::any_of(std::array{".srt", ".ass", ".ssa", ".sub", ".idx", ".sup", ".vtt", ".smi"},
+                               [&](const char* extension) { return rest.contains(extension); });
+}
+
+// Nobody knows where a path ends: "/films/night.mkv is hidden" names a film that is private by itself.
 bool begins_with_private_name(std::string_view text) {
     constexpr std::size_t min_length = 4;  // shorter ones could be any word
-    return std::ranges::any_of(media::private_media().paths, [&](std::string_view path) {
-        const std::size_t dot = path.rfind('.');
-        const bool has_extension = dot != path.npos && dot > path.rfind('/') + 1;
-        const std::string_view name = has_extension ? path.substr(0, dot + 1) : path;
-        return name.size() >= min_length && text.starts_with(name);
+    return std::ranges::any_of(media::private_media().paths, [&](const std::string& path) {
+        return path.size() >= min_length && (text.starts_with(path) || names_subtitles_of(path, text));
     });
 }
 

@@ -34,6 +34,26 @@ bool is_empty_graph(std::string_view filter) {
     return is_one_of(take_until(filter, ':'), "", "\"\"", "[]", "%0%");
 }
 
+// The next value in a list of options, which may stand as "…", […] or %length%….
+std::string_view take_value(std::string_view& rest) {
+    std::string_view value;
+    if (take_prefix(rest, "%")) {
+        const auto length = parse_number<std::size_t>(take_until(rest, '%')).value_or(0);
+        value = rest.substr(0, length);
+        rest.remove_prefix(value.size());
+    } else if (take_prefix(rest, "\"")) {
+        value = take_until(rest, '"');
+    } else if (rest.starts_with('[')) {
+        value = rest.substr(0, rest.find(']') + 1);  // all of it without a "]", as its place is then -1
+        if (value.empty()) value = rest;
+        rest.remove_prefix(value.size());
+    } else {
+        return take_until(rest, ',');
+    }
+    take_until(rest, ',');
+    return value;
+}
+
 bool is_demuxer(std::string_view name) {
     take_prefix(name, "+");
     return is_one_of(name, "", "disc", "edl", "cue", "rawaudio", "rawvideo", "mkv", "libarchive", "lavf",
@@ -68,7 +88,9 @@ std::string_view reason_in_overlay(std::span<const std::string> arguments) {
     const auto number = [&](int place) {
         return std::uintmax_t{parse_number<std::uint32_t>(arguments[place]).value_or(0)};
     };
-    const std::uintmax_t end = number(offset) + number(height) * number(stride);
+    constexpr int pixel_bytes = 4;
+    const std::uintmax_t rows = std::max<std::uintmax_t>(number(height), 1) - 1;
+    const std::uintmax_t end = number(offset) + rows * number(stride) + number(width) * pixel_bytes;
     return size && end > *size ? "its file is shorter than the picture" : "";
 }
 
@@ -100,15 +122,17 @@ std::string_view crash_reason(const std::vector<std::string>& words,
         }
         return "";
     };
+    const auto removes = [](const std::string& word) { return is_one_of(word, "remove", "del", "clr"); };
+    if (std::ranges::any_of(arguments.first(std::min<std::size_t>(arguments.size(), 2)), removes)) return "";
     if (is_one_of(name, "vf", "af")) return reason_in(name, arguments);
     if (is_one_of(name, "set", "add", "multiply", "cycle", "cycle-values", "change-list"))
         return arguments.empty() ? "" : reason_in(arguments[0], arguments.subspan(1));
     if (!is_one_of(name, "loadfile", "loadlist")) return "";
     // Behind the address and the flags: "sid=2,vf=hflip".
-    for (const std::string& options : arguments.subspan(std::min<std::size_t>(arguments.size(), 2))) {
-        for (std::string_view value : split(options, ',')) {
-            const std::string_view option = take_until(value, '=');
-            const std::string_view reason = reason_in_option(option, value);
+    for (std::string_view options : arguments.subspan(std::min<std::size_t>(arguments.size(), 2))) {
+        while (!options.empty()) {
+            const std::string_view option = take_until(options, '=');
+            const std::string_view reason = reason_in_option(option, take_value(options));
             if (!reason.empty()) return reason;
         }
     }
