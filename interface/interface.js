@@ -362,26 +362,17 @@ const faults = {
     "-17": "it is in no known format",
 };
 
-let inserted = { list: "", begin: 0, end: 0 };  // the list that mpv has opened last, and the numbers of its films
-
-// Where a server gives an HLS film's list but none of its pieces, mpv takes each of them for a film. Then this leaves
-// them all out and returns their list.
-function leaveOutPieces(entries, id) {
-    if (!/^https?:.*\.m3u8([?#]|$)/.test(inserted.list) || id !== inserted.begin) return undefined;
-    const isListed = (entry) => entry.id >= inserted.begin && entry.id < inserted.end;
-    // They come from one folder, are of one kind, and have no titles of their own.
-    const kindOf = ({ filename, title = "" }) => filename.replace(/[^/]*?(\.\w+)?([?#].*)?$/, "$1") + title;
-    const [kind, ...others] = new Set(entries.filter(isListed).map(kindOf));
-    if (others.length > 0 || !/\.(ts|m4s|mp4|m4v|cmf[av]|aac|vtt)/.test(kind)) return undefined;
-    for (let i = entries.length - 1; i >= 0; --i) if (isListed(entries[i])) tell("playlist-remove", i);
-    return inserted.list;
+// Where a server refuses an HLS film's pieces, mpv takes the film for a list, and each of them for a film.
+function leaveOutPieces({ cause, playlist_insert_id: begin, playlist_insert_num_entries: count }) {
+    report(`${film.address} is not played: ${cause}`);
+    const entries = JSON.parse(property("playlist")) ?? [];
+    for (let i = entries.length - 1; i >= 0; --i)
+        if (entries[i].id >= begin && entries[i].id < begin + count) tell("playlist-remove", i);
 }
 
 function reportFault({ error, cause, playlist_entry_id: id }) {
     const entries = JSON.parse(property("playlist"));
-    const source = entries
-        ? leaveOutPieces(entries, id) ?? entries.find((entry) => entry.id === id)?.filename
-        : "This source";
+    const source = entries ? entries.find((entry) => entry.id === id)?.filename : "This source";
     if (source === undefined) return;  // it has been left out
     const name = playlistTorrents.has(source) ? "The torrent" : source;
     report(`${name} is not played: ${cause ?? faults[error] ?? "mpv gave up on it"}`);
@@ -588,7 +579,7 @@ function reportFalseEnd() {
         : faults["-16"];
     if (hang) return;  // then mpv has told nothing
     // What has a place was played before. returnFromJump may go back to that.
-    report(film.place === undefined ? `${path} is not played: ${reason}` : leadsNowhere(path));
+    report((film.place ?? film.lastPlace) === undefined ? `${path} is not played: ${reason}` : leadsNowhere(path));
 }
 
 // --- Disks and servers that do not answer -----------------------------------------------------------
@@ -1324,9 +1315,8 @@ function handOnWheel(event) {
 function endFilm({ reason, ...payload }) {
     if (reason === "error") reportFault(payload);
     if (reason === "redirect") {
-        const { playlist_insert_id: begin, playlist_insert_num_entries: count } = payload;
-        inserted = { list: film.address, begin, end: begin + count };
-        if (count === 0) report(`There is nothing to play in ${film.address}`);
+        if (payload.cause) leaveOutPieces(payload);
+        if (payload.playlist_insert_num_entries === 0) report(`There is nothing to play in ${film.address}`);
         leaveOutWhatIsBesideFilms();
     }
     if (reason === "eof") {

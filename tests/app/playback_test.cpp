@@ -242,6 +242,7 @@ TEST_F(Playback, ShortcutsWorkInACyrillicLayoutToo) {
 
 TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToAMiniPlayerThatCanBeMoved) {
     player.write("openbox.xml", R"(<openbox_config xmlns="http://openbox.org/3.4/rc"><keyboard>
+        <keybind key="F9"><action name="Maximize"><direction>vertical</direction></action></keybind>
         <keybind key="F10"><action name="ToggleMaximize"/></keybind>
         <keybind key="F11"><action name="ToggleFullscreen"/></keybind></keyboard></openbox_config>)");
     const auto desktop =
@@ -294,6 +295,12 @@ TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToAMiniPlaye
     shell("xdotool key F10");
     EXPECT_TRUE(eventually([&] { return has("1920x1080"); }));
     EXPECT_TRUE(ctrl_m_leads_to("1280x720"));
+
+    // Also one that fills the screen from top to bottom alone.
+    shell("xdotool key F9");
+    EXPECT_TRUE(eventually([&] { return has("Geometry: 1280x10"); }));
+    EXPECT_TRUE(ctrl_m_leads_to("480x270"));
+    EXPECT_TRUE(ctrl_m_leads_to("Geometry: 1280x10"));
 
     shell("xdotool key F10");
     EXPECT_TRUE(eventually([&] { return has("Geometry: 19"); }));

@@ -194,7 +194,7 @@ constexpr std::array<LoadHook, 14> load_hooks{
 
 // Of a private film nothing is told: yt-dlp may name it.
 std::string cause_of_end(const mpv_event_end_file& end, const Mpv& log, const std::string& film) {
-    std::string cause = has_failed_to_open(end) ? cause_of_failure(log) : "";
+    std::string cause = cause_of_failure(log, end);
     return cause.empty() || media::is_private_media(film) ? "" : cause;
 }
 

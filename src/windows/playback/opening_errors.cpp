@@ -44,7 +44,8 @@ std::unique_ptr<Mpv> listen_to_errors(const Mpv& mpv) {
     return nullptr;
 }
 
-std::string cause_of_failure(const Mpv& log) {
+std::string cause_of_failure(const Mpv& log, const mpv_event_end_file& end) {
+    bool lacks_segments = false;
     std::string networks;
     std::string ytdlps;
     for (;;) {
@@ -54,6 +55,8 @@ std::string cause_of_failure(const Mpv& log) {
         const auto& line = *static_cast<mpv_event_log_message*>(event.data);
         const std::string_view text = trim(line.text);
         if (line.prefix == "ffmpeg"sv) networks = last_part(text);
+        if (line.prefix == "ffmpeg/demuxer"sv && text.starts_with("hls: Failed to open segment"))
+            lacks_segments = true;
         if (line.prefix != "ytdl_hook"sv) continue;
         constexpr std::string_view error = "ERROR: ";
         // Both have tried to read the link, and mpv needs fewer words to say what came of it.
@@ -63,6 +66,8 @@ std::string cause_of_failure(const Mpv& log) {
         if (text.contains("failed: not found") && networks.empty())
             ytdlps = "web videos need yt-dlp, which is not installed";
     }
+    const bool is_refused = lacks_segments && end.reason == MPV_END_FILE_REASON_REDIRECT;
+    if (!has_failed_to_open(end) && !is_refused) return "";
     return lossy_utf8(ytdlps.empty() ? networks : ytdlps);
 }
 

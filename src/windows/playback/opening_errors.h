@@ -14,7 +14,8 @@ bool has_failed_to_open(const mpv_event_end_file& end);
 // To be called before mpv opens the link. Null when there is no log, which is noted in the player's own.
 std::unique_ptr<Mpv> listen_to_errors(const Mpv& mpv);
 
-// A few words such as "Connection refused", or "" when nobody gave a reason.
-std::string cause_of_failure(const Mpv& log);
+// A few words such as "Connection refused", or "" when nobody gave a reason. Also of an HLS film whose
+// segments are refused: mpv takes that for a list of films. "" if the film did open.
+std::string cause_of_failure(const Mpv& log, const mpv_event_end_file& end);
 
 }  // namespace qv::windows
