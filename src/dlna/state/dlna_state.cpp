@@ -1,5 +1,7 @@
 #include "src/dlna/state/dlna_state.h"
 
+#include <algorithm>
+
 #include "net/task_set.h"
 #include "src/cast/discovery/fixed_receivers.h"
 #include "src/cast/state/cast_state.h"
@@ -79,8 +81,9 @@ Task<double> DlnaState::stop_renderer(std::shared_ptr<Slot> slot, SharedSession 
                sessions.connection->session->device.control_url == ended->device.control_url;
     });
     if (!is_loaded_anew && !ended->status.get().is_taken_over) {
-        static_cast<void>(co_await net::with_timeout(
-            opening_timeout, wait_while_busy(ended->renderer, ticket, opening_timeout, Busy::opening)));
+        static_cast<void>(co_await net::with_deadline(
+            std::min(net::time_after(opening_timeout), load_deadline),
+            wait_while_busy(ended->renderer, ticket, opening_timeout, Busy::opening)));
         // It may be switched off.
         static_cast<void>(co_await net::with_timeout(stop_timeout, ended->renderer.stop()));
     }

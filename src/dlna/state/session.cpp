@@ -136,8 +136,9 @@ Task<Result<bool>> seek_to_start(SharedSession session, LoadTicket ticket, Posit
         const auto poll = co_await poll_playback(renderer);
         if (!poll) continue;
         if (poll->transport.failed) co_return false;
-        runs =
-            is_one_of(poll->transport.state, "PLAYING", "PAUSED_PLAYBACK") && is_next(poll->position, former);
+        // The viewer may have paused it before it tells its own duration.
+        runs = poll->transport.state == "PAUSED_PLAYBACK" ||
+               (poll->transport.state == "PLAYING" && is_next(poll->position, former));
     }
     QV_CO_TRY(ticket.check());
     // The viewer may choose another place meanwhile.
@@ -185,6 +186,7 @@ Task<> run_dlna_session(SharedSession session) {
 }
 
 Task<Result<>> control_renderer(SharedSession session, std::string action, std::optional<double> value) {
+    const std::string film = session->status.get().loaded_url;
     const auto turn = co_await session->control_lock.lock();
     if (is_one_of(action, "volume", "mute")) co_return co_await control_sound(session, action, value);
     if (action == "play") {
@@ -195,14 +197,17 @@ Task<Result<>> control_renderer(SharedSession session, std::string action, std::
         session->status.with([](DlnaStatus& status) { status.note_state("paused", net::now()); });
     } else if (action == "seek") {
         const double target = valid_position(value.value_or(0));
-        const bool is_loading = session->status.with([&](DlnaStatus& status) {
+        const bool is_settled = session->status.with([&](DlnaStatus& status) {
+            if (status.loaded_url != film) return true;  // the next one has taken its place
             if (status.state != "loading") return false;
             status.note_seek(target);  // the load ends with this
             return true;
         });
-        if (is_loading) co_return Result<>();
+        if (is_settled) co_return Result<>();
         QV_CO_TRY(co_await session->renderer.seek_renderer(target));
-        session->status.with([&](DlnaStatus& status) { status.note_seek(target); });
+        session->status.with([&](DlnaStatus& status) {
+            if (status.loaded_url == film) status.note_seek(target);
+        });
     } else {
         co_return fail("unknown action " + action);
     }
