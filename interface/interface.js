@@ -524,7 +524,7 @@ async function returnFromJump() {
 function formerPlace() {
     const second = film.beganAt && !hang ? property("time-pos", "double") ?? 0 : Infinity;
     if (!isAtEnd) return second < 20 ? film.beganAt : undefined;
-    if (!film.breaksOff && !film.hasStopped) return undefined;
+    if (!film.breaksOff && !film.hasStopped && !film.hasJumped) return undefined;
     return film.place ?? film.lastPlace ?? (film.hasStopped ? startOf(film) || 0 : undefined);
 }
 
@@ -533,6 +533,14 @@ function keepFormerPlace(place = formerPlace()) {
     if (place === undefined) return;
     tell("change-list", "file-local-options/watch-later-options", "append", "start");
     tell("set", "file-local-options/start", place);
+}
+
+// A jump that leads behind the end of a link, or to what its server no longer gives: mpv tells no difference once it has
+// read the rest. The viewer may want to go on from where he was.
+function endsBehindJump() {
+    const duration = property("duration", "double");
+    const isFarAhead = duration - film.place > 20 * property("speed", "double");  // the place is noted twice a second
+    return isFarAhead && haveLinks([film.address]) && isFilm() && property("time-pos", "double") === duration;
 }
 
 // A whole HLS film may end long before the time that it states. Then its end was kept as the place to go on from, and
@@ -555,6 +563,7 @@ const hasBegun = () => Boolean(property("video-params/pixelformat") || property(
 function reportFalseEnd() {
     if (!property("eof-reached", "flag")) return;
     film.hasStayed = Boolean(film.keepOpen);
+    film.hasJumped = endsBehindJump();
     const path = property("path");
     const isBehindJump = property("stream-pos", "int64") === null;
     if (isBehindJump && openAnew(path)) return;
@@ -599,6 +608,7 @@ let position = -1;
 //   second      its "time-pos", as mpv has told it last
 //   place       how far the viewer has come in it; `lastPlace` once a jump was taken back to there
 //   breaksOff   what there is to say if it ends here, too early; else "" or false
+//   hasJumped   that it ends behind a jump
 //   hasStopped  that its torrent's download has, before the film was complete
 //   keepOpen    the viewer's "keep-open", while it is to stay where it breaks off
 //   hasStayed   that it did
@@ -823,8 +833,8 @@ let isAtEnd = false;  // the last picture of the last film stays
 
 // Then mpv must not keep the place when the viewer quits: it would show nothing but the last picture next time. Of a
 // film that broke off, the rest may come then, and a series begins with the film that has a place.
-const hasSeenAll = () =>
-    isAtEnd && !(placeAfter() in playlist) && !film.breaksOff && !film.hasStopped && !mayLackMore();
+const hasSeenAll = () => isAtEnd && !(placeAfter() in playlist) && !film.breaksOff && !film.hasStopped &&
+    !film.hasJumped && !mayLackMore();
 
 // mpv does not tell whether the last part of an HLS or DASH film has come or was refused, and may have guessed the time
 // of a long recording.
