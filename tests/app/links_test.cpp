@@ -61,13 +61,18 @@ TEST_F(Links, ForgetsThePlacesInLinksThatAreHiddenLater) {
     test::StandInService server;
     for (const char* path : {"/Nights/1.mkv", "/Nights/2.mkv", "/Nights3.mkv", "/Day.mkv"})
         server.serve_file(path, player.folder / "film.mkv");
-    const auto done = run("const site = '" + server.url("") + R"(';
+    const auto done =
+        run("const here = '" + player.folder.native() + "'; const site = '" + server.url("") + R"(';
         mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
         const links = ["Nights/1.mkv", "Nights/2.mkv", "Nights3.mkv", "Day.mkv"].map((link) => `${site}/${link}`);
         for (const film of [...links, "film.mkv"]) await play(film);
         mpv.setPrivatePaths([`${site}/nights/`, `${site}/Day.mkv`], false, [], false, "");
+        await mpv.forgetPrivateThumbs();
+        console.log((await mpv.folderEntries(`${here}/data/mpv-home/places/any`)).length);
+        mpv.setPrivatePaths([], false, [here], false, "");
         await mpv.forgetPrivateThumbs();)");
-    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 2) << done.errors;
+    EXPECT_EQ(done.output, "1\n") << done.errors;
+    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty());
 }
 
 TEST_F(Links, TellsWhyALinkDoesNotOpen) {

@@ -230,12 +230,14 @@ void take_up_torrent_place(const std::string& film, const std::vector<fs::path>&
 void forget_places(const media::SourceFilter& filter, const media::FileFilter& more) {
     const auto forget = [filter, more, folders = place_folders().get(), links = marks_of_hidden_links()] {
         std::vector<fs::path> unlabelled;
+        const bool hides_all_links = filter("http://link");  // as where only some folders are allowed
         for (const fs::path& folder : folders)
             for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
                 if (!is_place_file(entry.path.stem())) continue;
                 const auto marks = platform::read_label(entry.path, link_label);
                 const auto is_marked = [&](const std::string& link) { return marks->contains(link); };
-                if (marks && std::ranges::any_of(links, is_marked)) delete_place(entry.path);
+                if (marks && (hides_all_links || std::ranges::any_of(links, is_marked)))
+                    delete_place(entry.path);
                 const auto film = platform::read_label(entry.path, place_label);
                 if (!film && !marks) unlabelled.push_back(entry.path);
                 if (!film) continue;
