@@ -1078,17 +1078,19 @@ async function toggleMiniPlayer() {
     const isMaximised = mpv.windowBorder() === null;
     await ui.maximise(false);  // no morph begins there
     if (usualBounds) {
-        const { x, y, width, height, maximised } = usualBounds;
+        const { x, y, width, height, scale, maximised } = usualBounds;
+        const inNewScale = [x, y, width, height].map((length) => (length * scale) / ui.size().scale);
         await setRole(false);
-        if (!mpv.miniMorph(x, y, width, height, false, 0, morphMs, true)) return await setRole(true);
+        if (!mpv.miniMorph(...inNewScale, false, 0, morphMs, true)) return await setRole(true);
         usualBounds = null;
         await morphEnds();
         if (maximised) await ui.maximise(true);  // else it is as the viewer has it by now
     } else {
         const bounds = ui.bounds();
+        const { scale } = ui.size();
         await setRole(true);
         if (!mpv.miniMorph(0, 0, 480, 270, true, 16, morphMs, false)) return await setRole(false);
-        usualBounds = { ...bounds, maximised: isMaximised };
+        usualBounds = { ...bounds, scale, maximised: isMaximised };
         await morphEnds();
     }
 }

@@ -296,6 +296,15 @@ TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToAMiniPlaye
     EXPECT_TRUE(eventually([&] { return has("1920x1080"); }));
     EXPECT_TRUE(ctrl_m_leads_to("1280x720"));
 
+    // The way back is the same where the desktop has got another scale meanwhile.
+    EXPECT_TRUE(ctrl_m_leads_to("480x270"));
+    const auto scale_to = [](int dots) {
+        shell(fmt::format("xprop -root -f RESOURCE_MANAGER 8s -set RESOURCE_MANAGER 'Xft.dpi: {}'", dots));
+    };
+    scale_to(144);
+    EXPECT_TRUE(ctrl_m_leads_to("1280x720"));
+    scale_to(96);
+
     // Also one that fills the screen from top to bottom alone.
     shell("xdotool key F9");
     EXPECT_TRUE(eventually([&] { return has("Geometry: 1280x10"); }));
