@@ -1284,8 +1284,11 @@ function keypadName(event) {
 
 function handOnKey(event) {
     if (event.pressed && !event.repeated) readBindings();
-    // Where mpv asks for a text, or knows the letter of another script itself, it gets that and no shortcut.
-    const key = event.text && event.text !== event.key && bindingOf(event.text).cmd ? event.text : event.key;
+    // Where mpv asks for a text, or knows the letter of another script itself, it gets that and no shortcut. But not
+    // a mark that merely lies in a letter's place, as "/" does on the key Q in Hebrew.
+    const typed = event.text && event.text !== event.key ? bindingOf(event.text) : { cmd: "" };
+    const isMark = /^[!-~]$/.test(event.text) && typed.key !== "ANY_UNICODE";
+    const key = typed.cmd && !isMark ? event.text : event.key;
     const name = keypadName(event) ?? keyNames[key] ?? (/^F\d+$/.test(key) || [...key].length === 1 ? key : null);
     if (name === null || event.repeated) return;  // mpv repeats keys by itself
     // The viewer may use them for something else. With Caps Lock they are capitals.

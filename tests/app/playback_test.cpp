@@ -230,7 +230,7 @@ TEST_F(Playback, ReleasesHeldKeysWhenTheFocusLeaves) {
     EXPECT_EQ(running->output.next_line(), "9 false");
 }
 
-TEST_F(Playback, ShortcutsWorkInACyrillicLayoutToo) {
+TEST_F(Playback, ShortcutsWorkInLayoutsOfOtherScriptsToo) {
     auto mpv = start({"film.mkv"});
     shell("setxkbmap us,ru");
     shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Cyrillic_softsign");
@@ -238,6 +238,11 @@ TEST_F(Playback, ShortcutsWorkInACyrillicLayoutToo) {
     mpv.command({"keybind", "ф", "set volume 12"});  // a letter that the viewer has bound himself
     shell("xdotool key Cyrillic_ef");
     EXPECT_TRUE(eventually([&] { return mpv.property("volume") == Json(12.0); }));
+
+    shell("setxkbmap il,us");  // its Q types "/", which mpv knows as well
+    mpv.command({"keybind", "q", "set volume 13"});
+    shell("xdotool key 24");
+    EXPECT_TRUE(eventually([&] { return mpv.property("volume") == Json(13.0); }));
 }
 
 TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToAMiniPlayerThatCanBeMoved) {
