@@ -498,12 +498,13 @@ function notePlace(second) {
 async function returnFromJump() {
     const own = film;
     if (isInParts() && !haveLinks([own.address])) return;  // mpv tells no more there than at any end
-    if (own.lastPlace === undefined) own.place ??= startOf(own) || undefined;  // it has yet to go on there
+    if (own.lastPlace === undefined) own.place ??= startOf(own) || undefined;
+    const hasYetToGoOn = Math.abs(own.place - startOf(own)) < 1;
     const { place } = own;
     const duration = property("duration", "double");
     if (place === undefined || duration === null) return;
-    // mpv mostly tells where the jump leads before it tells the end, and a film that has shown nothing yet has a place.
-    const staysInside = own.second < duration - 1 || !hasBegun();
+    // mpv mostly tells where the jump leads before it tells the end.
+    const staysInside = own.second < duration - 1 || hasYetToGoOn;
     let isIdle = false;
     for (let seconds = 0; !isIdle && seconds < 10; ++seconds) {
         await sleep(1000);
@@ -522,7 +523,7 @@ async function returnFromJump() {
 // At such an end mpv would keep that as the place in the film. And one that has begun anew may still be being copied:
 // whoever leaves it in the first 20 s loses nothing.
 function formerPlace() {
-    const second = film.beganAt && !hang ? property("time-pos", "double") ?? 0 : Infinity;
+    const second = film.beganAt && !hang ? property("time-pos", "double") ?? (film.opens ? 0 : Infinity) : Infinity;
     if (!isAtEnd) return second < 20 ? film.beganAt : undefined;
     if (!film.breaksOff && !film.hasStopped && !film.hasJumped) return undefined;
     return film.place ?? film.lastPlace ?? (film.hasStopped ? startOf(film) || 0 : undefined);
@@ -1337,7 +1338,9 @@ function endFilm({ reason, ...payload }) {
     if (reason === "eof") {
         leftAt.delete(film.address);
         if (film.breaksOff) reportBreak(film.address);
-        if (!mayBeWhole() && film.place > 20) {
+        // A film that may be whole ends there again at once, and then begins anew.
+        const hasPlayed = film.place - (startOf(film) || 0) > 5;
+        if (film.breaksOff && film.place > 20 && hasPlayed) {
             leftAt.set(film.address, film.place);
             brokenOff = film.address;
         }

@@ -30,6 +30,7 @@ namespace {
 
 using test::eventually;
 using Links = test::Playback;
+using testing::HasSubstr;
 
 TEST_F(Links, OwnInterfaceSaysWhyALinkStandsStill) {
     player.write("data/config/mpv.conf", "cache=yes\n");  // mpv then waits for a pipe as for a server
@@ -350,6 +351,28 @@ TEST_F(Links, OwnInterfaceKeepsThePlaceInAnHlsFilmWhoseLinkHasExpired) {
     mpv = start({server.url("/film.m3u8")});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
     EXPECT_GT(mpv.number("time-pos"), 20);
+}
+
+TEST_F(Links, OwnInterfaceNamesAnHlsFilmWhoseServerGivesItsListAlone) {
+    test::make_film(player.folder / "film.mkv", "60");
+    for (const std::string type : {"fmp4", "mpegts"})
+        test::run_ffmpeg({"-i", player.folder / "film.mkv", "-c:a", "aac", "-g", "25", "-hls_time", "10",
+                          "-hls_segment_type", type, "-hls_playlist_type", "vod",
+                          player.folder / (type + ".m3u8")});
+    test::StandInService server;
+    for (const std::string list : {"/fmp4.m3u8", "/mpegts.m3u8"})
+        server.answer(list, test::http_answer(200, player.text_of(list.substr(1))));
+    server.answer("/init.mp4", test::http_answer(403));
+    for (int i = 0; i < 6; ++i)
+        server.answer(fmt::format("/mpegts{}.ts", i), test::http_answer(200, "<html>Log in</html>"));
+    auto mpv = start({server.url("/fmp4.m3u8"), server.url("/mpegts.m3u8"), "film.mkv"});
+    ASSERT_TRUE(eventually([&] {
+        return mpv.command({"expand-text", "${path}"}).text().ends_with("film.mkv");
+    }));
+    EXPECT_THAT(player.text_of("errors"),
+                testing::AllOf(HasSubstr("/fmp4.m3u8 is not played: HTTP error 403"),
+                               HasSubstr("/mpegts.m3u8 is not played: none of its segments can be played"),
+                               testing::Not(HasSubstr("0.ts is")), testing::Not(HasSubstr("0.m4s is"))));
 }
 
 TEST_F(Links, OwnInterfaceBeginsAnHlsFilmWithAnAdvertAnewThatWasSeenToItsEnd) {

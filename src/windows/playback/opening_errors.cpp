@@ -45,7 +45,7 @@ std::unique_ptr<Mpv> listen_to_errors(const Mpv& mpv) {
 }
 
 std::string cause_of_failure(const Mpv& log, const mpv_event_end_file& end) {
-    bool lacks_segments = false;
+    bool is_hls = false;
     std::string networks;
     std::string ytdlps;
     for (;;) {
@@ -54,9 +54,8 @@ std::string cause_of_failure(const Mpv& log, const mpv_event_end_file& end) {
         if (event.event_id != MPV_EVENT_LOG_MESSAGE) continue;
         const auto& line = *static_cast<mpv_event_log_message*>(event.data);
         const std::string_view text = trim(line.text);
-        if (line.prefix == "ffmpeg"sv) networks = last_part(text);
-        if (line.prefix == "ffmpeg/demuxer"sv && text.starts_with("hls: Failed to open segment"))
-            lacks_segments = true;
+        if (line.prefix == "ffmpeg"sv && !last_part(text).contains("://")) networks = last_part(text);
+        if (line.prefix == "ffmpeg/demuxer"sv && text.starts_with("hls: ")) is_hls = true;
         if (line.prefix != "ytdl_hook"sv) continue;
         constexpr std::string_view error = "ERROR: ";
         // Both have tried to read the link, and mpv needs fewer words to say what came of it.
@@ -66,8 +65,9 @@ std::string cause_of_failure(const Mpv& log, const mpv_event_end_file& end) {
         if (text.contains("failed: not found") && networks.empty())
             ytdlps = "web videos need yt-dlp, which is not installed";
     }
-    const bool is_refused = lacks_segments && end.reason == MPV_END_FILE_REASON_REDIRECT;
-    if (!has_failed_to_open(end) && !is_refused) return "";
+    if (is_hls && end.reason == MPV_END_FILE_REASON_REDIRECT)
+        return networks.empty() ? "none of its segments can be played" : lossy_utf8(networks);
+    if (!has_failed_to_open(end)) return "";
     return lossy_utf8(ytdlps.empty() ? networks : ytdlps);
 }
 
