@@ -1,6 +1,7 @@
 // Films from servers, whole and broken off, in the real program.
 #include <fcntl.h>
 #include <fmt/core.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
