@@ -53,8 +53,10 @@ Result<Gio<SecretService>> connect() {
     constexpr int longest_ms = 5000;  // it answers also while it asks for a password
     QV_TRY(auto service, shared_connection());
     GError* problem = nullptr;
+    // Not `Peer.Ping`: to that a thread of its own replies, also where the keyring itself is stuck.
     const Gio<GVariant> answer(
-        ::g_dbus_proxy_call_sync(G_DBUS_PROXY(service.get()), "org.freedesktop.DBus.Peer.Ping", nullptr,
+        ::g_dbus_proxy_call_sync(G_DBUS_PROXY(service.get()), "org.freedesktop.DBus.Properties.Get",
+                                 ::g_variant_new("(ss)", "org.freedesktop.Secret.Service", "Collections"),
                                  G_DBUS_CALL_FLAGS_NO_AUTO_START, longest_ms, nullptr, &problem));
     if (answer) return service;
     const bool is_silent = ::g_error_matches(problem, G_IO_ERROR, G_IO_ERROR_TIMED_OUT) != FALSE;

@@ -16,12 +16,14 @@
 #include <cstring>
 #include <deque>
 #include <filesystem>
+#include <limits>
 #include <stdexcept>
 #include <string>
 #include <thread>
 #include <utility>
 
 #include "base/json.h"
+#include "base/numbers.h"
 #include "platform/clock.h"
 #include "platform/descriptor.h"
 
@@ -67,7 +69,11 @@ public:
         }
     }
     Json property(const char* name) { return command({"get_property", name}); }
-    double number(const char* name) { return property(name).as_f64().value(); }
+    // NaN while mpv doesn't know it, as between two films.
+    double number(const char* name) {
+        const Json text = command({"expand-text", "${=" + std::string(name) + ":}"});
+        return parse_decimal(text.text()).value_or(std::numeric_limits<double>::quiet_NaN());
+    }
     void set(const char* name, Json value) { command({"set_property", name, std::move(value)}); }
 
     // The next event of this name, also one that came before the question. Those before it are forgotten.
