@@ -493,6 +493,7 @@ TEST_F(Links, OwnInterfaceReturnsFromAJumpToWhatALinkNoLongerGives) {
     server.answer("/long.mp4", test::http_answer(403, ""));
     mpv.command({"seek", 250, "absolute"});
     EXPECT_TRUE(eventually(ends));
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));  // mpv looks for the last picture in vain
     server.serve_file("/long.mp4", player.folder / "long.mp4");
     EXPECT_TRUE(eventually([&] { return mpv.number("time-pos") < 60; }));
     EXPECT_GT(mpv.number("time-pos"), 45);
