@@ -83,11 +83,16 @@ TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeEverythingWasPrivateForAWhile) {
         "hideAll(true); await open('film.mkv'); await sleep(200);"
         "mpv.command('run', ['kill', '-KILL', String(mpv.getProperty('pid', 'int64'))]);"
         "await until(() => false);",
-        "await sleep(200); await open('film.mkv');"};
+        "await sleep(200); await open('film.mkv'); hideAll(true); mpv.command('seek', [0.5, "
+        "'absolute+exact']);"
+        "await open('other.mkv');",
+        "await open('film.mkv'); hideAll(true); mpv.command('seek', [0.5, 'absolute+exact']);"
+        "mpv.command('quit', []);",
+        "await open('film.mkv');"};
     std::string places;
     for (const std::string evening : evenings)
         places += run(start + evening, evening.contains("KILL") ? killed : 0).output;
-    EXPECT_EQ(places, "1\n1\n0\n1\n1\n1\n");
+    EXPECT_EQ(places, "1\n1\n0\n1\n1\n1\n0\n1\n1\n");
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
 }
 

@@ -14,6 +14,7 @@
 
 #include "base/text_parsing.h"
 #include "platform/files.h"
+#include "platform/interruptible.h"
 #include "src/media/cache/moved_films.h"
 #include "src/windows/playback/opening_errors.h"
 #include "src/windows/playback/own_observers.h"
@@ -40,11 +41,13 @@ void delete_places(std::vector<NotedPlace> leaving) {
 }
 
 // For when the viewer hides the film later. mpv has written the places by now, and none comes after this.
-void label_places(const std::vector<NotedPlace>& places) {
+void label_places(const std::vector<NotedPlace>& places, const std::vector<FormerPlace>& former) {
     if (places.empty()) return;
-    const auto label = [places] {
+    const auto label = [places, former, is_all_private = media::private_media().all] {
         for (const NotedPlace& place : places | std::views::reverse)  // the film first, in case time runs out
             for (const std::filesystem::path& file : place.files) {
+                const auto before = std::ranges::find(former, file, &FormerPlace::file);
+                if (is_all_private && before != former.end()) set_former_place_aside(*before, place.name);
                 bring_place_back(file, place.name, place.is_private == true);
                 if (place.is_private != true) label_place(file, place.name);
             }
@@ -82,6 +85,7 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
              .origin = std::prev(origins_.upper_bound(id))->second,
              .is_named_without_folders = false,
              .places = {},
+             .former_places = {},
              .judged_by = {},
              .time = {},
              .log = {},
@@ -108,10 +112,20 @@ void KeptPlace::note_next_film() {
     note_options();
     note_places();
     if (!film_.path.empty()) take_up_torrent_place(film_.path, film_.places.back().files);
-    if (media::private_media().all)
-        ask_places_disk([places = film_.places] {
-            for (const NotedPlace& place : places) std::ranges::for_each(place.files, set_place_aside);
-        });
+    const auto keep = [places = film_.places, is_all_private = media::private_media().all] {
+        std::vector<FormerPlace> former;
+        for (const NotedPlace& place : places)
+            for (const std::filesystem::path& file : place.files) {
+                if (is_all_private) {
+                    set_place_aside(file);
+                } else if (auto found = read_former_place(file)) {
+                    former.push_back(*std::move(found));
+                }
+            }
+        return former;
+    };
+    film_.former_places = platform::run_with_timeout("kept-place", places_disk_patience, keep)
+                              .value_or(std::vector<FormerPlace>());
 }
 
 void KeptPlace::note_places() {
@@ -234,7 +248,7 @@ void KeptPlace::end_film() {
     note_options();
     forget_private_places();
     add_missing_time();
-    label_places(film_.places);
+    label_places(film_.places, film_.former_places);
     mpv_.lib().mpv_unobserve_property(mpv_.handle(), place_time_observer);
     film_ = {};
     windows::note_places(this, {});
@@ -303,7 +317,7 @@ void KeptPlace::forget_left_film() const {
         if (film_.places[i].is_private == true && now[i].is_private == true)
             leaving.push_back(private_place(now[i].name));
     delete_places(std::move(leaving));
-    label_places(now);
+    label_places(now, film_.former_places);
 }
 
 }  // namespace qv::windows

@@ -88,7 +88,8 @@ private:
         std::int64_t number_in_list = 0;
         std::string origin;  // the list that mpv took it from
         bool is_named_without_folders = false;
-        std::vector<NotedPlace> places;     // the film's is the last (place_journal.h)
+        std::vector<NotedPlace> places;  // the film's is the last (place_journal.h)
+        std::vector<FormerPlace> former_places;
         media::PrivateMediaList judged_by;  // the list of what is private
         std::optional<double> time;         // if mpv is to keep it
         std::unique_ptr<Mpv> log;           // mpv's, to see there whether the film came to its end

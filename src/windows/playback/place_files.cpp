@@ -65,6 +65,12 @@ bool has_time(const fs::path& file) {
     return place.starts_with("start=") || place.contains("\nstart=");
 }
 
+// By itself, not since everything is private.
+bool is_hidden(const std::string& film) {
+    const auto filter = media::forgotten_source_filter(media::private_media());
+    return filter && filter(film);
+}
+
 // Itself, or inside of an address such as "lavf://…".
 bool may_name_link(std::string_view source) {
     const auto parts = media::wrapped_sources(source);
@@ -199,14 +205,29 @@ void set_place_aside(const fs::path& file) {
     if (!copied) static_cast<void>(platform::rename_path(aside, file));
 }
 
+std::optional<FormerPlace> read_former_place(const fs::path& file) {
+    FormerPlace place{.file = file, .content = read_place(file), .modified = {}};
+    std::error_code gone;
+    place.modified = fs::last_write_time(file, gone);
+    return gone || place.content.empty() ? std::nullopt : std::optional(std::move(place));
+}
+
+void set_former_place_aside(const FormerPlace& place, const std::string& film) {
+    const fs::path aside = aside_of(place.file);
+    if (platform::path_exists(aside) || is_hidden(film)) return;
+    if (const Result<> kept = platform::replace_file(aside, place.content); !kept) {
+        platform::log_line("[quorvane mpv] the place in a film is lost: {}", kept.error().message());
+        return;
+    }
+    std::error_code unknown;
+    fs::last_write_time(aside, place.modified, unknown);
+    label_place(aside, film);
+}
+
 void bring_place_back(const fs::path& file, const std::string& film, bool is_private) {
     const fs::path aside = aside_of(file);
     if (!platform::path_exists(aside)) return;
-    const auto is_hidden = [&] {
-        const auto filter = media::forgotten_source_filter(media::private_media());
-        return filter && !film.empty() && filter(film);
-    };
-    if (is_private ? is_hidden() : platform::path_exists(file)) {
+    if (is_private ? !film.empty() && is_hidden(film) : platform::path_exists(file)) {
         delete_place(aside);
     } else if (const Result<> back = platform::rename_path(aside, file); !back) {
         platform::log_line("[quorvane mpv] the place in a film is lost: {}", back.error().message());

@@ -10,6 +10,7 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -36,6 +37,16 @@ void add_missing_time(const std::filesystem::path& file, double time);
 // mpv deletes a place as it opens the film. One from before everything became private for a while is set
 // aside meanwhile …
 void set_place_aside(const std::filesystem::path& file);
+// Where everything becomes private only while the film plays, its place from before has gone by then. So it
+// is read as the film is opened …
+struct FormerPlace {
+    std::filesystem::path file;
+    std::string content;
+    std::filesystem::file_time_type modified;
+};
+std::optional<FormerPlace> read_former_place(const std::filesystem::path& file);
+// … and written at its end to where it would have been set aside, unless the film is hidden now.
+void set_former_place_aside(const FormerPlace& place, const std::string& film);
 // … and comes back when the film has ended, unless the film is hidden now, or was public again and has a new
 // one. After a crash `film` is empty: nobody knows it, and forget_places will judge.
 void bring_place_back(const std::filesystem::path& file, const std::string& film, bool is_private);
@@ -52,8 +63,9 @@ void forget_places(const media::SourceFilter& filter, const media::FileFilter& m
 
 // Does the work on a thread of its own, since the disk with the places may be silent, and waits for it no
 // longer than that: then it goes on without the caller, who may serve the interface.
+constexpr std::chrono::seconds places_disk_patience{1};
 void ask_places_disk(const std::function<void()>& work,
-                     std::chrono::milliseconds patience = std::chrono::seconds(1));
+                     std::chrono::milliseconds patience = places_disk_patience);
 
 class PlaceFiles {
 public:
