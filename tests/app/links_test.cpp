@@ -363,15 +363,21 @@ TEST_F(Links, OwnInterfaceNamesAnHlsFilmWhoseServerGivesItsListAlone) {
     test::StandInService server;
     for (const std::string list : {"/fmp4.m3u8", "/mpegts.m3u8"})
         server.answer(list, test::http_answer(200, player.text_of(list.substr(1))));
-    server.answer("/init.mp4", test::http_answer(403));
+    const std::string variant = "#EXT-X-STREAM-INF:BANDWIDTH=300000\n";
+    server.answer("/lists.m3u8",
+                  test::http_answer(200, "#EXTM3U\n" + variant + "1.m3u8\n" + variant + "2.m3u8\n"));
+    for (const std::string refused : {"/1.m3u8", "/2.m3u8", "/init.mp4"})
+        server.answer(refused, test::http_answer(403));
     for (int i = 0; i < 6; ++i)
         server.answer(fmt::format("/mpegts{}.ts", i), test::http_answer(200, "<html>Log in</html>"));
-    auto mpv = start({server.url("/fmp4.m3u8"), server.url("/mpegts.m3u8"), "film.mkv"});
+    auto mpv =
+        start({server.url("/lists.m3u8"), server.url("/fmp4.m3u8"), server.url("/mpegts.m3u8"), "film.mkv"});
     ASSERT_TRUE(eventually([&] {
         return mpv.command({"expand-text", "${path}"}).text().ends_with("film.mkv");
     }));
     EXPECT_THAT(player.text_of("errors"),
-                testing::AllOf(HasSubstr("/fmp4.m3u8 is not played: HTTP error 403"),
+                testing::AllOf(HasSubstr("/lists.m3u8 is not played: HTTP error 403"),
+                               HasSubstr("/fmp4.m3u8 is not played: HTTP error 403"),
                                HasSubstr("/mpegts.m3u8 is not played: none of its segments can be played"),
                                testing::Not(HasSubstr("0.ts is")), testing::Not(HasSubstr("0.m4s is"))));
 }
