@@ -96,6 +96,27 @@ TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeEverythingWasPrivateForAWhile) {
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
 }
 
+TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeEverythingWasPrivateWhereTwoWindowsPlayTheFilm) {
+    const std::string open = R"(
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        await play("film.mkv");)";
+    const std::string hide = "mpv.setPrivatePaths([], true, [], false, '');";
+    run(open + "mpv.command('seek', [1, 'absolute+exact']);");
+    std::jthread first([&] {
+        run(hide + open + R"(
+            mpv.command("run", ["touch", "first plays"]);
+            await until(() => {
+                try { mpv.command("sub-add", ["second ended.srt"]); } catch { return false; }
+                return true;
+            });)");
+    });
+    EXPECT_TRUE(eventually([&] { return player.has("first plays"); }));
+    run(hide + open);
+    player.write("second ended.srt", "1\n00:00:00,000 --> 00:00:01,000\nThe end\n");
+    first.join();
+    EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1\n");
+}
+
 // The interface leaves it in the moment that changes this.
 TEST_F(PrivatePlaces, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
     const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';

@@ -116,11 +116,8 @@ void KeptPlace::note_next_film() {
         std::vector<FormerPlace> former;
         for (const NotedPlace& place : places)
             for (const std::filesystem::path& file : place.files) {
-                if (is_all_private) {
-                    set_place_aside(file);
-                } else if (auto found = read_former_place(file)) {
-                    former.push_back(*std::move(found));
-                }
+                if (auto found = read_former_place(file)) former.push_back(*std::move(found));
+                if (is_all_private) set_place_aside(file);
             }
         return former;
     };

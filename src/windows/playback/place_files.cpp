@@ -206,10 +206,12 @@ void set_place_aside(const fs::path& file) {
 }
 
 std::optional<FormerPlace> read_former_place(const fs::path& file) {
-    FormerPlace place{.file = file, .content = read_place(file), .modified = {}};
-    std::error_code gone;
-    place.modified = fs::last_write_time(file, gone);
-    return gone || place.content.empty() ? std::nullopt : std::optional(std::move(place));
+    for (const fs::path& source : {file, aside_of(file)}) {
+        std::error_code gone;
+        const auto modified = fs::last_write_time(source, gone);
+        if (!gone) return FormerPlace{.file = file, .content = read_place(source), .modified = modified};
+    }
+    return std::nullopt;
 }
 
 void set_former_place_aside(const FormerPlace& place, const std::string& film) {
