@@ -482,4 +482,13 @@ Result<std::filesystem::path> Url::file_path() const {
     return std::filesystem::path(std::move(path_bytes));
 }
 
+std::string without_login(std::string_view address) {
+    constexpr std::string_view mark = "://";
+    const std::size_t scheme = address.find(mark);
+    if (scheme == std::string_view::npos) return std::string(address);
+    const std::size_t begin = scheme + mark.size();
+    const std::string_view authority = address.substr(begin, address.find_first_of("/\\?#", begin) - begin);
+    return std::string(address).erase(begin, authority.rfind('@') + 1);
+}
+
 }  // namespace qv

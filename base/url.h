@@ -134,4 +134,7 @@ std::string form_encode(const QueryPairs& pairs);  // "a=1&b=two+words"
 // U+FFFD.
 QueryPairs form_decode(std::string_view text);
 
+// The address of any scheme, however odd, without the name and password for its server.
+std::string without_login(std::string_view address);
+
 }  // namespace qv

@@ -1284,27 +1284,28 @@ function keypadName(event) {
 }
 
 function handOnKey(event) {
-    if (event.pressed && !event.repeated) readBindings();
+    if (event.repeated) return;  // mpv repeats keys by itself
+    // All keys: a modifier may have gone first, and then this one has another name.
+    if (!event.pressed) return tell("keyup", "");
+    readBindings();
     // Where mpv asks for a text, or knows the letter of another script itself, it gets that and no shortcut. But not
     // a mark that merely lies in a letter's place, as "/" does on the key Q in Hebrew.
     const typed = event.text && event.text !== event.key ? bindingOf(event.text) : { cmd: "" };
     const isMark = /^[!-~]$/.test(event.text) && typed.key !== "ANY_UNICODE";
     const key = typed.cmd && !isMark ? event.text : event.key;
     const name = keypadName(event) ?? keyNames[key] ?? (/^F\d+$/.test(key) || [...key].length === 1 ? key : null);
-    if (name === null || event.repeated) return;  // mpv repeats keys by itself
+    if (name === null) return;
     // The viewer may use them for something else. With Caps Lock they are capitals.
     const ownKey = event.control && !bindingOf(withModifiers(name, event)).cmd ? name.toLowerCase() : "";
-    if (event.pressed && ownKey === "n") {
+    if (ownKey === "n") {
         openWindow([]).then((fault) => fault && report(`No other window opens: ${causeOf(fault)}`));
-    } else if (event.pressed && ownKey === "m") {
+    } else if (ownKey === "m") {
         miniPlayerChanged = miniPlayerChanged.then(toggleMiniPlayer).catch((error) => console.error(error.message));
-    } else if (event.pressed) {
+    } else {
         const key = withModifiers(name, event);
         // That script would take each start its time. mpv hands it the key once it runs.
         if (bindingOf(key, row).cmd.includes("script-binding stats/")) tell("set", "load-stats-overlay", "yes");
         if (!leaveIfAsked(key)) tell("keydown", key);
-    } else {
-        tell("keyup", "");  // all keys: a modifier may have gone first
     }
 }
 

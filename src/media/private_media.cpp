@@ -229,13 +229,20 @@ bool holds_for_any_file(std::string_view source, const PrivateMediaList& list, b
     });
 }
 
+PrivateMediaList without_allowed_folders(PrivateMediaList list) {
+    list.allowed.clear();
+    return list;
+}
+
+// A file is private by its name where `paths` has that; for allowed folders it counts where it really lies.
 // `if_silent` answers for a source whose disk does not.
-bool is_private_by_real_path(std::string_view source, const PrivateMediaList& list, RealPaths& disks,
-                             const auto& if_silent) {
+bool is_private_on_disk(std::string_view source, const PrivateMediaList& list, RealPaths& disks,
+                        const auto& if_silent) {
+    if (source_matches_private_list(source, without_allowed_folders(list))) return true;
     if (!names_anything(list)) return false;
     return holds_for_any_part(source, list, [&](std::string_view part) {
         const auto real = real_path_of_source(part, disks);
-        return real ? matches(*real, list) : timed_out(real) && if_silent(part);
+        return timed_out(real) ? if_silent(part) : matches(real ? *real : part, list);
     });
 }
 
@@ -270,15 +277,12 @@ std::optional<fs::path> file_of_source(std::string_view source) {
 
 bool is_private_media(std::string_view source, platform::Links links) {
     const SharedList list = resolved_list(links).resolved;
-    if (source_matches_private_list(source, *list)) return true;
-    return links == platform::Links::follow &&
-           is_private_by_real_path(source, *list, real_paths(), [](std::string_view) { return true; });
+    if (links == platform::Links::keep) return source_matches_private_list(source, *list);
+    return is_private_on_disk(source, *list, real_paths(), [](std::string_view) { return true; });
 }
 
 bool is_private_by_name(std::string_view source) {
-    PrivateMediaList named = private_media();
-    named.allowed.clear();
-    return source_matches_private_list(source, named);
+    return source_matches_private_list(source, without_allowed_folders(private_media()));
 }
 
 bool is_known_as_private(std::string_view source) {
@@ -290,11 +294,10 @@ bool is_known_as_private(std::string_view source) {
     const auto lay_in_private_folder = [&](std::string_view part) {
         return noted_sources().with([&](const NotedSources& noted) {
             const auto real = noted.real_paths.find(part);
-            return real != noted.real_paths.end() && matches(real->second, list);
+            return matches(real == noted.real_paths.end() ? part : real->second, list);
         });
     };
-    return source_matches_private_list(source, list) ||
-           is_private_by_real_path(source, list, real_paths_for_deleting(), lay_in_private_folder) ||
+    return is_private_on_disk(source, list, real_paths_for_deleting(), lay_in_private_folder) ||
            (was_noted_as_indirect(lossy_utf8(source)) && names_anything(list));
 }
 
@@ -319,6 +322,13 @@ void note_where_source_lies(std::string_view source) {
 
 bool was_noted_as_opened(std::string_view source) {
     return noted_sources().with([&](const NotedSources& noted) { return noted.opened.contains(source); });
+}
+
+std::vector<std::string> opened_private_media() {
+    std::vector<std::string> sources;
+    for (const std::string& source : noted_sources().get().opened)
+        if (is_private_media(source, platform::Links::keep)) sources.push_back(source);
+    return sources;
 }
 
 bool was_noted_as_indirect(std::string_view source) {
@@ -367,11 +377,11 @@ bool source_is_private_in(std::string_view source, const PrivateMediaList& list)
 
 std::function<bool(std::string_view)> private_source_filter(PrivateMediaList list) {
     add_real_folders(list);  // what a silent disk hides is not deleted
-    return [resolved = std::move(list)](std::string_view source) {
+    return [named = without_allowed_folders(list), resolved = std::move(list)](std::string_view source) {
         return holds_for_any_part(source, resolved, [&](std::string_view part) {
-            if (matches_for_deleting(part, resolved)) return true;
+            if (matches_for_deleting(part, named)) return true;
             const auto real = real_path_of_source(part);
-            return real && matches_for_deleting(*real, resolved);
+            return matches_for_deleting(real ? *real : part, resolved);
         });
     };
 }

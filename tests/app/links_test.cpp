@@ -63,24 +63,42 @@ TEST_F(Links, ForgetsThePlacesInLinksThatAreHiddenLater) {
     test::StandInService server;
     for (const char* path : {"/Nights/1.mkv", "/Nights/2.mkv", "/Nights3.mkv", "/Day.mkv"})
         server.serve_file(path, player.folder / "film.mkv");
-    const auto done =
-        run("const here = '" + player.folder.native() + "'; const site = '" + server.url("") + R"(';
+    const std::string begin =
+        "const here = '" + player.folder.native() + "', site = '" + server.url("") + R"(';
         mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        const places = async () => (await mpv.folderEntries(`${here}/data/mpv-home/places/any`)).length;)";
+    const auto done = run(begin + R"(
         const links = ["Nights/1.mkv", "Nights/2.mkv", "Nights3.mkv", "Day.mkv"].map((link) => `${site}/${link}`);
         for (const film of [...links, "film.mkv"]) await play(film);
         mpv.setPrivatePaths([`${site}/nights/`, `${site}/Day.mkv`], false, [], false, "");
         await mpv.forgetPrivateThumbs();
-        console.log((await mpv.folderEntries(`${here}/data/mpv-home/places/any`)).length);
-        mpv.setPrivatePaths([], false, [here], false, "");
-        await mpv.forgetPrivateThumbs();)");
-    EXPECT_EQ(done.output, "1\n") << done.errors;
-    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty());
+        console.log(await places());
+        mpv.setPrivatePaths([], false, [here], false, "");  // the film lies there
+        await mpv.forgetPrivateThumbs();
+        console.log(await places());)");
+    EXPECT_EQ(done.output, "1\n0\n") << done.errors;
+    const auto places = [&] { return platform::readable_entries(player.folder / "data/mpv-home/places"); };
+    EXPECT_EQ(places().size(), 1);
+
+    run(begin + "await play(`${site}/Day.mkv`);");
+    for (const auto& place : places()) {  // a copy that has lost what tells whose it is
+        const std::string content = platform::read_file(place.path).value();
+        std::filesystem::remove(place.path);
+        ASSERT_TRUE(platform::create_file(place.path, content));
+    }
+    EXPECT_EQ(places().size(), 2);
+    run(begin +
+        "mpv.setPrivatePaths([`${site}/Day.mkv`], false, [], false, ''); await mpv.forgetPrivateThumbs();");
+    EXPECT_EQ(places().size(), 1);
 }
 
 TEST_F(Links, TellsWhyALinkDoesNotOpen) {
     RUN_IN_OWN_NETWORK();
     test::StandInService site;
     site.answer("/watch", test::http_answer(200, "<html></html>", "Content-Type: text/html\r\n"));
+    site.answer(
+        "/film.m3u8",
+        test::http_answer(200, "#EXTM3U\n#EXT-X-TARGETDURATION:9\n#EXTINF:9,\n1.ts\n#EXT-X-ENDLIST\n"));
     player.write("yt-dlp",
                  "#!/bin/sh\ncase $* in *watch*) echo 'ERROR: [site] ID: Not available; please report "
                  "this issue on https://site' >&2 ;;\n"
@@ -103,8 +121,9 @@ TEST_F(Links, TellsWhyALinkDoesNotOpen) {
         init("yt-dlp");
         for (const source of [page, page.replace("watch", "gone"), "http://127.0.0.1:9/a", "gone.mkv"])
             await load(source);
-        mpv.setPrivatePaths([page], false, [], false, "");
-        await load(page);
+        const segments = page.replace("watch", "film.m3u8");
+        mpv.setPrivatePaths([page, segments], false, [], false, "");
+        for (const source of [page, segments]) await load(source);
         mpv.setPrivatePaths([], false, [], false, "");
         mpv.destroy();
         init("none");
@@ -112,6 +131,7 @@ TEST_F(Links, TellsWhyALinkDoesNotOpen) {
                                       player.folder.native(), site.url("/watch")));
     EXPECT_EQ(done.output,
               "yt-dlp: Not available\nHTTP error 404 X\nConnection refused\nundefined\nundefined\n"
+              "none of its segments can be played\n"
               "web videos need yt-dlp, which is not installed\n")
         << done.errors;
 }

@@ -245,6 +245,18 @@ TEST_F(Playback, ShortcutsWorkInLayoutsOfOtherScriptsToo) {
     EXPECT_TRUE(eventually([&] { return mpv.property("volume") == Json(13.0); }));
 }
 
+// Without AltGr that key of a Spanish keyboard types no character.
+TEST_F(Playback, AKeyEndsAlsoWhereItsModifierWasLetGoFirst) {
+    auto mpv = start({"film.mkv"});
+    shell("setxkbmap es");
+    shell(
+        "xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync "
+        "keydown ISO_Level3_Shift keydown 34 keyup ISO_Level3_Shift keyup 34");
+    EXPECT_TRUE(eventually([&] { return mpv.number("speed") < 1; }));
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    EXPECT_GT(mpv.number("speed"), 0.9);
+}
+
 TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToAMiniPlayerThatCanBeMoved) {
     player.write("openbox.xml", R"(<openbox_config xmlns="http://openbox.org/3.4/rc"><keyboard>
         <keybind key="F9"><action name="Maximize"><direction>vertical</direction></action></keybind>

@@ -279,19 +279,29 @@ TEST_F(PrivateFilms, AreMaskedInWhatTheInterfacePrints) {
         console.log(`this is ${here}/secret/Night.mkv`);
         mpv.setPrivatePaths([`${here}/open/Night.mkv`], false, [], false, "");
         console.error(`${here}/open/Night.mkv is hidden, ${here}/open/Day.mkv is not`);
-        for (const subtitles of ["Night.de", "Night English", "subs/Night_ger"])
-            console.error(`${here}/open/${subtitles}.srt is not shown: its subtitles cannot be read`);
+        for (const subtitles of ["open/Night.de.srt", "open/night English.lrc", "open/subs/Night_ger.srt", "Night.2.srt"])
+            console.error(`${here}/${subtitles} is not shown: its subtitles cannot be read`);
+        console.error(`${here}/open/Nightingale.srt is shown`);
         mpv.command("script-message", [JSON.stringify({ menu: [`${here}/open/Night.mkv`, "A Film"] })]);
+        mpv.setPrivatePaths(["http://ada:secret@site/Night.mkv?id=7&token=123", "http://ada:secret@site/Nights/",
+                             `${here}/open/Night.mkv`], false, [], false, "");
+        for (const link of ["site/Night.mkv?id=7&token=…", "site/Nights/1.mkv", "**********@site/Night.mkv?**************"])
+            console.error(`http://${link} is not played: HTTP error 403`);
+        console.error("http://site/Day.mkv?token=… is played");
         ui.close();
     )";
     const auto done = run(start_core + print);
-    EXPECT_THAT(done.errors, AllOf(Not(HasSubstr("Night")), HasSubstr("/open/Day.mkv: no film")));
+    EXPECT_THAT(done.errors,
+                AllOf(Not(HasSubstr("Night.")), Not(HasSubstr("Nights")), Not(HasSubstr("night "))));
+    for (const char* open_film :
+         {"/open/Day.mkv: no film", "/open/Nightingale.srt", "//site/Day.mkv?token=…"})
+        EXPECT_THAT(done.errors, HasSubstr(open_film));
     EXPECT_THAT(done.output, HasSubstr("Night"));
     player.install("");
     player.environment.push_back(command(start_core + print).environment.back());
     EXPECT_EQ(player.run_unseen(), 0);
     EXPECT_THAT(player.text_of("data/quorvane.log"),
-                AllOf(Not(HasSubstr("Night")), HasSubstr("this is ****")));
+                AllOf(Not(HasSubstr("Night.")), HasSubstr("this is ****")));
     expect_masked(log());
 }
 

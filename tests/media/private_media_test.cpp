@@ -282,7 +282,7 @@ TEST(PrivateMedia, APipeIsNotOpenedToSeeWhetherItIsAList) {
     EXPECT_EQ(::poll(&opened, 1, 0), 0);
 }
 
-TEST(PrivateMedia, AnAllowedFolderMayBeNamedThroughALink) {
+TEST(PrivateMedia, AnAllowedFolderOrItsFilmMayBeNamedThroughALink) {
     const test::TemporaryFolder home;
     std::filesystem::create_directory(home / "disk");
     std::filesystem::create_directory_symlink("disk", home / "films");
@@ -297,6 +297,15 @@ TEST(PrivateMedia, AnAllowedFolderMayBeNamedThroughALink) {
     for (const auto& [path, is_private] : {std::pair{"disk/a.mkv", false}, {"films/out/a.mkv", true}}) {
         EXPECT_EQ(is_private_media("lavf://" + (home / path).native()), is_private) << path;
         EXPECT_EQ(is_deleted("lavf://" + (home / path).native()), is_private) << path;
+    }
+
+    // Or the film may be opened through one.
+    set_private_media({.allowed = {(home / "disk").native()}});
+    for (const auto& [path, is_private] : {std::pair{"films/a.mkv", false}, {"films/out/a.mkv", true}}) {
+        const std::string film = home / path;
+        EXPECT_EQ(is_private_media(film), is_private) << path;
+        EXPECT_EQ(is_known_as_private(film), is_private) << path;
+        EXPECT_EQ(private_source_filter(private_media())(film), is_private) << path;
     }
     set_private_media({});
 }

@@ -6,10 +6,13 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "base/text.h"
 #include "base/text_parsing.h"
+#include "base/url.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/log.h"
@@ -21,25 +24,61 @@
 namespace qv::commands {
 namespace {
 
-// Whether the text names subtitles that lie with the film and bear its name: "/films/subs/night.de.srt" for
-// "/films/night.mkv".
-bool names_subtitles_of(std::string_view film, std::string_view text) {
+constexpr std::size_t min_name_length = 4;  // shorter ones could be any word
+
+bool names_subtitles(std::string_view text) {
+    constexpr std::array endings{".srt", ".ass", ".ssa", ".sub", ".idx", ".sup",  ".vtt",  ".smi",
+                                 ".lrc", ".mks", ".pgs", ".scc", ".rt",  ".utf8", ".utf-8"};
+    const std::string lower_text = ascii_lower(text);
+    return std::ranges::any_of(endings, [&](const char* ending) { return lower_text.contains(ending); });
+}
+
+// Whether subtitles are named after the film: "/films/subs/Night.de.srt" after "/films/night.mkv". They may
+// lie elsewhere, too.
+bool are_named_after(std::string_view film, std::string_view subtitles) {
     const std::size_t begin = film.rfind('/') + 1;
-    if (begin == 0 || !text.starts_with(film.substr(0, begin))) return false;
-    const std::string_view name = film.substr(begin, film.rfind('.') - begin);
-    const std::size_t at = text.find(name, begin);
-    if (name.empty() || at == text.npos) return false;
-    const std::string rest = ascii_lower(text.substr(at + name.size()));
-    return std::ranges::any_of(std::array{".srt", ".ass", ".ssa", ".sub", ".idx", ".sup", ".vtt", ".smi"},
-                               [&](const char* extension) { return rest.contains(extension); });
+    const std::string name = '/' + lower_case(film.substr(begin, film.rfind('.') - begin));
+    const bool are_beside = subtitles.starts_with(film.substr(0, begin));
+    if (begin == 0 || name.size() <= (are_beside ? 1 : min_name_length)) return false;
+    // "Night 1" is no part of "Night 10".
+    const auto goes_on = [](char c) { return is_ascii_digit(c) || is_ascii_letter(c); };
+    const std::string text = lower_case(subtitles);
+    for (std::size_t at = text.find(name); at != text.npos; at = text.find(name, at + 1))
+        if (const std::size_t end = at + name.size(); end < text.size() && !goes_on(text[end])) return true;
+    return false;
+}
+
+// Whether the text begins with the link, of which it may leave out passwords and tokens: "*" stands for a
+// character, "…" for a value.
+bool begins_with_link(std::string_view text, std::string_view link) {
+    constexpr std::string_view any_value = "…";
+    while (!link.empty()) {
+        if (text.starts_with(any_value)) {
+            text.remove_prefix(any_value.size());
+            link.remove_prefix(std::min(link.find_first_of("&#"), link.size()));
+        } else if (!text.empty() && (text.front() == link.front() || text.front() == '*')) {
+            text.remove_prefix(1);
+            link.remove_prefix(1);
+        } else {
+            return false;
+        }
+    }
+    return true;
 }
 
 // Nobody knows where a path ends: "/films/night.mkv is hidden" names a film that is private by itself.
 bool begins_with_private_name(std::string_view text) {
-    constexpr std::size_t min_length = 4;  // shorter ones could be any word
-    return std::ranges::any_of(media::private_media().paths, [&](const std::string& path) {
-        return path.size() >= min_length && (text.starts_with(path) || names_subtitles_of(path, text));
-    });
+    const auto begins_with = [&](const std::string& source) {
+        return begins_with_link(text, source) || begins_with_link(text, without_login(source));
+    };
+    const std::vector<std::string> hidden = media::private_media().paths;
+    if (std::ranges::any_of(hidden, [&](const std::string& source) {
+            return source.size() >= min_name_length && begins_with(source);
+        }))
+        return true;
+    const auto are_subtitles_of = [&](const std::string& film) { return are_named_after(film, text); };
+    return names_subtitles(text) && (std::ranges::any_of(hidden, are_subtitles_of) ||
+                                     std::ranges::any_of(media::opened_private_media(), are_subtitles_of));
 }
 
 // The path of the log itself is in every log, and is no film; nor is a mere word that names no file, unless

@@ -29,15 +29,6 @@ net::HttpClientSettings update_client_settings(const home::Services& services) {
 
 std::string update_user_agent() { return fmt::format("Quorvane2/{}-dev", home::program_version()); }
 
-std::string without_login(std::string_view address) {
-    constexpr std::string_view mark = "://";
-    const std::size_t scheme = address.find(mark);
-    if (scheme == std::string_view::npos) return std::string(address);
-    const std::size_t begin = scheme + mark.size();
-    const std::string_view authority = address.substr(begin, address.find_first_of("/\\?#", begin) - begin);
-    return std::string(address).erase(begin, authority.rfind('@') + 1);
-}
-
 std::string status_text(int status) { return fmt::format("{} {}", status, net::http_reason(status)); }
 
 Result<std::string> fetch_small_file(net::HttpClientSettings settings, std::string_view url,

@@ -18,9 +18,6 @@ net::HttpClientSettings update_client_settings(const home::Services& services);
 // "Quorvane2/2.0.0-dev"
 std::string update_user_agent();
 
-// An address as logs and failures may show it: without the user's name and password.
-std::string without_login(std::string_view address);
-
 // "404 Not Found"
 std::string status_text(int status);
 

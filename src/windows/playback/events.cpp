@@ -192,10 +192,11 @@ constexpr std::array<LoadHook, 14> load_hooks{
      {"on_after_end_file", with_place<&KeptPlace::end_film>},
      {"on_after_end_file", with_output<&KeptOutput::end_film>}}};
 
-// Of a private film nothing is told: yt-dlp may name it.
+// Of a private film no more is told than that its segments are refused: yt-dlp may name it.
 std::string cause_of_end(const mpv_event_end_file& end, const Mpv& log, const std::string& film) {
     std::string cause = cause_of_failure(log, end);
-    return cause.empty() || media::is_private_media(film) ? "" : cause;
+    if (cause.empty() || !media::is_private_media(film)) return cause;
+    return end.reason == MPV_END_FILE_REASON_REDIRECT ? no_segments : "";
 }
 
 void hand_on(const mpv_event& event, std::string cause, PictureState& picture, const KeptOutput& output) {

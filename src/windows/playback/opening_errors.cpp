@@ -66,7 +66,7 @@ std::string cause_of_failure(const Mpv& log, const mpv_event_end_file& end) {
             ytdlps = "web videos need yt-dlp, which is not installed";
     }
     if (is_hls && end.reason == MPV_END_FILE_REASON_REDIRECT)
-        return networks.empty() ? "none of its segments can be played" : lossy_utf8(networks);
+        return networks.empty() ? no_segments : lossy_utf8(networks);
     // The second: a server may give an HLS film's list of lists alone.
     if (!has_failed_to_open(end) && end.error != MPV_ERROR_NOTHING_TO_PLAY) return "";
     return lossy_utf8(ytdlps.empty() ? networks : ytdlps);

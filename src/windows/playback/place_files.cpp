@@ -13,6 +13,7 @@
 #include "base/digest.h"
 #include "base/text.h"
 #include "base/text_parsing.h"
+#include "base/url.h"
 #include "platform/clock.h"
 #include "platform/environment.h"
 #include "platform/file_tree.h"
@@ -100,19 +101,10 @@ void take_up_last_place(const std::string& film, const fs::path& file) {
 
 std::string link_mark(std::string_view text) { return fmt::format("{:016x}", media::stable_str_hash(text)); }
 
-// A password must not be told by its hash.
-std::string without_login(std::string_view link) {
-    std::string text = lower_case(link);
-    const std::size_t scheme = text.find("://");
-    const std::size_t begin = scheme + 3;
-    const std::size_t login = text.substr(0, text.find('/', begin)).rfind('@');
-    if (scheme != text.npos && login != text.npos) text.erase(begin, login + 1 - begin);
-    return text;
-}
-
-// What tells it and the addresses above it, each of which may be hidden, and names none.
+// What tells it and the addresses above it, each of which may be hidden, and names none. A password must not
+// be told by its hash.
 std::string link_marks(std::string_view link) {
-    const std::string text = without_login(link);
+    const std::string text = lower_case(without_login(link));
     std::string marks;
     for (std::size_t end = text.find("://") + 2; end != text.npos;) {
         end = text.find('/', end + 1);
@@ -125,7 +117,7 @@ std::vector<std::string> marks_of_hidden_links() {
     std::vector<std::string> marks;
     for (const std::string& source : media::private_media().paths) {
         if (media::classify_media_source(source) != media::MediaSourceKind::link) continue;
-        const std::string link = without_login(source);
+        const std::string link = lower_case(without_login(source));
         marks.push_back(link_mark(std::string_view(link).substr(0, link.find_last_not_of('/') + 1)));
     }
     return marks;
@@ -152,18 +144,19 @@ void forget_unlabelled_places(std::vector<fs::path> places, const media::SourceF
     if (places.empty()) return;
     std::multimap<std::string, fs::path> by_name;
     for (const fs::path& file : places) by_name.emplace(file.stem(), file);
-    const auto forget = [by_name](const platform::FolderEntry& hidden) {
-        for (const fs::path& name : {hidden.path, hidden.path / ""}) {
+    const auto forget = [by_name](const fs::path& hidden) {
+        for (const fs::path& name : {hidden, hidden / ""}) {
             const auto [begin, end] = by_name.equal_range(file_name(name.native()));
             for (const auto& [_, file] : std::ranges::subrange(begin, end))
-                if (media::is_known_as_private(hidden.path.native())) delete_place(file);  // still
+                if (media::is_known_as_private(hidden.native())) delete_place(file);  // still
         }
     };
     for (const fs::path top : media::private_names()) {
+        if (is_address(top.native())) forget(top);
         if (!top.is_absolute() || !searched.with([&](auto& all) { return all.insert(top).second; })) continue;
         const auto search = [top, forget, deadline = platform::Deadline(longest_search)] {
             platform::visit_tree({top, platform::file_info(top)}, [&](const platform::FolderEntry& hidden) {
-                forget(hidden);
+                forget(hidden.path);
                 return !deadline.passed();
             });
             searched.with([&](auto& all) { all.erase(top); });
