@@ -377,7 +377,8 @@ bool source_is_private_in(std::string_view source, const PrivateMediaList& list)
 
 std::function<bool(std::string_view)> private_source_filter(PrivateMediaList list) {
     add_real_folders(list);  // what a silent disk hides is not deleted
-    return [named = without_allowed_folders(list), resolved = std::move(list)](std::string_view source) {
+    const PrivateMediaList named = without_allowed_folders(list);
+    return [named, resolved = std::move(list)](std::string_view source) {
         return holds_for_any_part(source, resolved, [&](std::string_view part) {
             if (matches_for_deleting(part, named)) return true;
             const auto real = real_path_of_source(part);
