@@ -362,12 +362,14 @@ const faults = {
     "-17": "it is in no known format",
 };
 
-// Where a server refuses an HLS film's pieces, mpv takes the film for a list, and each of them for a film.
-function leaveOutPieces({ cause, playlist_insert_id: begin, playlist_insert_num_entries: count }) {
-    report(`${film.address} is not played: ${cause}`);
+// Where a server refuses an HLS film's pieces, mpv takes the film for a list, and each of them for a film. In a list of
+// lists others may be played.
+function leaveOutPieces({ cause, segment, playlist_insert_id: begin, playlist_insert_num_entries: count }) {
     const entries = JSON.parse(property("playlist")) ?? [];
-    for (let i = entries.length - 1; i >= 0; --i)
-        if (entries[i].id >= begin && entries[i].id < begin + count) tell("playlist-remove", i);
+    const isPiece = ({ id }) => id >= begin && id < begin + count;
+    if (!entries.some((entry) => isPiece(entry) && entry.filename === segment)) return;
+    report(`${film.address} is not played: ${cause}`);
+    for (let i = entries.length - 1; i >= 0; --i) if (isPiece(entries[i])) tell("playlist-remove", i);
 }
 
 function reportFault({ error, cause, playlist_entry_id: id }) {
@@ -1332,19 +1334,20 @@ function handOnWheel(event) {
 function endFilm({ reason, ...payload }) {
     if (reason === "error") reportFault(payload);
     if (reason === "redirect") {
-        if (payload.cause) leaveOutPieces(payload);
+        if (payload.segment) leaveOutPieces(payload);
         if (payload.playlist_insert_num_entries === 0) report(`There is nothing to play in ${film.address}`);
         leaveOutWhatIsBesideFilms();
     }
     if (reason === "eof") {
         leftAt.delete(film.address);
         if (film.breaksOff) reportBreak(film.address);
-        // A film that may be whole ends there again at once, and then begins anew.
         const hasPlayed = film.place - (startOf(film) || 0) > 5;
         if (film.breaksOff && film.place > 20 && hasPlayed) {
             leftAt.set(film.address, film.place);
             brokenOff = film.address;
         }
+        // Of a film that may be whole nothing lies behind the place to which the viewer has gone back.
+        if (film.returnedTo && !hasPlayed && film.breaksOff === endsEarly) tell("playlist-play-index", position);
     }
     [film.end, film.opens, film.hasEnded] = [reason, false, true];
     nameWindow();  // mpv can show texts again

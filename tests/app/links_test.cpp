@@ -402,15 +402,49 @@ TEST_F(Links, OwnInterfaceNamesAnHlsFilmWhoseServerGivesItsListAlone) {
                                testing::Not(HasSubstr("0.ts is")), testing::Not(HasSubstr("0.m4s is"))));
 }
 
+// mpv takes each of these lists for one of films.
+TEST_F(Links, OwnInterfacePlaysWhatAnHlsListNamesBesideARefusedFilm) {
+    test::make_film(player.folder / "film.mkv", "20");
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", "-c:a", "aac", "-g", "25", "-hls_time", "10",
+                      "-hls_playlist_type", "vod", player.folder / "film.m3u8"});
+    test::StandInService server;
+    const std::string film = player.text_of("film.m3u8");
+    std::string oddly_named = film;
+    for (std::size_t at = 0; (at = oddly_named.find(".ts", at)) != std::string::npos;)
+        oddly_named.replace(at, 3, ".png");
+    const std::string variant = "#EXT-X-STREAM-INF:BANDWIDTH=300000\n";
+    const std::string channel = "#EXTINF:-1,A channel\n" + server.url("/film.m3u8") + "\n";
+    const std::pair<std::string, std::string> lists[] = {
+        {"film", film},
+        {"film/refused", film},
+        {"qualities", "#EXTM3U\n" + variant + "film.m3u8\n" + variant + "film/refused.m3u8\n"},
+        {"oddly_named", oddly_named},
+        {"channels", "#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:0\n" + channel + channel}};
+    for (const auto& [name, content] : lists)
+        server.answer("/" + name + ".m3u8", test::http_answer(200, content));
+    for (const std::string part : {"film0", "film1"})
+        for (const char* ending : {".ts", ".png"})
+            server.answer("/" + part + ending, test::http_answer(200, player.text_of(part + ".ts")));
+    for (const std::string list : {"/qualities.m3u8", "/oddly_named.m3u8", "/channels.m3u8"}) {
+        auto mpv = start({server.url(list)});
+        EXPECT_TRUE(comes_to_know(mpv, "time-pos")) << list;
+        EXPECT_FALSE(player.text_of("errors").contains("is not played")) << list;
+        running->process.ask_to_end();
+        EXPECT_EQ(running->process.wait(), 0);
+    }
+}
+
 TEST_F(Links, OwnInterfaceBeginsAnHlsFilmWithAnAdvertAnewThatWasSeenToItsEnd) {
     test::make_film(player.folder / "film.mkv", "30");
     test::run_ffmpeg({"-i", player.folder / "film.mkv", "-c:a", "aac", "-g", "25", "-hls_time", "10",
                       "-hls_playlist_type", "vod", player.folder / "film.m3u8"});
-    // An advert comes before it, with a clock of its own.
+    // Two adverts come before it, with clocks of their own.
     std::string list = player.text_of("film.m3u8");
-    list.insert(list.find("#EXTINF"), "#EXTINF:10,\nfilm0.ts\n#EXT-X-DISCONTINUITY\n");
+    for (int i = 0; i < 2; ++i)
+        list.insert(list.find("#EXTINF"), "#EXTINF:10,\nfilm0.ts\n#EXT-X-DISCONTINUITY\n");
     test::StandInService server;
-    server.answer("/film.m3u8", test::http_answer(200, list));
+    for (const char* address : {"/film.m3u8", "/other.m3u8"})
+        server.answer(address, test::http_answer(200, list));
     for (const std::string part : {"film0.ts", "film1.ts", "film2.ts"})
         server.answer("/" + part, test::http_answer(200, player.text_of(part)));
     auto mpv = start({server.url("/film.m3u8")});
@@ -422,6 +456,20 @@ TEST_F(Links, OwnInterfaceBeginsAnHlsFilmWithAnAdvertAnewThatWasSeenToItsEnd) {
     quit_with_capital_q();
     mpv = start({server.url("/film.m3u8")});
     EXPECT_TRUE(plays_within(mpv, 1, 20));
+
+    // Nor does "<" lead back to where nothing is left.
+    quit_with_capital_q();
+    mpv = start({server.url("/other.m3u8"), "film.mkv"});
+    mpv.set("speed", 10);
+    const auto plays = [&](const std::string& name) {
+        return mpv.command({"expand-text", "${filename}"}).text() == name;
+    };
+    ASSERT_TRUE(eventually([&] { return plays("film.mkv"); }));
+    mpv.set("speed", 1);
+    mpv.command({"playlist-prev"});
+    ASSERT_TRUE(eventually([&] { return plays("other.m3u8"); }));
+    EXPECT_TRUE(plays_within(mpv, 3, 20));
+    EXPECT_TRUE(plays("other.m3u8"));
 }
 
 TEST_F(Links, OwnInterfaceGoesOnWhereALinkBrokeOffThoughTheViewerHasTriedToGoOnBefore) {

@@ -16,6 +16,7 @@ thread_local const AVFormatContext* opening = nullptr;
 constexpr AVInputFormat nothing_to_read = [] {
     AVInputFormat format{};
     format.name = "nothing";
+    format.extensions = "ALL";  // FFmpeg compares them with the segments' names when it loads a list anew
     format.read_packet = [](AVFormatContext*, AVPacket*) { return AVERROR_EOF; };
     return format;
 }();

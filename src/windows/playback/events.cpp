@@ -192,14 +192,8 @@ constexpr std::array<LoadHook, 14> load_hooks{
      {"on_after_end_file", with_place<&KeptPlace::end_film>},
      {"on_after_end_file", with_output<&KeptOutput::end_film>}}};
 
-// Of a private film no more is told than that its segments are refused: yt-dlp may name it.
-std::string cause_of_end(const mpv_event_end_file& end, const Mpv& log, const std::string& film) {
-    std::string cause = cause_of_failure(log, end);
-    if (cause.empty() || !media::is_private_media(film)) return cause;
-    return end.reason == MPV_END_FILE_REASON_REDIRECT ? no_segments : "";
-}
-
-void hand_on(const mpv_event& event, std::string cause, PictureState& picture, const KeptOutput& output) {
+void hand_on(const mpv_event& event, OpeningFailure failure, PictureState& picture,
+             const KeptOutput& output) {
     if (event.event_id == MPV_EVENT_START_FILE) {
         picture.presents_counting = false;
         picture.picture_present_count = 0;
@@ -208,7 +202,8 @@ void hand_on(const mpv_event& event, std::string cause, PictureState& picture, c
     mark_start(event.event_id);
     auto payload = event_payload(event);
     if (!payload) return;
-    if (!cause.empty()) payload->append("cause", std::move(cause));
+    if (!failure.cause.empty()) payload->append("cause", std::move(failure.cause));
+    if (!failure.segment.empty()) payload->append("segment", std::move(failure.segment));
     output.correct(*payload);
     host::emit_module_event("mpv", "event", *std::move(payload));
 }
@@ -291,11 +286,12 @@ void run_mpv_event_loop(const CoreTask& task) {
         if (event.event_id == MPV_EVENT_FILE_LOADED) task.kept_place.release();
         if (event.event_id == MPV_EVENT_END_FILE)
             task.kept_place.note_end(*static_cast<mpv_event_end_file*>(event.data));
-        std::string cause;
+        OpeningFailure failure;
         if (const auto log = event.event_id == MPV_EVENT_END_FILE ? std::move(link_log) : nullptr)
-            cause = cause_of_end(*static_cast<mpv_event_end_file*>(event.data), *log, task.kept_place.film());
+            failure = failure_of(*log, *static_cast<mpv_event_end_file*>(event.data));
+        if (!failure.cause.empty() && media::is_private_media(task.kept_place.film())) failure.hide_words();
         if (const auto held = task.lease.hold())
-            hand_on(event, std::move(cause), task.player.picture, task.kept_output);
+            hand_on(event, std::move(failure), task.player.picture, task.kept_output);
         // mpv drops the hook at a film's end when a script has filled this queue by then.
         if (event.event_id == MPV_EVENT_SHUTDOWN) return task.kept_place.leave_last_film();
     }

@@ -11,6 +11,8 @@ namespace {
 
 using namespace std::string_view_literals;
 
+constexpr const char* no_segments = "none of its segments can be played";
+
 // "tcp: Connection to tcp://host:80 failed: Connection refused" and the like.
 std::string_view last_part(std::string_view line) {
     const std::size_t colon = line.rfind(": ");
@@ -44,8 +46,10 @@ std::unique_ptr<Mpv> listen_to_errors(const Mpv& mpv) {
     return nullptr;
 }
 
-std::string cause_of_failure(const Mpv& log, const mpv_event_end_file& end) {
-    bool is_hls = false;
+void OpeningFailure::hide_words() { cause = segment.empty() ? "" : no_segments; }
+
+OpeningFailure failure_of(const Mpv& log, const mpv_event_end_file& end) {
+    std::string segment;
     std::string networks;
     std::string ytdlps;
     for (;;) {
@@ -55,7 +59,10 @@ std::string cause_of_failure(const Mpv& log, const mpv_event_end_file& end) {
         const auto& line = *static_cast<mpv_event_log_message*>(event.data);
         const std::string_view text = trim(line.text);
         if (line.prefix == "ffmpeg"sv && !last_part(text).contains("://")) networks = last_part(text);
-        if (line.prefix == "ffmpeg/demuxer"sv && text.starts_with("hls: ")) is_hls = true;
+        constexpr std::string_view refused = "hls: Error when loading first segment '";
+        // A list in a segment's place is a television channel's.
+        if (line.prefix == "ffmpeg/demuxer"sv && text.starts_with(refused) && !text.contains(".m3u"))
+            segment = text.substr(refused.size(), text.size() - refused.size() - 1);
         if (line.prefix != "ytdl_hook"sv) continue;
         constexpr std::string_view error = "ERROR: ";
         // Both have tried to read the link, and mpv needs fewer words to say what came of it.
@@ -65,11 +72,12 @@ std::string cause_of_failure(const Mpv& log, const mpv_event_end_file& end) {
         if (text.contains("failed: not found") && networks.empty())
             ytdlps = "web videos need yt-dlp, which is not installed";
     }
-    if (is_hls && end.reason == MPV_END_FILE_REASON_REDIRECT)
-        return networks.empty() ? no_segments : lossy_utf8(networks);
+    if (end.reason == MPV_END_FILE_REASON_REDIRECT && !segment.empty())
+        return {.cause = networks.empty() ? no_segments : lossy_utf8(networks),
+                .segment = lossy_utf8(segment)};
     // The second: a server may give an HLS film's list of lists alone.
-    if (!has_failed_to_open(end) && end.error != MPV_ERROR_NOTHING_TO_PLAY) return "";
-    return lossy_utf8(ytdlps.empty() ? networks : ytdlps);
+    if (!has_failed_to_open(end) && end.error != MPV_ERROR_NOTHING_TO_PLAY) return {};
+    return {.cause = lossy_utf8(ytdlps.empty() ? networks : ytdlps), .segment = {}};
 }
 
 }  // namespace qv::windows
