@@ -332,7 +332,7 @@ TEST_F(ListedRenderer, TheDiagnosisNamesWhatFails) {
                "dlna_description ok,dlna_renderer ok,avtransport fail,formats warn,seeking info,volume warn"))");
 }
 
-TEST_F(ListedRenderer, TheDiagnosisOfASilentRendererTimesOut) {
+TEST_F(ListedRenderer, ASilentRendererIsToldInTimeAndItsDiagnosisTimesOut) {
     RUN_IN_OWN_NETWORK();
     test::StandInService renderer;
     renderer.answer("/silent", test::http_silence);
@@ -340,10 +340,14 @@ TEST_F(ListedRenderer, TheDiagnosisOfASilentRendererTimesOut) {
         <service><serviceType>a:AVTransport:1</serviceType><controlURL>/av</controlURL><SCPDURL>/silent</SCPDURL></service>
         </serviceList></device></root>)"));
     check_connected(renderer, R"(
+        const began = Date.now();
+        cast.dlnaConnect({ ...device, control_url: device.location.replace("description", "silent") });
         const steps = async (path) => (await ask("castDiagnose", device.ip, null, device.location.replace("description", path)))
             .slice(2).map(({ id, state }) => `${id} ${state}`).join();
         expect(await Promise.all([steps("silent"), steps("description")]), ["dlna_description timeout",
-               "dlna_description ok,dlna_renderer ok,avtransport fail,formats warn,seeking timeout,volume info"]))");
+               "dlna_description ok,dlna_renderer ok,avtransport fail,formats warn,seeking timeout,volume info"]);
+        await eventually(() => statusNow().error === "unreachable");
+        expect(Date.now() - began < 15000, true))");
 }
 
 TEST_F(Dlna, TheRouterTellsWhetherItForwardsTheTorrentPort) {

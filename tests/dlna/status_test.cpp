@@ -22,10 +22,13 @@ TEST_F(RendererStatus, TheEndIsJudgedByTheLastPositionWhilePlaying) {
     for (const auto& [last, state] : {std::pair{91.0, "stopped"}, {92.0, "ended"}}) {
         poll("PLAYING", 1, 100);
         poll("PLAYING", last, 0);
+        poll("PLAYING", 0);  // while it clears up
         EXPECT_EQ(status.position_now(start + 2500ms), last + 2.5);
         EXPECT_EQ(poll("STOPPED"), state);
         EXPECT_EQ(status.position_now(start + 9s), last);
     }
+    for (int polls = 0; polls < 2; ++polls) poll("PLAYING", 0);  // somebody plays it again
+    EXPECT_EQ(status.position, 0);
 }
 
 TEST_F(RendererStatus, ASeekBeyondTheEndLeadsToTheEnd) {
@@ -94,7 +97,7 @@ TEST_F(RendererStatus, AFilmThatSomebodyElseLoadsStopsOurs) {
 
 TEST_F(RendererStatus, AnUnreachableRendererRecovers) {
     poll("PLAYING", 5);
-    status.unanswered_polls = 10;
+    status.unanswered_time = 10s;
     EXPECT_EQ(status.position_now(start + 60s), 5);
     poll("PLAYING", 6);
     EXPECT_FALSE(status.is_unreachable());

@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
 #include <cmath>
 
 #include "base/numbers.h"
@@ -34,18 +35,16 @@ Task<Result<Poll>> poll_playback(Renderer renderer) {
     const auto position = co_await renderer.position_info();
     poll.position = position.value_or(PositionInfo());
     poll.measured_at = net::now();
-    if (poll.transport.state == "PLAYING" && poll.position.position == 0.0) {
-        // The film may have ended between the two questions.
-        QV_CO_TRY(poll.transport, co_await renderer.transport_info());
-    }
     co_return poll;
 }
 
 Task<> poll_into_status(SharedSession session) {
     const std::uint64_t revision = session->status.get().revision;
+    const auto began = net::now();
     auto poll = co_await poll_playback(session->renderer);
     if (!poll) {
-        session->status.with([](DlnaStatus& status) { ++status.unanswered_polls; });
+        const auto time = std::max<net::Clock::duration>(net::now() - began, poll_interval);
+        session->status.with([&](DlnaStatus& status) { status.unanswered_time += time; });
         co_return;
     }
     poll->revision = revision;

@@ -9,7 +9,7 @@ namespace qv::dlna {
 
 namespace {
 
-constexpr unsigned max_unanswered_polls = 10;
+constexpr std::chrono::seconds max_unanswered_time{10};
 // About a minute: a television may have to wake up. Then the film has failed, or was over between two polls.
 constexpr unsigned max_idle_polls = 70;
 constexpr double max_end_margin_seconds = 8;
@@ -32,9 +32,10 @@ void DlnaStatus::begin_load(std::string url, double start, double known_duration
     names_loaded_url = is_taken_over = false;
     duration = known_duration;
     note_seek(start);
-    reported_duration = 0;
+    last_told = {};
     awaits_first_play = true;
-    idle_polls = unanswered_polls = 0;
+    idle_polls = 0;
+    unanswered_time = {};
 }
 
 void DlnaStatus::accept_load(bool has_played) {
@@ -63,7 +64,7 @@ void DlnaStatus::note_seek(double target) {
 }
 
 void DlnaStatus::apply(const Poll& poll) {
-    unanswered_polls = 0;
+    unanswered_time = {};
     if (poll.revision != revision) return;
     if (poll.volume) {
         volume = *poll.volume;
@@ -88,13 +89,7 @@ void DlnaStatus::apply_transport(const Poll& poll) {
     if (is_one_of(reported, "PLAYING", "PAUSED_PLAYBACK", "PAUSED_RECORDING")) {
         set_state(reported == "PLAYING" ? "playing" : "paused");
         awaits_first_play = false;
-        const double last = std::exchange(reported_duration, poll.position.duration);
-        if (reported_duration > 0 && (duration == 0 || last == reported_duration))
-            duration = reported_duration;
-        if (poll.position.position) {
-            position = *poll.position.position;
-            measured_at = poll.measured_at;
-        }
+        apply_position(poll);
     } else if (reported == "TRANSITIONING" && !awaits_first_play) {
         set_state("buffering");
     } else if (is_idle && (!awaits_first_play || (idle_polls >= max_idle_polls && state != "error"))) {
@@ -102,7 +97,21 @@ void DlnaStatus::apply_transport(const Poll& poll) {
     }
 }
 
-bool DlnaStatus::is_unreachable() const { return unanswered_polls >= max_unanswered_polls; }
+void DlnaStatus::apply_position(const Poll& poll) {
+    const PositionInfo& told = poll.position;
+    const PositionInfo last = std::exchange(last_told, told);
+    // The first length may still be that of the film before.
+    if (told.duration > 0 && (duration == 0 || last.duration == told.duration)) duration = told.duration;
+    // A film that ends may once more be said to play, and from 0.
+    if (told.position && (told.position > 0.0 || !(last.position > 0.0))) {
+        position = *told.position;
+        measured_at = poll.measured_at;
+    }
+}
+
+bool DlnaStatus::is_unreachable() const {
+    return state != "loading" && unanswered_time >= max_unanswered_time;
+}
 
 double DlnaStatus::position_now(net::Clock::time_point now) const {
     if (state != "playing" || !measured_at || is_unreachable()) return position;

@@ -26,7 +26,7 @@ struct DlnaStatus {
     double position = 0;               // the last one measured while it played: a stopped renderer reports 0
     std::optional<net::Clock::time_point> measured_at;
     double duration = 0;
-    double reported_duration = 0;  // at first that of the film before: a known one gives way to two in a row
+    PositionInfo last_told;  // by a poll: some details count only when two in a row tell them
     double volume = 1;
     bool volume_known = false;
     bool muted = false;
@@ -35,9 +35,9 @@ struct DlnaStatus {
     bool awaits_first_play = false;  // STOPPED is not yet the end …
     unsigned idle_polls = 0;         // … until so many in a row have said so
     std::string loaded_url;
-    bool names_loaded_url = false;  // only then does another address tell of another film
-    bool is_taken_over = false;     // it plays what somebody else has loaded
-    unsigned unanswered_polls = 0;  // in a row
+    bool names_loaded_url = false;           // only then does another address tell of another film
+    bool is_taken_over = false;              // it plays what somebody else has loaded
+    net::Clock::duration unanswered_time{};  // that the last polls have taken, all without an answer
 
     // While the state is "loading", polls tell nothing about playback: they may show the film before.
     void begin_load(std::string url, double start, double known_duration);
@@ -55,6 +55,7 @@ struct DlnaStatus {
 private:
     void set_state(std::string next);
     void apply_transport(const Poll& poll);
+    void apply_position(const Poll& poll);
     bool shows_another_film(const std::string& url);
 };
 
