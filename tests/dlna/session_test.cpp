@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <thread>
 
 #include "net/runtime.h"
 #include "tests/support/stand_in_service.h"
@@ -68,25 +69,63 @@ TEST_F(StubbornRenderer, ASeekTriesBothUnitsAndItsRefusalDoesNotFailTheLoad) {
     EXPECT_TRUE(device.requests().back().contains("<Unit>ABS_TIME</Unit><Target>0:01:05</Target>"));
 }
 
-TEST_F(StubbornRenderer, ALoadEndsWhereTheViewerHasSoughtMeanwhile) {
+TEST_F(StubbornRenderer, ALoadPlaysByItselfAndEndsWhereTheViewerHasSoughtMeanwhile) {
     std::atomic<bool> is_loaded = false;
+    std::atomic<int> plays = 0;
+    const auto control = [&](const char* action, double value = 0) {
+        EXPECT_TRUE(net::block_on(control_renderer(session, action, value)));
+    };
     device.answer_with("/av", [&](const std::string& request) {
+        if (request.contains("#Play")) ++plays;
         if (request.contains("#SetAVTransportURI")) {
-            EXPECT_TRUE(net::block_on(control_renderer(session, "seek", 65)));
+            control("play");
+            EXPECT_EQ(plays, 0);
+            control("seek", 65);
             is_loaded = true;
+        }
+        if (request.contains("#Seek")) {
+            EXPECT_TRUE(request.contains("<Target>0:01:05</Target>"));
+            control("play");  // the viewer may have paused it
         }
         return test::http_answer(200, "<e>" + (is_loaded ? playing : "") + "</e>");
     });
     EXPECT_TRUE(net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, 0)));
-    EXPECT_TRUE(device.requests().back().contains("<Target>0:01:05</Target>"));
+    EXPECT_EQ(plays, 2);
+}
+
+TEST_F(StubbornRenderer, GetsNoControlThatWasMeantForTheFilmBefore) {
+    const auto take_next_film = [](SharedSession playing_on, net::Mutex::Guard turn) -> net::Task<> {
+        const auto last_control = std::move(turn);
+        playing_on->status.with([](DlnaStatus& status) {
+            status.begin_load("", 0, 0);
+            status.accept_load(true);
+        });
+        co_return;
+    };
+    auto turn = session->control_lock.try_lock().value();
+    net::block_on(net::join(control_renderer(session, "pause", {}), control_renderer(session, "play", {}),
+                            control_renderer(session, "seek", 65), take_next_film(session, std::move(turn))));
+    EXPECT_TRUE(device.requests().empty());
+
+    std::optional<net::AbortOnDrop> load;
+    device.answer_with("/av", [&](const std::string& request) {
+        if (!request.contains("REL_TIME")) return test::http_answer(200, "<e/>");
+        load.emplace(net::spawn(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, 0)));
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        return test::http_answer(500);
+    });
+    EXPECT_TRUE(net::block_on(control_renderer(session, "seek", 65)));
+    EXPECT_TRUE(device.requests().at(1).contains("ABS_TIME"));
 }
 
 TEST_F(StubbornRenderer, ASeekWaitsWhileTheFormerFilmIsToldOf) {
+    const net::AbortOnDrop polling(net::spawn(run_dlna_session(session)));
     std::atomic<int> answers = 0;  // since the film was to play
     std::atomic<bool> is_swallowed = false;
     device.answer_with("/av", [&](const std::string& request) {
         if (request.contains("#Play")) answers = 1;
         const bool runs = answers > 0 && ++answers > 6;
+        if (request.contains("#Stop")) answers = 0;
         if (request.contains("#Seek")) is_swallowed = !runs;
         return test::http_answer(200, "<e><CurrentTransportState>" +
                                           std::string(answers > 0 ? "PLAYING" : "STOPPED") +
@@ -95,9 +134,15 @@ TEST_F(StubbornRenderer, ASeekWaitsWhileTheFormerFilmIsToldOf) {
                                                            : "0:01:00</TrackDuration><RelTime>0:00:30") +
                                           "</RelTime></e>");
     });
-    EXPECT_TRUE(net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, 65)));
-    EXPECT_TRUE(device.requests().back().contains("#Seek"));
-    EXPECT_FALSE(is_swallowed);
+    for (const double position : {65, 0}) {
+        is_swallowed = true;
+        EXPECT_TRUE(
+            net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, position)));
+        if (position == 0) {
+            EXPECT_TRUE(net::block_on(control_renderer(session, "seek", 65)));
+        }
+        EXPECT_FALSE(is_swallowed);
+    }
 }
 
 }  // namespace

@@ -62,6 +62,13 @@ TEST_F(RendererStatus, TheLengthOfTheFilmBeforeIsNotTaken) {
         for (int polls = 0; polls < 2; ++polls) poll("PLAYING", 2, 60);
         EXPECT_EQ(status.duration, 60);
     }
+    status.begin_load("u", 0, 0);
+    status.former = PositionInfo{2, 60};
+    status.accept_load(false);
+    for (const char* state : {"PLAYING", "PAUSED_PLAYBACK", "PAUSED_PLAYBACK"}) poll(state, 2, 60);
+    EXPECT_EQ(status.position + status.duration, 0);
+    poll("PLAYING", 1, 60);
+    EXPECT_EQ(status.duration, 60);
 }
 
 TEST_F(RendererStatus, AFilmThatNeverPlaysIsGivenUp) {

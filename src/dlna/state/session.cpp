@@ -7,6 +7,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "net/race.h"
 #include "platform/log.h"
 
 namespace qv::dlna {
@@ -23,6 +24,7 @@ constexpr std::chrono::seconds seekable_timeout{12};
 constexpr std::chrono::milliseconds seekable_poll_interval{200};
 constexpr std::chrono::seconds opening_timeout{2};
 constexpr std::chrono::seconds stop_timeout{5};
+constexpr std::chrono::seconds control_timeout{5};
 constexpr std::chrono::milliseconds busy_poll_interval{100};
 constexpr double min_start_seconds = 1;
 constexpr double full_volume = 100;
@@ -36,23 +38,6 @@ Task<Result<Poll>> poll_playback(Renderer renderer) {
     poll.position = position.value_or(PositionInfo());
     poll.measured_at = net::now();
     co_return poll;
-}
-
-Task<> poll_into_status(SharedSession session) {
-    const std::uint64_t revision = session->status.get().revision;
-    const auto began = net::now();
-    auto poll = co_await poll_playback(session->renderer);
-    if (!poll) {
-        const auto time = std::max<net::Clock::duration>(net::now() - began, poll_interval);
-        session->status.with([&](DlnaStatus& status) { status.unanswered_time += time; });
-        co_return;
-    }
-    poll->revision = revision;
-    if (session->renderer.rendering_url()) {
-        const auto volume = co_await session->renderer.volume();
-        if (volume) poll->volume = *volume / full_volume;
-    }
-    session->status.with([&](DlnaStatus& status) { status.apply(*poll); });
 }
 
 Task<Result<>> control_sound(SharedSession session, std::string action, std::optional<double> value) {
@@ -117,15 +102,9 @@ Task<Result<>> start_playing(Renderer renderer, LoadTicket ticket, std::string m
     }
 }
 
-// Whether a renderer that plays tells of the next film by now.
-bool is_next(const PositionInfo& film, const PositionInfo& former) {
-    if (film.duration > 0 && film.duration != former.duration) return true;
-    return film.position > 0.0 && (!(former.position > 0.0) || film.position < former.position);
-}
-
 // A seek straight after Play is swallowed or refused, so it waits until the film runs. Returns whether it saw
 // that.
-Task<Result<bool>> seek_to_start(SharedSession session, LoadTicket ticket, PositionInfo former) {
+Task<Result<bool>> seek_to_start(SharedSession session, LoadTicket ticket) {
     const Renderer& renderer = session->renderer;
     const auto deadline = net::time_after(seekable_timeout);
     bool runs = false;
@@ -137,7 +116,7 @@ Task<Result<bool>> seek_to_start(SharedSession session, LoadTicket ticket, Posit
         if (poll->transport.failed) co_return false;
         // The viewer may have paused it before it tells its own duration.
         runs = poll->transport.state == "PAUSED_PLAYBACK" ||
-               (poll->transport.state == "PLAYING" && is_next(poll->position, former));
+               session->status.with([&](DlnaStatus& status) { return status.shows_loaded_film(*poll); });
     }
     QV_CO_TRY(ticket.check());
     // The viewer may choose another place meanwhile.
@@ -160,9 +139,38 @@ Task<Result<bool>> send_load(SharedSession session, LoadTicket ticket, MediaReso
         co_return fail(refusal("set_uri", media.mime, set.error().message()));
     if (!set) co_return fail(set.error());
     QV_CO_TRY(co_await start_playing(renderer, ticket, media.mime, deadline));
+    session->status.with([&](DlnaStatus& status) {
+        status.has_sent_play = true;
+        status.former = former;
+    });
     // The viewer may have chosen one since the load began.
     if (session->status.get().position <= min_start_seconds) co_return false;
-    co_return co_await seek_to_start(session, ticket, former);
+    co_return co_await seek_to_start(session, ticket);
+}
+
+// A load from the beginning does not wait until the film runs, so a seek behind it has to.
+Task<> wait_until_seekable(SharedSession session) {
+    for (const auto deadline = net::time_after(seekable_timeout); net::now() < deadline;) {
+        const DlnaStatus status = session->status.get();
+        const bool is_opening = status.former && is_one_of(status.state, "buffering", "playing");
+        if (!is_opening || session->has_ended) co_return;
+        co_await net::sleep_for(seekable_poll_interval);
+    }
+    session->status.with([](DlnaStatus& status) { status.former.reset(); });  // it does not tell
+}
+
+// Returns whether the control has been dealt with without a request.
+bool settle(DlnaStatus& status, std::string_view action, double target, std::uint64_t load) {
+    if (status.loads != load) return true;  // the next film has taken the place of the one it was meant for
+    if (status.state != "loading") return false;
+    if (action == "seek") status.note_seek(target);  // the load ends with this
+    return action == "seek" || (action == "play" && !status.has_sent_play);
+}
+
+Task<Result<>> send_control(Renderer renderer, std::string action, double target) {
+    if (action == "play") co_return co_await renderer.play();
+    if (action == "pause") co_return co_await renderer.pause();
+    co_return co_await renderer.seek_renderer(target);
 }
 
 }  // namespace
@@ -177,6 +185,23 @@ Task<> wait_while_busy(Renderer renderer, LoadTicket ticket, std::chrono::millis
     }
 }
 
+Task<> poll_into_status(SharedSession session) {
+    const std::uint64_t revision = session->status.get().revision;
+    const auto began = net::now();
+    auto poll = co_await poll_playback(session->renderer);
+    if (!poll) {
+        const auto time = std::max<net::Clock::duration>(net::now() - began, poll_interval);
+        session->status.with([&](DlnaStatus& status) { status.unanswered_time += time; });
+        co_return;
+    }
+    poll->revision = revision;
+    if (session->renderer.rendering_url()) {
+        const auto volume = co_await session->renderer.volume();
+        if (volume) poll->volume = *volume / full_volume;
+    }
+    session->status.with([&](DlnaStatus& status) { status.apply(*poll); });
+}
+
 Task<> run_dlna_session(SharedSession session) {
     for (net::Interval polls(poll_interval);;) {
         co_await polls.tick();
@@ -185,31 +210,23 @@ Task<> run_dlna_session(SharedSession session) {
 }
 
 Task<Result<>> control_renderer(SharedSession session, std::string action, std::optional<double> value) {
-    const std::string film = session->status.get().loaded_url;
+    const std::uint64_t load = session->status.get().loads;
     const auto turn = co_await session->control_lock.lock();
+    const double target = valid_position(value.value_or(0));
+    if (action == "seek") co_await wait_until_seekable(session);
+    if (session->has_ended) co_return fail("not connected");
     if (is_one_of(action, "volume", "mute")) co_return co_await control_sound(session, action, value);
-    if (action == "play") {
-        QV_CO_TRY(co_await session->renderer.play());
-        session->status.with([](DlnaStatus& status) { status.note_state("playing", net::now()); });
-    } else if (action == "pause") {
-        QV_CO_TRY(co_await session->renderer.pause());
-        session->status.with([](DlnaStatus& status) { status.note_state("paused", net::now()); });
-    } else if (action == "seek") {
-        const double target = valid_position(value.value_or(0));
-        const bool is_settled = session->status.with([&](DlnaStatus& status) {
-            if (status.loaded_url != film) return true;  // the next one has taken its place
-            if (status.state != "loading") return false;
-            status.note_seek(target);  // the load ends with this
-            return true;
-        });
-        if (is_settled) co_return Result<>();
-        QV_CO_TRY(co_await session->renderer.seek_renderer(target));
-        session->status.with([&](DlnaStatus& status) {
-            if (status.loaded_url == film) status.note_seek(target);
-        });
-    } else {
-        co_return fail("unknown action " + action);
-    }
+    if (!is_one_of(action, "play", "pause", "seek")) co_return fail("unknown action " + action);
+
+    const bool is_settled =
+        session->status.with([&](DlnaStatus& status) { return settle(status, action, target, load); });
+    if (is_settled) co_return Result<>();
+    QV_CO_TRY(co_await send_control(session->renderer, action, target));
+    session->status.with([&](DlnaStatus& status) {
+        if (status.loads != load) return;
+        if (action == "seek") return status.note_seek(target);
+        status.note_state(action == "play" ? "playing" : "paused", net::now());
+    });
     co_return Result<>();
 }
 
@@ -218,6 +235,8 @@ Task<Result<>> load_on_renderer(SharedSession session, LoadTicket ticket, MediaR
     QV_CO_TRY(ticket.check());
     position = valid_position(position);
     session->status.with([&](DlnaStatus& status) { status.begin_load(media.url, position, media.duration); });
+    // A control that is under way must not reach the next film.
+    static_cast<void>(co_await net::with_timeout(control_timeout, session->control_lock.lock()));
     const auto has_played = co_await send_load(session, ticket, std::move(media));
     if (has_played) {
         session->status.with([&](DlnaStatus& status) { status.accept_load(*has_played); });

@@ -1,6 +1,7 @@
 // The renderer that the viewer has chosen, and what can be done with it. Any thread.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <memory>
 #include <optional>
@@ -21,7 +22,8 @@ struct DlnaSession {
     const DlnaDeviceInfo device;
     const Renderer renderer;
     platform::Locked<DlnaStatus> status;
-    net::Mutex control_lock;  // makes controls take turns
+    net::Mutex control_lock;              // makes controls take turns
+    std::atomic<bool> has_ended = false;  // then those that still wait are not sent
 };
 using SharedSession = std::shared_ptr<DlnaSession>;
 
@@ -31,10 +33,13 @@ enum class Busy { opening, opening_or_playing };
 net::Task<> wait_while_busy(Renderer renderer, cast::LoadTicket ticket, std::chrono::milliseconds timeout,
                             Busy with);
 
-// Polls the renderer into the status. Never ends by itself.
+// Polls the renderer into the status once.
+net::Task<> poll_into_status(SharedSession session);
+// Does so again and again. Never ends by itself.
 net::Task<> run_dlna_session(SharedSession session);
 
-// "play", "pause", "seek", "volume" or "mute".
+// "play", "pause", "seek", "volume" or "mute". The first three are meant for the film of the moment: if the
+// next one takes its place before their turn, they are not sent.
 net::Task<Result<>> control_renderer(SharedSession session, std::string action, std::optional<double> value);
 
 // Has the renderer play the media from `position`. The caller holds the ticket's turn. Fails with

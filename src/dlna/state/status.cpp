@@ -18,6 +18,12 @@ bool is_near_end(double position, double duration) {
     return duration > 0 && position >= duration - std::min(duration / 4, max_end_margin_seconds);
 }
 
+// Whether a renderer that plays tells of the next film by now. The place of a stopped one stands still.
+bool is_next(const PositionInfo& film, const PositionInfo& former) {
+    if (film.duration > 0 && film.duration != former.duration) return true;
+    return film.position > 0.0 && film.position != former.position;
+}
+
 }  // namespace
 
 void DlnaStatus::set_state(std::string next) {
@@ -28,6 +34,9 @@ void DlnaStatus::set_state(std::string next) {
 
 void DlnaStatus::begin_load(std::string url, double start, double known_duration) {
     set_state("loading");
+    ++loads;
+    has_sent_play = false;
+    former.reset();
     loaded_url = std::move(url);
     names_loaded_url = is_taken_over = false;
     duration = known_duration;
@@ -89,7 +98,7 @@ void DlnaStatus::apply_transport(const Poll& poll) {
     if (is_one_of(reported, "PLAYING", "PAUSED_PLAYBACK", "PAUSED_RECORDING")) {
         set_state(reported == "PLAYING" ? "playing" : "paused");
         awaits_first_play = false;
-        apply_position(poll);
+        if (shows_loaded_film(poll)) apply_position(poll);
     } else if (reported == "TRANSITIONING" && !awaits_first_play) {
         set_state("buffering");
     } else if (is_idle && (!awaits_first_play || (idle_polls >= max_idle_polls && state != "error"))) {
@@ -107,6 +116,11 @@ void DlnaStatus::apply_position(const Poll& poll) {
         position = *told.position;
         measured_at = poll.measured_at;
     }
+}
+
+bool DlnaStatus::shows_loaded_film(const Poll& poll) {
+    if (former && poll.transport.state == "PLAYING" && is_next(poll.position, *former)) former.reset();
+    return !former;
 }
 
 bool DlnaStatus::is_unreachable() const {

@@ -32,6 +32,11 @@ struct DlnaStatus {
     bool muted = false;
 
     std::uint64_t revision = 0;
+    std::uint64_t loads = 0;
+    bool has_sent_play = false;  // the load; one before that would start the film before
+    // What the renderer told of the film before. Set from the load's Play on, until it tells of the loaded
+    // one.
+    std::optional<PositionInfo> former;
     bool awaits_first_play = false;  // STOPPED is not yet the end …
     unsigned idle_polls = 0;         // … until so many in a row have said so
     std::string loaded_url;
@@ -49,6 +54,8 @@ struct DlnaStatus {
     void note_seek(double target);
     void apply(const Poll& poll);
 
+    // Whether the renderer tells of the loaded film by now, in this poll or an earlier one.
+    bool shows_loaded_film(const Poll& poll);
     bool is_unreachable() const;
     double position_now(net::Clock::time_point now) const;
 
