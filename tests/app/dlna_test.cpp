@@ -1,6 +1,9 @@
 // DLNA in the real program, with packaged renderers and a packaged router on a second host.
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <thread>
+
 #include "src/dlna/renderer/renderer.h"
 #include "tests/app/cast_script.h"
 #include "tests/app/scripted_player.h"
@@ -313,6 +316,33 @@ TEST_F(ListedRenderer, TheExitSendsTheStopThatADisconnectStillOwes) {
         for (const std::string& request : renderer.requests()) stops += request.contains("#Stop") ? 1 : 0;
         return stops >= 2;
     }));
+}
+
+TEST_F(ListedRenderer, ADisconnectDropsWaitingControlsAndLeavesTheFilmOfAnotherPlayer) {
+    RUN_IN_OWN_NETWORK();
+    test::StandInService renderer;
+    std::atomic<int> plays = 0;
+    std::atomic<int> stops = 0;
+    std::atomic<bool> is_taken = false;
+    renderer.answer_with("/av", [&](const std::string& request) {
+        if (request.contains("#Play")) ++plays;
+        if (request.contains("#Stop")) ++stops;
+        if (request.contains("#Pause") && is_taken.exchange(true)) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        }
+        return test::http_answer(
+            200,
+            fmt::format("<e><CurrentTransportState>{}</CurrentTransportState><TrackURI>{}</TrackURI></e>",
+                        plays > 0 ? "PLAYING" : "STOPPED", is_taken ? "theirs" : "http://10.0.0.9/a.mp4"));
+    });
+    check_connected(renderer, R"(
+        expect(await ask("dlnaLoadUrl", { url: "http://10.0.0.9/a.mp4", mime: "video/mp4" }), null);
+        await becomes("playing");
+        expect(await ask("dlnaControl", "pause"), null);  // now another player loads its film
+        const answers = [ask("dlnaControl", "pause"), ask("dlnaControl", "play"), ask("dlnaDisconnect")];
+        expect((await Promise.all(answers)).slice(1), ["!not connected", 0]))");
+    EXPECT_EQ(plays, 1);
+    EXPECT_EQ(stops, 1);  // the load's
 }
 
 TEST_F(ListedRenderer, TheDiagnosisNamesWhatFails) {

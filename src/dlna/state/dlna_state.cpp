@@ -16,6 +16,14 @@ constexpr std::chrono::milliseconds opening_timeout{500};
 constexpr std::chrono::seconds stop_timeout{2};
 constexpr std::chrono::milliseconds exit_timeout{900};
 
+// A Stop must come after the last control, and not while the renderer opens a film. Another player may have
+// loaded one since the last poll.
+Task<> prepare_stop(SharedSession ended, cast::LoadTicket ticket) {
+    const auto turn = co_await ended->control_lock.lock();
+    co_await wait_while_busy(ended->renderer, ticket, opening_timeout, Busy::opening);
+    co_await poll_into_status(ended);
+}
+
 Task<> wait_for_all(net::TaskSet<double> tasks) {
     while (!tasks.empty()) co_await tasks.wait_next();
 }
@@ -67,7 +75,9 @@ void DlnaState::stop_dlna_at_exit() {
 SharedSession DlnaState::end_session() {
     return slot_->with([](Sessions& sessions) -> SharedSession {
         const auto ended = std::exchange(sessions.connection, std::nullopt);
-        return ended ? sessions.stopping.emplace_back(ended->session) : nullptr;
+        if (!ended) return nullptr;
+        ended->session->has_ended = true;
+        return sessions.stopping.emplace_back(ended->session);
     });
 }
 
@@ -80,10 +90,11 @@ Task<double> DlnaState::stop_renderer(std::shared_ptr<Slot> slot, SharedSession 
         return sessions.connection &&
                sessions.connection->session->device.control_url == ended->device.control_url;
     });
+    if (!is_loaded_anew) {
+        const auto deadline = std::min(net::time_after(opening_timeout), load_deadline);
+        static_cast<void>(co_await net::with_deadline(deadline, prepare_stop(ended, ticket)));
+    }
     if (!is_loaded_anew && !ended->status.get().is_taken_over) {
-        static_cast<void>(co_await net::with_deadline(
-            std::min(net::time_after(opening_timeout), load_deadline),
-            wait_while_busy(ended->renderer, ticket, opening_timeout, Busy::opening)));
         // It may be switched off.
         static_cast<void>(co_await net::with_timeout(stop_timeout, ended->renderer.stop()));
     }
