@@ -67,8 +67,8 @@ TEST_F(RendererStatus, TheLengthOfTheFilmBeforeIsNotTaken) {
     status.accept_load(false);
     for (const char* state : {"PLAYING", "PAUSED_PLAYBACK", "PAUSED_PLAYBACK"}) poll(state, 2, 60);
     EXPECT_EQ(status.position + status.duration, 0);
-    poll("PLAYING", 1, 60);
-    EXPECT_EQ(status.duration, 60);
+    poll("PAUSED_PLAYBACK", 0, 90);
+    EXPECT_EQ(status.duration, 90);
 }
 
 TEST_F(RendererStatus, AFilmThatNeverPlaysIsGivenUp) {

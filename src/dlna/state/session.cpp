@@ -116,7 +116,8 @@ Task<Result<bool>> seek_to_start(SharedSession session, LoadTicket ticket) {
         if (poll->transport.failed) co_return false;
         // The viewer may have paused it before it tells its own duration.
         runs = poll->transport.state == "PAUSED_PLAYBACK" ||
-               session->status.with([&](DlnaStatus& status) { return status.shows_loaded_film(*poll); });
+               (poll->transport.state == "PLAYING" &&
+                session->status.with([&](DlnaStatus& status) { return status.shows_loaded_film(*poll); }));
     }
     QV_CO_TRY(ticket.check());
     // The viewer may choose another place meanwhile.

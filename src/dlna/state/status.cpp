@@ -18,10 +18,11 @@ bool is_near_end(double position, double duration) {
     return duration > 0 && position >= duration - std::min(duration / 4, max_end_margin_seconds);
 }
 
-// Whether a renderer that plays tells of the next film by now. The place of a stopped one stands still.
-bool is_next(const PositionInfo& film, const PositionInfo& former) {
-    if (film.duration > 0 && film.duration != former.duration) return true;
-    return film.position > 0.0 && film.position != former.position;
+// Whether a poll tells of the next film by now. The place of the former one stands still.
+bool is_next(const Poll& poll, const PositionInfo& former) {
+    const PositionInfo& told = poll.position;
+    if (told.duration > 0 && told.duration != former.duration) return true;
+    return poll.transport.state == "PLAYING" && told.position > 0.0 && told.position != former.position;
 }
 
 }  // namespace
@@ -119,7 +120,7 @@ void DlnaStatus::apply_position(const Poll& poll) {
 }
 
 bool DlnaStatus::shows_loaded_film(const Poll& poll) {
-    if (former && poll.transport.state == "PLAYING" && is_next(poll.position, *former)) former.reset();
+    if (former && is_next(poll, *former)) former.reset();
     return !former;
 }
 
