@@ -24,7 +24,7 @@ constexpr std::chrono::seconds seekable_timeout{12};
 constexpr std::chrono::milliseconds seekable_poll_interval{200};
 constexpr std::chrono::seconds opening_timeout{2};
 constexpr std::chrono::seconds stop_timeout{5};
-constexpr std::chrono::seconds control_timeout{5};
+constexpr std::chrono::seconds control_timeout{3};
 constexpr std::chrono::milliseconds busy_poll_interval{100};
 constexpr double min_start_seconds = 1;
 constexpr double full_volume = 100;
