@@ -32,7 +32,7 @@ struct DlnaStatus {
     bool muted = false;
 
     std::uint64_t revision = 0;
-    std::uint64_t loads = 0;
+    std::uint64_t loads = 0;     // begun so far: tells which film a control was meant for
     bool has_sent_play = false;  // the load; one before that would start the film before
     // What the renderer told of the film before. Set from the load's Play on, until it tells of the loaded
     // one.
