@@ -367,7 +367,8 @@ const faults = {
 function leaveOutPieces({ cause, segment, playlist_insert_id: begin, playlist_insert_num_entries: count }) {
     const entries = JSON.parse(property("playlist")) ?? [];
     const isPiece = ({ id }) => id >= begin && id < begin + count;
-    if (!entries.some((entry) => isPiece(entry) && entry.filename === segment)) return;
+    const nameIn = (address) => address.replace(/[?#].*/, "").split("/").pop();  // mpv may resolve it otherwise
+    if (!entries.some((entry) => isPiece(entry) && nameIn(entry.filename) === nameIn(segment))) return;
     report(`${film.address} is not played: ${cause}`);
     for (let i = entries.length - 1; i >= 0; --i) if (isPiece(entries[i])) tell("playlist-remove", i);
 }
@@ -1287,8 +1288,11 @@ function keypadName(event) {
 
 function handOnKey(event) {
     if (event.repeated) return;  // mpv repeats keys by itself
-    // All keys: a modifier may have gone first, and then this one has another name.
-    if (!event.pressed) return tell("keyup", "");
+    if (!event.pressed) {
+        // All keys: a modifier may have gone first, and then this one has another name.
+        if (!/^(Shift|Control|Alt|AltGraph|Meta|\w+Lock)$/.test(event.key)) tell("keyup", "");
+        return;
+    }
     readBindings();
     // Where mpv asks for a text, or knows the letter of another script itself, it gets that and no shortcut. But not
     // a mark that merely lies in a letter's place, as "/" does on the key Q in Hebrew.

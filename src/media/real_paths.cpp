@@ -16,24 +16,35 @@ constexpr std::size_t max_overdue = 3;
 // In bytes. The system opens nothing longer, and a hostile list may name a path of a million folders.
 constexpr std::size_t max_length = 4096;
 
-Result<std::string> resolve_as_far_as_it_exists(const RealPaths::Resolve& resolve, const fs::path& path) {
+Result<std::string> resolve_as_far_as_it_exists(const RealPaths::Resolve& resolve, const fs::path& path,
+                                                int max_links = 40) {
     const auto real = resolve(path);
     if (real) return real->native();
     std::error_code error;
     const fs::path whole = fs::absolute(path, error);
     if (error) return fail("nobody knows the current folder any more", ErrorKind::timed_out);
     if (whole.native().size() > max_length) return whole.lexically_normal().native();
-    // Mostly no more than the file has gone.
-    if (const auto folder = resolve(whole.parent_path())) return (*folder / whole.filename()).native();
     fs::path nearest = whole.root_path();
-    const fs::path steps = whole.relative_path();
+    fs::path steps = whole.relative_path();
+    if (const auto folder = resolve(whole.parent_path())) {  // mostly no more than the file has gone
+        nearest = *folder;
+        steps = whole.filename();
+    }
     auto step = steps.begin();
     for (; step != steps.end(); ++step) {
         const auto next = resolve(nearest / *step);
         if (!next) break;
         nearest = *next;
     }
+    // The disk to which a link leads may be away.
+    const fs::path target = step == steps.end() ? fs::path() : fs::read_symlink(nearest / *step, error);
+    const bool is_link = !target.empty() && max_links > 0;
+    if (is_link) {
+        nearest /= target;
+        ++step;
+    }
     for (; step != steps.end(); ++step) nearest /= *step;
+    if (is_link) return resolve_as_far_as_it_exists(resolve, nearest, max_links - 1);
     return nearest.lexically_normal().native();
 }
 

@@ -381,8 +381,10 @@ TEST_F(Links, OwnInterfaceNamesAnHlsFilmWhoseServerGivesItsListAlone) {
                           "-hls_segment_type", type, "-hls_playlist_type", "vod",
                           player.folder / (type + ".m3u8")});
     test::StandInService server;
-    for (const std::string list : {"/fmp4.m3u8", "/mpegts.m3u8"})
-        server.answer(list, test::http_answer(200, player.text_of(list.substr(1))));
+    server.answer("/mpegts.m3u8", test::http_answer(200, player.text_of("mpegts.m3u8")));
+    std::string fmp4 = player.text_of("fmp4.m3u8");  // with addresses that mpv resolves otherwise than FFmpeg
+    for (std::size_t at = 0; (at = fmp4.find("\nfmp4", at)) != fmp4.npos; ++at) fmp4.insert(at + 1, "/");
+    server.answer("/fmp4.m3u8", test::http_answer(200, fmp4));
     const std::string variant = "#EXT-X-STREAM-INF:BANDWIDTH=300000\n";
     server.answer("/lists.m3u8",
                   test::http_answer(200, "#EXTM3U\n" + variant + "1.m3u8\n" + variant + "2.m3u8\n"));
@@ -419,13 +421,14 @@ TEST_F(Links, OwnInterfacePlaysWhatAnHlsListNamesBesideARefusedFilm) {
         {"film/refused", film},
         {"qualities", "#EXTM3U\n" + variant + "film.m3u8\n" + variant + "film/refused.m3u8\n"},
         {"oddly_named", oddly_named},
-        {"channels", "#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:0\n" + channel + channel}};
+        {"channels", "#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:0\n" + channel + channel},
+        {"mixed", "#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:0\n#EXTINF:10,\nfilm0.ts\n" + channel}};
     for (const auto& [name, content] : lists)
         server.answer("/" + name + ".m3u8", test::http_answer(200, content));
     for (const std::string part : {"film0", "film1"})
         for (const char* ending : {".ts", ".png"})
             server.answer("/" + part + ending, test::http_answer(200, player.text_of(part + ".ts")));
-    for (const std::string list : {"/qualities.m3u8", "/oddly_named.m3u8", "/channels.m3u8"}) {
+    for (const std::string list : {"/qualities.m3u8", "/oddly_named.m3u8", "/channels.m3u8", "/mixed.m3u8"}) {
         auto mpv = start({server.url(list)});
         EXPECT_TRUE(comes_to_know(mpv, "time-pos")) << list;
         EXPECT_FALSE(player.text_of("errors").contains("is not played")) << list;
@@ -492,6 +495,7 @@ TEST_F(Links, OwnInterfaceGoesOnWhereALinkBrokeOffThoughTheViewerHasTriedToGoOnB
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
     mpv.command({"seek", 25, "absolute+exact"});
     ASSERT_TRUE(eventually([&] { return player.text_of("errors").contains("/film.mkv breaks off: "); }));
+    ASSERT_TRUE(eventually([&] { return mpv.number("time-pos") > 26; }));  // the viewer was there
     for (const int jump : {5, 60}) {
         mpv.command({"seek", jump});
         std::this_thread::sleep_for(std::chrono::seconds(1));

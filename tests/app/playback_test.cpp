@@ -246,7 +246,7 @@ TEST_F(Playback, ShortcutsWorkInLayoutsOfOtherScriptsToo) {
 }
 
 // Without AltGr that key of a Spanish keyboard types no character.
-TEST_F(Playback, AKeyEndsAlsoWhereItsModifierWasLetGoFirst) {
+TEST_F(Playback, AKeyEndsAlsoWhereItsModifierWasLetGoFirstAndNotWithAModifier) {
     auto mpv = start({"film.mkv"});
     shell("setxkbmap es");
     shell(
@@ -255,6 +255,13 @@ TEST_F(Playback, AKeyEndsAlsoWhereItsModifierWasLetGoFirst) {
     EXPECT_TRUE(eventually([&] { return mpv.number("speed") < 1; }));
     std::this_thread::sleep_for(std::chrono::seconds(1));
     EXPECT_GT(mpv.number("speed"), 0.9);
+
+    shell("xdotool keydown 2");  // more contrast, as long as it is held
+    EXPECT_TRUE(eventually([&] { return mpv.number("contrast") > 3; }));
+    shell("xdotool key Shift_L");
+    const double contrast = mpv.number("contrast");
+    EXPECT_TRUE(eventually([&] { return mpv.number("contrast") > contrast + 5; }));
+    shell("xdotool keyup 2");
 }
 
 TEST_F(Playback, EscapeLeavesTheWindowManagersFullscreenAndCtrlMGoesToAMiniPlayerThatCanBeMoved) {

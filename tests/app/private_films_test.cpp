@@ -279,9 +279,10 @@ TEST_F(PrivateFilms, AreMaskedInWhatTheInterfacePrints) {
         console.log(`this is ${here}/secret/Night.mkv`);
         mpv.setPrivatePaths([`${here}/open/Night.mkv`], false, [], false, "");
         console.error(`${here}/open/Night.mkv is hidden, ${here}/open/Day.mkv is not`);
-        for (const subtitles of ["open/Night.de.srt", "open/night English.lrc", "open/subs/Night_ger.srt", "Night.2.srt"])
+        for (const subtitles of ["open/Night.de.srt", "open/English night 2.lrc", "open/subs/Night_ger.srt", "Night.2.srt"])
             console.error(`${here}/${subtitles} is not shown: its subtitles cannot be read`);
-        console.error(`${here}/open/Nightingale.srt is shown`);
+        mpv.setPrivatePaths([`${here}/open/Night.mkv`, `${here}/open/Part 1.mkv`], false, [], false, "");
+        for (const open of ["open/Part 10.srt", "Nightingale.srt"]) console.error(`${here}/${open} is shown`);
         mpv.command("script-message", [JSON.stringify({ menu: [`${here}/open/Night.mkv`, "A Film"] })]);
         mpv.setPrivatePaths(["http://ada:secret@site/Night.mkv?id=7&token=123", "http://ada:secret@site/Nights/",
                              `${here}/open/Night.mkv`], false, [], false, "");
@@ -294,7 +295,7 @@ TEST_F(PrivateFilms, AreMaskedInWhatTheInterfacePrints) {
     EXPECT_THAT(done.errors,
                 AllOf(Not(HasSubstr("Night.")), Not(HasSubstr("Nights")), Not(HasSubstr("night "))));
     for (const char* open_film :
-         {"/open/Day.mkv: no film", "/open/Nightingale.srt", "//site/Day.mkv?token=…"})
+         {"/open/Day.mkv: no film", "/open/Part 10.srt", "/Nightingale.srt", "//site/Day.mkv?token=…"})
         EXPECT_THAT(done.errors, HasSubstr(open_film));
     EXPECT_THAT(done.output, HasSubstr("Night"));
     player.install("");

@@ -299,6 +299,14 @@ TEST(PrivateMedia, AnAllowedFolderOrItsFilmMayBeNamedThroughALink) {
         EXPECT_EQ(is_deleted("lavf://" + (home / path).native()), is_private) << path;
     }
 
+    // Its disk may be away.
+    std::filesystem::create_directory_symlink(home / "stick/films", home / "away");
+    const std::string on_stick = home / "stick/films/a.mkv";
+    set_private_media({.allowed = {(home / "away").native()}});
+    EXPECT_FALSE(private_source_filter(private_media())(on_stick));
+    set_private_media({.paths = {(home / "away").native()}});
+    EXPECT_TRUE(private_source_filter(private_media())(on_stick));
+
     // Or the film may be opened through one.
     set_private_media({.allowed = {(home / "disk").native()}});
     for (const auto& [path, is_private] : {std::pair{"films/a.mkv", false}, {"films/out/a.mkv", true}}) {

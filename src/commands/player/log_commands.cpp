@@ -33,18 +33,27 @@ bool names_subtitles(std::string_view text) {
     return std::ranges::any_of(endings, [&](const char* ending) { return lower_text.contains(ending); });
 }
 
-// Whether subtitles are named after the film: "/films/subs/Night.de.srt" after "/films/night.mkv". They may
-// lie elsewhere, too.
+// Whether subtitles are named after the film: "/films/subs/The Night.de.srt" after "/films/night.mkv". Those
+// that lie elsewhere must begin with its name.
 bool are_named_after(std::string_view film, std::string_view subtitles) {
     const std::size_t begin = film.rfind('/') + 1;
-    const std::string name = '/' + lower_case(film.substr(begin, film.rfind('.') - begin));
+    const std::size_t end = film.rfind('.');
+    if (begin == 0 || end == film.npos || end <= begin) return false;  // a folder
     const bool are_beside = subtitles.starts_with(film.substr(0, begin));
-    if (begin == 0 || name.size() <= (are_beside ? 1 : min_name_length)) return false;
-    // "Night 1" is no part of "Night 10".
-    const auto goes_on = [](char c) { return is_ascii_digit(c) || is_ascii_letter(c); };
+    const std::size_t from = are_beside ? begin : begin - 1;  // with the slash
+    const std::string name = lower_case(film.substr(from, end - from));
+    if (!are_beside && name.size() <= min_name_length) return false;
     const std::string text = lower_case(subtitles);
-    for (std::size_t at = text.find(name); at != text.npos; at = text.find(name, at + 1))
-        if (const std::size_t end = at + name.size(); end < text.size() && !goes_on(text[end])) return true;
+    for (std::size_t at = text.find(name, are_beside ? begin : 0); at != text.npos;
+         at = text.find(name, at + 1)) {
+        const std::string_view rest = std::string_view(text).substr(at + name.size());
+        // "Night 1" is no part of "Night 10".
+        const bool number_goes_on =
+            is_ascii_digit(name.back()) && !rest.empty() && is_ascii_digit(rest.front());
+        const bool word_goes_on =
+            !rest.empty() && (is_ascii_digit(rest.front()) || is_ascii_letter(rest.front()));
+        if (are_beside ? !number_goes_on : !word_goes_on) return true;
+    }
     return false;
 }
 
@@ -67,8 +76,9 @@ bool begins_with_link(std::string_view text, std::string_view link) {
 }
 
 // Nobody knows where a path ends: "/films/night.mkv is hidden" names a film that is private by itself.
-bool begins_with_private_name(std::string_view text) {
+bool begins_with_private_name(std::string_view text, platform::Links links) {
     const auto begins_with = [&](const std::string& source) {
+        if (!source.contains("://")) return text.starts_with(source);
         return begins_with_link(text, source) || begins_with_link(text, without_login(source));
     };
     const std::vector<std::string> hidden = media::private_media().paths;
@@ -77,8 +87,9 @@ bool begins_with_private_name(std::string_view text) {
         }))
         return true;
     const auto are_subtitles_of = [&](const std::string& film) { return are_named_after(film, text); };
-    return names_subtitles(text) && (std::ranges::any_of(hidden, are_subtitles_of) ||
-                                     std::ranges::any_of(media::opened_private_media(), are_subtitles_of));
+    return names_subtitles(text) &&
+           (std::ranges::any_of(hidden, are_subtitles_of) ||
+            std::ranges::any_of(media::opened_private_media(links), are_subtitles_of));
 }
 
 // The path of the log itself is in every log, and is no film; nor is a mere word that names no file, unless
@@ -88,7 +99,7 @@ bool is_private(std::string_view source, platform::Links links) {
     // Nobody knows whose place that is.
     if (windows::names_place_file(source)) return media::may_have_opened_private_media();
     if (source.starts_with(home::mpv_log_folder().native())) return false;
-    if (begins_with_private_name(source)) return true;
+    if (begins_with_private_name(source, links)) return true;
     if (!media::may_play_private_media(source, links)) return false;
     return source.starts_with('/') || source.contains(":/") || source.starts_with("magnet:") ||
            platform::is_file(source) || media::was_noted_as_opened(source) ||

@@ -43,11 +43,12 @@ void delete_places(std::vector<NotedPlace> leaving) {
 // For when the viewer hides the film later. mpv has written the places by now, and none comes after this.
 void label_places(const std::vector<NotedPlace>& places, const std::vector<FormerPlace>& former) {
     if (places.empty()) return;
-    const auto label = [places, former, is_all_private = media::private_media().all] {
+    const auto label = [places, former] {
         for (const NotedPlace& place : places | std::views::reverse)  // the film first, in case time runs out
             for (const std::filesystem::path& file : place.files) {
                 const auto before = std::ranges::find(former, file, &FormerPlace::file);
-                if (is_all_private && before != former.end()) set_former_place_aside(*before, place.name);
+                if (place.is_private == true && before != former.end())
+                    set_former_place_aside(*before, place.name);
                 bring_place_back(file, place.name, place.is_private == true);
                 if (place.is_private != true) label_place(file, place.name);
             }

@@ -32,6 +32,12 @@ std::string_view words_of_ytdlp(std::string_view error) {
     return error;
 }
 
+// In a segment's place it is a television channel's.
+bool is_list(std::string_view address) {
+    const std::string_view path = address.substr(0, address.find_first_of("?#"));
+    return ends_with_ignoring_ascii_case(path, ".m3u8") || ends_with_ignoring_ascii_case(path, ".m3u");
+}
+
 }  // namespace
 
 bool has_failed_to_open(const mpv_event_end_file& end) {
@@ -50,6 +56,7 @@ void OpeningFailure::hide_words() { cause = segment.empty() ? "" : no_segments; 
 
 OpeningFailure failure_of(const Mpv& log, const mpv_event_end_file& end) {
     std::string segment;
+    bool is_mixed = false;
     std::string networks;
     std::string ytdlps;
     for (;;) {
@@ -60,9 +67,12 @@ OpeningFailure failure_of(const Mpv& log, const mpv_event_end_file& end) {
         const std::string_view text = trim(line.text);
         if (line.prefix == "ffmpeg"sv && !last_part(text).contains("://")) networks = last_part(text);
         constexpr std::string_view refused = "hls: Error when loading first segment '";
-        // A list in a segment's place is a television channel's.
-        if (line.prefix == "ffmpeg/demuxer"sv && text.starts_with(refused) && !text.contains(".m3u"))
+        if (line.prefix == "ffmpeg/demuxer"sv && text.starts_with(refused))
             segment = text.substr(refused.size(), text.size() - refused.size() - 1);
+        // FFmpeg itself refuses films that are named otherwise than it expects, and mpv plays them one by
+        // one.
+        if (line.prefix == "ffmpeg/demuxer"sv && text.contains("mismatches allowed extensions"))
+            is_mixed = true;
         if (line.prefix != "ytdl_hook"sv) continue;
         constexpr std::string_view error = "ERROR: ";
         // Both have tried to read the link, and mpv needs fewer words to say what came of it.
@@ -72,7 +82,7 @@ OpeningFailure failure_of(const Mpv& log, const mpv_event_end_file& end) {
         if (text.contains("failed: not found") && networks.empty())
             ytdlps = "web videos need yt-dlp, which is not installed";
     }
-    if (end.reason == MPV_END_FILE_REASON_REDIRECT && !segment.empty())
+    if (end.reason == MPV_END_FILE_REASON_REDIRECT && !segment.empty() && !is_mixed && !is_list(segment))
         return {.cause = networks.empty() ? no_segments : lossy_utf8(networks),
                 .segment = lossy_utf8(segment)};
     // The second: a server may give an HLS film's list of lists alone.

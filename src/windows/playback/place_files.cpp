@@ -210,7 +210,7 @@ std::optional<FormerPlace> read_former_place(const fs::path& file) {
 void set_former_place_aside(const FormerPlace& place, const std::string& film) {
     const fs::path aside = aside_of(place.file);
     if (platform::path_exists(aside) || is_hidden(film)) return;
-    if (const Result<> kept = platform::replace_file(aside, place.content); !kept) {
+    if (const Result<> kept = platform::replace_file(aside, place.content, {.durable = false}); !kept) {
         platform::log_line("[quorvane mpv] the place in a film is lost: {}", kept.error().message());
         return;
     }
