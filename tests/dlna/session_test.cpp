@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "net/runtime.h"
+#include "src/dlna/state/dlna_state.h"
 #include "tests/support/stand_in_service.h"
 
 namespace qv::dlna {
@@ -79,6 +80,7 @@ TEST_F(StubbornRenderer, ALoadPlaysByItselfAndEndsWhereTheViewerHasSoughtMeanwhi
         if (request.contains("#Play")) ++plays;
         if (request.contains("#SetAVTransportURI")) {
             control("play");
+            EXPECT_FALSE(net::block_on(control_renderer(session, "pause", {})));
             EXPECT_EQ(plays, 0);
             control("seek", 65);
             is_loaded = true;
@@ -102,7 +104,7 @@ TEST_F(StubbornRenderer, GetsNoControlThatWasMeantForTheFilmBefore) {
         });
         co_return;
     };
-    auto turn = session->control_lock.try_lock().value();
+    auto turn = session->control_lock->try_lock().value();
     net::block_on(net::join(control_renderer(session, "pause", {}), control_renderer(session, "play", {}),
                             control_renderer(session, "seek", 65), take_next_film(session, std::move(turn))));
     EXPECT_TRUE(device.requests().empty());
@@ -116,6 +118,19 @@ TEST_F(StubbornRenderer, GetsNoControlThatWasMeantForTheFilmBefore) {
     });
     EXPECT_TRUE(net::block_on(control_renderer(session, "seek", 65)));
     EXPECT_TRUE(device.requests().at(1).contains("ABS_TIME"));
+}
+
+TEST(DlnaSessions, TakeTurnsOnARendererThatIsChosenAgain) {
+    DlnaState state(nullptr);
+    const auto choose = [&](const char* url) {
+        state.connect({.control_url = url});
+        return state.current_dlna_renderer().value();
+    };
+    const SharedSession first = choose("http://127.0.0.1:9/a");
+    const SharedSession second = choose("http://127.0.0.1:9/a");
+    EXPECT_EQ(first->control_lock, second->control_lock);
+    EXPECT_EQ(net::block_on(control_renderer(first, "play", {})).error().message(), "not connected");
+    EXPECT_NE(choose("http://127.0.0.1:9/b")->control_lock, second->control_lock);
 }
 
 TEST_F(StubbornRenderer, ASeekWaitsWhileTheFormerFilmIsToldOf) {

@@ -19,7 +19,7 @@ constexpr std::chrono::milliseconds exit_timeout{900};
 // A Stop must come after the last control, and not while the renderer opens a film. Another player may have
 // loaded one since the last poll.
 Task<> prepare_stop(SharedSession ended, cast::LoadTicket ticket) {
-    const auto turn = co_await ended->control_lock.lock();
+    const auto turn = co_await ended->control_lock->lock();
     co_await wait_while_busy(ended->renderer, ticket, opening_timeout, Busy::opening);
     co_await poll_into_status(ended);
 }
@@ -39,7 +39,16 @@ DeviceClient DlnaState::client() {
 }
 
 void DlnaState::connect(DlnaDeviceInfo device) {
-    const auto session = std::make_shared<DlnaSession>(client(), std::move(device));
+    // A control of the session before may still be under way there.
+    auto lock = slot_->with([&](Sessions& sessions) {
+        std::vector<SharedSession> before = sessions.stopping;
+        if (sessions.connection) before.push_back(sessions.connection->session);
+        if (sessions.connection) sessions.connection->session->has_ended = true;
+        const auto url = [](const SharedSession& other) { return other->device.control_url; };
+        const auto same = std::ranges::find(before, device.control_url, url);
+        return same == before.end() ? std::make_shared<net::Mutex>() : (*same)->control_lock;
+    });
+    const auto session = std::make_shared<DlnaSession>(client(), std::move(device), std::move(lock));
     Connection connection{session, net::AbortOnDrop(net::spawn(run_dlna_session(session)))};
     slot_->with([&](Sessions& sessions) { sessions.connection = std::move(connection); });
 }

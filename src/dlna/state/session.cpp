@@ -161,11 +161,12 @@ Task<> wait_until_seekable(SharedSession session) {
 }
 
 // Returns whether the control has been dealt with without a request.
-bool settle(DlnaStatus& status, std::string_view action, double target, std::uint64_t load) {
+Result<bool> settle(DlnaStatus& status, std::string_view action, double target, std::uint64_t load) {
     if (status.loads != load) return true;  // the next film has taken the place of the one it was meant for
     if (status.state != "loading") return false;
+    if (action == "pause" && !status.has_sent_play) return fail("the film is still being opened");
     if (action == "seek") status.note_seek(target);  // the load ends with this
-    return action == "seek" || (action == "play" && !status.has_sent_play);
+    return action == "seek" || !status.has_sent_play;
 }
 
 Task<Result<>> send_control(Renderer renderer, std::string action, double target) {
@@ -212,15 +213,19 @@ Task<> run_dlna_session(SharedSession session) {
 
 Task<Result<>> control_renderer(SharedSession session, std::string action, std::optional<double> value) {
     const std::uint64_t load = session->status.get().loads;
-    const auto turn = co_await session->control_lock.lock();
     const double target = valid_position(value.value_or(0));
-    if (action == "seek") co_await wait_until_seekable(session);
+    std::optional<net::Mutex::Guard> seek_turn;
+    if (action == "seek") {
+        seek_turn = co_await session->seek_lock.lock();
+        co_await wait_until_seekable(session);
+    }
+    const auto turn = co_await session->control_lock->lock();
     if (session->has_ended) co_return fail("not connected");
     if (is_one_of(action, "volume", "mute")) co_return co_await control_sound(session, action, value);
     if (!is_one_of(action, "play", "pause", "seek")) co_return fail("unknown action " + action);
 
-    const bool is_settled =
-        session->status.with([&](DlnaStatus& status) { return settle(status, action, target, load); });
+    QV_CO_TRY(const bool is_settled,
+              session->status.with([&](DlnaStatus& status) { return settle(status, action, target, load); }));
     if (is_settled) co_return Result<>();
     QV_CO_TRY(co_await send_control(session->renderer, action, target));
     session->status.with([&](DlnaStatus& status) {
@@ -237,7 +242,7 @@ Task<Result<>> load_on_renderer(SharedSession session, LoadTicket ticket, MediaR
     position = valid_position(position);
     session->status.with([&](DlnaStatus& status) { status.begin_load(media.url, position, media.duration); });
     // A control that is under way must not reach the next film.
-    static_cast<void>(co_await net::with_timeout(control_timeout, session->control_lock.lock()));
+    static_cast<void>(co_await net::with_timeout(control_timeout, session->control_lock->lock()));
     const auto has_played = co_await send_load(session, ticket, std::move(media));
     if (has_played) {
         session->status.with([&](DlnaStatus& status) { status.accept_load(*has_played); });

@@ -16,13 +16,18 @@
 namespace qv::dlna {
 
 struct DlnaSession {
-    DlnaSession(DeviceClient client, DlnaDeviceInfo chosen)
-        : device(std::move(chosen)), renderer(std::move(client), device.control_url, device.rendering_url) {}
+    DlnaSession(DeviceClient client, DlnaDeviceInfo chosen,
+                std::shared_ptr<net::Mutex> lock = std::make_shared<net::Mutex>())
+        : device(std::move(chosen)),
+          renderer(std::move(client), device.control_url, device.rendering_url),
+          control_lock(std::move(lock)) {}
 
     const DlnaDeviceInfo device;
     const Renderer renderer;
     platform::Locked<DlnaStatus> status;
-    net::Mutex control_lock;              // makes controls take turns
+    net::Mutex seek_lock;  // keeps seeks in order while they wait until the film runs
+    // Makes all else take turns, in all sessions on this renderer.
+    const std::shared_ptr<net::Mutex> control_lock;
     std::atomic<bool> has_ended = false;  // then those that still wait are not sent
 };
 using SharedSession = std::shared_ptr<DlnaSession>;
