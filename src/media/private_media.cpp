@@ -324,10 +324,10 @@ bool was_noted_as_opened(std::string_view source) {
     return noted_sources().with([&](const NotedSources& noted) { return noted.opened.contains(source); });
 }
 
-std::vector<std::string> opened_private_media(platform::Links links) {
+std::vector<std::string> opened_private_media() {
     std::vector<std::string> sources;
     for (const std::string& source : noted_sources().get().opened)
-        if (is_private_media(source, links)) sources.push_back(source);
+        if (is_private_media(source, platform::Links::keep)) sources.push_back(source);
     return sources;
 }
 
@@ -376,14 +376,14 @@ bool source_is_private_in(std::string_view source, const PrivateMediaList& list)
 }
 
 std::function<bool(std::string_view)> private_source_filter(PrivateMediaList list) {
-    // What a silent disk hides is not deleted, nor what may lie in an allowed folder there.
-    if (!add_real_folders(list)) list.allowed.clear();
+    add_real_folders(list);
     const PrivateMediaList named = without_allowed_folders(list);
     return [named, resolved = std::move(list)](std::string_view source) {
         return holds_for_any_part(source, resolved, [&](std::string_view part) {
             if (matches_for_deleting(part, named)) return true;
+            // What a silent disk hides may lie in an allowed folder.
             const auto real = real_path_of_source(part);
-            return matches_for_deleting(real ? *real : part, resolved);
+            return !timed_out(real) && matches_for_deleting(real ? *real : part, resolved);
         });
     };
 }

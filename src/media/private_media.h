@@ -70,8 +70,8 @@ void note_indirect_source(std::string source);
 // the disk.
 void note_where_source_lies(std::string_view source);
 bool was_noted_as_opened(std::string_view source);
-// Those that are private now.
-std::vector<std::string> opened_private_media(platform::Links links);
+// Those that are private now by their names. Asks no disk but for the folders of the list.
+std::vector<std::string> opened_private_media();
 bool was_noted_as_indirect(std::string_view source);
 // Whether any source was opened and anything is private: all that can be said without asking the disk.
 bool may_have_opened_private_media();

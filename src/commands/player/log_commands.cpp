@@ -43,9 +43,8 @@ bool are_named_after(std::string_view film, std::string_view subtitles) {
     const std::size_t from = are_beside ? begin : begin - 1;  // with the slash
     const std::string name = lower_case(film.substr(from, end - from));
     if (!are_beside && name.size() <= min_name_length) return false;
-    const std::string text = lower_case(subtitles);
-    for (std::size_t at = text.find(name, are_beside ? begin : 0); at != text.npos;
-         at = text.find(name, at + 1)) {
+    const std::string text = lower_case(are_beside ? subtitles.substr(begin) : subtitles);
+    for (std::size_t at = text.find(name); at != text.npos; at = text.find(name, at + 1)) {
         const std::string_view rest = std::string_view(text).substr(at + name.size());
         // "Night 1" is no part of "Night 10".
         const bool number_goes_on =
@@ -76,7 +75,7 @@ bool begins_with_link(std::string_view text, std::string_view link) {
 }
 
 // Nobody knows where a path ends: "/films/night.mkv is hidden" names a film that is private by itself.
-bool begins_with_private_name(std::string_view text, platform::Links links) {
+bool begins_with_private_name(std::string_view text) {
     const auto begins_with = [&](const std::string& source) {
         if (!source.contains("://")) return text.starts_with(source);
         return begins_with_link(text, source) || begins_with_link(text, without_login(source));
@@ -87,9 +86,8 @@ bool begins_with_private_name(std::string_view text, platform::Links links) {
         }))
         return true;
     const auto are_subtitles_of = [&](const std::string& film) { return are_named_after(film, text); };
-    return names_subtitles(text) &&
-           (std::ranges::any_of(hidden, are_subtitles_of) ||
-            std::ranges::any_of(media::opened_private_media(links), are_subtitles_of));
+    return names_subtitles(text) && (std::ranges::any_of(hidden, are_subtitles_of) ||
+                                     std::ranges::any_of(media::opened_private_media(), are_subtitles_of));
 }
 
 // The path of the log itself is in every log, and is no film; nor is a mere word that names no file, unless
@@ -99,7 +97,7 @@ bool is_private(std::string_view source, platform::Links links) {
     // Nobody knows whose place that is.
     if (windows::names_place_file(source)) return media::may_have_opened_private_media();
     if (source.starts_with(home::mpv_log_folder().native())) return false;
-    if (begins_with_private_name(source, links)) return true;
+    if (begins_with_private_name(source)) return true;
     if (!media::may_play_private_media(source, links)) return false;
     return source.starts_with('/') || source.contains(":/") || source.starts_with("magnet:") ||
            platform::is_file(source) || media::was_noted_as_opened(source) ||

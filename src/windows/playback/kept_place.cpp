@@ -41,6 +41,7 @@ void delete_places(std::vector<NotedPlace> leaving) {
 }
 
 // For when the viewer hides the film later. mpv has written the places by now, and none comes after this.
+// `former` are those to go back to if the film was private since everything was.
 void label_places(const std::vector<NotedPlace>& places, const std::vector<FormerPlace>& former) {
     if (places.empty()) return;
     const auto label = [places, former] {
@@ -246,7 +247,7 @@ void KeptPlace::end_film() {
     note_options();
     forget_private_places();
     add_missing_time();
-    label_places(film_.places, film_.former_places);
+    label_places(film_.places, former_places());
     mpv_.lib().mpv_unobserve_property(mpv_.handle(), place_time_observer);
     film_ = {};
     windows::note_places(this, {});
@@ -278,6 +279,10 @@ std::vector<std::filesystem::path> KeptPlace::files_of(const std::string& name) 
 
 NotedPlace KeptPlace::private_place(const std::string& name) const {
     return {.name = name, .files = files_of(name), .is_private = true};
+}
+
+std::vector<FormerPlace> KeptPlace::former_places() const {
+    return film_.judged_by.all ? film_.former_places : std::vector<FormerPlace>();
 }
 
 void KeptPlace::add_missing_time() {
@@ -315,7 +320,7 @@ void KeptPlace::forget_left_film() const {
         if (film_.places[i].is_private == true && now[i].is_private == true)
             leaving.push_back(private_place(now[i].name));
     delete_places(std::move(leaving));
-    label_places(now, film_.former_places);
+    label_places(now, former_places());
 }
 
 }  // namespace qv::windows

@@ -109,6 +109,7 @@ private:
     void forget_private_places();
     std::vector<std::filesystem::path> files_of(const std::string& name) const;
     NotedPlace private_place(const std::string& name) const;
+    std::vector<FormerPlace> former_places() const;
     void add_missing_time();
     void run_later(const char** command) const;
     void change_kept_options(const char* operation, const char* option) const;
