@@ -368,7 +368,9 @@ function leaveOutPieces({ cause, segment, playlist_insert_id: begin, playlist_in
     const entries = JSON.parse(property("playlist")) ?? [];
     const isPiece = ({ id }) => id >= begin && id < begin + count;
     const nameIn = (address) => address.replace(/[?#].*/, "").split("/").pop();  // mpv may resolve it otherwise
-    if (!entries.some((entry) => isPiece(entry) && nameIn(entry.filename) === nameIn(segment))) return;
+    const names = entries.filter(isPiece).map(({ filename }) => nameIn(filename));
+    const endings = new Set(names.map((name) => name.split(".").pop()));
+    if (!names.includes(nameIn(segment)) || endings.size > 1) return;
     report(`${film.address} is not played: ${cause}`);
     for (let i = entries.length - 1; i >= 0; --i) if (isPiece(entries[i])) tell("playlist-remove", i);
 }
@@ -447,6 +449,7 @@ function lookAhead(nextPause = 500) {
     const place = property("time-pos", "double");
     const plays = property("seeking", "flag") === false && property("eof-reached", "flag") === false;  // in this order
     if (plays) film.place = place;
+    if (plays && place < film.returnedTo - 1) film.returnedTo = undefined;  // the viewer has gone back
 }
 
 // Where a file breaks off, mpv would go on to the next one and forget the place. So it stays, unless more comes.

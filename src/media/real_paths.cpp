@@ -44,6 +44,7 @@ Result<std::string> resolve_as_far_as_it_exists(const RealPaths::Resolve& resolv
         ++step;
     }
     for (; step != steps.end(); ++step) nearest /= *step;
+    if (steps.empty()) nearest /= "";  // the slash behind a file
     if (is_link) return resolve_as_far_as_it_exists(resolve, nearest, max_links - 1);
     return nearest.lexically_normal().native();
 }

@@ -422,16 +422,20 @@ TEST_F(Links, OwnInterfacePlaysWhatAnHlsListNamesBesideARefusedFilm) {
         {"qualities", "#EXTM3U\n" + variant + "film.m3u8\n" + variant + "film/refused.m3u8\n"},
         {"oddly_named", oddly_named},
         {"channels", "#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:0\n" + channel + channel},
-        {"mixed", "#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:0\n#EXTINF:10,\nfilm0.ts\n" + channel}};
+        {"mixed", "#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:0\n#EXTINF:10,\nfilm0.ts\n" + channel},
+        {"page", "#EXTM3U\n#EXT-X-MEDIA-SEQUENCE:0\n#EXTINF:10,\nlogin.ts\n#EXTINF:10,\nfilm.mkv\n"}};
+    server.answer("/login.ts", test::http_answer(200, "<html>Log in</html>"));
+    server.serve_file("/film.mkv", player.folder / "film.mkv");
     for (const auto& [name, content] : lists)
         server.answer("/" + name + ".m3u8", test::http_answer(200, content));
     for (const std::string part : {"film0", "film1"})
         for (const char* ending : {".ts", ".png"})
             server.answer("/" + part + ending, test::http_answer(200, player.text_of(part + ".ts")));
-    for (const std::string list : {"/qualities.m3u8", "/oddly_named.m3u8", "/channels.m3u8", "/mixed.m3u8"}) {
+    for (const std::string list :
+         {"/qualities.m3u8", "/oddly_named.m3u8", "/channels.m3u8", "/mixed.m3u8", "/page.m3u8"}) {
         auto mpv = start({server.url(list)});
         EXPECT_TRUE(comes_to_know(mpv, "time-pos")) << list;
-        EXPECT_FALSE(player.text_of("errors").contains("is not played")) << list;
+        EXPECT_FALSE(player.text_of("errors").contains(list + " is not played")) << list;
         running->process.ask_to_end();
         EXPECT_EQ(running->process.wait(), 0);
     }
