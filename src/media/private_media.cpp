@@ -51,7 +51,7 @@ FindOtherNames& torrent_names() {
 struct NotedSources {
     std::set<std::string, std::less<>> opened;
     std::set<std::string, std::less<>> indirect;
-    std::map<std::string, std::string, std::less<>> real_paths;
+    std::map<std::string, std::string, std::less<>> real_paths;  // also of the list's folders
 };
 
 platform::Locked<NotedSources>& noted_sources() {
@@ -88,6 +88,25 @@ bool timed_out(const Result<std::string>& real) {
     return !real && real.error().kind() == ErrorKind::timed_out;
 }
 
+void note_real_path(std::string_view source, std::string real) {
+    noted_sources().with([&](NotedSources& noted) {
+        noted.real_paths.insert_or_assign(std::string(source), std::move(real));
+    });
+}
+
+std::optional<std::string> noted_real_path(std::string_view source) {
+    return noted_sources().with([&](const NotedSources& noted) {
+        const auto real = noted.real_paths.find(source);
+        return real == noted.real_paths.end() ? std::nullopt : std::optional(real->second);
+    });
+}
+
+// Or its disk has fallen silent.
+bool has_gone(const fs::path& path) {
+    const auto exists = [](const fs::path& file) { return platform::path_exists(file); };
+    return !real_paths().check(path, exists).value_or(false);
+}
+
 // False when a disk did not answer.
 bool add_real_folders(PrivateMediaList& list) {
     bool complete = true;
@@ -98,6 +117,13 @@ bool add_real_folders(PrivateMediaList& list) {
             const auto real = real_paths().find(*path);
             if (real && *real != folder) folders->push_back(*real);
             if (timed_out(real)) complete = false;
+            // The disk may have been pulled, with the film that a link there hides.
+            const auto last = noted_real_path(folder);
+            if (last && (!real || *real != *last) && has_gone(*path)) {
+                folders->push_back(*last);
+            } else if (real) {
+                note_real_path(folder, *real);
+            }
         }
     }
     if (!list.paths.empty() && list.torrent_root.starts_with('/')) {
@@ -292,10 +318,7 @@ bool is_known_as_private(std::string_view source) {
     // The source may lie in one that a silent disk hides.
     if (!current.complete) list.allowed.clear();
     const auto lay_in_private_folder = [&](std::string_view part) {
-        return noted_sources().with([&](const NotedSources& noted) {
-            const auto real = noted.real_paths.find(part);
-            return matches(real == noted.real_paths.end() ? part : real->second, list);
-        });
+        return matches(noted_real_path(part).value_or(std::string(part)), list);
     };
     return is_private_on_disk(source, list, real_paths_for_deleting(), lay_in_private_folder) ||
            (was_noted_as_indirect(lossy_utf8(source)) && names_anything(list));
@@ -312,9 +335,7 @@ void note_indirect_source(std::string source) {
 void note_where_source_lies(std::string_view source) {
     const auto note = [](std::string_view part) {
         if (auto real = real_path_of_source(part, real_paths_for_deleting()))
-            noted_sources().with([&](NotedSources& noted) {
-                noted.real_paths.insert_or_assign(std::string(part), *std::move(real));
-            });
+            note_real_path(part, *std::move(real));
         return false;  // go on with the next part
     };
     holds_for_any_part(source, {}, note);

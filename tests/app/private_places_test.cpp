@@ -88,11 +88,14 @@ TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeEverythingWasPrivateForAWhile) {
         "await open('other.mkv');",
         "await open('film.mkv'); hideAll(true); mpv.command('seek', [0.5, 'absolute+exact']);"
         "mpv.command('quit', []);",
+        "await open('film.mkv');",
+        "hideAll(true); await open('film.mkv'); hideAll(false); mpv.setProperty('pause', false);"
+        "await until(() => mpv.getProperty('idle-active', 'flag'));",
         "await open('film.mkv');"};
     std::string places;
     for (const std::string evening : evenings)
         places += run(start + evening, evening.contains("KILL") ? killed : 0).output;
-    EXPECT_EQ(places, "1\n1\n0\n1\n1\n1\n0\n1\n1\n");
+    EXPECT_EQ(places, "1\n1\n0\n1\n1\n1\n0\n1\n1\n1\n0\n");
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
 }
 
@@ -113,6 +116,38 @@ TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeEverythingWasPrivateWhereTwoWindows
     EXPECT_TRUE(eventually([&] { return player.has("first plays"); }));
     run(hide + open);
     player.write("second ended.srt", "1\n00:00:00,000 --> 00:00:01,000\nThe end\n");
+    first.join();
+    EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1\n");
+}
+
+TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeWhereEverythingBecomesPrivateWhileTwoWindowsPlayTheFilm) {
+    const std::string open = R"(
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        await play("film.mkv");)";
+    const std::string subtitles = "1\n00:00:00,000 --> 00:00:01,000\nNow\n";
+    player.write("sign", subtitles);
+    const std::string leave_as_private = R"(
+        mpv.setPrivatePaths([], true, [], false, '');
+        mpv.command("seek", [0.5, "absolute+exact"]);)";
+    run(open + "mpv.command('seek', [1, 'absolute+exact']);");
+    std::jthread first([&] {
+        run(open + R"(
+            mpv.command("run", ["touch", "first plays"]);
+            await until(() => {
+                try { mpv.command("sub-add", ["second plays.srt"]); } catch { return false; }
+                return true;
+            });)" +
+            leave_as_private);
+        player.write("first ended.srt", subtitles);
+    });
+    EXPECT_TRUE(eventually([&] { return player.has("first plays"); }));
+    run(open + R"(
+        mpv.command("run", ["cp", "sign", "second plays.srt"]);
+        await until(() => {
+            try { mpv.command("sub-add", ["first ended.srt"]); } catch { return false; }
+            return true;
+        });)" +
+        leave_as_private);
     first.join();
     EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1\n");
 }

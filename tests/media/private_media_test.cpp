@@ -347,6 +347,26 @@ TEST(PrivateMedia, WhatCannotBeOpenedLiesWhereItsPathLeads) {
     set_private_media({});
 }
 
+TEST(PrivateMedia, AFilmStaysSoWhenTheDiskIsPulledOnWhichALinkHidesIt) {
+    const test::TemporaryFolder home;
+    std::filesystem::create_directories(home / "stick/films");
+    std::filesystem::create_directory_symlink("films", home / "stick/link");
+    const std::string film = home / "stick/films/a.mkv";
+    const auto hide = [&](std::vector<std::string> paths) {
+        set_private_media({.paths = std::move(paths)});
+        return is_known_as_private(film);
+    };
+    EXPECT_TRUE(hide({home / "stick/link"}));
+    std::filesystem::rename(home / "stick", home / "pulled");
+    EXPECT_TRUE(hide({home / "stick/link"}));
+    EXPECT_FALSE(hide({home / "stick/other"}));
+    std::filesystem::rename(home / "pulled", home / "stick");
+    std::filesystem::remove(home / "stick/link");
+    std::filesystem::create_directory(home / "stick/link");
+    EXPECT_FALSE(hide({home / "stick/link"}));
+    set_private_media({});
+}
+
 // As a hostile list may name, and the next film waits for the answer.
 TEST(PrivateMedia, APathOfAMillionFoldersTakesNoTime) {
     std::string path;

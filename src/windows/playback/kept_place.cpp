@@ -35,7 +35,8 @@ void delete_places(std::vector<NotedPlace> leaving) {
     const auto places = std::make_shared<const std::vector<NotedPlace>>(std::move(leaving));
     note_places(places.get(), *places);
     ask_places_disk([places] {
-        for (const NotedPlace& place : *places) std::ranges::for_each(place.files, delete_place);
+        for (const NotedPlace& place : *places)
+            for (const std::filesystem::path& file : place.files) delete_private_place(file, place.name);
         note_places(places.get(), {});
     });
 }

@@ -35,6 +35,7 @@ namespace fs = std::filesystem;
 
 constexpr std::string_view place_label = "place-in";
 constexpr std::string_view link_label = "place-in-link";
+constexpr std::string_view former_label = "place-before";
 constexpr const char* aside_ending = ".before";
 
 // What a relative path begins at for mpv.
@@ -222,11 +223,24 @@ void set_former_place_aside(const FormerPlace& place, const std::string& film) {
 void bring_place_back(const fs::path& file, const std::string& film, bool is_private) {
     const fs::path aside = aside_of(file);
     if (!platform::path_exists(aside)) return;
-    if (is_private ? !film.empty() && is_hidden(film) : platform::path_exists(file)) {
+    const bool is_out_of_date =
+        film.empty() ? !is_private && platform::path_exists(file) : !is_private || is_hidden(film);
+    if (is_out_of_date) {
         delete_place(aside);
     } else if (const Result<> back = platform::rename_path(aside, file); !back) {
         platform::log_line("[quorvane mpv] the place in a film is lost: {}", back.error().message());
+    } else if (is_private) {
+        static_cast<void>(platform::set_label(file, former_label, read_place(file)));
     }
+}
+
+bool delete_private_place(const fs::path& file, const std::string& film) {
+    if (auto former = platform::read_label(file, former_label)) {
+        std::error_code unknown;
+        const auto modified = fs::last_write_time(file, unknown);
+        set_former_place_aside({.file = file, .content = *std::move(former), .modified = modified}, film);
+    }
+    return delete_place(file);
 }
 
 void label_place(const fs::path& file, const std::string& film) {

@@ -47,9 +47,12 @@ struct FormerPlace {
 std::optional<FormerPlace> read_former_place(const std::filesystem::path& file);
 // … and written at its end to where it would have been set aside, unless the film is hidden now.
 void set_former_place_aside(const FormerPlace& place, const std::string& film);
-// … and comes back when the film has ended, unless the film is hidden now, or was public again and has a new
-// one. After a crash `film` is empty: nobody knows it, and forget_places will judge.
+// … and comes back when the film has ended, unless the film is hidden now, or was public again: then a new
+// one counts, or none. After a crash `film` is empty: nobody knows it, and forget_places will judge.
 void bring_place_back(const std::filesystem::path& file, const std::string& film, bool is_private);
+// Another window may play the film on, and keep another place there. So the file also has the one from before
+// as a label, by which it is set aside again. False where the file stays.
+bool delete_private_place(const std::filesystem::path& file, const std::string& film);
 
 // Keeps with a place what it is of: the name of its file does not tell. Does nothing where there is no place.
 // Of links, which may carry a password, it keeps hashes alone.

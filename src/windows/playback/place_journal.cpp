@@ -180,7 +180,7 @@ bool delete_places(const std::string& list) {
     for (const fs::path file : split(list, '\0')) {
         if (!file.is_absolute() || !is_place_file(file)) continue;
         const bool is_private = !is_public(file);
-        if (is_private && !delete_place(file)) done = false;
+        if (is_private && !delete_private_place(file, "")) done = false;
         bring_place_back(file, "", is_private);
     }
     return done;
