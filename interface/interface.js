@@ -145,7 +145,7 @@ let begunAnewAt;  // that place, until the film opens again
 
 const leftAt = new Map();  // by their addresses, how far the viewer had come in films that others took the place of
 let openedAnew = "";  // the film that the viewer has opened last, until it has begun
-let brokenOff = "";  // the film that did last, before the next one: also ">" and "<" lead back to its place
+let brokenOff = "";  // the link that did last, before the next film: also ">" and "<" lead back to its place
 
 // What is opened again goes on where it is: a torrent also if mpv waits there for what nobody has, and another film
 // where it broke off. mpv would also begin their folder there, so it is told of no film that the viewer leaves for
@@ -452,13 +452,10 @@ function lookAhead(nextPause = 500) {
     if (plays && place < film.returnedTo - 1) film.returnedTo = undefined;  // the viewer has gone back
 }
 
-// Where a file breaks off, mpv would go on to the next one and forget the place. So it stays, unless more comes. One that
-// ends early may be whole, or half a copy: that makes room for the next, and "<" leads back to its place.
+// Where a file breaks off, mpv would go on to the next one and forget the place. So it stays, unless more comes.
 function stayAtBreak(secondsLeft) {
     if (secondsLeft === null || hang || haveLinks([film.address])) return;
-    const cause = secondsLeft < 2 && (isFilm() || isBook()) ? breaksOff() : "";
-    stayAtEnd(cause.startsWith("breaks off"));
-    film.endsHere = cause;
+    stayAtEnd(secondsLeft < 2 && (isFilm() || isBook()) && breaksOff().startsWith("breaks off"));
 }
 
 function stayAtEnd(stays) {
@@ -618,7 +615,6 @@ let position = -1;
 //   second      its "time-pos", as mpv has told it last
 //   place       how far the viewer has come in it; `lastPlace` once a jump was taken back to there
 //   breaksOff   what there is to say if it ends here, too early; else "" or false
-//   endsHere    the same for a file that makes room for the next one
 //   hasJumped   that it ends behind a jump
 //   hasStopped  that its torrent's download has, before the film was complete
 //   keepOpen    the viewer's "keep-open", while it is to stay where it breaks off
@@ -651,7 +647,9 @@ function beginFilm({ playlist_entry_id: id }) {
     readPlaylist();
     position = ids.includes(id) ? ids.indexOf(id) : Math.min(placeAfter(), playlist.length - 1);
     if (film.hasStayed) tell("set", "pause", "no");  // the last one, at its break
+    const { end } = film;
     film = { address: playlist[position] ?? "", opens: true, hasEnded: false, beganAt: begunAnewAt };
+    if (end === "eof" && film.address === brokenOff) brokenOff = "";  // the list has come round to it
     begunAnewAt = undefined;
     invite(false);
     keepTorrents(film.address);
@@ -1351,7 +1349,6 @@ function endFilm({ reason, ...payload }) {
     }
     if (reason === "eof") {
         leftAt.delete(film.address);
-        film.breaksOff ||= film.endsHere;
         if (film.breaksOff) reportBreak(film.address);
         const hasPlayed = film.place - (startOf(film) || 0) > 5;
         if (film.breaksOff && film.place > 20 && hasPlayed) {

@@ -44,6 +44,8 @@ bool is_folder(const std::filesystem::path& path, Links links = Links::follow);
 
 // The absolute path with all links resolved. Fails when the path does not exist.
 Result<std::filesystem::path> canonical_path(const std::filesystem::path& path);
+// Where a symbolic link leads, as it is written there; empty for everything else. Asks the disk just once.
+std::filesystem::path read_link(const std::filesystem::path& path);
 
 // --- Whole files ----------------------------------------------------------------------------------
 

@@ -11,9 +11,11 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <climits>
 #include <csignal>
 #include <cstdlib>
+#include <iterator>
 #include <memory>
 #include <system_error>
 
@@ -265,6 +267,12 @@ Result<fs::path> canonical_path(const fs::path& path) {
     const std::unique_ptr<char, decltype(&std::free)> real(::realpath(path.c_str(), nullptr), &std::free);
     if (!real) return fail_system(errno);
     return fs::path(real.get());
+}
+
+fs::path read_link(const fs::path& path) {
+    std::array<char, PATH_MAX> target{};
+    const ssize_t length = ::readlink(path.c_str(), target.data(), target.size());
+    return length > 0 ? fs::path(target.begin(), std::next(target.begin(), length)) : fs::path();
 }
 
 // --- Whole files ----------------------------------------------------------------------------------

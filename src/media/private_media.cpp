@@ -114,19 +114,20 @@ bool add_real_folders(PrivateMediaList& list) {
         for (const std::string& folder : std::vector(*folders)) {
             const auto path = path_of_source(folder);  // one that is not UTF-8 comes as a "file:" address
             if (!path || !path->is_absolute()) continue;
-            const auto real = real_paths().find(*path);
-            if (real && *real != folder) folders->push_back(*real);
-            if (timed_out(real)) complete = false;
+            const auto found = real_paths().find(*path);
+            const std::string real = found ? *found : real_paths().followed_so_far(*path);
+            if (real != folder) folders->push_back(real);
+            if (timed_out(found)) complete = false;
             // The disk may have been pulled, with the film that a link there hides.
             const auto last = noted_real_path(folder);
-            if (last && (!real || *real != *last) && has_gone(*path)) {
+            if (last && *last != real && has_gone(*path)) {
                 folders->push_back(*last);
-            } else if (real) {
-                note_real_path(folder, *real);
+            } else if (found) {
+                note_real_path(folder, real);
             }
         }
     }
-    if (!list.paths.empty() && list.torrent_root.starts_with('/')) {
+    if (names_anything(list) && list.torrent_root.starts_with('/')) {
         const auto real = real_paths().find(list.torrent_root);
         if (real) list.torrent_root = *real;
         if (timed_out(real)) complete = false;
@@ -313,14 +314,13 @@ bool is_private_by_name(std::string_view source) {
 
 bool is_known_as_private(std::string_view source) {
     if (is_private_by_name(source)) return true;
-    const CurrentList current = resolved_list(platform::Links::follow);
-    PrivateMediaList list = *current.resolved;
-    // The source may lie in one that a silent disk hides.
-    if (!current.complete) list.allowed.clear();
+    const PrivateMediaList list = *resolved_list(platform::Links::follow).resolved;
+    RealPaths& disks = real_paths_for_deleting();
     const auto lay_in_private_folder = [&](std::string_view part) {
-        return matches(noted_real_path(part).value_or(std::string(part)), list);
+        const auto last = noted_real_path(part);
+        return matches(last ? *last : disks.followed_so_far(part), list);
     };
-    return is_private_on_disk(source, list, real_paths_for_deleting(), lay_in_private_folder) ||
+    return is_private_on_disk(source, list, disks, lay_in_private_folder) ||
            (was_noted_as_indirect(lossy_utf8(source)) && names_anything(list));
 }
 
@@ -347,8 +347,11 @@ bool was_noted_as_opened(std::string_view source) {
 
 std::vector<std::string> opened_private_media() {
     std::vector<std::string> sources;
+    const auto is_private = [](std::string_view name) {
+        return is_private_media(name, platform::Links::keep);
+    };
     for (const std::string& source : noted_sources().get().opened)
-        if (is_private_media(source, platform::Links::keep)) sources.push_back(source);
+        if (is_private(source) || is_private(noted_real_path(source).value_or(""))) sources.push_back(source);
     return sources;
 }
 
@@ -403,7 +406,7 @@ std::function<bool(std::string_view)> private_source_filter(PrivateMediaList lis
         return holds_for_any_part(source, resolved, [&](std::string_view part) {
             if (matches_for_deleting(part, named)) return true;
             // What a silent disk hides may lie in an allowed folder.
-            const auto real = real_path_of_source(part);
+            const auto real = real_path_of_source(part, real_paths_for_deleting());
             return !timed_out(real) && matches_for_deleting(real ? *real : part, resolved);
         });
     };

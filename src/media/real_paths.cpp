@@ -1,6 +1,10 @@
 #include "src/media/real_paths.h"
 
+#include <algorithm>
+#include <deque>
+#include <functional>
 #include <future>
+#include <numeric>
 #include <system_error>
 #include <utility>
 
@@ -10,57 +14,62 @@ namespace {
 namespace fs = std::filesystem;
 using Paths = std::set<std::string>;
 
-// Each holds a thread, and has cost a caller the timeout.
-constexpr std::size_t max_overdue = 3;
+// Each holds a thread. Behind the first few, which have cost a caller the timeout, a disk that is awake still
+// has the time to answer.
+constexpr std::size_t max_overdue = 32;
+constexpr std::size_t max_waits = 3;
+constexpr std::chrono::milliseconds short_timeout{50};
 
 // In bytes. The system opens nothing longer, and a hostile list may name a path of a million folders.
 constexpr std::size_t max_length = 4096;
 
-Result<std::string> resolve_as_far_as_it_exists(const RealPaths::Resolve& resolve, const fs::path& path,
-                                                int max_links = 40) {
-    const auto real = resolve(path);
-    if (real) return real->native();
-    std::error_code error;
-    const fs::path whole = fs::absolute(path, error);
-    if (error) return fail("nobody knows the current folder any more", ErrorKind::timed_out);
-    if (whole.native().size() > max_length) return whole.lexically_normal().native();
-    fs::path nearest = whole.root_path();
-    fs::path steps = whole.relative_path();
-    if (const auto folder = resolve(whole.parent_path())) {  // mostly no more than the file has gone
-        nearest = *folder;
-        steps = whole.filename();
-    }
-    auto step = steps.begin();
-    for (; step != steps.end(); ++step) {
-        const auto next = resolve(nearest / *step);
-        if (!next) break;
-        nearest = *next;
-    }
-    // The disk to which a link leads may be away.
-    const fs::path target = step == steps.end() ? fs::path() : fs::read_symlink(nearest / *step, error);
-    const bool is_link = !target.empty() && max_links > 0;
-    if (is_link) {
-        nearest /= target;
-        ++step;
-    }
-    for (; step != steps.end(); ++step) nearest /= *step;
-    if (steps.empty()) nearest /= "";  // the slash behind a file
-    if (is_link) return resolve_as_far_as_it_exists(resolve, nearest, max_links - 1);
-    return nearest.lexically_normal().native();
-}
+constexpr int max_links = 40;  // as the system has it
 
 }  // namespace
 
-RealPaths::RealPaths(std::chrono::milliseconds timeout, Resolve resolve)
-    : timeout_(timeout), shared_(new Shared{std::move(resolve)}) {}
+RealPaths::RealPaths(std::chrono::milliseconds timeout, ReadLink read_link)
+    : timeout_(timeout), shared_(new Shared{std::move(read_link)}) {}
+
+Result<std::string> RealPaths::follow_links(Shared& shared, const fs::path& path) {
+    std::error_code error;
+    const fs::path whole = fs::absolute(path, error);
+    if (error) return fail("nobody knows the current folder any more", ErrorKind::timed_out);
+    if (whole.native().size() > max_length || whole.native().contains('\0'))
+        return whole.lexically_normal().native();
+    fs::path real = whole.root_path();
+    std::deque<fs::path> steps;
+    const auto lead_on = [&](const fs::path& way) {
+        if (way.is_absolute()) real = way.root_path();
+        const fs::path relative = way.relative_path();
+        steps.insert(steps.begin(), relative.begin(), relative.end());
+    };
+    lead_on(whole);
+    for (int links = 0; !steps.empty();) {
+        const fs::path step = std::move(steps.front());
+        steps.pop_front();
+        if (step == "..") real = real.parent_path();
+        if (step.empty() || step == "." || step == "..") continue;
+        const fs::path target = links < max_links ? shared.read_link(real / step) : "";
+        if (target.empty()) {
+            real /= step;
+            continue;
+        }
+        ++links;
+        lead_on(target);
+        const fs::path so_far = std::accumulate(steps.begin(), steps.end(), real, std::divides());
+        shared.followed.with(
+            [&](auto& followed) { followed[path.native()] = so_far.lexically_normal().native(); });
+    }
+    if (!whole.has_filename() && !platform::is_folder(real)) real /= "";  // the slash behind a file
+    return real.native();
+}
 
 template <class T>
 Result<T> RealPaths::ask_disk(const fs::path& path, std::function<Result<T>()> question) {
     const auto silence = [] { return fail("the disk does not answer", ErrorKind::timed_out); };
-    const bool hopeless = shared_->overdue.with([&](const Paths& overdue) {
-        return overdue.size() >= max_overdue || overdue.contains(path.native());
-    });
-    if (hopeless) return silence();
+    const Paths missing = shared_->overdue.get();
+    if (missing.size() >= max_overdue || missing.contains(path.native())) return silence();
+    const auto timeout = missing.size() < max_waits ? timeout_ : std::min(timeout_, short_timeout);
 
     std::promise<Result<T>> promise;
     auto answer = promise.get_future();
@@ -73,7 +82,7 @@ Result<T> RealPaths::ask_disk(const fs::path& path, std::function<Result<T>()> q
     const auto answered = [&](std::chrono::milliseconds within) {
         return answer.wait_for(within) == std::future_status::ready;
     };
-    if (answered(timeout_)) return answer.get();
+    if (answered(timeout)) return answer.get();
     // Under the lock, so that the job's erasing comes behind it.
     shared_->overdue.with([&](Paths& overdue) {
         if (!answered({})) overdue.insert(path.native());
@@ -82,8 +91,18 @@ Result<T> RealPaths::ask_disk(const fs::path& path, std::function<Result<T>()> q
 }
 
 Result<std::string> RealPaths::find(const fs::path& path) {
-    return ask_disk<std::string>(
-        path, [shared = shared_, path] { return resolve_as_far_as_it_exists(shared->resolve, path); });
+    return ask_disk<std::string>(path, [shared = shared_, path] {
+        auto real = follow_links(*shared, path);
+        shared->followed.with([&](auto& followed) { followed.erase(path.native()); });
+        return real;
+    });
+}
+
+std::string RealPaths::followed_so_far(const fs::path& path) const {
+    return shared_->followed.with([&](const auto& followed) {
+        const auto found = followed.find(path.native());
+        return found == followed.end() ? path.native() : found->second;
+    });
 }
 
 Result<bool> RealPaths::check(const fs::path& file, Predicate predicate) {

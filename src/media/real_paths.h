@@ -4,6 +4,7 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <memory>
 #include <set>
 #include <string>
@@ -18,17 +19,20 @@ namespace qv::media {
 // Any thread.
 class RealPaths {
 public:
-    using Resolve = std::function<Result<std::filesystem::path>(const std::filesystem::path&)>;
+    using ReadLink = std::function<std::filesystem::path(const std::filesystem::path&)>;
     using Predicate = std::function<bool(const std::filesystem::path&)>;
 
-    // `resolve` runs on threads of this object, and may outlive it.
-    explicit RealPaths(std::chrono::milliseconds timeout, Resolve resolve = platform::canonical_path);
+    // `read_link` runs on threads of this object, and may outlive it.
+    explicit RealPaths(std::chrono::milliseconds timeout, ReadLink read_link = platform::read_link);
 
-    // The absolute path with all symbolic links resolved; what has gone, or lets nobody in, still has the
-    // folders before it. Fails with `timed_out` when the disk does not answer in time, or the current folder
-    // has gone. While a path is overdue, asking for it again fails at once, and so does asking for any path
-    // while several are.
+    // The absolute path with all symbolic links resolved, also of what has gone or lets nobody in. Fails with
+    // `timed_out` when the disk does not answer in time, or the current folder has gone. While a path is
+    // overdue, asking for it again fails at once; while several are, asking for any other waits but a moment;
+    // and while very many are, that fails at once, too.
     Result<std::string> find(const std::filesystem::path& path);
+
+    // Where an overdue path leads if there are no links on the silent disk itself.
+    std::string followed_so_far(const std::filesystem::path& path) const;
 
     // What `predicate` says of the file, with the same timeout. A share may resolve a path from its cache and
     // still be silent when the file is read.
@@ -39,9 +43,11 @@ private:
     Result<T> ask_disk(const std::filesystem::path& path, std::function<Result<T>()> question);
 
     struct Shared {
-        const Resolve resolve;
+        const ReadLink read_link;
         platform::Locked<std::set<std::string>> overdue;
+        platform::Locked<std::map<std::string, std::string>> followed;  // while a path is being asked for
     };
+    static Result<std::string> follow_links(Shared& shared, const std::filesystem::path& path);
 
     const std::chrono::milliseconds timeout_;
     const std::shared_ptr<Shared> shared_;

@@ -206,31 +206,14 @@ TEST_F(KeptPlaces, OwnInterfaceStaysWithAnEpisodeThatBreaksOff) {
     mpv.command({"playlist-next"});
     EXPECT_TRUE(plays_within(mpv, 1, 20));
     player.write("1.mkv", whole);
-    const auto go_back = [&] {
-        mpv.command({"playlist-prev"});
-        return eventually([&] {  // the one that is left still has a time for a moment
-            return mpv.command({"expand-text", "${?time-pos:${filename}}"}).text() == "1.mkv";
-        });
-    };
-    ASSERT_TRUE(go_back());
+    mpv.command({"playlist-prev"});
+    ASSERT_TRUE(eventually([&] {  // the one that is left still has a time for a moment
+        return mpv.command({"expand-text", "${?time-pos:${filename}}"}).text() == "1.mkv";
+    }));
     ASSERT_TRUE(plays_within(mpv, 1, 20));
     mpv.command({"seek", 298, "absolute+exact"});
     EXPECT_TRUE(eventually([&] { return mpv.number("playlist-pos") == 1; }));
     EXPECT_TRUE(plays_within(mpv, 1, 20));
-    EXPECT_FALSE(player.text_of("errors").contains("1.mkv ends here"));
-
-    // Half a copy may also be a whole film whose subtitles go on for longer.
-    player.write("1.mkv", whole.substr(0, whole.size() / 2));
-    ASSERT_TRUE(go_back());
-    ASSERT_TRUE(plays_within(mpv, 1, 20));
-    mpv.command({"seek", 120, "absolute"});
-    ASSERT_TRUE(plays_within(mpv, 121, 130));
-    mpv.set("speed", 4);
-    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("1.mkv ends here, before"); }));
-    EXPECT_TRUE(eventually([&] { return mpv.number("playlist-pos") == 1; }));
-    player.write("1.mkv", whole);
-    ASSERT_TRUE(go_back());
-    EXPECT_TRUE(plays_within(mpv, 140, 300));
     quit_with_capital_q();
 }
 

@@ -626,6 +626,17 @@ TEST_F(Links, OwnInterfaceSaysWhenALinkBreaksOffBeforeTheNextFilm) {
         EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains(part + " breaks off: "); }))
             << part;
     EXPECT_FALSE(player.text_of("errors").contains("/whole.mkv breaks off"));
+
+    // A list that comes round to it begins with its beginning, unlike the viewer who goes back.
+    for (int film = 0; film < 2; ++film) mpv.command({"playlist-remove", 0});
+    mpv.set("loop-playlist", "inf");
+    mpv.set("pause", false);
+    ASSERT_TRUE(eventually([&] {
+        return mpv.command({"expand-text", "${?time-pos:${filename}}"}).text() == "slides.mkv";
+    }));
+    EXPECT_LT(mpv.number("time-pos"), 20);
+    mpv.set("loop-playlist", "no");
+    ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));
     server.answer("/slides.mkv", slides);
     mpv.command({"playlist-prev"});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));

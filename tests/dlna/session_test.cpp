@@ -120,6 +120,41 @@ TEST_F(StubbornRenderer, GetsNoControlThatWasMeantForTheFilmBefore) {
     EXPECT_TRUE(device.requests().at(1).contains("ABS_TIME"));
 }
 
+TEST_F(StubbornRenderer, GetsControlsInTheOrderOfTheirCalls) {
+    device.answer("/av", test::http_answer(200, "<e/>"));
+    net::block_on(net::join(control_renderer(session, "seek", 10), control_renderer(session, "seek", 20),
+                            control_renderer(session, "pause", {})));
+    const auto requests = device.requests();
+    ASSERT_EQ(requests.size(), 3);
+    EXPECT_TRUE(requests[1].contains("<Target>0:00:20</Target>"));
+    EXPECT_TRUE(requests[2].contains("#Pause"));
+}
+
+// Behind a load from the beginning. The volume is still being set as the load ends.
+TEST_F(StubbornRenderer, GetsTheLastSeekOnceTheFilmRuns) {
+    std::atomic<bool> runs = false;
+    device.answer_with("/av", [&](const std::string& request) {
+        EXPECT_EQ(request.contains("#Seek"), runs && request.contains("<Target>0:00:20</Target>"));
+        return test::http_answer(200, "<e/>");
+    });
+    const auto begin_to_play = [](SharedSession playing_on, net::Mutex::Guard turn,
+                                  std::atomic<bool>& has_begun) -> net::Task<> {
+        playing_on->status.with([](DlnaStatus& status) {
+            status.accept_load(false);
+            status.former = PositionInfo();
+        });
+        { const auto last_control = std::move(turn); }
+        co_await net::sleep_for(std::chrono::milliseconds(300));
+        has_begun = true;
+        playing_on->status.with([](DlnaStatus& status) { status.former.reset(); });
+    };
+    session->status.with([](DlnaStatus& status) { status.begin_load("", 0, 0); });
+    auto turn = session->control_lock->try_lock().value();
+    net::block_on(net::join(control_renderer(session, "seek", 10), control_renderer(session, "seek", 20),
+                            begin_to_play(session, std::move(turn), runs)));
+    EXPECT_EQ(device.requests().size(), 1);
+}
+
 TEST(DlnaSessions, TakeTurnsOnARendererThatIsChosenAgain) {
     DlnaState state(nullptr);
     const auto choose = [&](const char* url) {

@@ -29,6 +29,10 @@ TEST_F(RendererStatus, TheEndIsJudgedByTheLastPositionWhilePlaying) {
     }
     for (int polls = 0; polls < 2; ++polls) poll("PLAYING", 0);  // somebody plays it again
     EXPECT_EQ(status.position, 0);
+    for (const auto& [last, state] : {std::pair{3.0, "stopped"}, {4.0, "ended"}}) {  // of a short clip
+        for (int polls = 0; polls < 2; ++polls) poll("PLAYING", last, 6);
+        EXPECT_EQ(poll("STOPPED"), state);
+    }
 }
 
 TEST_F(RendererStatus, ASeekBeyondTheEndLeadsToTheEnd) {
@@ -51,6 +55,16 @@ TEST_F(RendererStatus, TheFilmBeforeDoesNotShowThroughALoad) {
     EXPECT_EQ(poll("STOPPED"), "error");
     EXPECT_EQ(poll("PLAYING"), "playing");
     EXPECT_FALSE(status.error);
+}
+
+TEST_F(RendererStatus, ALoadThatIsGivenUpBeforeItsJumpKeepsItsPlace) {
+    for (const double place : {100, 0}) {
+        status.begin_load("u", place, 0);
+        if (place > 0) status.abandon_load();
+        if (place == 0) status.accept_load(true);
+        poll("PLAYING", 1);
+        EXPECT_EQ(status.position, place > 0 ? place : 1);
+    }
 }
 
 TEST_F(RendererStatus, TheLengthOfTheFilmBeforeIsNotTaken) {

@@ -23,7 +23,7 @@ TEST(RealPaths, ASilentShareHoldsNoCallerAndOnlyAFewThreads) {
             ++*asked;
             back.wait();
         }
-        return Result<fs::path>(path);
+        return fs::path();
     });
     const auto times_out = [&](const std::string& path) {
         const auto found = paths.find(path);
@@ -33,7 +33,7 @@ TEST(RealPaths, ASilentShareHoldsNoCallerAndOnlyAFewThreads) {
     for (int i = 0; i < 100; ++i) EXPECT_TRUE(times_out("/share/film"));
     EXPECT_TRUE(test::eventually([&] { return paths.find("/disk/film") == "/disk/film"; }));
     for (int i = 0; i < 100; ++i) EXPECT_TRUE(times_out("/share/" + std::to_string(i)));
-    EXPECT_LE(*asked, 3);
+    EXPECT_LE(*asked, 32);
 
     share_is_back.set_value();
     EXPECT_TRUE(test::eventually([&] { return paths.find("/share/film") == "/share/film"; }));
@@ -41,7 +41,7 @@ TEST(RealPaths, ASilentShareHoldsNoCallerAndOnlyAFewThreads) {
 
 TEST(RealPaths, AFileThatResolvesButCannotBeReadHoldsNoCaller) {
     std::promise<void> share_is_back;
-    RealPaths paths(50ms, [](const fs::path& path) { return Result<fs::path>(path); });
+    RealPaths paths(50ms);
     const auto read = [back = share_is_back.get_future().share()](const fs::path&) {
         back.wait();
         return true;
@@ -56,10 +56,9 @@ TEST(RealPaths, AFileThatResolvesButCannotBeReadHoldsNoCaller) {
 // As a hostile list may contain, and mpv's log then repeats many times.
 TEST(RealPaths, ATextTooLongForAFileIsNotLookedUpFolderByFolder) {
     const auto asked = std::make_shared<std::atomic<int>>(0);
-    RealPaths paths(5s, [asked](const fs::path& path) -> Result<fs::path> {
+    RealPaths paths(5s, [asked](const fs::path&) {
         ++*asked;
-        if (path.native().size() > 4096) return fail("too long");
-        return path.lexically_normal();
+        return fs::path();
     });
     std::string path = "/disk";
     for (int i = 0; i < 10000; ++i) path += "/.";

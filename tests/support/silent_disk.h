@@ -43,7 +43,7 @@ namespace qv::test {
 
 class SilentDisk {
 public:
-    // `link` leads to that disk: who goes by it waits as well.
+    // `link` leads to that disk: who goes by it waits as well, but not who asks where it leads.
     explicit SilentDisk(std::filesystem::path folder, std::filesystem::path link = {})
         : state_(std::make_shared<State>(std::move(folder), std::move(link))) {
         // It must be there before the first question.
@@ -141,13 +141,13 @@ private:
             const std::scoped_lock lock(state.mutex);
             if (question.id == 0) continue;  // interrupted, or the asking thread has gone
             const bool renames = question.data.nr == SYS_rename || question.data.nr == SYS_renameat2;
-            if (state.waits_for_rename && renames && concerns(state.folder.native(), question)) {
+            if (state.waits_for_rename && renames && place_in(state.folder, question) != Place::outside) {
                 state.silent = true;
                 state.waits_for_rename = false;
                 state.waits_for_rename.notify_one();
             }
-            if (state.silent && (concerns(state.folder.native(), question) ||
-                                 (!state.link.empty() && concerns(state.link.native(), question)))) {
+            if (state.silent &&
+                (place_in(state.folder, question) != Place::outside || goes_by_link(state.link, question))) {
                 state.waiting.push_back(question.id);
             } else {
                 go_on(state, question.id);
@@ -156,7 +156,27 @@ private:
         }
     }
 
-    static bool concerns(std::string_view folder, const seccomp_notif& question) {
+    // Who asks about the link itself does not wait.
+    static bool goes_by_link(const std::filesystem::path& link, const seccomp_notif& question) {
+        const Place place = link.empty() ? Place::outside : place_in(link, question);
+        return place == Place::inside || (place == Place::itself && follows_links(question));
+    }
+
+    static bool follows_links(const seccomp_notif& question) {
+        const auto& arguments = question.data.args;
+        switch (question.data.nr) {
+            case SYS_readlink:
+            case SYS_lstat: return false;
+            case SYS_newfstatat: return (arguments[3] & AT_SYMLINK_NOFOLLOW) == 0;
+            case SYS_statx: return (arguments[2] & AT_SYMLINK_NOFOLLOW) == 0;
+            default: return true;
+        }
+    }
+
+    // Where what the question names lies.
+    enum class Place { outside, itself, inside };
+    static Place place_in(const std::filesystem::path& top, const seccomp_notif& question) {
+        const std::string_view folder = top.native();
         const auto is_it = [&](const Call& call) {
             return question.data.nr == static_cast<int>(call.number);
         };
@@ -166,8 +186,8 @@ private:
         const std::span path = std::span(buffer).first(folder.size() + 1);
         const auto read =
             question.data.nr == SYS_close ? read_path_of(pid, file, path) : read_text(pid, file, path);
-        return read > 0 && std::string_view(buffer.data()).starts_with(folder) &&
-               (path.back() == '/' || path.back() == '\0');
+        if (read <= 0 || !std::string_view(buffer.data()).starts_with(folder)) return Place::outside;
+        return path.back() == '/' ? Place::inside : path.back() == '\0' ? Place::itself : Place::outside;
     }
 
     static ssize_t read_path_of(pid_t pid, std::uint64_t descriptor, std::span<char> path) {

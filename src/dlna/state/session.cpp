@@ -150,14 +150,31 @@ Task<Result<bool>> send_load(SharedSession session, LoadTicket ticket, MediaReso
 }
 
 // A load from the beginning does not wait until the film runs, so a seek behind it has to.
-Task<> wait_until_seekable(SharedSession session) {
-    for (const auto deadline = net::time_after(seekable_timeout); net::now() < deadline;) {
-        const DlnaStatus status = session->status.get();
-        const bool is_opening = status.former && is_one_of(status.state, "buffering", "playing");
-        if (!is_opening || session->has_ended) co_return;
+bool comes_too_early(DlnaStatus& status, std::uint64_t load, net::Clock::time_point deadline) {
+    const bool is_opening = status.former && is_one_of(status.state, "buffering", "playing");
+    if (!is_opening || status.loads != load) return false;
+    if (net::now() < deadline) return true;
+    status.former.reset();  // it does not tell
+    return false;
+}
+
+// Returns the turn of a control behind all that were asked for before it, or of a seek that had to wait until
+// the film runs: others pass it meanwhile. Nothing if a later seek counts.
+Task<std::optional<net::Mutex::Guard>> wait_for_turn(SharedSession session, std::string action,
+                                                     std::uint64_t load) {
+    if (action != "seek") co_return co_await session->control_lock->lock();
+    const std::uint64_t own = ++session->seeks;
+    const auto deadline = net::time_after(seekable_timeout);
+    for (bool has_waited = false;; has_waited = true) {
+        std::optional<net::Mutex::Guard> turn = co_await session->control_lock->lock();
+        if (has_waited && own != session->seeks) co_return std::nullopt;
+        const bool waits = !session->has_ended && session->status.with([&](DlnaStatus& status) {
+            return comes_too_early(status, load, deadline);
+        });
+        if (!waits) co_return turn;
+        turn.reset();
         co_await net::sleep_for(seekable_poll_interval);
     }
-    session->status.with([](DlnaStatus& status) { status.former.reset(); });  // it does not tell
 }
 
 // Returns whether the control has been dealt with without a request.
@@ -214,12 +231,8 @@ Task<> run_dlna_session(SharedSession session) {
 Task<Result<>> control_renderer(SharedSession session, std::string action, std::optional<double> value) {
     const std::uint64_t load = session->status.get().loads;
     const double target = valid_position(value.value_or(0));
-    std::optional<net::Mutex::Guard> seek_turn;
-    if (action == "seek") {
-        seek_turn = co_await session->seek_lock.lock();
-        co_await wait_until_seekable(session);
-    }
-    const auto turn = co_await session->control_lock->lock();
+    const auto turn = co_await wait_for_turn(session, action, load);
+    if (!turn) co_return Result<>();
     if (session->has_ended) co_return fail("not connected");
     if (is_one_of(action, "volume", "mute")) co_return co_await control_sound(session, action, value);
     if (!is_one_of(action, "play", "pause", "seek")) co_return fail("unknown action " + action);

@@ -12,10 +12,13 @@ namespace {
 constexpr std::chrono::seconds max_unanswered_time{10};
 // About a minute: a television may have to wake up. Then the film has failed, or was over between two polls.
 constexpr unsigned max_idle_polls = 70;
+// The last poll before the end may be a second old, and tells whole seconds.
+constexpr double min_end_margin_seconds = 2.5;
 constexpr double max_end_margin_seconds = 8;
 
 bool is_near_end(double position, double duration) {
-    return duration > 0 && position >= duration - std::min(duration / 4, max_end_margin_seconds);
+    return duration > 0 &&
+           position >= duration - std::clamp(duration / 4, min_end_margin_seconds, max_end_margin_seconds);
 }
 
 // Whether a poll tells of the next film by now. The place of the former one stands still.
@@ -39,7 +42,7 @@ void DlnaStatus::begin_load(std::string url, double start, double known_duration
     has_sent_play = false;
     former.reset();
     loaded_url = std::move(url);
-    names_loaded_url = is_taken_over = false;
+    names_loaded_url = is_taken_over = keeps_position = false;
     duration = known_duration;
     note_seek(start);
     last_told = {};
@@ -59,7 +62,10 @@ void DlnaStatus::fail_load() {
     set_state("error");
 }
 
-void DlnaStatus::abandon_load() { accept_load(true); }
+void DlnaStatus::abandon_load() {
+    accept_load(true);
+    keeps_position = true;
+}
 
 void DlnaStatus::note_state(std::string requested, net::Clock::time_point now) {
     if (state == "loading") return;
@@ -113,7 +119,7 @@ void DlnaStatus::apply_position(const Poll& poll) {
     // The first length may still be that of the film before.
     if (told.duration > 0 && (duration == 0 || last.duration == told.duration)) duration = told.duration;
     // A film that ends may once more be said to play, and from 0.
-    if (told.position && (told.position > 0.0 || !(last.position > 0.0))) {
+    if (!keeps_position && told.position && (told.position > 0.0 || !(last.position > 0.0))) {
         position = *told.position;
         measured_at = poll.measured_at;
     }

@@ -39,6 +39,8 @@ struct DlnaStatus {
     std::optional<PositionInfo> former;
     bool awaits_first_play = false;  // STOPPED is not yet the end …
     unsigned idle_polls = 0;         // … until so many in a row have said so
+    bool keeps_position =
+        false;  // it was to begin there, but was given up before the renderer had gone there
     std::string loaded_url;
     bool names_loaded_url = false;           // only then does another address tell of another film
     bool is_taken_over = false;              // it plays what somebody else has loaded

@@ -121,6 +121,18 @@ void HiddenMarks::read() {
     std::ranges::sort(*marks_);
 }
 
+// That of a cache file, by its label; without a path where there is none.
+Film film_of(const fs::path& cache_file) {
+    const std::string label = platform::read_label(cache_file, film_label).value_or("");
+    const std::size_t size = label.find(' ') + 1;
+    const std::size_t path = label.find(' ', size) + 1;
+    if (path <= size) return {};
+    return {.path = label.substr(path),
+            .identities = label.substr(0, size - 1),
+            .size = label.substr(size, path - 1 - size),
+            .disk = platform::read_label(cache_file, disk_label).value_or("")};
+}
+
 // Whether a film that has gone was on a disk that is there. Where the disk has no number of its own, the
 // film's folder must be there as well.
 bool has_left_its_disk(const Film& film) {
@@ -132,6 +144,11 @@ bool has_left_its_disk(const Film& film) {
 }
 
 }  // namespace
+
+bool is_on_absent_disk(const fs::path& cache_file) {
+    const Film film = film_of(cache_file);
+    return platform::has_own_number(film.disk) && has_gone(film.path) && !has_left_its_disk(film);
+}
 
 bool has_gone(const fs::path& file) {
     return disks()
@@ -193,13 +210,8 @@ FileFilter files_of_moved_films(PrivateMediaList hidden) {
     for (const auto& [source, film] : known_films().get())
         if (is_hidden_now(film)) home::hide_in_mpv_logs(source);
     return [is_hidden_now](const fs::path& file) {
-        const std::string label = platform::read_label(file, film_label).value_or("");
-        const std::size_t size = label.find(' ') + 1;
-        const std::size_t path = label.find(' ', size) + 1;
-        return path > size && is_hidden_now({.path = label.substr(path),
-                                             .identities = label.substr(0, size - 1),
-                                             .size = label.substr(size, path - 1 - size),
-                                             .disk = platform::read_label(file, disk_label).value_or("")});
+        const Film film = film_of(file);
+        return !film.path.empty() && is_hidden_now(film);
     };
 }
 

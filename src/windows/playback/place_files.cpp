@@ -21,6 +21,7 @@
 #include "platform/interruptible.h"
 #include "platform/locked.h"
 #include "platform/log.h"
+#include "platform/open_file.h"
 #include "platform/random.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/media/media_source.h"
@@ -60,6 +61,18 @@ fs::path aside_of(const fs::path& file) { return fs::path(file).concat(aside_end
 std::string read_place(const fs::path& file) {
     constexpr std::uint64_t max_bytes = 1 << 20;
     return platform::read_file(file, max_bytes).value_or("");
+}
+
+// For delete_private_place.
+void label_with_itself(const fs::path& file) {
+    static_cast<void>(platform::set_label(file, former_label, read_place(file)));
+}
+
+// Keeps its labels.
+Result<> write_place(const fs::path& file, const std::string& place) {
+    QV_TRY(auto opened, platform::File::open(file, platform::OpenFor::writing));
+    QV_TRY(opened.write_at(0, place));
+    return opened.resize(place.size());
 }
 
 bool has_time(const fs::path& file) {
@@ -230,20 +243,27 @@ void bring_place_back(const fs::path& file, const std::string& film, bool is_pri
     } else if (const Result<> back = platform::rename_path(aside, file); !back) {
         platform::log_line("[quorvane mpv] the place in a film is lost: {}", back.error().message());
     } else if (is_private) {
-        static_cast<void>(platform::set_label(file, former_label, read_place(file)));
+        label_with_itself(file);
     }
 }
 
 bool delete_private_place(const fs::path& file, const std::string& film) {
-    if (auto former = platform::read_label(file, former_label)) {
-        std::error_code unknown;
-        const auto modified = fs::last_write_time(file, unknown);
-        set_former_place_aside({.file = file, .content = *std::move(former), .modified = modified}, film);
+    const auto former = platform::read_label(file, former_label);
+    if (!former || (!film.empty() && is_hidden(film))) return delete_place(file);
+    std::error_code unknown;  // mpv may compare it with that of the film
+    const auto modified = fs::last_write_time(file, unknown);
+    const Result<> restored = write_place(file, *former);
+    if (!restored) {
+        platform::log_line("[quorvane mpv] the place in a film is lost: {}", restored.error().message());
+        return delete_place(file);
     }
-    return delete_place(file);
+    fs::last_write_time(file, modified, unknown);
+    return true;
 }
 
 void label_place(const fs::path& file, const std::string& film) {
+    if (!platform::path_exists(file)) return;
+    label_with_itself(file);
     if (is_address(film) && media::classify_media_source(film) == media::MediaSourceKind::link)
         static_cast<void>(platform::set_label(file, link_label, link_marks(film)));
     if (may_name_link(film)) return;
@@ -258,7 +278,15 @@ void take_up_torrent_place(const std::string& film, const std::vector<fs::path>&
 }
 
 void forget_places(const media::SourceFilter& filter, const media::FileFilter& more) {
-    const auto forget = [filter, more, folders = place_folders().get(), links = marks_of_hidden_links()] {
+    media::PrivateMediaList named = media::private_media();
+    named.allowed.clear();
+    const auto is_named = media::forgotten_source_filter(std::move(named));
+    // It may lie in an allowed folder that is a link there.
+    const auto may_be_allowed = [is_named](const fs::path& file, const std::string& film) {
+        return media::is_on_absent_disk(file) && !(is_named && is_named(film));
+    };
+    const auto forget = [filter, more, may_be_allowed, folders = place_folders().get(),
+                         links = marks_of_hidden_links()] {
         std::vector<fs::path> unlabelled;
         const bool hides_all_links = filter("http://link");  // as where only some folders are allowed
         for (const fs::path& folder : folders)
@@ -270,7 +298,7 @@ void forget_places(const media::SourceFilter& filter, const media::FileFilter& m
                     delete_place(entry.path);
                 const auto film = platform::read_label(entry.path, place_label);
                 if (!film && !marks) unlabelled.push_back(entry.path);
-                if (!film) continue;
+                if (!film || may_be_allowed(entry.path, *film)) continue;
                 if (!filter(*film)) {
                     if (!more(entry.path)) continue;
                     home::hide_in_mpv_logs(*film);  // nothing else knows an archive or a stream by this name

@@ -50,8 +50,9 @@ void set_former_place_aside(const FormerPlace& place, const std::string& film);
 // … and comes back when the film has ended, unless the film is hidden now, or was public again: then a new
 // one counts, or none. After a crash `film` is empty: nobody knows it, and forget_places will judge.
 void bring_place_back(const std::filesystem::path& file, const std::string& film, bool is_private);
-// Another window may play the film on, and keep another place there. So the file also has the one from before
-// as a label, by which it is set aside again. False where the file stays.
+// Another window may have kept a place there that is not private, and this one another behind it. So the file
+// also has each of the former kind as a label, and gets that back instead, unless the film is hidden now.
+// False where the private one stays.
 bool delete_private_place(const std::filesystem::path& file, const std::string& film);
 
 // Keeps with a place what it is of: the name of its file does not tell. Does nothing where there is no place.
