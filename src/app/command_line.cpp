@@ -20,6 +20,7 @@ namespace fs = std::filesystem;
 constexpr std::chrono::seconds disk_timeout(1);
 
 bool file_exists(media::RealPaths& disk, const std::string& argument) {
+    static_cast<void>(disk.find(argument));  // so that `full_path` knows the way to a silent disk
     return disk.check(argument, [](const fs::path& file) { return platform::path_exists(file); })
         .value_or(!argument.contains("://"));
 }
@@ -27,7 +28,7 @@ bool file_exists(media::RealPaths& disk, const std::string& argument) {
 std::string full_path(media::RealPaths& disk, const fs::path& path) {
     if (const auto real = disk.find(path)) return media::source_of_file(*real);
     std::error_code gone;
-    const fs::path whole = fs::absolute(path, gone);
+    const fs::path whole = fs::absolute(disk.followed_so_far(path), gone);
     return media::source_of_file(gone ? path : whole.lexically_normal());
 }
 

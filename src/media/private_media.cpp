@@ -101,26 +101,26 @@ std::optional<std::string> noted_real_path(std::string_view source) {
     });
 }
 
-// Or its disk has fallen silent.
-bool has_gone(const fs::path& path) {
+// Gone, or on a silent disk.
+bool is_out_of_reach(const fs::path& path) {
     const auto exists = [](const fs::path& file) { return platform::path_exists(file); };
     return !real_paths().check(path, exists).value_or(false);
 }
 
 // False when a disk did not answer.
-bool add_real_folders(PrivateMediaList& list) {
+bool add_real_folders(PrivateMediaList& list, RealPaths& disks = real_paths()) {
     bool complete = true;
     for (std::vector<std::string>* folders : {&list.paths, &list.allowed}) {
         for (const std::string& folder : std::vector(*folders)) {
             const auto path = path_of_source(folder);  // one that is not UTF-8 comes as a "file:" address
             if (!path || !path->is_absolute()) continue;
-            const auto found = real_paths().find(*path);
-            const std::string real = found ? *found : real_paths().followed_so_far(*path);
+            const auto found = disks.find(*path);
+            const std::string real = found ? *found : disks.followed_so_far(*path);
             if (real != folder) folders->push_back(real);
             if (timed_out(found)) complete = false;
             // The disk may have been pulled, with the film that a link there hides.
             const auto last = noted_real_path(folder);
-            if (last && *last != real && has_gone(*path)) {
+            if (last && *last != real && is_out_of_reach(*path)) {
                 folders->push_back(*last);
             } else if (found) {
                 note_real_path(folder, real);
@@ -128,7 +128,7 @@ bool add_real_folders(PrivateMediaList& list) {
         }
     }
     if (names_anything(list) && list.torrent_root.starts_with('/')) {
-        const auto real = real_paths().find(list.torrent_root);
+        const auto real = disks.find(list.torrent_root);
         if (real) list.torrent_root = *real;
         if (timed_out(real)) complete = false;
     }
@@ -308,6 +308,8 @@ bool is_private_media(std::string_view source, platform::Links links) {
     return is_private_on_disk(source, *list, real_paths(), [](std::string_view) { return true; });
 }
 
+bool knows_private_folders() { return resolved_list(platform::Links::follow).complete; }
+
 bool is_private_by_name(std::string_view source) {
     return source_matches_private_list(source, without_allowed_folders(private_media()));
 }
@@ -351,7 +353,8 @@ std::vector<std::string> opened_private_media() {
         return is_private_media(name, platform::Links::keep);
     };
     for (const std::string& source : noted_sources().get().opened)
-        if (is_private(source) || is_private(noted_real_path(source).value_or(""))) sources.push_back(source);
+        if (is_private(source) || is_private(noted_real_path(source).value_or(source)))
+            sources.push_back(source);
     return sources;
 }
 
@@ -400,14 +403,21 @@ bool source_is_private_in(std::string_view source, const PrivateMediaList& list)
 }
 
 std::function<bool(std::string_view)> private_source_filter(PrivateMediaList list) {
-    add_real_folders(list);
-    const PrivateMediaList named = without_allowed_folders(list);
-    return [named, resolved = std::move(list)](std::string_view source) {
+    PrivateMediaList resolved = list;
+    const bool is_complete = add_real_folders(resolved);
+    const PrivateMediaList named = without_allowed_folders(resolved);
+    return [list = std::move(list), resolved = std::move(resolved), is_complete,
+            named](std::string_view source) {
         return holds_for_any_part(source, resolved, [&](std::string_view part) {
             if (matches_for_deleting(part, named)) return true;
             // What a silent disk hides may lie in an allowed folder.
             const auto real = real_path_of_source(part, real_paths_for_deleting());
-            return !timed_out(real) && matches_for_deleting(real ? *real : part, resolved);
+            if (timed_out(real) || !matches_for_deleting(real ? *real : part, resolved)) return false;
+            if (is_complete) return true;
+            // An allowed folder may be waking up together with the source, so it is waited for anew.
+            PrivateMediaList now = list;
+            add_real_folders(now, real_paths_for_deleting());
+            return matches_for_deleting(real ? *real : part, now);
         });
     };
 }

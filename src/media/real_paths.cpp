@@ -18,7 +18,7 @@ using Paths = std::set<std::string>;
 // has the time to answer.
 constexpr std::size_t max_overdue = 32;
 constexpr std::size_t max_waits = 3;
-constexpr std::chrono::milliseconds short_timeout{50};
+constexpr std::chrono::milliseconds short_timeout{20};
 
 // In bytes. The system opens nothing longer, and a hostile list may name a path of a million folders.
 constexpr std::size_t max_length = 4096;
@@ -50,7 +50,7 @@ Result<std::string> RealPaths::follow_links(Shared& shared, const fs::path& path
         if (step == "..") real = real.parent_path();
         if (step.empty() || step == "." || step == "..") continue;
         const fs::path target = links < max_links ? shared.read_link(real / step) : "";
-        if (target.empty()) {
+        if (target.empty() || target.native().contains(":[")) {  // "pipe:[123]" is no path
             real /= step;
             continue;
         }
@@ -67,9 +67,9 @@ Result<std::string> RealPaths::follow_links(Shared& shared, const fs::path& path
 template <class T>
 Result<T> RealPaths::ask_disk(const fs::path& path, std::function<Result<T>()> question) {
     const auto silence = [] { return fail("the disk does not answer", ErrorKind::timed_out); };
-    const Paths missing = shared_->overdue.get();
-    if (missing.size() >= max_overdue || missing.contains(path.native())) return silence();
-    const auto timeout = missing.size() < max_waits ? timeout_ : std::min(timeout_, short_timeout);
+    const Paths late = shared_->overdue.get();
+    if (late.size() >= max_overdue || late.contains(path.native())) return silence();
+    const auto timeout = late.size() < max_waits ? timeout_ : std::min(timeout_, short_timeout);
 
     std::promise<Result<T>> promise;
     auto answer = promise.get_future();

@@ -122,8 +122,8 @@ TEST_F(StubbornRenderer, GetsNoControlThatWasMeantForTheFilmBefore) {
 
 TEST_F(StubbornRenderer, GetsControlsInTheOrderOfTheirCalls) {
     device.answer("/av", test::http_answer(200, "<e/>"));
-    net::block_on(net::join(control_renderer(session, "seek", 10), control_renderer(session, "seek", 20),
-                            control_renderer(session, "pause", {})));
+    net::block_on(net::join(control_renderer(session, "seek", 10), control_renderer(session, "seek", 15),
+                            control_renderer(session, "seek", 20), control_renderer(session, "pause", {})));
     const auto requests = device.requests();
     ASSERT_EQ(requests.size(), 3);
     EXPECT_TRUE(requests[1].contains("<Target>0:00:20</Target>"));

@@ -58,12 +58,11 @@ TEST_F(RendererStatus, TheFilmBeforeDoesNotShowThroughALoad) {
 }
 
 TEST_F(RendererStatus, ALoadThatIsGivenUpBeforeItsJumpKeepsItsPlace) {
-    for (const double place : {100, 0}) {
-        status.begin_load("u", place, 0);
-        if (place > 0) status.abandon_load();
-        if (place == 0) status.accept_load(true);
+    for (const bool session_ends : {true, false}) {
+        status.begin_load("u", 100, 0);
+        status.abandon_load(session_ends);
         poll("PLAYING", 1);
-        EXPECT_EQ(status.position, place > 0 ? place : 1);
+        EXPECT_EQ(status.position, session_ends ? 100 : 1);
     }
 }
 

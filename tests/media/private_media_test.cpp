@@ -12,6 +12,8 @@
 #include "src/media/history_settings.h"
 #include "src/media/indirect_sources.h"
 #include "src/media/media_source.h"
+#include "tests/support/fresh_process.h"
+#include "tests/support/silent_disk.h"
 #include "tests/support/temporary_folder.h"
 
 namespace qv::media {
@@ -307,6 +309,13 @@ TEST(PrivateMedia, AnAllowedFolderOrItsFilmMayBeNamedThroughALink) {
     set_private_media({.paths = {(home / "away").native()}});
     EXPECT_TRUE(private_source_filter(private_media())(on_stick));
 
+    // Where torrents are kept may be one, too.
+    const std::string torrent = "http://127.0.0.1:9/t/" + hash + "/0/film.mkv";
+    for (const auto& [root, is_private] : {std::pair{"films", false}, {"disk/out", true}}) {
+        set_private_media({.allowed = {(home / "disk").native()}, .torrent_root = home / root});
+        EXPECT_EQ(is_private_media(torrent), is_private) << root;
+    }
+
     // Or the film may be opened through one.
     set_private_media({.allowed = {(home / "disk").native()}});
     for (const auto& [path, is_private] : {std::pair{"films/a.mkv", false}, {"films/out/a.mkv", true}}) {
@@ -345,6 +354,28 @@ TEST(PrivateMedia, WhatCannotBeOpenedLiesWhereItsPathLeads) {
     }
     EXPECT_FALSE(is_private_media(""));
     set_private_media({});
+}
+
+TEST(PrivateMedia, IsKnownThoughManyFoldersOfTheListLieOnASilentDisk) {
+    test::run_in_fresh_process([] {
+        const test::TemporaryFolder home;
+        std::filesystem::create_directories(home / "share/films");
+        std::filesystem::create_directory_symlink(home / "share/films", home / "films");
+        std::filesystem::create_directory_symlink("local", home / "link");
+        test::SilentDisk share(home / "share", home / "films");
+        share.fall_silent();
+        const std::vector<std::string> silent = {home / "share/1", home / "share/2", home / "share/3",
+                                                 home / "films"};
+        const std::string local = home / "local/a.mkv";
+        set_private_media({.allowed = silent});
+        const auto is_deleted = private_source_filter(private_media());
+        EXPECT_TRUE(is_deleted(local));
+        EXPECT_TRUE(is_known_as_private(local));
+        set_private_media({.paths = {silent[0], silent[1], silent[2], home / "link"}});
+        EXPECT_TRUE(is_known_as_private(local));
+        share.answer();
+        EXPECT_FALSE(is_deleted((home / "share/films/a.mkv").native()));
+    });
 }
 
 TEST(PrivateMedia, AFilmStaysSoWhenTheDiskIsPulledOnWhichALinkHidesIt) {

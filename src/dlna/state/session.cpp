@@ -158,16 +158,16 @@ bool comes_too_early(DlnaStatus& status, std::uint64_t load, net::Clock::time_po
     return false;
 }
 
-// Returns the turn of a control behind all that were asked for before it, or of a seek that had to wait until
-// the film runs: others pass it meanwhile. Nothing if a later seek counts.
+// Returns the turn of a control behind all that were asked for before it. A seek may have to wait until the
+// film runs, while others pass it; and it gives way to a later one: then there is none.
 Task<std::optional<net::Mutex::Guard>> wait_for_turn(SharedSession session, std::string action,
                                                      std::uint64_t load) {
     if (action != "seek") co_return co_await session->control_lock->lock();
     const std::uint64_t own = ++session->seeks;
     const auto deadline = net::time_after(seekable_timeout);
-    for (bool has_waited = false;; has_waited = true) {
+    for (;;) {
         std::optional<net::Mutex::Guard> turn = co_await session->control_lock->lock();
-        if (has_waited && own != session->seeks) co_return std::nullopt;
+        if (own != session->seeks) co_return std::nullopt;
         const bool waits = !session->has_ended && session->status.with([&](DlnaStatus& status) {
             return comes_too_early(status, load, deadline);
         });
@@ -263,7 +263,7 @@ Task<Result<>> load_on_renderer(SharedSession session, LoadTicket ticket, MediaR
     }
     // Whoever superseded it may have taken the media away, which is no fault of the renderer.
     if (const auto current = ticket.check(); !current) {
-        session->status.with([](DlnaStatus& status) { status.abandon_load(); });
+        session->status.with([&](DlnaStatus& status) { status.abandon_load(session->has_ended); });
         co_return current;
     }
     session->status.with([](DlnaStatus& status) { status.fail_load(); });

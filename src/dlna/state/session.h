@@ -26,11 +26,10 @@ struct DlnaSession {
     const DlnaDeviceInfo device;
     const Renderer renderer;
     platform::Locked<DlnaStatus> status;
-    const std::shared_ptr<net::Mutex>
-        control_lock;  // makes controls take turns, in all sessions on this renderer
-    std::atomic<std::uint64_t> seeks =
-        0;  // asked for so far: of those that wait until the film runs the last counts
-    std::atomic<bool> has_ended = false;  // then those that still wait are not sent
+    // Makes controls take turns, in all sessions on this renderer.
+    const std::shared_ptr<net::Mutex> control_lock;
+    std::atomic<std::uint64_t> seeks = 0;  // asked for so far: of those that wait the last counts
+    std::atomic<bool> has_ended = false;   // then those that still wait are not sent
 };
 using SharedSession = std::shared_ptr<DlnaSession>;
 

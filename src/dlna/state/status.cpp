@@ -62,9 +62,9 @@ void DlnaStatus::fail_load() {
     set_state("error");
 }
 
-void DlnaStatus::abandon_load() {
+void DlnaStatus::abandon_load(bool session_ends) {
     accept_load(true);
-    keeps_position = true;
+    keeps_position = session_ends;
 }
 
 void DlnaStatus::note_state(std::string requested, net::Clock::time_point now) {

@@ -39,8 +39,7 @@ struct DlnaStatus {
     std::optional<PositionInfo> former;
     bool awaits_first_play = false;  // STOPPED is not yet the end …
     unsigned idle_polls = 0;         // … until so many in a row have said so
-    bool keeps_position =
-        false;  // it was to begin there, but was given up before the renderer had gone there
+    bool keeps_position = false;     // the film is stopped before the renderer went there
     std::string loaded_url;
     bool names_loaded_url = false;           // only then does another address tell of another film
     bool is_taken_over = false;              // it plays what somebody else has loaded
@@ -50,7 +49,7 @@ struct DlnaStatus {
     void begin_load(std::string url, double start, double known_duration);
     void accept_load(bool has_played);
     void fail_load();
-    void abandon_load();
+    void abandon_load(bool session_ends);
 
     void note_state(std::string requested, net::Clock::time_point now);
     void note_seek(double target);

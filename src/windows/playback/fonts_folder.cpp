@@ -27,16 +27,11 @@ fs::path whole_path(const fs::path& path) {
 
 fs::path config_dir_beside(const fs::path& fonts) { return fonts.parent_path() / "mpv-home"; }
 
-fs::path target_of(const fs::path& link) {
-    std::error_code no_link;
-    return fs::read_symlink(link, no_link);
-}
-
 // Into a folder of the viewer's own. Of two files with one name his stays.
 Result<> link_each_font(const fs::path& fonts, const fs::path& folder) {
     for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
         const bool is_ours = entry.is(platform::FileKind::link) &&
-                             target_of(entry.path).parent_path().filename() == fonts.filename();
+                             platform::read_link(entry.path).parent_path().filename() == fonts.filename();
         if (is_ours && !platform::path_exists(entry.path)) QV_TRY(platform::remove_file(entry.path));
     }
     for (const platform::FolderEntry& font : platform::readable_entries(fonts)) {
@@ -52,7 +47,7 @@ Result<> link_each_font(const fs::path& fonts, const fs::path& folder) {
 
 Result<> make_links(const fs::path& fonts) {
     const fs::path folder = config_dir_beside(fonts) / "fonts";
-    const fs::path target = target_of(folder);
+    const fs::path target = platform::read_link(folder);
     // Without fonts there is no link, which would be in the way of a folder that the viewer brings.
     const bool has_fonts = !platform::readable_entries(fonts).empty();
     if (target == fonts && has_fonts) return {};
@@ -68,7 +63,7 @@ Result<> make_links(const fs::path& fonts) {
     if (!has_fonts && !platform::is_folder(folder)) return {};
     if (platform::path_exists(folder, platform::Links::keep)) return link_each_font(fonts, folder);
     auto linked = platform::link_folder(fonts, folder);
-    return target_of(folder) == fonts ? Result<>() : linked;  // another player may have been first
+    return platform::read_link(folder) == fonts ? Result<>() : linked;  // another player may have been first
 }
 
 }  // namespace

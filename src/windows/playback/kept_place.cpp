@@ -90,6 +90,7 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
              .places = {},
              .former_places = {},
              .judged_by = {},
+             .is_judged_for_good = true,
              .time = {},
              .log = {},
              .starts_in_list = 0,
@@ -142,6 +143,7 @@ void KeptPlace::judge_open_film() {
 void KeptPlace::judge_film() {
     do {
         film_.judged_by = media::private_media();
+        film_.is_judged_for_good = media::knows_private_folders();
         judge_places(film_.places);
         note_places();
     } while (film_.judged_by != media::private_media());
@@ -297,7 +299,7 @@ void KeptPlace::add_missing_time() {
 void KeptPlace::forget_private_places() {
     if (film_.places.empty()) return;
     // A disk that has been silent since could not say it again.
-    if (film_.judged_by != media::private_media()) judge_film();
+    if (film_.judged_by != media::private_media() || !film_.is_judged_for_good) judge_film();
     std::vector<NotedPlace> leaving;
     for (const NotedPlace& place : film_.places)
         if (place.is_private == true) leaving.push_back(private_place(place.name));

@@ -91,6 +91,7 @@ private:
         std::vector<NotedPlace> places;  // the film's is the last (place_journal.h)
         std::vector<FormerPlace> former_places;
         media::PrivateMediaList judged_by;  // the list of what is private
+        bool is_judged_for_good = true;     // else a disk of that list was silent
         std::optional<double> time;         // if mpv is to keep it
         std::unique_ptr<Mpv> log;           // mpv's, to see there whether the film came to its end
         // How often "start" stands among the "watch-later-options": the viewer may have added it, too.

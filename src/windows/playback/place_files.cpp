@@ -236,9 +236,8 @@ void set_former_place_aside(const FormerPlace& place, const std::string& film) {
 void bring_place_back(const fs::path& file, const std::string& film, bool is_private) {
     const fs::path aside = aside_of(file);
     if (!platform::path_exists(aside)) return;
-    const bool is_out_of_date =
-        film.empty() ? !is_private && platform::path_exists(file) : !is_private || is_hidden(film);
-    if (is_out_of_date) {
+    const bool has_newer = platform::path_exists(file);
+    if (has_newer || (!film.empty() && (!is_private || is_hidden(film)))) {
         delete_place(aside);
     } else if (const Result<> back = platform::rename_path(aside, file); !back) {
         platform::log_line("[quorvane mpv] the place in a film is lost: {}", back.error().message());
@@ -279,11 +278,12 @@ void take_up_torrent_place(const std::string& film, const std::vector<fs::path>&
 
 void forget_places(const media::SourceFilter& filter, const media::FileFilter& more) {
     media::PrivateMediaList named = media::private_media();
-    named.allowed.clear();
+    const bool misses_allowed_folder = std::ranges::any_of(
+        std::exchange(named.allowed, {}), [](const std::string& folder) { return media::has_gone(folder); });
     const auto is_named = media::forgotten_source_filter(std::move(named));
-    // It may lie in an allowed folder that is a link there.
-    const auto may_be_allowed = [is_named](const fs::path& file, const std::string& film) {
-        return media::is_on_absent_disk(file) && !(is_named && is_named(film));
+    // What lies on an absent disk may lie in an allowed folder that is a link there.
+    const auto may_be_allowed = [=](const fs::path& file, const std::string& film) {
+        return misses_allowed_folder && media::is_on_absent_disk(file) && !(is_named && is_named(film));
     };
     const auto forget = [filter, more, may_be_allowed, folders = place_folders().get(),
                          links = marks_of_hidden_links()] {
@@ -298,8 +298,8 @@ void forget_places(const media::SourceFilter& filter, const media::FileFilter& m
                     delete_place(entry.path);
                 const auto film = platform::read_label(entry.path, place_label);
                 if (!film && !marks) unlabelled.push_back(entry.path);
-                if (!film || may_be_allowed(entry.path, *film)) continue;
-                if (!filter(*film)) {
+                if (!film) continue;
+                if (!filter(*film) || may_be_allowed(entry.path, *film)) {
                     if (!more(entry.path)) continue;
                     home::hide_in_mpv_logs(*film);  // nothing else knows an archive or a stream by this name
                 }

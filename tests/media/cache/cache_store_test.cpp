@@ -5,6 +5,7 @@
 
 #include "platform/clock.h"
 #include "platform/program.h"
+#include "src/media/cache/moved_films.h"
 #include "tests/media/media_fixture.h"
 #include "tests/support/eventually.h"
 #include "tests/support/fresh_process.h"
@@ -72,6 +73,18 @@ TEST_F(Cache, AFilmWhoseDiskIsSilentHoldsUpNoOther) {
         EXPECT_EQ(installing.get(), false);  // it may be private
         EXPECT_LT(longest * 2, platform::Clock::now() - begin);
     });
+}
+
+TEST_F(Cache, AFilmIsAwayWithItsDiskOrHasGoneFromIt) {
+    const std::string film = write("films/film.mkv", "x");
+    const std::string kept = write("kept", "x");
+    label_with_film(kept, film);
+    fs::remove_all(folder / "films");
+    EXPECT_FALSE(is_on_absent_disk(kept));
+    ASSERT_TRUE(platform::set_label(kept, "film-disk", "another's /films"));
+    EXPECT_TRUE(is_on_absent_disk(kept));
+    write("films/film.mkv", "x");
+    EXPECT_FALSE(is_on_absent_disk(kept));
 }
 
 TEST_F(Cache, AFullDiskKeepsTheOldFileAndLeavesNoOther) {
