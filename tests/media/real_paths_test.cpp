@@ -1,12 +1,15 @@
 #include "src/media/real_paths.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <array>
 #include <atomic>
 #include <future>
 #include <memory>
 #include <string>
 
+#include "platform/files.h"
 #include "tests/support/eventually.h"
 
 namespace qv::media {
@@ -51,6 +54,15 @@ TEST(RealPaths, AFileThatResolvesButCannotBeReadHoldsNoCaller) {
 
     share_is_back.set_value();
     EXPECT_TRUE(test::eventually([&] { return paths.check("/share/film", read).value_or(false); }));
+}
+
+// As in `quorvane2 <(cat film.mkv)`.
+TEST(RealPaths, APipeLiesWhereItIsOpened) {
+    std::array<int, 2> pipe{};
+    ASSERT_EQ(::pipe(pipe.data()), 0);
+    RealPaths paths(5s);
+    EXPECT_TRUE(platform::path_exists(paths.find("/dev/fd/" + std::to_string(pipe[0])).value()));
+    for (const int end : pipe) ::close(end);
 }
 
 // As a hostile list may contain, and mpv's log then repeats many times.
