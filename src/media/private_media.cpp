@@ -137,6 +137,15 @@ bool add_real_folders(PrivateMediaList& list, RealPaths& disks = real_paths()) {
     return complete;
 }
 
+// Those folders, and where they lie, for whoever has just heard from a disk. A moment is enough then, and
+// what is silent still must not use up the patience with other disks.
+std::vector<std::string> allowed_now(const std::vector<std::string>& folders) {
+    static auto& disks = *new RealPaths(std::chrono::milliseconds(200));
+    PrivateMediaList list{.allowed = folders};
+    add_real_folders(list, disks);
+    return list.allowed;
+}
+
 // The disk is asked without the lock.
 CurrentList resolved_list(platform::Links links) {
     const CurrentList current = the_list().get();
@@ -414,9 +423,9 @@ std::function<bool(std::string_view)> private_source_filter(PrivateMediaList lis
             const auto real = real_path_of_source(part, real_paths_for_deleting());
             if (timed_out(real) || !matches_for_deleting(real ? *real : part, resolved)) return false;
             if (is_complete) return true;
-            // An allowed folder may be waking up together with the source, so it is waited for anew.
-            PrivateMediaList now = list;
-            add_real_folders(now, real_paths_for_deleting());
+            // An allowed folder may be waking up together with the source.
+            PrivateMediaList now = resolved;
+            now.allowed = allowed_now(list.allowed);
             return matches_for_deleting(real ? *real : part, now);
         });
     };

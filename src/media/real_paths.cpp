@@ -50,7 +50,8 @@ Result<std::string> RealPaths::follow_links(Shared& shared, const fs::path& path
         if (step == "..") real = real.parent_path();
         if (step.empty() || step == "." || step == "..") continue;
         const fs::path target = links < max_links ? shared.read_link(real / step) : "";
-        if (target.empty() || target.native().contains(":[")) {  // "pipe:[123]" is no path
+        const bool is_pipe = real.native().starts_with("/proc/") && target.native().contains(":[");
+        if (target.empty() || is_pipe) {  // "pipe:[123]" is no path
             real /= step;
             continue;
         }

@@ -61,9 +61,10 @@ Result<SharedSession> DlnaState::current_dlna_renderer() {
 }
 
 Task<double> DlnaState::stop_dlna_playback() {
+    SharedSession ended = end_session();  // before the load under way is superseded: it keeps its place then
     cast::LoadTicket ticket = loads.take_ticket();
     casting->stop_active_serving();
-    return stop_renderer(slot_, end_session(), std::move(ticket), net::Clock::time_point::max());
+    return stop_renderer(slot_, std::move(ended), std::move(ticket), net::Clock::time_point::max());
 }
 
 void DlnaState::stop_dlna_at_exit() {
