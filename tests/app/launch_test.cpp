@@ -1,17 +1,23 @@
 // The whole program with its window: what it is started with arrives at the interface, and what the interface
 // keeps outlives every end.
+#include <fmt/core.h>
 #include <gmock/gmock.h>
 #include <signal.h>
 
 #include <array>
 #include <chrono>
+#include <filesystem>
 #include <optional>
+#include <string>
 #include <thread>
+#include <vector>
 
 #include "base/numbers.h"
 #include "platform/clock.h"
 #include "tests/app/player.h"
 #include "tests/support/eventually.h"
+#include "tests/support/network_namespace.h"
+#include "tests/support/silent_disk.h"
 #include "tests/support/virtual_display.h"
 
 namespace qv::test {
@@ -42,6 +48,25 @@ TEST(Launch, InterfaceLearnsWhatThePlayerWasStartedWith) {
                                "\"" + folder + "/store/x.mkv\"],true,false]\n");
     // The window's title says which version an installed copy is.
     EXPECT_THAT(player.text_of("data/updater.log"), testing::HasSubstr(" title Quorvane 2 (not installed: "));
+}
+
+// A film is known by where it lies, and its place with it.
+TEST(Launch, InterfaceLearnsWhereManyFilmsLieBehindALinkToASilentDisk) {
+    RUN_IN_OWN_NETWORK();
+    VirtualDisplay display;
+    Player player;
+    player.install("console.log(...native('mpv').takePendingFiles()); ui.close();");
+    std::filesystem::create_directories(player.folder / "share/films");
+    std::filesystem::create_directory_symlink("share/films", player.folder / "link");
+    std::vector<std::string> films;
+    std::string expected;
+    for (int i = 0; i < 40; ++i) {
+        films.push_back(fmt::format("link/{}.mkv", i));
+        expected += fmt::format("{}/share/films/{}.mkv{}", player.folder.native(), i, i < 39 ? " " : "\n");
+    }
+    SilentDisk disk(player.folder / "share", player.folder / "link");
+    disk.fall_silent();
+    EXPECT_EQ(player.run(films).output, expected);
 }
 
 TEST(Launch, InterfaceCanRestartThePlayer) {

@@ -152,6 +152,20 @@ TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeWhereEverythingBecomesPrivateWhileT
     EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1\n");
 }
 
+// As when the film's disk has fallen silent: the player ends without mpv then.
+TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeWhereEverythingBecomesPrivateInAFilmThatMpvHangsIn) {
+    ASSERT_EQ(::mkfifo((player.folder / "silent.m3u").c_str(), 0600), 0);
+    const std::string open = R"(
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        await play("film.mkv");)";
+    run(open + "mpv.command('seek', [1, 'absolute+exact']);");
+    run(open + R"(
+        mpv.setPrivatePaths([], true, [], false, "");
+        try { mpv.command("loadlist", ["lavf://silent.m3u"]); } catch {})",
+        1);
+    EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1\n");
+}
+
 // The interface leaves it in the moment that changes this.
 TEST_F(PrivatePlaces, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
     const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';

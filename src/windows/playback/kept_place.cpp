@@ -310,6 +310,7 @@ void KeptPlace::leave_last_film() {
     forget_private_places();
     add_missing_time();
     if (!film_.is_private()) return;
+    label_places(film_.places, former_places());  // mpv may hang, and the player end without it
     // mpv has yet to quit, and would keep the place again.
     const char* command[] = {"set", "save-position-on-quit", "no", nullptr};
     run_later(command);
