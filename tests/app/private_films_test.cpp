@@ -599,6 +599,7 @@ TEST_F(PrivateFilms, AreMaskedWhenASingleOneIsHiddenWhoseNameIsNotUtf8) {
 }
 
 TEST_F(PrivateFilms, OnASilentDiskHoldUpNoOtherList) {
+    RUN_IN_OWN_NETWORK();
     std::string list;
     for (int i = 0; i < 2'000; ++i) list += "Day.mkv\n";  // takes long enough for a line in the log
     player.write("open/Day.m3u", list);
