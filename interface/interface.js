@@ -1203,7 +1203,7 @@ function placePreview() {
     ui.place("qvui-video-picture", grown(previewMargin));
     ui.place("preview", grown(0));
     const { height: bottom, scale } = ui.size();
-    mpv.glassStrip((bottom - y + previewMargin) / scale);  // a film may be high
+    mpv.glassStrip(Math.ceil((bottom - y + previewMargin) / scale));  // a film may be high
     previewShown = true;
 }
 

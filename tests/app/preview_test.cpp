@@ -13,6 +13,7 @@
 #include "tests/app/desktop_player.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/eventually.h"
+#include "tests/support/shell.h"
 #include "tests/support/stand_in_service.h"
 
 namespace qv::test {
@@ -157,6 +158,25 @@ TEST(PreviewLooks, ThePointerMayComeInWhereThereIsNoFrame) {
     DesktopPlayer::xdotool(
         fmt::format("mousemove {} {} sleep 0.03 mousemove {} {}", x + 860, y + 705, x + 443, y + 705));
     EXPECT_TRUE(shows(screen, {x + 443, y + 550}, 120, 0, 0));
+}
+
+TEST(PreviewLooks, GoWithThePointerOnAScaledDesktopToo) {
+    const VirtualDisplay display;
+    const Screen screen;
+    Player player;
+    run_ffmpeg({"-f", "lavfi", "-i", "color=s=64x36:r=25:d=20,format=gbrp,geq=r='60+60*gte(T,8)':g=0:b=0",
+                "-c:v", "mpeg4", "-q:v", "2", player.folder / "film.mp4"});
+    player.environment.push_back({"QVUI_MPV_EXTRA", "ao=null;pause=yes"});
+    shell("xprop -root -f RESOURCE_MANAGER 8s -set RESOURCE_MANAGER 'Xft.dpi: 120'");
+    const auto running = platform::start_program(player.command({"film.mp4"})).value();
+    const platform::Rect window = screen.place_of(screen.wait_for_window());
+    const platform::Point above{window.x + window.width / 2, window.y + window.height - 120};
+    const auto point_at = [&](int y) { DesktopPlayer::xdotool(fmt::format("mousemove {} {}", above.x, y)); };
+    ASSERT_TRUE(shows(screen, above, 60, 0, 0));
+    point_at(window.y + window.height - 15);
+    EXPECT_TRUE(shows(screen, above, 120, 0, 0));
+    point_at(window.y + 100);
+    EXPECT_TRUE(shows(screen, above, 60, 0, 0));
 }
 
 // A read from a silent pipe blocks as one from a stalled share does: nothing interrupts it.
