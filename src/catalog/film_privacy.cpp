@@ -15,12 +15,12 @@ namespace {
 
 // Where the info hash stands in "torrent:HASH…" and in a stream's address. Empty for a magnet link.
 std::string_view info_hash_text(std::string_view source) {
-    constexpr std::size_t hash_digits = 40;
-    for (const std::string_view mark : {"torrent:", "/t/"}) {
-        const std::size_t at = source.find(mark);
-        if (at != source.npos) return source.substr(at + mark.size(), hash_digits);
-    }
-    return {};
+    source = trim(source);
+    constexpr std::string_view scheme = "torrent:";
+    const bool is_named = starts_with_ignoring_ascii_case(source, scheme);
+    const std::string_view file =
+        is_named ? source.substr(scheme.size()) : media::streamed_torrent_file(source);
+    return file.substr(0, file.find('/'));
 }
 
 bool is_blank(std::string_view text) { return trim(text).empty(); }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <span>
 #include <string_view>
 
 #include "base/text.h"
@@ -14,9 +15,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::string_view subtitle_extensions[] = {"srt", "ass", "ssa", "sub",  "idx",  "sup",
-                                                    "pgs", "vtt", "smi", "sbv",  "scc",  "lrc",
-                                                    "mks", "rt",  "utf", "utf8", "utf-8"};
 constexpr std::string_view audio_extensions[] = {"mp3", "aac",  "ac3", "eac3", "dts", "thd", "flac", "wav",
                                                  "aif", "aiff", "ape", "wv",   "m4a", "mka", "oga",  "ogg",
                                                  "ogm", "opus", "wma", "amr",  "awb", "au",  "3gp"};

@@ -3,11 +3,17 @@
 
 #include <filesystem>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/json_record.h"
 
 namespace qv::media {
+
+// Of subtitles, in small letters.
+inline constexpr std::string_view subtitle_extensions[] = {"srt", "ass", "ssa", "sub",  "idx",  "sup",
+                                                           "pgs", "vtt", "smi", "sbv",  "scc",  "lrc",
+                                                           "mks", "rt",  "utf", "utf8", "utf-8"};
 
 // Paths from the film's folder on, such as "Subs/English". A folder may be in both lists.
 struct ExternalTrackDirs {

@@ -24,21 +24,6 @@ bool take_number(std::string_view& text) {
     return digits > 0;
 }
 
-// http://127.0.0.1:PORT/t/INFO_HASH/FILE, with anything behind a further slash
-bool is_torrent_stream(std::string_view text) {
-    constexpr std::size_t hash_digits = 40;
-    if (!take_prefix_ignoring_case(text, "http://127.0.0.1:") &&
-        !take_prefix_ignoring_case(text, "https://127.0.0.1:"))
-        return false;
-    if (!take_number(text) || !text.starts_with("/t/")) return false;
-    text.remove_prefix(3);
-    if (!parse_hex<hash_digits / 2>(text.substr(0, hash_digits))) return false;
-    text.remove_prefix(hash_digits);
-    if (!text.starts_with('/')) return false;
-    text.remove_prefix(1);
-    return take_number(text) && (text.empty() || text.front() == '/');
-}
-
 std::string with_slashes(std::string path) {
     std::ranges::replace(path, '\\', '/');
     return path;
@@ -67,7 +52,7 @@ MediaSourceKind classify_media_source(std::string_view source) {
     source = trim(source);
     if (source.empty()) return MediaSourceKind::other;
     if (starts_with_ignoring_ascii_case(source, "magnet:") ||
-        starts_with_ignoring_ascii_case(source, "torrent:") || is_torrent_stream(source)) {
+        starts_with_ignoring_ascii_case(source, "torrent:") || !streamed_torrent_file(source).empty()) {
         return MediaSourceKind::torrent;
     }
     const bool on_drive =
@@ -76,6 +61,22 @@ MediaSourceKind classify_media_source(std::string_view source) {
         return MediaSourceKind::local;
     }
     return address_scheme(source).empty() ? MediaSourceKind::other : MediaSourceKind::link;
+}
+
+std::string_view streamed_torrent_file(std::string_view source) {
+    constexpr std::size_t hash_digits = 40;
+    std::string_view text = trim(source);
+    if (!take_prefix_ignoring_case(text, "http://127.0.0.1:") &&
+        !take_prefix_ignoring_case(text, "https://127.0.0.1:"))
+        return {};
+    if (!take_number(text) || !text.starts_with("/t/")) return {};
+    text.remove_prefix(3);
+    const std::string_view file = text;
+    if (!parse_hex<hash_digits / 2>(text.substr(0, hash_digits))) return {};
+    text.remove_prefix(hash_digits);
+    if (!text.starts_with('/')) return {};
+    text.remove_prefix(1);
+    return take_number(text) && (text.empty() || text.front() == '/') ? file : std::string_view();
 }
 
 std::string_view address_scheme(std::string_view text) {

@@ -18,6 +18,10 @@ enum class MediaSourceKind : std::uint8_t {
 };
 MediaSourceKind classify_media_source(std::string_view source);
 
+// What the address at which this player streams a torrent's file, http://127.0.0.1:PORT/t/INFO_HASH/FILE,
+// names: "INFO_HASH/FILE", with anything behind a further slash. Empty for any other text.
+std::string_view streamed_torrent_file(std::string_view source);
+
 // What an address begins with: "https" in "https://…", "magnet" in "magnet:…". Empty for any other text.
 std::string_view address_scheme(std::string_view text);
 

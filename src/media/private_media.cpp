@@ -195,9 +195,8 @@ bool is_listed(std::string_view source, const PrivateMediaList& list) {
     if (list.paths.empty()) return false;
     if (lies_in_any(source, list.paths)) return true;
     if (classify_media_source(source) == MediaSourceKind::torrent) {
-        const std::size_t name = source.find("/t/");
-        return name != source.npos &&
-               path_is_under_any_folder("torrent:" + std::string(source.substr(name + 3)), list.paths);
+        const std::string_view file = streamed_torrent_file(source);
+        return !file.empty() && path_is_under_any_folder("torrent:" + std::string(file), list.paths);
     }
     const auto path = path_of_source(source);
     if (!path || !path->is_absolute()) return false;
@@ -300,14 +299,10 @@ std::optional<fs::path> file_of_source(std::string_view source) {
     if (auto path = path_of_source(source)) return path;
     if (const auto parts = wrapped_sources(source); parts && !parts->empty())
         return file_of_source(parts->front());
-    const std::size_t stream = source.find("/t/");
-    if (!torrent_names() || stream == source.npos ||
-        classify_media_source(source) != MediaSourceKind::torrent)
-        return std::nullopt;
-    constexpr std::size_t hash_digits = 40;
-    const std::string_view name = source.substr(stream + 3);  // "INFO_HASH/FILE", and what else
-    const auto files =
-        torrent_names()({"torrent:" + std::string(name.substr(0, name.find('/', hash_digits + 1)))});
+    const std::string_view name = streamed_torrent_file(source);
+    if (!torrent_names() || name.empty()) return std::nullopt;
+    const std::string_view file = name.substr(0, name.find('/', name.find('/') + 1));
+    const auto files = torrent_names()({"torrent:" + std::string(file)});
     return files.empty() ? std::nullopt : std::optional<fs::path>(files.front());
 }
 

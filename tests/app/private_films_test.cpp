@@ -279,7 +279,7 @@ TEST_F(PrivateFilms, AreMaskedInWhatTheInterfacePrints) {
         console.log(`this is ${here}/secret/Night.mkv`);
         mpv.setPrivatePaths([`${here}/open/Night.mkv`], false, [], false, "");
         console.error(`${here}/open/Night.mkv is hidden, ${here}/open/Day.mkv is not`);
-        for (const subtitles of ["open/Night.de.srt", "open/English night 2.lrc", "open/subs/Night_ger.srt", "Night.2.srt"])
+        for (const subtitles of ["open/Night.de.srt", "open/English night 2.lrc", "open/subs/Night_ger.srt", "open/Night.utf", "Night.2.srt"])
             console.error(`${here}/${subtitles} is not shown: its subtitles cannot be read`);
         mpv.setPrivatePaths([`${here}/open/Night.mkv`, `${here}/open/Part 1.mkv`], false, [], false, "");
         for (const open of ["open/Part 10.srt", "Nightingale.srt"]) console.error(`${here}/${open} is shown`);

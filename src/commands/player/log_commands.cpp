@@ -1,7 +1,6 @@
 #include "src/commands/player/log_commands.h"
 
 #include <algorithm>
-#include <array>
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
@@ -18,6 +17,7 @@
 #include "platform/log.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/home/logs/shown_logs.h"
+#include "src/media/external_tracks.h"
 #include "src/media/private_media.h"
 #include "src/windows/playback/place_files.h"
 
@@ -27,10 +27,10 @@ namespace {
 constexpr std::size_t min_name_length = 4;  // shorter ones could be any word
 
 bool names_subtitles(std::string_view text) {
-    constexpr std::array endings{".srt", ".ass", ".ssa", ".sub", ".idx", ".sup",  ".vtt",  ".smi",
-                                 ".lrc", ".mks", ".pgs", ".scc", ".rt",  ".utf8", ".utf-8"};
     const std::string lower_text = ascii_lower(text);
-    return std::ranges::any_of(endings, [&](const char* ending) { return lower_text.contains(ending); });
+    return std::ranges::any_of(media::subtitle_extensions, [&](std::string_view extension) {
+        return lower_text.contains('.' + std::string(extension));
+    });
 }
 
 // Whether subtitles are named after the film: "/films/subs/The Night.de.srt" after "/films/night.mkv". Those

@@ -11,9 +11,6 @@
 namespace qv::media {
 namespace {
 
-constexpr double opening_seconds = 600;
-constexpr double ending_seconds = 360;
-
 // Converts to what the fingerprinter takes, with the filter of Chromaprint's own tool.
 class Resampler {
 public:
@@ -70,9 +67,9 @@ public:
     WindowClock(const MediaInput& input, const AVStream& audio, SoundWindow window)
         : audio_(audio),
           container_start_(input.start_time()),
-          start_(window == SoundWindow::opening ? 0 : input.duration() - ending_seconds),
-          end_(window == SoundWindow::opening ? opening_seconds : std::numeric_limits<double>::infinity()),
-          max_decoded_(2 * (window == SoundWindow::opening ? opening_seconds : ending_seconds)) {}
+          start_(window == SoundWindow::opening ? 0 : input.duration() - seconds_of(window)),
+          end_(window == SoundWindow::opening ? seconds_of(window) : std::numeric_limits<double>::infinity()),
+          max_decoded_(2 * seconds_of(window)) {}
 
     double start() const { return start_; }
     double first_frame_time() const { return first_frame_time_.value_or(0); }

@@ -13,6 +13,7 @@ enum class SoundWindow : std::uint8_t {
     opening,  // the first ten minutes
     ending,   // the last six
 };
+constexpr double seconds_of(SoundWindow window) { return window == SoundWindow::opening ? 600 : 360; }
 
 inline constexpr int fingerprint_sample_rate = 11025;
 // From one item to the next; each spans nearly three seconds.

@@ -14,8 +14,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::uint64_t margin = 8 << 20;
-constexpr double opening_seconds = 600;
-constexpr double ending_seconds = 360;
 constexpr double bit_rate_headroom = 1.25;
 constexpr auto stop_check_period = 1s;
 
@@ -53,7 +51,7 @@ std::vector<ByteRange> analysis_windows(std::uint64_t size, double duration, med
     if (size == 0 || !std::isfinite(duration) || duration <= 0) return {};
     const bool is_opening = sound == media::SoundWindow::opening;
     const double rate = static_cast<double>(size) / duration;
-    const double estimate = rate * (is_opening ? opening_seconds : ending_seconds) * bit_rate_headroom;
+    const double estimate = rate * media::seconds_of(sound) * bit_rate_headroom;
     const auto span = to_integer<std::uint64_t>(std::ceil(estimate));
     // One end of the file has the margin, the other the span and the margin.
     if (span >= size || size - span <= 2 * margin) return {{0, size}};

@@ -95,19 +95,12 @@ bool may_name_link(std::string_view source) {
     return !parts || (parts->empty() ? is_link(source) : std::ranges::any_of(*parts, is_link));
 }
 
-// What the address of a torrent's file has behind the port. Empty for others.
-std::string_view torrent_file(std::string_view address) {
-    const std::size_t begin = address.find("/t/");
-    const bool is_torrent = media::classify_media_source(address) == media::MediaSourceKind::torrent;
-    return is_torrent && begin != std::string_view::npos ? address.substr(begin) : "";
-}
-
 void take_up_last_place(const std::string& film, const fs::path& file) {
     std::error_code missing;  // counts as the oldest
     for (const platform::FolderEntry& entry : platform::readable_entries(file.parent_path())) {
         if (entry.path == file || !is_place_file(entry.path)) continue;
         const auto other = platform::read_label(entry.path, place_label);
-        if (!other || torrent_file(*other) != torrent_file(film)) continue;
+        if (!other || media::streamed_torrent_file(*other) != media::streamed_torrent_file(film)) continue;
         const bool is_newer = fs::last_write_time(entry.path, missing) > fs::last_write_time(file, missing);
         if (!is_newer || !platform::rename_path(entry.path, file)) delete_place(entry.path);
     }
@@ -270,7 +263,7 @@ void label_place(const fs::path& file, const std::string& film) {
 }
 
 void take_up_torrent_place(const std::string& film, const std::vector<fs::path>& files) {
-    if (torrent_file(film).empty()) return;
+    if (media::streamed_torrent_file(film).empty()) return;
     ask_places_disk([film, files] {
         for (const fs::path& file : files) take_up_last_place(film, file);
     });
