@@ -1200,11 +1200,11 @@ function placePreview() {
     const grown = (by) => ({
         x: x - by, y: y - by, width: width + 2 * by, height: height + 2 * by, radii: Array(4).fill(8 + by),
     });
+    previewShown = true;
     ui.place("qvui-video-picture", grown(previewMargin));
     ui.place("preview", grown(0));
-    const { height: bottom, scale } = ui.size();
-    mpv.glassStrip(Math.ceil((bottom - y + previewMargin) / scale));  // a film may be high
-    previewShown = true;
+    const { height: bottom, scale } = ui.size();  // the window may have shrunk since the pointer came
+    mpv.glassStrip(Math.max(0, Math.ceil((bottom - y + previewMargin) / scale)));  // a film may be high
 }
 
 function hidePreview() {
