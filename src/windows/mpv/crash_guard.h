@@ -1,4 +1,5 @@
-// Keeps an interface from what mpv 0.35 itself crashes over, such as a command that needs a film.
+// Keeps an interface from what mpv 0.35 itself crashes over, such as a command that needs a film, and from
+// options that would keep the film from being shown.
 //
 //     crash_reason({"set", "vf", "lavfi=[]"})  ->  "a filter needs a graph"
 //
@@ -12,7 +13,7 @@
 
 namespace qv::windows {
 
-// Why mpv would crash over the command with these words, now or at the next film; else "". `ask` returns a
+// Why mpv must not run the command with these words, for this film or the next; else "". `ask` returns a
 // property of mpv's, or "" without an answer; only commands other than "set" need it. Of a file that mpv maps
 // this asks its disk, for up to 2 s.
 std::string_view crash_reason(const std::vector<std::string>& words,

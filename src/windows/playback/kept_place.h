@@ -6,7 +6,7 @@
 // would write it behind the place that the viewer has reached, and it would win.
 //
 // mpv writes a new place as soon as a film is left. That of a private film is deleted when the film has
-// ended. Its option "save-position-on-quit" stays the viewer's and the interface's.
+// ended. Its option "save-position-on-quit" stays the viewer's and the interface's until mpv quits.
 #pragma once
 
 #include <cstdint>
