@@ -88,8 +88,6 @@ void CurlTransfer::start(CURLM* multi) {
     } else if (is_on_this_machine(request_.url)) {
         set(easy_, CURLOPT_PROXY, "");
     }
-    if (settings.local_address)
-        set(easy_, CURLOPT_INTERFACE, ("host!" + settings.local_address->text()).c_str());
 
     // The method and the body.
     if (!request_.body.empty() || request_.method == "POST") {

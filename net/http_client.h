@@ -89,8 +89,6 @@ struct HttpClientSettings {
     // for a loopback address.
     std::string proxy;
 
-    // The source address of connections, when the system is not to choose. It does not choose the route.
-    std::optional<IpAddress> local_address;
     // "tun0": connections keep to this network interface (SO_BINDTODEVICE), and a request fails when that
     // is impossible. Names are still looked up the system's way, and a proxy on the loopback is reached
     // there.

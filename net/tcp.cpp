@@ -153,8 +153,6 @@ Task<> TcpStream::hung_up() {
     }
 }
 
-Result<Endpoint> TcpStream::local() const { return local_endpoint(socket_.get()); }
-
 // --- Listeners ------------------------------------------------------------------------------------
 
 Result<TcpListener> TcpListener::bind(Endpoint at, const BindOptions& options) {

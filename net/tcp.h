@@ -38,7 +38,6 @@ public:
                              std::uint64_t length);
 
     const Endpoint& peer() const { return peer_; }
-    Result<Endpoint> local() const;
 
 private:
     friend class TcpListener;

@@ -45,8 +45,6 @@ public:
     // reads no longer.
     Result<> write(ByteView bytes);
 
-    const Descriptor& descriptor() const { return end_; }
-
 private:
     Descriptor end_;
 };

@@ -17,7 +17,6 @@ struct Box {
     float top = 0;
     float right = 0;
     float bottom = 0;
-    bool empty() const { return !(right > left && bottom > top); }
     Box cut(const Box& other) const;
     bool operator==(const Box&) const = default;
 };

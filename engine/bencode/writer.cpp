@@ -2,12 +2,6 @@
 
 namespace qv::bencode {
 
-namespace {
-
-Bytes bytes_of(const Encoded& value) { return {value.text().begin(), value.text().end()}; }
-
-}  // namespace
-
 Encoded::Encoded(const ListWriter& list) : text_('l' + list.items_ + 'e') {}
 
 Encoded::Encoded(const DictionaryWriter& dictionary) : text_("d") {
@@ -30,13 +24,14 @@ ListWriter& ListWriter::add(const Encoded& item) {
     return *this;
 }
 
-Bytes ListWriter::encode() const { return bytes_of(*this); }
-
 DictionaryWriter& DictionaryWriter::set(std::string_view key, Encoded value) {
     entries_.insert_or_assign(std::string(key), std::move(value));
     return *this;
 }
 
-Bytes DictionaryWriter::encode() const { return bytes_of(*this); }
+Bytes DictionaryWriter::encode() const {
+    const Encoded whole(*this);
+    return {whole.text().begin(), whole.text().end()};
+}
 
 }  // namespace qv::bencode

@@ -47,7 +47,6 @@ private:
 class ListWriter {
 public:
     ListWriter& add(const Encoded& item);
-    Bytes encode() const;
 
 private:
     friend class Encoded;

@@ -88,8 +88,6 @@ net::Task<Result<std::shared_ptr<DhtNode>>> load_dht_state(DhtPersistence persis
     co_return node;
 }
 
-Endpoint listen_address(const DhtNode& node) { return node.settings().listen_address; }
-
 DhtPeerStream get_peers(std::shared_ptr<DhtNode> node, const Id160& info_hash,
                         std::optional<std::uint16_t> announce_port) {
     net::Queue<Endpoint> peers;

@@ -49,9 +49,6 @@ struct DhtPersistence {
 // damaged means a fresh node; one that cannot be read is a failure.
 net::Task<Result<std::shared_ptr<DhtNode>>> load_dht_state(DhtPersistence persistence, DhtConfig config);
 
-// Where the node's socket is bound.
-Endpoint listen_address(const DhtNode& node);
-
 // The peers that a search finds. The search goes on, and asks again every minute, until this is destroyed.
 class DhtPeerStream {
 public:

@@ -53,14 +53,6 @@ Sync::~Sync() {
     if (sync_ != EGL_NO_SYNC && !group_->lost()) eglDestroySync(group_->display(), sync_);
 }
 
-bool Sync::wait(Deadline deadline) const {
-    if (sync_ == EGL_NO_SYNC || group_->lost()) return true;
-    const EGLTime timeout =
-        deadline.is_never() ? EGL_FOREVER
-                            : static_cast<EGLTime>(std::chrono::nanoseconds(deadline.remaining()).count());
-    return eglClientWaitSync(group_->display(), sync_, 0, timeout) != EGL_TIMEOUT_EXPIRED;
-}
-
 void Sync::wait_on_card() const {
     if (sync_ != EGL_NO_SYNC && !group_->lost()) eglWaitSync(group_->display(), sync_, 0);
 }

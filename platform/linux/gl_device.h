@@ -12,7 +12,7 @@
 
 namespace qv::platform::gl {
 
-// A point in the work of a context that others can wait for, on the processor or on the card.
+// A point in the work of a context that others can wait for, on the card.
 class Sync {
 public:
     // With a context in use. Work asked for so far is on its way when this returns.
@@ -21,8 +21,6 @@ public:
     Sync(const Sync&) = delete;
     Sync& operator=(const Sync&) = delete;
 
-    // Any thread, with or without a context. False when the time is up.
-    bool wait(Deadline deadline) const;
     // Lets the context in use wait, not the thread.
     void wait_on_card() const;
 

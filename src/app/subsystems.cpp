@@ -23,7 +23,6 @@
 #include "src/torrent/dirs/roots.h"
 #include "src/torrent/http/file_request.h"
 #include "src/update/state/updates.h"
-#include "src/windows/playback/core.h"
 #include "src/windows/playback/place_files.h"
 #include "src/windows/playback/place_journal.h"
 #include "src/windows/preview/preview_player.h"

@@ -9,7 +9,6 @@
 #include <string_view>
 
 #include "platform/linux/x11.h"
-#include "platform/program.h"
 #include "tests/app/player.h"
 #include "tests/support/eventually.h"
 #include "tests/support/film.h"

@@ -13,7 +13,6 @@
 #include <vector>
 
 #include "base/numbers.h"
-#include "platform/clock.h"
 #include "tests/app/player.h"
 #include "tests/support/eventually.h"
 #include "tests/support/network_namespace.h"

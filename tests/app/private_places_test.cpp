@@ -11,7 +11,6 @@
 #include <thread>
 #include <utility>
 
-#include "base/text_parsing.h"
 #include "platform/files.h"
 #include "tests/app/playback_fixture.h"
 #include "tests/support/eventually.h"

@@ -306,12 +306,6 @@ Task<Result<HttpAnswer>> answer_with_peer(IncomingRequest request) {
     co_return HttpAnswer{.body = request.peer.address.text()};
 }
 
-TEST(HttpClient, LeavesFromTheAddressItIsGiven) {
-    HttpServer server(TcpListener::bind(Endpoint{IpAddress::loopback_v4()}).value(), answer_with_peer);
-    const auto url = fmt::format("http://{}/", server.local().text());
-    EXPECT_EQ(fetch(make_client({.local_address = IpAddress(127, 0, 0, 2)}), url), "200 127.0.0.2");
-}
-
 TEST(HttpClient, KeepsToItsDeviceOrFails) {
     RUN_IN_OWN_NETWORK();
     // Two links lead to the server, and the routes prefer the first.

@@ -65,7 +65,6 @@ Task<> exchange_much() {
     EXPECT_EQ(c, bytes.size());
     EXPECT_EQ(d, bytes.size());
     EXPECT_EQ(odd, 0u);
-    EXPECT_EQ(both->client.peer(), both->server.local());
 }
 
 TEST(Tcp, CarriesBothDirectionsAtOnce) { block_on(exchange_much()); }

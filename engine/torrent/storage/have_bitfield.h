@@ -9,7 +9,6 @@
 #include <functional>
 #include <optional>
 
-#include "base/bytes.h"
 #include "base/result.h"
 #include "engine/primitives/id160.h"
 #include "engine/torrent/formats/bitfield.h"

@@ -18,7 +18,6 @@
 #include "platform/file_tree.h"
 #include "platform/locked.h"
 #include "src/home/logs/mpv_log.h"
-#include "src/media/cache/cache_files.h"
 #include "src/media/disk_wait.h"
 #include "src/media/indirect_sources.h"
 #include "src/media/media_source.h"

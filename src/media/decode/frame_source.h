@@ -11,7 +11,6 @@
 #include <optional>
 #include <string>
 
-#include "base/bytes.h"
 #include "base/result.h"
 #include "src/media/color/hdr_conversion.h"
 #include "src/media/decode/media_input.h"

@@ -37,18 +37,12 @@ PluginReach plugin_reach(const Record& record) {
 Result<Admission> check_plugin_url(const PluginReach& reach, const Url& url) {
     QV_TRY(const std::string host, check_http_scheme(url));
     QV_TRY(const std::string origin, require_http_url(url.text()));
-    if (std::ranges::count(reach.origins, origin) > 0) return Admission{ReachPart::origin, origin};
+    if (std::ranges::count(reach.origins, origin) > 0) return Admission{origin};
 
     const std::uint16_t port = url.port_or_default().value_or(0);
-    for (const HostPattern& pattern : reach.hosts) {
-        if (host_pattern_matches(pattern, url.scheme(), host, port)) {
-            return Admission{ReachPart::host, origin, pattern};
-        }
-    }
-    for (const HostPattern& pattern : reach.media_hosts) {
-        if (host_pattern_matches(pattern, url.scheme(), host, port)) {
-            return Admission{ReachPart::media_host, origin, pattern};
-        }
+    for (const auto* patterns : {&reach.hosts, &reach.media_hosts}) {
+        for (const HostPattern& pattern : *patterns)
+            if (host_pattern_matches(pattern, url.scheme(), host, port)) return Admission{origin, pattern};
     }
     return fail(fmt::format("{}:{} is not an address this plugin may reach", host, port),
                 ErrorKind::access_denied);

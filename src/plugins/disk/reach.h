@@ -23,11 +23,7 @@ struct PluginReach {
 
 PluginReach plugin_reach(const Record& record);
 
-// Which part of a reach admits an address; of several, the first in this order.
-enum class ReachPart { origin, host, media_host };
-
 struct Admission {
-    ReachPart part = ReachPart::origin;
     std::string origin;                  // of the address, as require_http_url writes it
     std::optional<HostPattern> pattern;  // for a host or a media host
 };

@@ -8,12 +8,12 @@
 #include <thread>
 
 #include "base/numbers.h"
+#include "base/url.h"
 #include "platform/environment.h"
 #include "platform/threads.h"
 #include "src/home/switches.h"
 #include "src/update/feed/delta_chain.h"
 #include "src/update/feed/feed_location.h"
-#include "src/update/feed/web_requests.h"
 #include "src/update/state/signed_feed_source.h"
 
 namespace qv::update {

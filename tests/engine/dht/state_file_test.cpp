@@ -103,7 +103,7 @@ TEST(DhtStateFile, ANodeStartsOverADamagedFileAndComesBackWithItsIdAndPort) {
         const DhtConfig config{.bootstrap_hosts = std::vector<std::string>{"127.0.0.1:9"}};
         const auto node = net::block_on(load_dht_state({.file = file}, config)).value();
         net::block_on(net::sleep_for(time));
-        return std::pair(node->id(), listen_address(*node));
+        return std::pair(node->id(), node->settings().listen_address);
     };
     const auto unsaved = run_for(59s);
     EXPECT_EQ(platform::read_file(file), "{");

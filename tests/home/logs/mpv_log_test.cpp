@@ -7,7 +7,6 @@
 
 #include "platform/environment.h"
 #include "platform/files.h"
-#include "src/home/folders.h"
 #include "src/home/logs/log_tail.h"
 #include "src/home/logs/private_terms.h"
 #include "tests/support/second_process.h"
