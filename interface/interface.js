@@ -564,7 +564,9 @@ function openAnew(path) {
     return true;
 }
 
-const hasBegun = () => Boolean(property("video-params/pixelformat") || property("audio-params"));
+// A song's cover comes with the header, and shows that alone.
+const hasPicture = () => property("video-params/pixelformat") && !property("current-tracks/video/albumart", "flag");
+const hasBegun = () => Boolean(hasPicture() || property("audio-params"));
 
 // mpv takes these for a plain end, also when it could read a film's index but none of its frames.
 function reportFalseEnd() {
@@ -588,7 +590,7 @@ function reportFalseEnd() {
     }
     // The viewer may have switched off all there is, or have left the film by now.
     const optionOf = { video: "options/vid", audio: "options/aid" };
-    const isSwitchedOff = ({ type }) => type === "sub" || property(optionOf[type]) === "no";
+    const isSwitchedOff = ({ type, albumart }) => albumart || type === "sub" || property(optionOf[type]) === "no";
     if (JSON.parse(property("track-list") ?? "[]").every(isSwitchedOff)) return;
     const reason = property("seekable", "flag") === false
         ? "it cannot be read from front to back, and its server allows no seeking"

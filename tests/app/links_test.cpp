@@ -17,7 +17,6 @@
 #include <vector>
 
 #include "base/text_parsing.h"
-#include "net/http_server.h"
 #include "platform/descriptor.h"
 #include "tests/app/playback_fixture.h"
 #include "tests/support/eventually.h"
@@ -140,17 +139,22 @@ TEST_F(Links, OwnInterfaceSaysWhyAnMp4FromAServerWithoutRangesIsNotPlayed) {
     // Its index lies at the end, further from the start than mpv's buffer reaches.
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=640x360:d=6", "-c:v", "mjpeg", "-q:v", "1",
                       player.folder / "film.mp4"});
-    auto listener = net::TcpListener::bind(Endpoint{IpAddress::loopback_v4()}).value();
-    const net::HttpServer server(
-        std::move(listener),
-        [film = player.text_of("film.mp4")](net::IncomingRequest) -> net::Task<Result<net::HttpAnswer>> {
-            net::HttpAnswer answer;
-            answer.body = film;
-            co_return answer;
-        });
-    const auto mpv = start({"http://" + server.local().text() + "/film.mp4"});
-    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("its server allows no seeking"); }))
-        << player.text_of("errors");
+    // The song's cover lies in the index.
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2", "-frames:v", "1", player.folder / "cover.jpg"});
+    test::run_ffmpeg({"-f", "lavfi", "-i", "anoisesrc=d=60", "-i", player.folder / "cover.jpg", "-c:a",
+                      "alac", "-c:v", "copy", "-disposition:v", "attached_pic", player.folder / "song.m4a"});
+    test::StandInService server;
+    auto mpv = start({});
+    for (const std::string name : {"film.mp4", "song.m4a"}) {
+        const std::string link = server.url("/" + name);
+        server.answer("/" + name, test::http_answer(200, player.text_of(name)));
+        mpv.command({"loadfile", link});
+        mpv.set("pause", false);  // mpv has paused at the end of the one before
+        const std::string text =
+            link + " is not played: it cannot be read from front to back, and its server allows no seeking";
+        EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains(text); }))
+            << player.text_of("errors");
+    }
 }
 
 TEST_F(Links, ALinkEndsWhoseSoundIsSwitchedOnWhenAllOfItHasCome) {
