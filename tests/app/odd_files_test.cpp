@@ -45,16 +45,28 @@ TEST_F(OddFiles, AChangedMpvConfKeepsItsPermissions) {
 TEST_F(OddFiles, AFilmWhoseNameIsNotUtf8IsLikeAnyOther) {
     player.environment.push_back({"XDG_DATA_HOME", (player.folder / "share").native()});
     make_film(player.folder / "caf\xe9 100%.mkv", "0.2");
+    player.write("Subs/film.srt", "");
     const auto done = run(R"(
         mpv.init([["ao", "null"], ["pause", true], ["idle", true]], []);
         const [film] = mpv.takePendingFiles();
         console.log(await play(film), Boolean(await mpv.posterFrame(film, 0, "a", -1)));
-        console.log(await mpv.subtitleFontAdd(film).catch(({ message }) => message));
+        const preview = new Promise((done) => mpv.on("preview", done));
+        mpv.previewFrame(1, film, film, 0.1, 320, true, 200);
+        console.log((await preview).error);
+        const told = (answer) => answer.then(JSON.stringify, ({ message }) => message);
+        const entries = mpv.folderEntries(film).then((files) => files.includes(film));
+        for (const answer of [mpv.pathsExist([film]), entries, mpv.externalTrackDirs(film), mpv.releaseHash(film),
+                              mpv.pictureShape(film), mpv.audioDurations([film]),
+                              mpv.subtitleFontAdd(film)])
+            console.log(await told(answer));
         await mpv.trashFile(film);
         ui.close();
     )",
                           {"caf\xe9 100%.mkv"});
-    EXPECT_EQ(done.output, "true true\nfont_invalid\n") << done.errors;
+    EXPECT_EQ(done.output,
+              "true true\nundefined\n[true]\ntrue\n{\"subs\":[\"Subs\"],\"audio\":[]}\n"
+              "file shorter than 128 KiB\n[64,48]\n[0.2]\nfont_invalid\n")
+        << done.errors;
     EXPECT_FALSE(player.has("caf\xe9 100%.mkv"));
 }
 

@@ -17,6 +17,7 @@
 #include "platform/trash.h"
 #include "src/media/color/screenshot.h"
 #include "src/media/external_tracks.h"
+#include "src/media/file_json.h"
 #include "src/media/fonts/subtitle_fonts.h"
 #include "src/media/media_source.h"
 #include "src/media/private_media.h"
@@ -30,27 +31,28 @@ namespace {
 namespace fs = std::filesystem;
 
 // The files beside a file, itself included.
-Result<std::vector<std::string>> folder_entries(std::string path) {
+Result<std::vector<fs::path>> folder_entries(const fs::path& path) {
     const auto folder = platform::parent_folder(path);
     if (!folder) return fail("the file has no parent directory");
     QV_TRY(const auto entries, platform::list_folder(*folder));
-    std::vector<std::string> files;
+    std::vector<fs::path> files;
     for (const platform::FolderEntry& entry : entries) {
         if (entry.is(platform::FileKind::folder) || entry.name().starts_with('.')) continue;
-        if (is_valid_utf8(entry.path.native())) files.push_back(entry.path.native());
+        const bool has_address = entry.path.is_absolute() || is_valid_utf8(entry.path.native());
+        if (has_address) files.push_back(entry.path);
     }
     return files;
 }
 
-std::vector<bool> paths_exist(std::vector<std::string> paths) {
+std::vector<bool> paths_exist(const std::vector<fs::path>& paths) {
     std::vector<bool> exist;
-    for (const std::string& path : paths) exist.push_back(platform::path_exists(path));
+    for (const fs::path& path : paths) exist.push_back(platform::path_exists(path));
     return exist;
 }
 
-Result<Json> release_hash(std::string path) {
-    if (path.find("://") != std::string::npos) return fail("not a local file");
-    if (media::is_private_media(path)) return fail("private");
+Result<Json> release_hash(const fs::path& path) {
+    if (path.native().contains("://")) return fail("not a local file");
+    if (media::is_private_media(media::source_of_file(path))) return fail("private");
     QV_TRY(const auto found, media::release_file_hash(path));
     return JsonObject{{"hash", fmt::format("{:016x}", found.hash)}, {"size", found.size}};
 }
@@ -80,8 +82,8 @@ void add_font_commands(Commands& commands) {
         return path_text(folder);
     });
     commands.implement("mpv", "subtitleFontsList", media::list_subtitle_fonts);
-    commands.implement("mpv", "subtitleFontAdd", [](std::string source) {
-        auto font = media::add_subtitle_font(media::path_of_source(source).value_or(source));
+    commands.implement("mpv", "subtitleFontAdd", [](const fs::path& file) {
+        auto font = media::add_subtitle_font(file);
         if (font) windows::link_fonts(media::subtitle_fonts_path());
         return font;
     });
@@ -98,26 +100,19 @@ void add_file_commands(Commands& commands, const std::shared_ptr<windows::Player
                        const std::shared_ptr<media::MediaServices>& media) {
     commands.implement("mpv", "folderEntries", folder_entries);
     commands.implement("mpv", "pathsExist", paths_exist);
-    commands.implement("mpv", "externalTrackDirs",
-                       [](std::string path) { return media::find_external_tracks(path); });
+    commands.implement("mpv", "externalTrackDirs", media::find_external_tracks);
     commands.implement("mpv", "releaseHash", release_hash);
     commands.implement("mpv", "trashFile",
                        [media](const std::string& path) { return trash_file(*media, path); });
-    commands.implement("mpv", "screenshotToClipboard",
-                       [](std::string path) { return media::move_screenshot_to_clipboard(path); });
+    commands.implement("mpv", "screenshotToClipboard", media::move_screenshot_to_clipboard);
     commands.implement("mpv", "openDialog", [player](bool multiple, bool folders) {
-        std::vector<std::string> chosen;
         host::Window* window = player->window;
-        const auto files = platform::run_open_file_dialog({.multiple = multiple,
-                                                           .folders = folders,
-                                                           .window = window ? window->window().id() : 0,
-                                                           .stop = host::closing_token()});
-        if (!files) {
-            platform::log_line("[quorvane] no files can be chosen: {}", files.error().message());
-            return chosen;
-        }
-        for (const fs::path& file : *files) chosen.push_back(media::source_of_file(file));
-        return chosen;
+        auto files = platform::run_open_file_dialog({.multiple = multiple,
+                                                     .folders = folders,
+                                                     .window = window ? window->window().id() : 0,
+                                                     .stop = host::closing_token()});
+        if (!files) platform::log_line("[quorvane] no files can be chosen: {}", files.error().message());
+        return std::move(files).value_or(std::vector<fs::path>());
     });
     add_font_commands(commands);
 }

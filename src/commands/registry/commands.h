@@ -5,7 +5,7 @@
 //
 //     void add_cover_commands(Commands& commands) {
 //         commands.implement("catalog", "coverAllow", [](bool on) { … });
-//         commands.implement("mpv", "coverArt", [](std::string path) -> Result<Bytes> { … });
+//         commands.implement("mpv", "coverArt", [](const fs::path& song) -> Result<Bytes> { … });
 //     }
 //
 //     Commands commands;
@@ -15,8 +15,9 @@
 //     QV_TRY(setup.modules, std::move(commands).modules());
 //
 // The work is any callable as host/module.h describes it: its parameters are what the interface passes, it
-// returns nothing, a value or a Result. Where it runs is up to the table: `at_once` on the script's thread,
-// which waits for it, `by_promise` on a worker.
+// returns nothing, a value or a Result. A file passes as a std::filesystem::path (src/media/file_json.h).
+// Where it runs is up to the table: `at_once` on the script's thread, which waits for it, `by_promise` on a
+// worker.
 //
 // Work that answers `by_event` returns a Task, which runs in the background. It does not see the number that
 // the interface passes first, and several of its calls may run side by side:

@@ -1,10 +1,13 @@
+#include <filesystem>
 #include <string>
+#include <tuple>
 #include <utility>
 #include <vector>
 
 #include "platform/machine.h"
 #include "src/media/commands/media_commands.h"
 #include "src/media/credits/credits.h"
+#include "src/media/file_json.h"
 #include "src/media/probes/cover_art.h"
 #include "src/media/probes/crop_detection.h"
 #include "src/media/probes/keyframe_groups.h"
@@ -14,14 +17,12 @@
 namespace qv::media {
 namespace {
 
-using Paths = std::vector<std::string>;
-
-// The command that answers a list of paths with a list of what `probe` finds for each.
-template <class Probe>
-auto for_each_path(Probe probe) {
-    return [probe](const Paths& paths) {
+// The command that answers a list of files, or of sources, with a list of what `probe` finds for each.
+template <class Probe, class File = std::tuple_element_t<0, typename host::Signature<Probe>::Arguments>>
+auto for_each(Probe probe) {
+    return [probe](const std::vector<File>& files) {
         JsonArray answers;
-        for (const std::string& path : paths) answers.push_back(to_json(probe(path)));
+        for (const File& file : files) answers.push_back(to_json(probe(file)));
         return Json(std::move(answers));
     };
 }
@@ -41,13 +42,13 @@ Result<Json> frame_step_probe(const std::string& path, double position) {
                       {"ram", platform::memory_size()}};
 }
 
-Json picture_shape(const std::string& path) {
-    const auto shape = read_picture_shape(path);
+Json picture_shape(const std::filesystem::path& film) {
+    const auto shape = read_picture_shape(film);
     return shape ? JsonArray{shape->width, shape->height} : Json();
 }
 
-Json track_number(const std::string& path) {
-    const auto number = read_track_number(path);
+Json track_number(const std::filesystem::path& song) {
+    const auto number = read_track_number(song);
     return number ? JsonArray{number->disc, number->track} : Json();
 }
 
@@ -58,9 +59,9 @@ void add_analysis_commands(commands::Commands& commands, const std::shared_ptr<M
     commands.implement("mpv", "frameStepProbe", frame_step_probe);
     commands.implement("mpv", "pictureShape", picture_shape);
     commands.implement("mpv", "coverArt", read_cover_art);
-    commands.implement("mpv", "containerTitles", for_each_path(read_container_title));
-    commands.implement("mpv", "audioTrackNumbers", for_each_path(track_number));
-    commands.implement("mpv", "audioDurations", for_each_path(read_duration));
+    commands.implement("mpv", "containerTitles", for_each(read_container_title));
+    commands.implement("mpv", "audioTrackNumbers", for_each(track_number));
+    commands.implement("mpv", "audioDurations", for_each(read_duration));
 
     // The generation is that of the call, so that a forget also beats a search that still waits for a worker.
     commands.implement_in_two_steps(
@@ -73,7 +74,9 @@ void add_analysis_commands(commands::Commands& commands, const std::shared_ptr<M
             };
         });
     commands.implement_in_two_steps(
-        "mpv", "creditsFind", [media](std::string path, Paths subtitles, Paths neighbours) {
+        "mpv", "creditsFind",
+        [media](std::string path, std::vector<std::filesystem::path> subtitles,
+                std::vector<std::string> neighbours) {
             const CreditsRequest request{std::move(path), std::move(subtitles), std::move(neighbours)};
             return [media, request, began = media->store.generation()]() -> Result<Json> {
                 QV_TRY(const auto credits, find_credits_start(media->fingerprints, request, began));

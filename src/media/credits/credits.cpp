@@ -65,7 +65,7 @@ Result<> add_embedded_cues(MediaInput& input, double from, std::vector<SubtitleC
 
 Result<std::vector<SubtitleCue>> all_cues(MediaInput& input, const CreditsRequest& request, double from) {
     std::vector<SubtitleCue> cues;
-    for (const std::string& path : request.subtitles) {
+    for (const auto& path : request.subtitles) {
         QV_TRY(const auto of_file, read_subtitle_cues(path));
         cues.insert(cues.end(), of_file.begin(), of_file.end());
     }

@@ -4,6 +4,7 @@
 // dark pictures near the end, from where the dialogue of the subtitles stops.
 #pragma once
 
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <vector>
@@ -15,8 +16,8 @@ namespace qv::media {
 
 struct CreditsRequest {
     std::string path;
-    std::vector<std::string> subtitles;   // files; the film's own text streams are read anyway
-    std::vector<std::string> neighbours;  // other episodes; the first that shares an ending counts
+    std::vector<std::filesystem::path> subtitles;  // the film's own text streams are read anyway
+    std::vector<std::string> neighbours;           // other episodes; the first that shares an ending counts
 };
 
 // Blocks, in background mode, for the comparisons and then for at most 15 s. Any thread.

@@ -97,9 +97,9 @@ Result<std::vector<SubtitleCue>> parse_subtitle_cues(std::string_view content) {
     return std::move(parser).finish();
 }
 
-Result<std::vector<SubtitleCue>> read_subtitle_cues(const std::string& path) {
-    if (path.contains("://")) return {};
-    QV_TRY(const std::string content, platform::read_file(path, max_file_bytes));
+Result<std::vector<SubtitleCue>> read_subtitle_cues(const std::filesystem::path& file) {
+    if (file.native().contains("://")) return {};
+    QV_TRY(const std::string content, platform::read_file(file, max_file_bytes));
     return parse_subtitle_cues(content);
 }
 

@@ -1,6 +1,7 @@
 // When people speak, as subtitles tell it. One pass reads SubRip, WebVTT and SSA/ASS alike.
 #pragma once
 
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -22,7 +23,7 @@ struct SubtitleCue {
 Result<std::vector<SubtitleCue>> parse_subtitle_cues(std::string_view content);
 
 // The same for a file of at most 16 MiB. A link is not fetched and has no cues.
-Result<std::vector<SubtitleCue>> read_subtitle_cues(const std::string& path);
+Result<std::vector<SubtitleCue>> read_subtitle_cues(const std::filesystem::path& file);
 
 // "00:01:02,500", "0:01:02.50" and "01:02.500" are 62.5.
 std::optional<double> parse_cue_time(std::string_view text);

@@ -42,6 +42,7 @@ struct FingerprintSource {
     std::function<Result<std::unique_ptr<FingerprintReading>>(SoundWindow)> begin_reading;
 };
 
-FingerprintSource local_file_source(const std::string& path);
+// `source` is the file's path or "file:" address.
+FingerprintSource local_file_source(const std::string& source);
 
 }  // namespace qv::media

@@ -19,8 +19,8 @@ namespace fs = std::filesystem;
 
 constexpr int max_cover_bytes = 16 << 20;
 
-Bytes embedded_cover(const std::string& path) {
-    const auto input = open_media_header(path);
+Bytes embedded_cover(const fs::path& song) {
+    const auto input = open_media_header(song);
     if (!input) return {};
     for (const AVStream* stream : input->streams()) {
         const AVPacket& picture = stream->attached_pic;
@@ -66,10 +66,10 @@ std::optional<fs::path> cover_beside(const fs::path& song) {
 
 }  // namespace
 
-Bytes read_cover_art(const std::string& path) {
-    if (!lacks_url_scheme(path) || !is_file_in_time(path, wanted_until_closing)) return {};
-    if (Bytes embedded = embedded_cover(path); !embedded.empty()) return embedded;
-    const auto cover = cover_beside(path);
+Bytes read_cover_art(const fs::path& song) {
+    if (!lacks_url_scheme(song.native()) || !is_file_in_time(song, wanted_until_closing)) return {};
+    if (Bytes embedded = embedded_cover(song); !embedded.empty()) return embedded;
+    const auto cover = cover_beside(song);
     if (!cover) return {};
     const std::string content = platform::read_file(*cover, max_cover_bytes).value_or("");
     return {content.begin(), content.end()};

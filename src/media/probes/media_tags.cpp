@@ -77,9 +77,9 @@ std::optional<double> known_duration(const MediaInput& input) {
     return std::nullopt;
 }
 
-Result<MediaInput> open_local_container(const std::string& path) {
-    if (!lacks_url_scheme(path)) return fail("not a local file");
-    return open_media_header(path);
+Result<MediaInput> open_local_container(const std::filesystem::path& file) {
+    if (!lacks_url_scheme(file.native())) return fail("not a local file");
+    return open_media_header(file);
 }
 
 }  // namespace
@@ -90,9 +90,9 @@ std::optional<std::string> read_container_title(const std::string& source) {
     return input ? read_media_tag(input->context().metadata, "title") : std::nullopt;
 }
 
-std::optional<ImageSize> read_picture_shape(const std::string& path) {
-    if (path.contains("://") || !is_file_in_time(path, wanted_until_closing)) return std::nullopt;
-    const auto input = open_media_header(path);
+std::optional<ImageSize> read_picture_shape(const std::filesystem::path& film) {
+    if (film.native().contains("://") || !is_file_in_time(film, wanted_until_closing)) return std::nullopt;
+    const auto input = open_media_header(film);
     if (!input) return std::nullopt;
     for (const AVStream* stream : input->streams()) {
         const AVCodecParameters& codec = *stream->codecpar;
@@ -104,16 +104,16 @@ std::optional<ImageSize> read_picture_shape(const std::string& path) {
     return std::nullopt;
 }
 
-std::optional<TrackNumber> read_track_number(const std::string& path) {
-    const auto input = open_local_container(path);
+std::optional<TrackNumber> read_track_number(const std::filesystem::path& song) {
+    const auto input = open_local_container(song);
     if (!input) return std::nullopt;
     const auto track = read_number_tag(*input, "track");
     if (!track) return std::nullopt;
     return TrackNumber{.disc = read_number_tag(*input, "disc").value_or(1), .track = *track};
 }
 
-std::optional<double> read_duration(const std::string& path) {
-    auto input = open_local_container(path);
+std::optional<double> read_duration(const std::filesystem::path& file) {
+    auto input = open_local_container(file);
     if (!input) return std::nullopt;
     if (const auto duration = known_duration(*input)) return duration;
     return input->probe_streams() ? known_duration(*input) : std::nullopt;

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -17,17 +18,17 @@ std::optional<std::string> read_container_title(const std::string& source);
 
 // The size at which the first video stream is shown: stretched by its aspect ratio, and turned.
 // Nothing for a file whose disk is silent for ten seconds.
-std::optional<ImageSize> read_picture_shape(const std::string& path);
+std::optional<ImageSize> read_picture_shape(const std::filesystem::path& film);
 
 struct TrackNumber {
     std::uint32_t disc = 1;
     std::uint32_t track = 0;
     bool operator==(const TrackNumber&) const = default;
 };
-std::optional<TrackNumber> read_track_number(const std::string& path);
+std::optional<TrackNumber> read_track_number(const std::filesystem::path& song);
 
 // In seconds. Probes the streams only where the header does not say it.
-std::optional<double> read_duration(const std::string& path);
+std::optional<double> read_duration(const std::filesystem::path& file);
 
 // False when the text begins with a URL scheme of two or more characters; a drive letter is none.
 bool lacks_url_scheme(std::string_view text);

@@ -5,6 +5,7 @@
 #include "base/text.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/media/decode/libav.h"
+#include "src/media/file_json.h"
 #include "src/plugins/commands/change_order.h"
 #include "src/plugins/commands/plugin_module.h"
 #include "src/plugins/disk/developer_folders.h"
@@ -61,8 +62,8 @@ void add_listing(commands::Commands& commands, const Module& module, const Forge
         });
         return list_plugins(module->folders, deadline);
     });
-    commands.implement("plugins", "inspect", [module](const string& path) -> Result<Json> {
-        QV_TRY(const PackageReview review, review_package(module->folders, path));
+    commands.implement("plugins", "inspect", [module](const std::filesystem::path& package) -> Result<Json> {
+        QV_TRY(const PackageReview review, review_package(module->folders, package));
         return JsonObject{{"plugin", to_json(review.plugin)},
                           {"installed", to_json(review.installed)},
                           {"incumbent", review.incumbent}};
@@ -96,11 +97,11 @@ void add_fetching(commands::Commands& commands, const Module& module) {
 void add_installing(commands::Commands& commands, const Module& module) {
     commands.implement(
         "plugins", "install",
-        [module](const string& path, const string& hash, const string& incumbent, const Names& give,
-                 const Names& refuse, bool on) -> Entry {
+        [module](const std::filesystem::path& package, const string& hash, const string& incumbent,
+                 const Names& give, const Names& refuse, bool on) -> Entry {
             QV_TRY(const PermissionChoices choices, parse_permission_lists(give, refuse));
-            const FileSource source{path_text(std::filesystem::path(path).filename())};
-            return install_package(module->folders, path, source, {hash, incumbent, choices, on});
+            const FileSource source{path_text(package.filename())};
+            return install_package(module->folders, package, source, {hash, incumbent, choices, on});
         });
     commands.implement("plugins", "installFetched",
                        [module](const string& ticket, const string& hash, const Names& give,

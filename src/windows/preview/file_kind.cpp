@@ -58,12 +58,11 @@ media::RealPaths& disk() {
 }  // namespace
 
 Result<PreviewSource> classify_preview_source(const std::string& source) {
-    const std::size_t scheme_end = source.find("://");
-    if (scheme_end == std::string::npos) {
-        const auto found = disk().check(source, media::is_file_that_answers);
+    if (const auto file = media::path_of_source(source)) {
+        const auto found = disk().check(*file, media::is_file_that_answers);
         if (!found) return fail(found.error().with_context("this hover"));
         if (*found) return PreviewSource::file;
-    } else if (is_one_of(ascii_lower(source.substr(0, scheme_end)), "http", "https")) {
+    } else if (is_one_of(ascii_lower(media::address_scheme(source)), "http", "https")) {
         if (media::classify_media_source(ascii_lower(source)) != media::MediaSourceKind::torrent)
             return PreviewSource::link;
     }

@@ -6,6 +6,7 @@
 #include <future>
 
 #include "src/media/intro/audio_fingerprint.h"
+#include "src/media/media_source.h"
 #include "tests/media/media_fixture.h"
 #include "tests/support/episode.h"
 
@@ -93,7 +94,8 @@ TEST_F(Intros, AnEpisodeThatBeganPrivateLeavesNoFile) {
 
 // Side by side, those of a whole season would all miss their deadline.
 TEST_F(Intros, ReadOneFileAfterTheOther) {
-    const FingerprintSource episode = local_file_source(Episode(1, 900).write(folder / "a.wav"));
+    const std::string file = Episode(1, 900).write(folder / "caf\xe9.wav");
+    const FingerprintSource episode = local_file_source(source_of_file(file));
     auto first = episode.begin_reading(SoundWindow::opening).value();
     ASSERT_TRUE(first->open());
     auto second = std::async(std::launch::async, [&] {
