@@ -8,8 +8,11 @@
 #include <thread>
 
 #include "net/runtime.h"
-#include "src/dlna/state/dlna_state.h"
+#include "src/cast/state/cast_state.h"
+#include "src/dlna/state/loads.h"
 #include "tests/support/stand_in_service.h"
+#include "tests/support/temporary_folder.h"
+#include "tests/support/temporary_variable.h"
 
 namespace qv::dlna {
 namespace {
@@ -122,12 +125,15 @@ TEST_F(StubbornRenderer, GetsNoControlThatWasMeantForTheFilmBefore) {
 
 TEST_F(StubbornRenderer, GetsControlsInTheOrderOfTheirCalls) {
     device.answer("/av", test::http_answer(200, "<e/>"));
-    net::block_on(net::join(control_renderer(session, "seek", 10), control_renderer(session, "seek", 15),
-                            control_renderer(session, "seek", 20), control_renderer(session, "pause", {})));
+    auto first = control_renderer(session, "seek", 10);
+    auto second = control_renderer(session, "seek", 15);
+    auto third = control_renderer(session, "seek", 20);
+    net::block_on(net::join(std::move(first), std::move(second), std::move(third),
+                            control_renderer(session, "pause", {})));
     const auto requests = device.requests();
-    ASSERT_EQ(requests.size(), 3);
-    EXPECT_TRUE(requests[1].contains("<Target>0:00:20</Target>"));
-    EXPECT_TRUE(requests[2].contains("#Pause"));
+    ASSERT_EQ(requests.size(), 2);
+    EXPECT_TRUE(requests[0].contains("<Target>0:00:20</Target>"));
+    EXPECT_TRUE(requests[1].contains("#Pause"));
 }
 
 // Behind a load from the beginning. The volume is still being set as the load ends.
@@ -150,9 +156,122 @@ TEST_F(StubbornRenderer, GetsTheLastSeekOnceTheFilmRuns) {
     };
     session->status.with([](DlnaStatus& status) { status.begin_load("", 0, 0); });
     auto turn = session->control_lock->try_lock().value();
-    net::block_on(net::join(control_renderer(session, "seek", 10), control_renderer(session, "seek", 20),
-                            begin_to_play(session, std::move(turn), runs)));
+    auto first = control_renderer(session, "seek", 10);
+    auto second = control_renderer(session, "seek", 20);
+    net::block_on(
+        net::join(std::move(first), std::move(second), begin_to_play(session, std::move(turn), runs)));
     EXPECT_EQ(device.requests().size(), 1);
+}
+
+// It takes a jump and a pause while it still opens the film, and forgets the jump.
+TEST_F(StubbornRenderer, PausesAFilmThatIsLoadedOnceThatIsAtItsPlace) {
+    for (const bool plays_on : {false, true}) {
+        std::atomic<int> questions = 0;  // since the film was to play
+        std::atomic<bool> is_paused = false;
+        std::atomic<bool> has_jumped = false;
+        device.answer_with("/av", [&](const std::string& request) {
+            if (request.contains("#Play") && questions == 0) questions = 1;
+            if (request.contains("#Play") || request.contains("#Pause")) {
+                is_paused = request.contains("#Pause");
+            }
+            if (request.contains("#GetTransportInfo") && questions > 0 && ++questions == 2) {
+                EXPECT_TRUE(net::block_on(control_renderer(session, "pause", {})));
+                if (plays_on) {
+                    EXPECT_TRUE(net::block_on(control_renderer(session, "play", {})));
+                }
+            }
+            if (request.contains("#Seek")) has_jumped = questions > 4;
+            const char* state = questions == 0  ? "STOPPED"
+                                : is_paused     ? "PAUSED_PLAYBACK"
+                                : questions > 4 ? "PLAYING"
+                                                : "TRANSITIONING";
+            const std::string position = questions > 4 ? "<RelTime>0:00:01</RelTime>" : "";
+            return test::http_answer(
+                200,
+                fmt::format("<e><CurrentTransportState>{}</CurrentTransportState>{}</e>", state, position));
+        });
+        EXPECT_TRUE(net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, 65)));
+        EXPECT_TRUE(has_jumped);
+        EXPECT_EQ(is_paused, !plays_on);
+        EXPECT_EQ(session->status.get().state, plays_on ? "buffering" : "paused");
+        EXPECT_EQ(session->status.get().position, 65);
+    }
+}
+
+// It always says that it plays the first second.
+struct ConnectedRenderer : testing::Test {
+    ConnectedRenderer() {
+        device.answer("/av", playing);
+        reconnect();
+    }
+    void reconnect() {
+        state->connect({.control_url = device.url("/av")});
+        session = state->current_dlna_renderer().value();
+        net::block_on(poll_into_status(session));
+        EXPECT_EQ(session->status.get().position, 1);
+    }
+    net::Task<Result<>> load(double start) {
+        Args args{.url = "http://10.0.0.9/a.mp4", .mime = "video/mp4", .position = start};
+        return load_url(state, state->take_ticket(start), std::move(args));
+    }
+    // The guard is that of what goes on before; it ends only now.
+    double disconnect(std::optional<net::Mutex::Guard> turn) {
+        net::block_on(poll_into_status(session));
+        auto stopping = state->stop_dlna_playback();
+        turn.reset();
+        return net::block_on(std::move(stopping));
+    }
+
+    const std::string playing = test::http_answer(
+        200, "<e><CurrentTransportState>PLAYING</CurrentTransportState><RelTime>0:00:01</RelTime></e>");
+    const test::TemporaryFolder folder;
+    const std::filesystem::path list = folder / "devices.json";  // so that loopback is allowed
+    const Result<> written = platform::create_file(list, R"({"dlna": [{"ip": "127.0.0.1"}]})");
+    const test::TemporaryVariable variable{"QVUI_CAST_DEVICES", list.native()};
+    test::StandInService device;
+    const std::shared_ptr<DlnaState> state =
+        std::make_shared<DlnaState>(std::make_shared<cast::CastState>(folder.path(), nullptr));
+    SharedSession session;
+};
+
+TEST_F(ConnectedRenderer, IsLeftWhereTheViewerWantsToBe) {
+    auto former_load = net::block_on(state->loads.take_ticket().wait_for_turn()).value();
+    const net::AbortOnDrop waiting(net::spawn(load(100)));
+    EXPECT_EQ(disconnect(std::move(former_load)), 100);
+
+    reconnect();
+    std::optional<net::Task<double>> stopping;
+    std::atomic<bool> has_stopped = false;
+    device.answer_with("/av", [&](const std::string& request) {
+        if (request.contains("#Stop")) has_stopped = true;
+        if (request.contains("#Play")) {
+            has_stopped = false;
+            stopping = state->stop_dlna_playback();
+        }
+        return has_stopped ? test::http_answer(200, "<e/>") : playing;
+    });
+    EXPECT_FALSE(net::block_on(load(200)));
+    EXPECT_EQ(net::block_on(std::move(stopping).value()), 200);
+
+    device.answer("/av", playing);
+    reconnect();
+    auto former_control = session->control_lock->try_lock().value();
+    const net::AbortOnDrop first(net::spawn(control_renderer(session, "seek", 300)));
+    const net::AbortOnDrop second(net::spawn(control_renderer(session, "seek", 400)));
+    EXPECT_EQ(disconnect(std::move(former_control)), 400);
+}
+
+TEST_F(ConnectedRenderer, IsLeftWhereItIsWhenALoadOrASeekHasFailed) {
+    auto no_film = load_file(state, state->take_ticket(100), folder / "none.mp4", {}, {.position = 100});
+    EXPECT_EQ(session->status.get().asked_position(), 100);
+    EXPECT_FALSE(net::block_on(std::move(no_film)));
+    device.answer_with("/av", [&](const std::string& request) {
+        return request.contains("#Seek") ? test::http_answer(500) : playing;
+    });
+    auto seek = control_renderer(session, "seek", 200);
+    EXPECT_EQ(session->status.get().asked_position(), 200);
+    EXPECT_FALSE(net::block_on(std::move(seek)));
+    EXPECT_EQ(disconnect({}), 1);
 }
 
 TEST(DlnaSessions, TakeTurnsOnARendererThatIsChosenAgain) {

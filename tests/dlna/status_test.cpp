@@ -57,15 +57,6 @@ TEST_F(RendererStatus, TheFilmBeforeDoesNotShowThroughALoad) {
     EXPECT_FALSE(status.error);
 }
 
-TEST_F(RendererStatus, ALoadThatIsGivenUpBeforeItsJumpKeepsItsPlace) {
-    for (const bool session_ends : {true, false}) {
-        status.begin_load("u", 100, 0);
-        status.abandon_load(session_ends);
-        poll("PLAYING", 1);
-        EXPECT_EQ(status.position, session_ends ? 100 : 1);
-    }
-}
-
 TEST_F(RendererStatus, TheLengthOfTheFilmBeforeIsNotTaken) {
     for (const double known : {60.0, 61.0}) {
         status.begin_load("u", 0, known);

@@ -17,11 +17,13 @@ net::Task<Result<>> refuse(Error reason) { co_return fail(std::move(reason)); }
 cast::StatusAnswer status_of(DlnaState& state) {
     const auto session = state.current_dlna_renderer();
     if (!session) return {};
-    const DlnaStatus status = (*session)->status.get();
+    DlnaStatus status = (*session)->status.get();
+    // A load counts from its call on, also while it still waits and the film before plays.
+    if (const auto start = status.next_start.lock()) status.begin_load("", *start, 0);
     const DlnaDeviceInfo& device = (*session)->device;
     return {.state = status.is_unreachable() ? "error" : status.state,
             .error = status.is_unreachable() ? "unreachable" : status.error,
-            .time = status.position_now(net::now()),
+            .time = status.asked_position().value_or(status.position_now(net::now())),
             .duration = status.duration,
             .volume = status.volume,
             .muted = status.muted,
@@ -62,16 +64,17 @@ void add_load_commands(commands::Commands& commands, const State& state) {
     commands.implement_in_call_order(
         "cast", "dlnaLoad",
         [state](std::string path, double position, OptionalText title, bool hidden, OptionalText subtitle) {
-            return load_file(state, state->loads.take_ticket(), std::move(path), std::move(subtitle),
+            return load_file(state, state->take_ticket(position), std::move(path), std::move(subtitle),
                              {position, std::move(title), hidden});
         });
     commands.implement_in_call_order("cast", "dlnaLoadUrl", [state](Json record) {
         auto args = with_context(from_json<Args>(std::move(record)), "load");
-        return args ? load_url(state, state->loads.take_ticket(), *std::move(args)) : refuse(args.error());
+        if (!args) return refuse(args.error());
+        const double start = args->position;
+        return load_url(state, state->take_ticket(start), *std::move(args));
     });
     commands.implement_in_call_order("cast", "dlnaLoadConverted", [state](OptionalText title, bool hidden) {
-        return load_conversion(state, state->loads.take_ticket(),
-                               {.title = std::move(title), .hidden = hidden});
+        return load_conversion(state, state->take_ticket(0), {.title = std::move(title), .hidden = hidden});
     });
 }
 

@@ -60,11 +60,22 @@ Result<SharedSession> DlnaState::current_dlna_renderer() {
     });
 }
 
+DlnaTicket DlnaState::take_ticket(double start) {
+    DlnaTicket ticket{loads.take_ticket(), std::make_shared<const double>(valid_position(start))};
+    if (const auto session = current_dlna_renderer()) {
+        (*session)->status.with([&](DlnaStatus& status) { status.next_start = ticket.start; });
+    }
+    return ticket;
+}
+
 Task<double> DlnaState::stop_dlna_playback() {
-    SharedSession ended = end_session();  // before the load under way is superseded: it keeps its place then
+    // Before anything is dropped that still waits.
+    const auto connected = current_dlna_renderer();
+    const auto asked = connected ? (*connected)->status.get().asked_position() : std::nullopt;
+    SharedSession ended = end_session();
     cast::LoadTicket ticket = loads.take_ticket();
     casting->stop_active_serving();
-    return stop_renderer(slot_, std::move(ended), std::move(ticket), net::Clock::time_point::max());
+    return stop_renderer(slot_, std::move(ended), std::move(ticket), net::Clock::time_point::max(), asked);
 }
 
 void DlnaState::stop_dlna_at_exit() {
@@ -76,7 +87,7 @@ void DlnaState::stop_dlna_at_exit() {
     casting->stop_active_serving();
     net::TaskSet<double> stops;
     for (const SharedSession& ended : stopping) {
-        stops.add(stop_renderer(slot_, ended, ticket, net::time_after(exit_timeout / 2)));
+        stops.add(stop_renderer(slot_, ended, ticket, net::time_after(exit_timeout / 2), {}));
     }
     // A renderer that does not answer is left as it is.
     static_cast<void>(net::block_on(net::with_timeout(exit_timeout, wait_for_all(std::move(stops)))));
@@ -92,7 +103,8 @@ SharedSession DlnaState::end_session() {
 }
 
 Task<double> DlnaState::stop_renderer(std::shared_ptr<Slot> slot, SharedSession ended,
-                                      cast::LoadTicket ticket, net::Clock::time_point load_deadline) {
+                                      cast::LoadTicket ticket, net::Clock::time_point load_deadline,
+                                      std::optional<double> asked_position) {
     if (!ended) co_return 0;
     // The Stop must come after the last request of a load under way.
     const auto turn = co_await net::with_deadline(load_deadline, ticket.wait_for_turn());
@@ -109,7 +121,7 @@ Task<double> DlnaState::stop_renderer(std::shared_ptr<Slot> slot, SharedSession 
         static_cast<void>(co_await net::with_timeout(stop_timeout, ended->renderer.stop()));
     }
     slot->with([&](Sessions& sessions) { std::erase(sessions.stopping, ended); });
-    co_return ended->status.get().position;
+    co_return asked_position.value_or(ended->status.get().position);
 }
 
 }  // namespace qv::dlna

@@ -17,6 +17,11 @@ struct CastState;
 
 namespace qv::dlna {
 
+// Of a load that is to start there. It holds the number until it ends: see DlnaStatus.
+struct DlnaTicket : cast::LoadTicket {
+    std::shared_ptr<const double> start;
+};
+
 class DlnaState {
 public:
     explicit DlnaState(std::shared_ptr<cast::CastState> shared) : casting(std::move(shared)) {}
@@ -29,8 +34,11 @@ public:
     // Fails with "not connected".
     Result<SharedSession> current_dlna_renderer();
 
+    // Supersedes all loads. To be called in the call that asks for the new one.
+    DlnaTicket take_ticket(double start);
+
     // Supersedes all loads, stops the server and ends the session, all in the call. The task then stops the
-    // renderer and returns the last position measured, or 0.
+    // renderer and returns where the viewer was or wanted to be, or 0.
     net::Task<double> stop_dlna_playback();
 
     // Ends the discovery and stops the renderer, also one whose disconnect is still under way. Blocks for at
@@ -55,7 +63,8 @@ private:
     // Returns the session that was connected, which is now among those stopping, or nullptr.
     SharedSession end_session();
     static net::Task<double> stop_renderer(std::shared_ptr<Slot> slot, SharedSession ended,
-                                           cast::LoadTicket ticket, net::Clock::time_point load_deadline);
+                                           cast::LoadTicket ticket, net::Clock::time_point load_deadline,
+                                           std::optional<double> asked_position);
 
     std::once_flag client_made_;
     std::optional<DeviceClient> client_;

@@ -64,7 +64,7 @@ Task<Result<>> serve_and_load(State state, LoadTicket ticket, cast::ServedItem i
 
 }  // namespace
 
-Task<Result<>> load_url(State state, LoadTicket ticket, Args args) {
+Task<Result<>> load_url(State state, DlnaTicket ticket, Args args) {
     QV_CO_TRY(const auto turn, co_await ticket.wait_for_turn());
     Load load{.subtitle = args.subtitle, .position = args.position};
     QV_CO_TRY(load.session, state->current_dlna_renderer());
@@ -77,7 +77,7 @@ Task<Result<>> load_url(State state, LoadTicket ticket, Args args) {
     co_return co_await caption_and_load(state, ticket, std::move(load));
 }
 
-Task<Result<>> load_file(State state, LoadTicket ticket, std::string path,
+Task<Result<>> load_file(State state, DlnaTicket ticket, std::string path,
                          std::optional<std::string> subtitle, cast::LoadOptions options) {
     auto opening = net::on_pool(open_file, state, path, options.hidden);
     auto is_wanted = [ticket] { return ticket.check(); };
@@ -92,7 +92,7 @@ Task<Result<>> load_file(State state, LoadTicket ticket, std::string path,
     co_return co_await serve_and_load(state, ticket, std::move(file.item), std::move(load));
 }
 
-Task<Result<std::string>> load_conversion(State state, LoadTicket ticket, cast::LoadOptions options) {
+Task<Result<std::string>> load_conversion(State state, DlnaTicket ticket, cast::LoadOptions options) {
     QV_CO_TRY(const auto turn, co_await ticket.wait_for_turn());
     Load load;
     QV_CO_TRY(load.session, state->current_dlna_renderer());

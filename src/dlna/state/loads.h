@@ -35,14 +35,14 @@ struct Args {
     };
 };
 
-net::Task<Result<>> load_url(std::shared_ptr<DlnaState> state, cast::LoadTicket ticket, Args args);
+net::Task<Result<>> load_url(std::shared_ptr<DlnaState> state, DlnaTicket ticket, Args args);
 
-net::Task<Result<>> load_file(std::shared_ptr<DlnaState> state, cast::LoadTicket ticket, std::string path,
+net::Task<Result<>> load_file(std::shared_ptr<DlnaState> state, DlnaTicket ticket, std::string path,
                               std::optional<std::string> subtitle, cast::LoadOptions options);
 
 // Returns the type announced. Also fails with "no conversion", "not a conversion for this transport" and
 // "canceled".
-net::Task<Result<std::string>> load_conversion(std::shared_ptr<DlnaState> state, cast::LoadTicket ticket,
+net::Task<Result<std::string>> load_conversion(std::shared_ptr<DlnaState> state, DlnaTicket ticket,
                                                cast::LoadOptions options);
 
 }  // namespace qv::dlna

@@ -3,7 +3,6 @@
 #include <fmt/core.h>
 
 #include <algorithm>
-#include <cmath>
 
 #include "base/numbers.h"
 #include "base/text.h"
@@ -14,6 +13,7 @@ namespace qv::dlna {
 
 using cast::LoadTicket;
 using net::Task;
+using SharedPosition = std::shared_ptr<const double>;
 
 namespace {
 
@@ -28,8 +28,6 @@ constexpr std::chrono::seconds control_timeout{3};
 constexpr std::chrono::milliseconds busy_poll_interval{100};
 constexpr double min_start_seconds = 1;
 constexpr double full_volume = 100;
-
-double valid_position(double seconds) { return std::isfinite(seconds) && seconds > 0 ? seconds : 0; }
 
 Task<Result<Poll>> poll_playback(Renderer renderer) {
     Poll poll;
@@ -114,7 +112,7 @@ Task<Result<bool>> seek_to_start(SharedSession session, LoadTicket ticket) {
         const auto poll = co_await poll_playback(renderer);
         if (!poll) continue;
         if (poll->transport.failed) co_return false;
-        // The viewer may have paused it before it tells its own duration.
+        // Somebody may have paused it there before it tells its own duration.
         runs = poll->transport.state == "PAUSED_PLAYBACK" ||
                (poll->transport.state == "PLAYING" &&
                 session->status.with([&](DlnaStatus& status) { return status.shows_loaded_film(*poll); }));
@@ -160,14 +158,13 @@ bool comes_too_early(DlnaStatus& status, std::uint64_t load, net::Clock::time_po
 
 // Returns the turn of a control behind all that were asked for before it. A seek may have to wait until the
 // film runs, while others pass it; and it gives way to a later one: then there is none.
-Task<std::optional<net::Mutex::Guard>> wait_for_turn(SharedSession session, std::string action,
+Task<std::optional<net::Mutex::Guard>> wait_for_turn(SharedSession session, SharedPosition sought,
                                                      std::uint64_t load) {
-    if (action != "seek") co_return co_await session->control_lock->lock();
-    const std::uint64_t own = ++session->seeks;
+    if (!sought) co_return co_await session->control_lock->lock();
     const auto deadline = net::time_after(seekable_timeout);
     for (;;) {
         std::optional<net::Mutex::Guard> turn = co_await session->control_lock->lock();
-        if (own != session->seeks) co_return std::nullopt;
+        if (session->status.get().sought.lock() != sought) co_return std::nullopt;
         const bool waits = !session->has_ended && session->status.with([&](DlnaStatus& status) {
             return comes_too_early(status, load, deadline);
         });
@@ -180,16 +177,50 @@ Task<std::optional<net::Mutex::Guard>> wait_for_turn(SharedSession session, std:
 // Returns whether the control has been dealt with without a request.
 Result<bool> settle(DlnaStatus& status, std::string_view action, double target, std::uint64_t load) {
     if (status.loads != load) return true;  // the next film has taken the place of the one it was meant for
+    if (action == "play") status.is_to_pause = false;
     if (status.state != "loading") return false;
     if (action == "pause" && !status.has_sent_play) return fail("the film is still being opened");
-    if (action == "seek") status.note_seek(target);  // the load ends with this
-    return action == "seek" || !status.has_sent_play;
+    // The load ends with these.
+    if (action == "pause") status.is_to_pause = true;
+    if (action == "seek") status.note_seek(target);
+    return action != "play" || !status.has_sent_play;
 }
 
 Task<Result<>> send_control(Renderer renderer, std::string action, double target) {
     if (action == "play") co_return co_await renderer.play();
     if (action == "pause") co_return co_await renderer.pause();
     co_return co_await renderer.seek_renderer(target);
+}
+
+// For the viewer who has paused the film while it was loaded, unless a Play has had its turn since.
+Task<Result<>> pause_loaded_film(SharedSession session) {
+    const auto turn = co_await session->control_lock->lock();
+    if (session->has_ended || !session->status.get().is_to_pause) co_return Result<>();
+    QV_CO_TRY(co_await session->renderer.pause());
+    session->status.with([](DlnaStatus& status) { status.note_state("paused", net::now()); });
+    co_return Result<>();
+}
+
+// `sought` is the target of a seek, and nullptr for others.
+Task<Result<>> take_control(SharedSession session, std::string action, std::optional<double> value,
+                            SharedPosition sought, std::uint64_t load) {
+    const double target = sought ? *sought : 0;
+    const auto turn = co_await wait_for_turn(session, sought, load);
+    if (!turn) co_return Result<>();
+    if (session->has_ended) co_return fail("not connected");
+    if (is_one_of(action, "volume", "mute")) co_return co_await control_sound(session, action, value);
+    if (!is_one_of(action, "play", "pause", "seek")) co_return fail("unknown action " + action);
+
+    QV_CO_TRY(const bool is_settled,
+              session->status.with([&](DlnaStatus& status) { return settle(status, action, target, load); }));
+    if (is_settled) co_return Result<>();
+    QV_CO_TRY(co_await send_control(session->renderer, action, target));
+    session->status.with([&](DlnaStatus& status) {
+        if (status.loads != load) return;
+        if (action == "seek") return status.note_seek(target);
+        status.note_state(action == "play" ? "playing" : "paused", net::now());
+    });
+    co_return Result<>();
 }
 
 }  // namespace
@@ -229,41 +260,40 @@ Task<> run_dlna_session(SharedSession session) {
 }
 
 Task<Result<>> control_renderer(SharedSession session, std::string action, std::optional<double> value) {
-    const std::uint64_t load = session->status.get().loads;
-    const double target = valid_position(value.value_or(0));
-    const auto turn = co_await wait_for_turn(session, action, load);
-    if (!turn) co_return Result<>();
-    if (session->has_ended) co_return fail("not connected");
-    if (is_one_of(action, "volume", "mute")) co_return co_await control_sound(session, action, value);
-    if (!is_one_of(action, "play", "pause", "seek")) co_return fail("unknown action " + action);
-
-    QV_CO_TRY(const bool is_settled,
-              session->status.with([&](DlnaStatus& status) { return settle(status, action, target, load); }));
-    if (is_settled) co_return Result<>();
-    QV_CO_TRY(co_await send_control(session->renderer, action, target));
-    session->status.with([&](DlnaStatus& status) {
-        if (status.loads != load) return;
-        if (action == "seek") return status.note_seek(target);
-        status.note_state(action == "play" ? "playing" : "paused", net::now());
+    SharedPosition sought;
+    if (action == "seek") sought = std::make_shared<const double>(valid_position(value.value_or(0)));
+    const std::uint64_t load = session->status.with([&](DlnaStatus& status) {
+        if (sought) status.sought = sought;
+        return status.loads;
     });
-    co_return Result<>();
+    return take_control(std::move(session), std::move(action), value, std::move(sought), load);
 }
 
 Task<Result<>> load_on_renderer(SharedSession session, LoadTicket ticket, MediaResource media,
                                 double position) {
-    QV_CO_TRY(ticket.check());
-    position = valid_position(position);
-    session->status.with([&](DlnaStatus& status) { status.begin_load(media.url, position, media.duration); });
+    // In one step, which drops the start that this load has noted but none that a newer one notes.
+    const auto begun = session->status.with([&](DlnaStatus& status) {
+        auto current = ticket.check();
+        if (current) status.begin_load(media.url, valid_position(position), media.duration);
+        return current;
+    });
+    if (!begun) co_return begun;
     // A control that is under way must not reach the next film.
     static_cast<void>(co_await net::with_timeout(control_timeout, session->control_lock->lock()));
     const auto has_played = co_await send_load(session, ticket, std::move(media));
     if (has_played) {
-        session->status.with([&](DlnaStatus& status) { status.accept_load(*has_played); });
+        const bool is_to_pause = session->status.with([&](DlnaStatus& status) {
+            status.accept_load(*has_played);
+            return status.is_to_pause;
+        });
+        if (!is_to_pause) co_return Result<>();
+        const auto paused = co_await net::with_timeout(control_timeout, pause_loaded_film(session));
+        if (!paused) platform::log_line("[dlna] the film plays on: {}", paused.error().message());
         co_return Result<>();
     }
     // Whoever superseded it may have taken the media away, which is no fault of the renderer.
     if (const auto current = ticket.check(); !current) {
-        session->status.with([&](DlnaStatus& status) { status.abandon_load(session->has_ended); });
+        session->status.with([&](DlnaStatus& status) { status.accept_load(true); });
         co_return current;
     }
     session->status.with([](DlnaStatus& status) { status.fail_load(); });

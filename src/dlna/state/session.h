@@ -3,7 +3,6 @@
 
 #include <atomic>
 #include <chrono>
-#include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
@@ -28,8 +27,7 @@ struct DlnaSession {
     platform::Locked<DlnaStatus> status;
     // Makes controls take turns, in all sessions on this renderer.
     const std::shared_ptr<net::Mutex> control_lock;
-    std::atomic<std::uint64_t> seeks = 0;  // asked for so far: of those that wait the last counts
-    std::atomic<bool> has_ended = false;   // then those that still wait are not sent
+    std::atomic<bool> has_ended = false;  // then those that still wait are not sent
 };
 using SharedSession = std::shared_ptr<DlnaSession>;
 
@@ -45,7 +43,8 @@ net::Task<> poll_into_status(SharedSession session);
 net::Task<> run_dlna_session(SharedSession session);
 
 // "play", "pause", "seek", "volume" or "mute". The first three are meant for the film of the moment: if the
-// next one takes its place before their turn, they are not sent.
+// next one takes its place before their turn, they are not sent. The call itself, before the task runs, notes
+// which film that is and where a seek leads.
 net::Task<Result<>> control_renderer(SharedSession session, std::string action, std::optional<double> value);
 
 // Has the renderer play the media from `position`. The caller holds the ticket's turn. Fails with

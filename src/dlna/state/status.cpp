@@ -1,6 +1,7 @@
 #include "src/dlna/state/status.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "base/text.h"
@@ -30,6 +31,8 @@ bool is_next(const Poll& poll, const PositionInfo& former) {
 
 }  // namespace
 
+double valid_position(double seconds) { return std::isfinite(seconds) && seconds > 0 ? seconds : 0; }
+
 void DlnaStatus::set_state(std::string next) {
     state = std::move(next);
     error.reset();
@@ -39,16 +42,18 @@ void DlnaStatus::set_state(std::string next) {
 void DlnaStatus::begin_load(std::string url, double start, double known_duration) {
     set_state("loading");
     ++loads;
-    has_sent_play = false;
+    has_sent_play = is_to_pause = false;
     former.reset();
     loaded_url = std::move(url);
-    names_loaded_url = is_taken_over = keeps_position = false;
+    names_loaded_url = is_taken_over = false;
     duration = known_duration;
     note_seek(start);
     last_told = {};
     awaits_first_play = true;
     idle_polls = 0;
     unanswered_time = {};
+    next_start.reset();
+    sought.reset();
 }
 
 void DlnaStatus::accept_load(bool has_played) {
@@ -62,11 +67,6 @@ void DlnaStatus::fail_load() {
     set_state("error");
 }
 
-void DlnaStatus::abandon_load(bool session_ends) {
-    accept_load(true);
-    keeps_position = session_ends;
-}
-
 void DlnaStatus::note_state(std::string requested, net::Clock::time_point now) {
     if (state == "loading") return;
     note_seek(position_now(now));
@@ -75,8 +75,12 @@ void DlnaStatus::note_state(std::string requested, net::Clock::time_point now) {
 
 void DlnaStatus::note_seek(double target) {
     ++revision;
-    position = duration > 0 ? std::min(target, duration) : target;
+    position = within_film(target);
     measured_at.reset();
+}
+
+double DlnaStatus::within_film(double seconds) const {
+    return duration > 0 ? std::min(seconds, duration) : seconds;
 }
 
 void DlnaStatus::apply(const Poll& poll) {
@@ -119,7 +123,7 @@ void DlnaStatus::apply_position(const Poll& poll) {
     // The first length may still be that of the film before.
     if (told.duration > 0 && (duration == 0 || last.duration == told.duration)) duration = told.duration;
     // A film that ends may once more be said to play, and from 0.
-    if (!keeps_position && told.position && (told.position > 0.0 || !(last.position > 0.0))) {
+    if (told.position && (told.position > 0.0 || !(last.position > 0.0))) {
         position = *told.position;
         measured_at = poll.measured_at;
     }
@@ -137,6 +141,13 @@ bool DlnaStatus::is_unreachable() const {
 double DlnaStatus::position_now(net::Clock::time_point now) const {
     if (state != "playing" || !measured_at || is_unreachable()) return position;
     return position + std::chrono::duration<double>(now - *measured_at).count();
+}
+
+std::optional<double> DlnaStatus::asked_position() const {
+    if (const auto start = next_start.lock()) return *start;
+    if (const auto target = sought.lock()) return within_film(*target);
+    if (state == "loading") return position;
+    return std::nullopt;
 }
 
 }  // namespace qv::dlna

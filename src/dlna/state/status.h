@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -19,6 +20,9 @@ struct Poll {
     std::optional<double> volume;
 };
 
+// 0 for what is none.
+double valid_position(double seconds);
+
 struct DlnaStatus {
     // "connecting", "loading", "buffering", "playing", "paused", "stopped", "ended" or "error"
     std::string state = "connecting";
@@ -34,22 +38,27 @@ struct DlnaStatus {
     std::uint64_t revision = 0;
     std::uint64_t loads = 0;     // begun so far: tells which film a control was meant for
     bool has_sent_play = false;  // the load; one before that would start the film before
+    bool is_to_pause = false;    // the load, at its end: paused before, some forget the jump to its start
     // What the renderer told of the film before. Set from the load's Play on, until it tells of the loaded
     // one.
     std::optional<PositionInfo> former;
     bool awaits_first_play = false;  // STOPPED is not yet the end …
     unsigned idle_polls = 0;         // … until so many in a row have said so
-    bool keeps_position = false;     // the film is stopped before the renderer went there
     std::string loaded_url;
     bool names_loaded_url = false;           // only then does another address tell of another film
     bool is_taken_over = false;              // it plays what somebody else has loaded
     net::Clock::duration unanswered_time{};  // that the last polls have taken, all without an answer
 
+    // Where the viewer wants to be, from his call on: the start of the load that has not begun yet, and the
+    // target of the last seek. Only the load or the seek itself holds the number, so it is gone when that has
+    // ended, in whatever way.
+    std::weak_ptr<const double> next_start;
+    std::weak_ptr<const double> sought;
+
     // While the state is "loading", polls tell nothing about playback: they may show the film before.
     void begin_load(std::string url, double start, double known_duration);
     void accept_load(bool has_played);
     void fail_load();
-    void abandon_load(bool session_ends);
 
     void note_state(std::string requested, net::Clock::time_point now);
     void note_seek(double target);
@@ -59,9 +68,12 @@ struct DlnaStatus {
     bool shows_loaded_film(const Poll& poll);
     bool is_unreachable() const;
     double position_now(net::Clock::time_point now) const;
+    // Where the viewer wants to be, while the renderer need not be there yet: polls know nothing of it.
+    std::optional<double> asked_position() const;
 
 private:
     void set_state(std::string next);
+    double within_film(double seconds) const;
     void apply_transport(const Poll& poll);
     void apply_position(const Poll& poll);
     bool shows_another_film(const std::string& url);
