@@ -448,8 +448,10 @@ function lookAhead(nextPause = 500) {
     film.breaksOff = secondsLeft < 2 && (film.breaksOff || breaksOff());
     const place = property("time-pos", "double");
     const plays = property("seeking", "flag") === false && property("eof-reached", "flag") === false;  // in this order
-    if (plays) film.place = place;
-    if (plays && place < film.returnedTo - 1) film.returnedTo = undefined;  // the viewer has gone back
+    if (!plays) return;
+    const hasGoneBack = place < film.returnedTo - 1 && film.place >= film.returnedTo - 1;  // the viewer, from there
+    if (hasGoneBack) film.returnedTo = undefined;
+    film.place = place;
 }
 
 // Where a file breaks off, mpv would go on to the next one and forget the place. So it stays, unless more comes.

@@ -281,16 +281,6 @@ bool is_private_on_disk(std::string_view source, const PrivateMediaList& list, R
     });
 }
 
-bool is_known_in(std::string_view source, const PrivateMediaList& list) {
-    RealPaths& disks = real_paths_for_deleting();
-    const auto lay_in_private_folder = [&](std::string_view part) {
-        const auto last = noted_real_path(part);
-        return matches(last ? *last : disks.followed_so_far(part), list);
-    };
-    return is_private_on_disk(source, list, disks, lay_in_private_folder) ||
-           (was_noted_as_indirect(lossy_utf8(source)) && names_anything(list));
-}
-
 }  // namespace
 
 bool PrivateMediaList::has_allowed_folders() const { return has_entry(allowed); }
@@ -329,14 +319,15 @@ bool is_private_by_name(std::string_view source) {
 }
 
 bool is_known_as_private(std::string_view source) {
-    return is_private_by_name(source) ||
-           is_known_in(source, *resolved_list(platform::Links::follow).resolved);
-}
-
-bool is_known_as_hidden(std::string_view source) {
-    PrivateMediaList list = *resolved_list(platform::Links::follow).resolved;
-    list.all = false;
-    return is_known_in(source, list);
+    if (is_private_by_name(source)) return true;
+    const PrivateMediaList list = *resolved_list(platform::Links::follow).resolved;
+    RealPaths& disks = real_paths_for_deleting();
+    const auto lay_in_private_folder = [&](std::string_view part) {
+        const auto last = noted_real_path(part);
+        return matches(last ? *last : disks.followed_so_far(part), list);
+    };
+    return is_private_on_disk(source, list, disks, lay_in_private_folder) ||
+           (was_noted_as_indirect(lossy_utf8(source)) && names_anything(list));
 }
 
 void note_opened_source(std::string source) {

@@ -59,8 +59,6 @@ bool is_private_media(std::string_view source, platform::Links links = platform:
 // The same for what is to be deleted: what a silent disk hides is not private, and no disk is asked where the
 // source's own name tells. A source that was noted as indirect (see below) is private while anything is.
 bool is_known_as_private(std::string_view source);
-// The same but for `all`: not since everything is private for the time being.
-bool is_known_as_hidden(std::string_view source);
 // Whether it could see where all folders of the list lie. A silent disk may hide that an allowed one is a
 // link.
 bool knows_private_folders();

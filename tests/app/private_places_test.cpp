@@ -151,20 +151,6 @@ TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeWhereEverythingBecomesPrivateWhileT
     EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1\n");
 }
 
-// As when the film's disk has fallen silent: the player ends without mpv then.
-TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeWhereEverythingBecomesPrivateInAFilmThatMpvHangsIn) {
-    ASSERT_EQ(::mkfifo((player.folder / "silent.m3u").c_str(), 0600), 0);
-    const std::string open = R"(
-        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
-        await play("film.mkv");)";
-    run(open + "mpv.command('seek', [1, 'absolute+exact']);");
-    run(open + R"(
-        mpv.setPrivatePaths([], true, [], false, "");
-        try { mpv.command("loadlist", ["lavf://silent.m3u"]); } catch {})",
-        1);
-    EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1\n");
-}
-
 // The interface leaves it in the moment that changes this.
 TEST_F(PrivatePlaces, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
     const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';
@@ -417,34 +403,24 @@ TEST_F(PrivatePlaces, KeepsNoPlaceInAFilmThatALinkHidesAfterItsDiskHasFallenSile
         player.write("share/" + std::string(file), player.text_of("film.mkv"));
     std::filesystem::create_directory_symlink("share", player.folder / "link");
     test::SilentDisk disk(player.folder / "share", player.folder / "link");
-    struct {
-        std::string kind;
-        std::string all;  // is private for the time being, too: then the place from before counts
-    } const cases[]{{"secret", "false"}, {"public", "false"}, {"secret", "true"}, {"public", "true"}};
-    for (const auto& [kind, all] : cases) {
-        const std::string places = kind + all;
-        const std::string open = "const folder = '" + player.folder.native() + R"(';
-            mpv.init([["pause", true], ["save-position-on-quit", true],
-                      ["watch-later-directory", "~~/places/)" +
-                                 places + R"("]], []);
-            await play(`${folder}/link/)" +
-                                 kind + "/film.mkv`);";
-        run(open);
+    for (const char* kind : {"secret", "public"}) {
         const std::jthread sleeper([&] {
             EXPECT_TRUE(eventually([&] { return player.has("plays"); }));
             disk.fall_silent();
             player.write("silent", "");
         });
-        const auto done = run(open + R"(
+        const auto done = run("const folder = '" + player.folder.native() + "', kind = '" + kind + R"(';
+            mpv.init([["pause", true], ["save-position-on-quit", true],
+                      ["watch-later-directory", `~~/places/${kind}`]], []);
+            await play(`${folder}/link/${kind}/film.mkv`);
             mpv.command("run", ["touch", `${folder}/plays`]);
             while (!(await mpv.pathsExist([`${folder}/silent`]))[0]) await sleep(5);
-            mpv.setPrivatePaths([`${folder}/share/secret`], )" +
-                              all + R"(, [], false, "");
+            mpv.setPrivatePaths([`${folder}/share/secret`], false, [], false, "");
             mpv.command("quit", []);
             mpv.destroy();)");
         disk.answer();
-        const auto kept = platform::readable_entries(player.folder / "data/mpv-home/places" / places);
-        EXPECT_EQ(kept.size(), kind == "public") << places << done.errors;
+        const auto places = platform::readable_entries(player.folder / "data/mpv-home/places" / kind);
+        EXPECT_EQ(places.size(), kind == std::string("public")) << done.errors;
         for (const char* file : {"plays", "silent"}) std::filesystem::remove(player.folder / file);
     }
 }

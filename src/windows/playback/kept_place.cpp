@@ -41,23 +41,16 @@ void delete_places(std::vector<NotedPlace> leaving) {
     });
 }
 
-// Those to go back to if the film was private since everything was.
-void set_former_places_aside(const std::vector<NotedPlace>& places, const std::vector<FormerPlace>& former) {
-    for (const NotedPlace& place : places | std::views::reverse)  // the film first, in case time runs out
-        for (const std::filesystem::path& file : place.files) {
-            const auto before = std::ranges::find(former, file, &FormerPlace::file);
-            if (place.is_private == true && before != former.end())
-                set_former_place_aside(*before, place.name);
-        }
-}
-
 // For when the viewer hides the film later. mpv has written the places by now, and none comes after this.
+// `former` are those to go back to if the film was private since everything was.
 void label_places(const std::vector<NotedPlace>& places, const std::vector<FormerPlace>& former) {
     if (places.empty()) return;
     const auto label = [places, former] {
-        set_former_places_aside(places, former);
-        for (const NotedPlace& place : places | std::views::reverse)
+        for (const NotedPlace& place : places | std::views::reverse)  // the film first, in case time runs out
             for (const std::filesystem::path& file : place.files) {
+                const auto before = std::ranges::find(former, file, &FormerPlace::file);
+                if (place.is_private == true && before != former.end())
+                    set_former_place_aside(*before, place.name);
                 bring_place_back(file, place.name, place.is_private == true);
                 if (place.is_private != true) label_place(file, place.name);
             }
@@ -317,10 +310,6 @@ void KeptPlace::leave_last_film() {
     forget_private_places();
     add_missing_time();
     if (!film_.is_private()) return;
-    // mpv may hang, and the player end without it: then the next one brings them back.
-    ask_places_disk(
-        [places = film_.places, former = former_places()] { set_former_places_aside(places, former); },
-        std::chrono::milliseconds(200));
     // mpv has yet to quit, and would keep the place again.
     const char* command[] = {"set", "save-position-on-quit", "no", nullptr};
     run_later(command);

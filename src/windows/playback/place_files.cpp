@@ -80,6 +80,12 @@ bool has_time(const fs::path& file) {
     return place.starts_with("start=") || place.contains("\nstart=");
 }
 
+// By itself, not since everything is private.
+bool is_hidden(const std::string& film) {
+    const auto filter = media::forgotten_source_filter(media::private_media());
+    return filter && filter(film);
+}
+
 // Itself, or inside of an address such as "lavf://…".
 bool may_name_link(std::string_view source) {
     const auto parts = media::wrapped_sources(source);
@@ -210,7 +216,7 @@ std::optional<FormerPlace> read_former_place(const fs::path& file) {
 
 void set_former_place_aside(const FormerPlace& place, const std::string& film) {
     const fs::path aside = aside_of(place.file);
-    if (platform::path_exists(aside) || media::is_known_as_hidden(film)) return;
+    if (platform::path_exists(aside) || is_hidden(film)) return;
     if (const Result<> kept = platform::replace_file(aside, place.content, {.durable = false}); !kept) {
         platform::log_line("[quorvane mpv] the place in a film is lost: {}", kept.error().message());
         return;
@@ -224,7 +230,7 @@ void bring_place_back(const fs::path& file, const std::string& film, bool is_pri
     const fs::path aside = aside_of(file);
     if (!platform::path_exists(aside)) return;
     const bool has_newer = platform::path_exists(file);
-    if (has_newer || (!film.empty() && (!is_private || media::is_known_as_hidden(film)))) {
+    if (has_newer || (!film.empty() && (!is_private || is_hidden(film)))) {
         delete_place(aside);
     } else if (const Result<> back = platform::rename_path(aside, file); !back) {
         platform::log_line("[quorvane mpv] the place in a film is lost: {}", back.error().message());
@@ -235,7 +241,7 @@ void bring_place_back(const fs::path& file, const std::string& film, bool is_pri
 
 bool delete_private_place(const fs::path& file, const std::string& film) {
     const auto former = platform::read_label(file, former_label);
-    if (!former || (!film.empty() && media::is_known_as_hidden(film))) return delete_place(file);
+    if (!former || (!film.empty() && is_hidden(film))) return delete_place(file);
     std::error_code unknown;  // mpv may compare it with that of the film
     const auto modified = fs::last_write_time(file, unknown);
     const Result<> restored = write_place(file, *former);
