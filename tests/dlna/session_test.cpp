@@ -169,8 +169,9 @@ TEST_F(StubbornRenderer, PausesAFilmThatIsLoadedOnceThatIsAtItsPlace) {
         std::atomic<int> questions = 0;  // since the film was to play
         std::atomic<bool> is_paused = false;
         std::atomic<bool> has_jumped = false;
+        std::atomic<int> plays = 0;
         device.answer_with("/av", [&](const std::string& request) {
-            if (request.contains("#Play") && questions == 0) questions = 1;
+            if (request.contains("#Play") && ++plays == 1) questions = 1;
             if (request.contains("#Play") || request.contains("#Pause")) {
                 is_paused = request.contains("#Pause");
             }
@@ -193,6 +194,7 @@ TEST_F(StubbornRenderer, PausesAFilmThatIsLoadedOnceThatIsAtItsPlace) {
         EXPECT_TRUE(net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, 65)));
         EXPECT_TRUE(has_jumped);
         EXPECT_EQ(is_paused, !plays_on);
+        EXPECT_EQ(plays, 1);  // rygel would refuse another one
         EXPECT_EQ(session->status.get().state, plays_on ? "buffering" : "paused");
         EXPECT_EQ(session->status.get().position, 65);
     }

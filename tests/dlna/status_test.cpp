@@ -27,12 +27,19 @@ TEST_F(RendererStatus, TheEndIsJudgedByTheLastPositionWhilePlaying) {
         EXPECT_EQ(poll("STOPPED"), state);
         EXPECT_EQ(status.position_now(start + 9s), last);
     }
-    for (int polls = 0; polls < 2; ++polls) poll("PLAYING", 0);  // somebody plays it again
-    EXPECT_EQ(status.position, 0);
+    for (const double position : {0, 0, 1}) poll("PLAYING", position);  // somebody plays it again
+    EXPECT_EQ(status.position, 1);
     for (const auto& [last, state] : {std::pair{3.0, "stopped"}, {4.0, "ended"}}) {  // of a short clip
         for (int polls = 0; polls < 2; ++polls) poll("PLAYING", last, 6);
         EXPECT_EQ(poll("STOPPED"), state);
     }
+}
+
+TEST_F(RendererStatus, AJumpCountsWhileTheRendererTellsZero) {
+    status.begin_load("u", 200, 0);
+    status.accept_load(true);
+    for (int polls = 0; polls < 3; ++polls) poll("PLAYING", 0);
+    EXPECT_EQ(status.position, 200);
 }
 
 TEST_F(RendererStatus, ASeekBeyondTheEndLeadsToTheEnd) {

@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/numbers.h"
 #include "base/text.h"
@@ -177,13 +178,13 @@ Task<std::optional<net::Mutex::Guard>> wait_for_turn(SharedSession session, Shar
 // Returns whether the control has been dealt with without a request.
 Result<bool> settle(DlnaStatus& status, std::string_view action, double target, std::uint64_t load) {
     if (status.loads != load) return true;  // the next film has taken the place of the one it was meant for
-    if (action == "play") status.is_to_pause = false;
+    const bool takes_pause_back = action == "play" && std::exchange(status.is_to_pause, false);
     if (status.state != "loading") return false;
     if (action == "pause" && !status.has_sent_play) return fail("the film is still being opened");
     // The load ends with these.
     if (action == "pause") status.is_to_pause = true;
     if (action == "seek") status.note_seek(target);
-    return action != "play" || !status.has_sent_play;
+    return action != "play" || takes_pause_back || !status.has_sent_play;
 }
 
 Task<Result<>> send_control(Renderer renderer, std::string action, double target) {

@@ -122,8 +122,8 @@ void DlnaStatus::apply_position(const Poll& poll) {
     const PositionInfo last = std::exchange(last_told, told);
     // The first length may still be that of the film before.
     if (told.duration > 0 && (duration == 0 || last.duration == told.duration)) duration = told.duration;
-    // A film that ends may once more be said to play, and from 0.
-    if (told.position && (told.position > 0.0 || !(last.position > 0.0))) {
+    // Some tell 0 until a jump is done, or once more as the film ends. One that begins anew soon tells more.
+    if (told.position && (told.position > 0.0 || position == 0)) {
         position = *told.position;
         measured_at = poll.measured_at;
     }
