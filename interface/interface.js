@@ -449,9 +449,9 @@ function lookAhead(nextPause = 500) {
     const place = property("time-pos", "double");
     const plays = property("seeking", "flag") === false && property("eof-reached", "flag") === false;  // in this order
     if (!plays) return;
-    const hasGoneBack = place < film.returnedTo - 1 && film.place >= film.returnedTo - 1;  // the viewer, from there
-    if (hasGoneBack) film.returnedTo = undefined;
     film.place = place;
+    const hasGoneBack = place > 5 && place < film.returnedTo - 1;  // at the beginning mpv has perhaps yet to go there
+    if (hasGoneBack) film.returnedTo = undefined;
 }
 
 // Where a file breaks off, mpv would go on to the next one and forget the place. So it stays, unless more comes.

@@ -59,13 +59,15 @@ TEST_F(OddFiles, AFilmWhoseNameIsNotUtf8IsLikeAnyOther) {
                               mpv.pictureShape(film), mpv.audioDurations([film]),
                               mpv.subtitleFontAdd(film)])
             console.log(await told(answer));
+        mpv.setPrivatePaths([film], false, [], false, "");
+        console.log(await told(mpv.releaseHash("file:caf%E9%20100%25.mkv")));
         await mpv.trashFile(film);
         ui.close();
     )",
                           {"caf\xe9 100%.mkv"});
     EXPECT_EQ(done.output,
               "true true\nundefined\n[true]\ntrue\n{\"subs\":[\"Subs\"],\"audio\":[]}\n"
-              "file shorter than 128 KiB\n[64,48]\n[0.2]\nfont_invalid\n")
+              "file shorter than 128 KiB\n[64,48]\n[0.2]\nfont_invalid\nprivate\n")
         << done.errors;
     EXPECT_FALSE(player.has("caf\xe9 100%.mkv"));
 }

@@ -52,7 +52,7 @@ std::vector<bool> paths_exist(const std::vector<fs::path>& paths) {
 
 Result<Json> release_hash(const fs::path& path) {
     if (path.native().contains("://")) return fail("not a local file");
-    if (media::is_private_media(media::source_of_file(path))) return fail("private");
+    if (media::is_private_media(path.native())) return fail("private");
     QV_TRY(const auto found, media::release_file_hash(path));
     return JsonObject{{"hash", fmt::format("{:016x}", found.hash)}, {"size", found.size}};
 }
