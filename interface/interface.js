@@ -216,7 +216,7 @@ async function open(all, endsPause = () => false) {
 }
 
 function load(address, place, subtitles = []) {
-    if (place === "replace") [playlist, position, resumed, folderless] = [[], -1, null, ""];
+    if (place === "replace") [playlist, ids, position, resumed, folderless] = [[], [], -1, null, ""];
     if (resumed) return resumed.addresses.push(address);
     if (place === "append") readPlaylist("known-playlist");  // from now on it is unknown for a moment
     playlist.push(address);
@@ -648,11 +648,15 @@ function readPlaylist(source = "playlist") {
 }
 
 function beginFilm({ playlist_entry_id: id }) {
+    const loaded = (ids.includes(id) ? playlist[ids.indexOf(id)] : playlist[ids.length]) ?? "";
     readPlaylist();
     position = ids.includes(id) ? ids.indexOf(id) : Math.min(placeAfter(), playlist.length - 1);
     if (film.hasStayed) tell("set", "pause", "no");  // the last one, at its break
     const { end } = film;
-    film = { address: playlist[position] ?? "", opens: true, hasEnded: false, beganAt: begunAnewAt };
+    // A folder, or an HLS film whose server refuses it, may have left the list by now, for what it names.
+    const begun = loaded.startsWith(listHead) ? loaded.split("\n")[1] : loaded;
+    const address = (ids.includes(id) ? "" : begun) || playlist[position];
+    film = { address: address ?? "", opens: true, hasEnded: false, beganAt: begunAnewAt };
     if (end === "eof" && film.address === brokenOff) brokenOff = "";  // the list has come round to it
     begunAnewAt = undefined;
     invite(false);

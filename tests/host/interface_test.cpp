@@ -124,6 +124,32 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
                     R"(show-text["/films/a.mkv is not played: Connection refused",5000])"));
 }
 
+// mpv has already put its pieces in its place when the interface hears that it began.
+TEST_F(InterfaceTest, NamesAnHlsFilmThatHasLeftTheListAtOnce) {
+    mpv.at_once("init", {"options", "observed"}, [](Json, Json) {
+        emit_module_event("mpv", "event", JsonObject{{"event", "start-file"}, {"playlist_entry_id", 1}});
+        emit_module_event("mpv", "event",
+                          JsonObject{{"event", "end-file"},
+                                     {"reason", "redirect"},
+                                     {"error", 0},
+                                     {"playlist_entry_id", 1},
+                                     {"playlist_insert_id", 2},
+                                     {"playlist_insert_num_entries", 2},
+                                     {"cause", "HTTP error 403"},
+                                     {"segment", "/films/0.ts"}});
+        emit_module_event("mpv", "event", JsonObject{{"event", "shutdown"}});
+    });
+    mpv.at_once("getProperty", {"name", "format"},
+                [](const std::string& name, const std::string&) -> Result<std::string> {
+                    if (name != "playlist") return fail("property unavailable");
+                    return R"([{"filename":"/films/0.ts","id":2},{"filename":"/films/1.ts","id":3}])";
+                });
+    EXPECT_TRUE(run());
+    EXPECT_THAT(notes,
+                testing::IsSupersetOf({R"(show-text["/films/a.mkv is not played: HTTP error 403",5000])",
+                                       R"(playlist-remove[0])", R"(playlist-remove[1])"}));
+}
+
 TEST_F(InterfaceTest, ShowsAPlainWindowWithoutMpv) {
     mpv.at_once("init", {"options", "observed"}, [](Json, Json) -> Result<> { return fail("no libmpv"); });
     on_window_ready = [](Window& window) { window.window().request_close(); };
