@@ -414,9 +414,12 @@ std::function<bool(std::string_view)> private_source_filter(PrivateMediaList lis
             named](std::string_view source) {
         return holds_for_any_part(source, resolved, [&](std::string_view part) {
             if (matches_for_deleting(part, named)) return true;
-            // What a silent disk hides may lie in an allowed folder.
             const auto real = real_path_of_source(part, real_paths_for_deleting());
-            if (timed_out(real) || !matches_for_deleting(real ? *real : part, resolved)) return false;
+            if (timed_out(real)) {  // it may lie in an allowed folder
+                const auto last = noted_real_path(part);
+                return last && matches_for_deleting(*last, named);
+            }
+            if (!matches_for_deleting(real ? *real : part, resolved)) return false;
             if (is_complete) return true;
             // An allowed folder may be waking up together with the source.
             PrivateMediaList now = resolved;

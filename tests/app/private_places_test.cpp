@@ -151,6 +151,33 @@ TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeWhereEverythingBecomesPrivateWhileT
     EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1\n");
 }
 
+// As where a list on a silent disk was being opened: the player ends without mpv then, after a while. The
+// viewer may have opened the film again by then.
+TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeEverythingWasPrivateWhereMpvHangs) {
+    ASSERT_EQ(::mkfifo((player.folder / "silent.m3u").c_str(), 0600), 0);
+    const std::string open = R"(
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        await play("film.mkv");)";
+    const std::string tell_place = "console.log(mpv.getProperty('time-pos', 'double'));";
+    run(open + "mpv.command('seek', [1, 'absolute+exact']);");
+    std::jthread first([&] {
+        run(open + R"(
+            mpv.setPrivatePaths([], true, [], false, "");
+            try { mpv.command("loadlist", ["lavf://silent.m3u"]); } catch {})",
+            1);
+        player.write("first ended", "");
+    });
+    const auto is_set_aside = [&] {
+        const auto places = platform::readable_entries(player.folder / "data/mpv-home/places");
+        return !places.empty() && places.front().path.extension() == ".before";
+    };
+    EXPECT_TRUE(eventually(is_set_aside));
+    EXPECT_EQ(run(open + tell_place).output, "1\n");
+    EXPECT_FALSE(player.has("first ended"));
+    first.join();
+    EXPECT_EQ(run(open + tell_place).output, "1\n");
+}
+
 // The interface leaves it in the moment that changes this.
 TEST_F(PrivatePlaces, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
     const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';

@@ -28,6 +28,7 @@ using namespace std::string_view_literals;
 
 constexpr const char* name_option = "ignore-path-in-watch-later-config";
 constexpr const char* edition = "edition";
+constexpr std::chrono::milliseconds places_disk_moment{200};
 
 // If the player ends before the disk answers, the next start deletes them.
 void delete_places(std::vector<NotedPlace> leaving) {
@@ -41,16 +42,25 @@ void delete_places(std::vector<NotedPlace> leaving) {
     });
 }
 
+// `former` are the places to go back to if the film was private since everything was.
+void set_former_places_aside(const std::vector<NotedPlace>& places, const std::vector<FormerPlace>& former) {
+    for (const NotedPlace& place : places | std::views::reverse)  // the film first, in case time runs out
+        for (const std::filesystem::path& file : place.files) {
+            const auto before = std::ranges::find(former, file, &FormerPlace::file);
+            if (place.is_private == true && before != former.end())
+                set_former_place_aside(*before, place.name);
+        }
+}
+
 // For when the viewer hides the film later. mpv has written the places by now, and none comes after this.
-// `former` are those to go back to if the film was private since everything was.
-void label_places(const std::vector<NotedPlace>& places, const std::vector<FormerPlace>& former) {
+void label_places(const std::vector<NotedPlace>& places, const std::vector<FormerPlace>& former,
+                  const std::shared_ptr<std::mutex>& former_places_mutex) {
     if (places.empty()) return;
-    const auto label = [places, former] {
-        for (const NotedPlace& place : places | std::views::reverse)  // the film first, in case time runs out
+    const auto label = [places, former, former_places_mutex] {
+        const std::scoped_lock lock(*former_places_mutex);
+        set_former_places_aside(places, former);
+        for (const NotedPlace& place : places | std::views::reverse)  // as there
             for (const std::filesystem::path& file : place.files) {
-                const auto before = std::ranges::find(former, file, &FormerPlace::file);
-                if (place.is_private == true && before != former.end())
-                    set_former_place_aside(*before, place.name);
                 bring_place_back(file, place.name, place.is_private == true);
                 if (place.is_private != true) label_place(file, place.name);
             }
@@ -61,7 +71,7 @@ void label_places(const std::vector<NotedPlace>& places, const std::vector<Forme
         for (const std::filesystem::path& file : film.files)
             if (is_of_hidden_film(file)) delete_place(file);
     };
-    ask_places_disk(label, std::chrono::milliseconds(200));
+    ask_places_disk(label, places_disk_moment);
 }
 
 // Whether the film came to its end, where the viewer may have set it. Nothing but mpv's log tells: elsewhere,
@@ -121,7 +131,11 @@ void KeptPlace::note_next_film() {
         for (const NotedPlace& place : places)
             for (const std::filesystem::path& file : place.files) {
                 if (auto found = read_former_place(file)) former.push_back(*std::move(found));
-                if (is_all_private) set_place_aside(file);
+                if (is_all_private) {
+                    set_place_aside(file, place.name);
+                } else {  // a player may not have ended yet, whose mpv hangs in the film
+                    bring_place_back(file, "", false);
+                }
             }
         return former;
     };
@@ -250,7 +264,7 @@ void KeptPlace::end_film() {
     note_options();
     forget_private_places();
     add_missing_time();
-    label_places(film_.places, former_places());
+    label_places(film_.places, former_places(), former_places_mutex_);
     mpv_.lib().mpv_unobserve_property(mpv_.handle(), place_time_observer);
     film_ = {};
     windows::note_places(this, {});
@@ -310,6 +324,12 @@ void KeptPlace::leave_last_film() {
     forget_private_places();
     add_missing_time();
     if (!film_.is_private()) return;
+    // mpv may hang, and the player end without it: then the next one brings them back.
+    const auto set_aside = [places = film_.places, former = former_places(), mutex = former_places_mutex_] {
+        const std::scoped_lock lock(*mutex);
+        set_former_places_aside(places, former);
+    };
+    ask_places_disk(set_aside, places_disk_moment);
     // mpv has yet to quit, and would keep the place again.
     const char* command[] = {"set", "save-position-on-quit", "no", nullptr};
     run_later(command);
@@ -323,7 +343,7 @@ void KeptPlace::forget_left_film() const {
         if (film_.places[i].is_private == true && now[i].is_private == true)
             leaving.push_back(private_place(now[i].name));
     delete_places(std::move(leaving));
-    label_places(now, former_places());
+    label_places(now, former_places(), former_places_mutex_);
 }
 
 }  // namespace qv::windows

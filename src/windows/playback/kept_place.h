@@ -13,6 +13,7 @@
 #include <filesystem>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -118,6 +119,8 @@ private:
     const Mpv& mpv_;
     Film film_;
     PlaceFiles files_;
+    // Held while places from before are set aside or brought back, which may outlast this object.
+    std::shared_ptr<std::mutex> former_places_mutex_ = std::make_shared<std::mutex>();
     // Such lists by the ids of their first films; an empty text where one ends.
     std::map<std::int64_t, std::string> origins_{{0, ""}};
 };

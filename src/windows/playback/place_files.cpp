@@ -80,9 +80,9 @@ bool has_time(const fs::path& file) {
     return place.starts_with("start=") || place.contains("\nstart=");
 }
 
-// By itself, not since everything is private.
-bool is_hidden(const std::string& film) {
-    const auto filter = media::forgotten_source_filter(media::private_media());
+// By itself, not since everything is private. With `Links::keep` it goes by the names alone.
+bool is_hidden(const std::string& film, platform::Links links = platform::Links::follow) {
+    const auto filter = media::forgotten_source_filter(media::private_media(), links);
     return filter && filter(film);
 }
 
@@ -196,9 +196,13 @@ bool delete_place(const fs::path& file) {
     return false;
 }
 
-void set_place_aside(const fs::path& file) {
+void set_place_aside(const fs::path& file, const std::string& film) {
     const fs::path aside = aside_of(file);
-    if (!platform::rename_path(file, aside)) return;
+    if (is_hidden(film, platform::Links::keep)) {
+        delete_place(aside);
+        return;
+    }
+    if (!platform::rename_path(file, aside) && !platform::path_exists(aside)) return;
     const Result<> copied = platform::copy_tree(aside, file);
     std::error_code unknown;  // mpv may compare it with that of the film
     fs::last_write_time(file, fs::last_write_time(aside, unknown), unknown);
@@ -216,7 +220,11 @@ std::optional<FormerPlace> read_former_place(const fs::path& file) {
 
 void set_former_place_aside(const FormerPlace& place, const std::string& film) {
     const fs::path aside = aside_of(place.file);
-    if (platform::path_exists(aside) || is_hidden(film)) return;
+    if (is_hidden(film)) {
+        delete_place(aside);
+        return;
+    }
+    if (platform::path_exists(aside)) return;
     if (const Result<> kept = platform::replace_file(aside, place.content, {.durable = false}); !kept) {
         platform::log_line("[quorvane mpv] the place in a film is lost: {}", kept.error().message());
         return;

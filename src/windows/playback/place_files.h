@@ -35,8 +35,8 @@ bool delete_place(const std::filesystem::path& file);
 void add_missing_time(const std::filesystem::path& file, double time);
 
 // mpv deletes a place as it opens the film. One from before everything became private for a while is set
-// aside meanwhile …
-void set_place_aside(const std::filesystem::path& file);
+// aside meanwhile, or still is where mpv hangs in another player. That of a hidden film goes …
+void set_place_aside(const std::filesystem::path& file, const std::string& film);
 // Where everything becomes private only while the film plays, its place from before has gone by then. So it
 // is read as the film is opened …
 struct FormerPlace {
@@ -45,10 +45,11 @@ struct FormerPlace {
     std::filesystem::file_time_type modified;
 };
 std::optional<FormerPlace> read_former_place(const std::filesystem::path& file);
-// … and written at its end to where it would have been set aside, unless the film is hidden now.
+// … and written at its end to where it would have been set aside. That of a film that is hidden now goes.
 void set_former_place_aside(const FormerPlace& place, const std::string& film);
 // … and comes back when the film has ended, unless the film is hidden now, or was public again: then a new
-// one counts, or none. After a crash `film` is empty: nobody knows it, and forget_places will judge.
+// one counts, or none. After a crash `film` is empty: nobody knows it, and forget_places will judge. So it is
+// where mpv hangs in the film and the viewer opens it anew.
 void bring_place_back(const std::filesystem::path& file, const std::string& film, bool is_private);
 // Another window may have kept a place there that is not private, and this one another behind it. So the file
 // also has each of the former kind as a label, and gets that back instead, unless the film is hidden now.
