@@ -1270,8 +1270,8 @@ function answerOthers() {
 
 // What mpv calls the keys whose names differ.
 const keyNames = {
-    " ": "SPACE", "#": "SHARP", Enter: "ENTER", Escape: "ESC", Tab: "TAB", Backspace: "BS", Delete: "DEL",
-    Insert: "INS", Home: "HOME", End: "END", PageUp: "PGUP", PageDown: "PGDWN",
+    " ": "SPACE", "\u00a0": "SPACE", "#": "SHARP", Enter: "ENTER", Escape: "ESC", Tab: "TAB", Backspace: "BS",
+    Delete: "DEL", Insert: "INS", Home: "HOME", End: "END", PageUp: "PGUP", PageDown: "PGDWN",
     ArrowLeft: "LEFT", ArrowRight: "RIGHT", ArrowUp: "UP", ArrowDown: "DOWN",
     AudioVolumeUp: "VOLUME_UP", AudioVolumeDown: "VOLUME_DOWN", AudioVolumeMute: "MUTE",
     MediaPlayPause: "PLAYPAUSE", MediaStop: "STOP", MediaTrackNext: "NEXT", MediaTrackPrevious: "PREV",

@@ -243,6 +243,10 @@ TEST_F(Playback, ShortcutsWorkInLayoutsOfOtherScriptsToo) {
     mpv.command({"keybind", "q", "set volume 13"});
     shell("xdotool key 24");
     EXPECT_TRUE(eventually([&] { return mpv.property("volume") == Json(13.0); }));
+
+    shell("setxkbmap fr");  // AltGr+Space types a no-break space there
+    shell("xdotool keydown ISO_Level3_Shift key space keyup ISO_Level3_Shift");
+    EXPECT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));
 }
 
 // Without AltGr that key of a Spanish keyboard types no character.
