@@ -245,7 +245,7 @@ TEST_F(Playback, ShortcutsWorkInLayoutsOfOtherScriptsToo) {
     EXPECT_TRUE(eventually([&] { return mpv.property("volume") == Json(13.0); }));
 
     shell("setxkbmap fr");  // AltGr+Space types a no-break space there
-    shell("xdotool keydown ISO_Level3_Shift key space keyup ISO_Level3_Shift");
+    shell("xdotool keydown ISO_Level3_Shift key 65 keyup ISO_Level3_Shift");
     EXPECT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));
 }
 
