@@ -245,8 +245,9 @@ TEST_F(Playback, ShortcutsWorkInLayoutsOfOtherScriptsToo) {
     EXPECT_TRUE(eventually([&] { return mpv.property("volume") == Json(13.0); }));
 
     shell("setxkbmap fr");  // AltGr+Space types a no-break space there
+    mpv.command({"keybind", "SPACE", "set volume 14"});
     shell("xdotool keydown ISO_Level3_Shift key 65 keyup ISO_Level3_Shift");
-    EXPECT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));
+    EXPECT_TRUE(eventually([&] { return mpv.property("volume") == Json(14.0); }));
 }
 
 // Without AltGr that key of a Spanish keyboard types no character.
