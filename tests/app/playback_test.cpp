@@ -230,10 +230,16 @@ TEST_F(Playback, ReleasesHeldKeysWhenTheFocusLeaves) {
     EXPECT_EQ(running->output.next_line(), "9 false");
 }
 
-TEST_F(Playback, ShortcutsWorkInLayoutsOfOtherScriptsToo) {
+TEST_F(Playback, ShortcutsWorkInLayoutsOfOtherLanguagesToo) {
+    shell("setxkbmap fr latin9");
     auto mpv = start({"film.mkv"});
+    mpv.command({"keybind", "SPACE", "set volume 14"});
+    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync keydown ISO_Level3_Shift");
+    shell("xdotool key 65 keyup ISO_Level3_Shift");  // AltGr+Space types a no-break space
+    EXPECT_TRUE(eventually([&] { return mpv.property("volume") == Json(14.0); }));
+
     shell("setxkbmap us,ru");
-    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Cyrillic_softsign");
+    shell("xdotool key Cyrillic_softsign");
     EXPECT_TRUE(eventually([&] { return mpv.property("mute") == Json(true); }));  // where "m" is
     mpv.command({"keybind", "ф", "set volume 12"});  // a letter that the viewer has bound himself
     shell("xdotool key Cyrillic_ef");
@@ -243,11 +249,6 @@ TEST_F(Playback, ShortcutsWorkInLayoutsOfOtherScriptsToo) {
     mpv.command({"keybind", "q", "set volume 13"});
     shell("xdotool key 24");
     EXPECT_TRUE(eventually([&] { return mpv.property("volume") == Json(13.0); }));
-
-    shell("setxkbmap fr");  // AltGr+Space types a no-break space there
-    mpv.command({"keybind", "SPACE", "set volume 14"});
-    shell("xdotool keydown ISO_Level3_Shift key 65 keyup ISO_Level3_Shift");
-    EXPECT_TRUE(eventually([&] { return mpv.property("volume") == Json(14.0); }));
 }
 
 // Without AltGr that key of a Spanish keyboard types no character.
