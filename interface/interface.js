@@ -117,7 +117,7 @@ function start(viewers) {
 
 // --- Opening films ----------------------------------------------------------------------------------
 
-const haveLinks = (sources) => sources.some((source) => source.includes("://"));
+const haveLinks = (sources) => sources.some((source) => source.includes("://") && !source.startsWith("file:"));
 
 // mpv plays web videos with yt-dlp, and by itself looks for it on PATH alone: enough if somebody deletes the
 // copy that is found here. The viewer's own choice stays.
@@ -683,6 +683,7 @@ function replaceCore(addresses, next) {
     }
     console.error("mpv waits for a disk or server, and starts anew.");
     [film.opens, film.hasEnded] = [false, true];
+    followPointer({ type: "leave" });
     ++departures;  // the new one has its own time
     mpv.destroy();
     if (!start([...viewerOptions(), speaksAtOnce, ...Object.entries(lasting)])) return false;

@@ -51,7 +51,8 @@ TEST_F(OddFiles, AFilmWhoseNameIsNotUtf8IsLikeAnyOther) {
         const [film] = mpv.takePendingFiles();
         console.log(await play(film), Boolean(await mpv.posterFrame(film, 0, "a", -1)));
         const preview = new Promise((done) => mpv.on("preview", done));
-        mpv.previewFrame(1, film, film, 0.1, 320, true, 200);
+        const path = mpv.getProperty("path", "string");
+        mpv.previewFrame(1, path, path, 0.1, 320, true, 200);
         console.log((await preview).error);
         const told = (answer) => answer.then(JSON.stringify, ({ message }) => message);
         const entries = mpv.folderEntries(film).then((files) => files.includes(film));

@@ -6,8 +6,43 @@
 #include <cstdint>
 
 #include "base/text.h"
+#include "src/media/media_source.h"
 
 namespace qv::windows {
+
+namespace {
+
+// The reverse of decode_latin1.
+std::string encode_latin1(std::string_view text) {
+    std::string bytes;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const auto byte = static_cast<unsigned char>(text[i]);
+        const bool begins_pair = byte >= 0xC0 && i + 1 < text.size();
+        bytes += static_cast<char>(begins_pair ? byte << 6 | (text[++i] & 0x3F) : byte);
+    }
+    return bytes;
+}
+
+void restore_texts(Json& json) {
+    if (json.is_text()) json = text_for_interface(encode_latin1(json.text()));
+    if (json.is_array()) std::ranges::for_each(json.array(), restore_texts);
+    if (json.is_object())
+        for (JsonMember& member : json.object()) restore_texts(member.value);
+}
+
+}  // namespace
+
+std::string text_for_interface(std::string_view text) {
+    if (is_valid_utf8(text)) return std::string(text);
+    if (text.starts_with('/')) return media::source_of_file(text);
+    // mpv writes names into its JSON byte for byte, and only characters can be read from there.
+    if (text.starts_with('['))
+        if (auto json = parse_json(decode_latin1(text))) {
+            restore_texts(*json);
+            return write_json(*json);
+        }
+    return lossy_utf8(text);
+}
 
 std::optional<std::string> mpv_value_text(const Json& value) {
     if (value.is_null()) return std::nullopt;
@@ -21,7 +56,7 @@ Json mpv_value_to_json(mpv_format format, const void* value) {
     switch (format) {
         case MPV_FORMAT_STRING: {
             const char* text = *static_cast<const char* const*>(value);
-            return text ? Json(lossy_utf8(text)) : Json();
+            return text ? Json(text_for_interface(text)) : Json();
         }
         case MPV_FORMAT_FLAG: return *static_cast<const int*>(value) != 0;
         case MPV_FORMAT_INT64: return *static_cast<const std::int64_t*>(value);

@@ -15,6 +15,10 @@ namespace qv::windows {
 // object is its compact JSON. Nothing for null.
 std::optional<std::string> mpv_value_text(const Json& value);
 
+// A text of mpv's for the interface. Whole paths that are not UTF-8 become "file:" addresses, which mpv and
+// the player's commands take, also within JSON such as that of "playlist". What else is not becomes U+FFFD.
+std::string text_for_interface(std::string_view text);
+
 // What lies behind a pointer that mpv returned with its format. Null for an absent value, for a number that
 // is not finite and for formats that the player never asks for.
 Json mpv_value_to_json(mpv_format format, const void* value);

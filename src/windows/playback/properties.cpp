@@ -108,7 +108,7 @@ Result<Json> get_mpv_property(PlayerState& player, const std::string& name, cons
     QV_TRY(refuse_nul(name));
     if (name == known_playlist) {
         const std::string playlist = player.playlist.text();
-        return playlist.empty() ? Json() : Json(lossy_utf8(playlist));
+        return playlist.empty() ? Json() : Json(text_for_interface(playlist));
     }
     const mpv_format wanted = mpv_format_of(format);
     if (name == KeptOutput::option) {

@@ -46,6 +46,19 @@ TEST(MpvValues, BecomeJson) {
     for (const auto& [value, wanted] : cases) EXPECT_EQ(write_json(value), write_json(wanted));
 }
 
+// Else the interface could not open them again, or ask for their previews.
+TEST(MpvValues, NameFilesWhoseNamesAreNotUtf8ByTheirAddresses) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"/films/caf\u00E9.mkv", "/films/caf\u00E9.mkv"},
+        {"/films/caf\xE9.mkv", "file:///films/caf%E9.mkv"},
+        {"[group] caf\xE9", "[group] caf\uFFFD"},
+        {"[{\"filename\":\"/caf\xE9 \\\"1\\\"\",\"id\":1},{\"filename\":\"/\u00E9\",\"title\":\"\xE9\"}]",
+         "[{\"filename\":\"file:///caf%E9%20%221%22\",\"id\":1},{\"filename\":\"/"
+         "\u00E9\",\"title\":\"\uFFFD\"}]"},
+    };
+    for (const auto& [text, wanted] : cases) EXPECT_EQ(text_for_interface(text), wanted);
+}
+
 TEST(MpvValues, KnowWhatChangesThePicture) {
     for (const char* name :
          {"hue", "scale", "scale-param1", "tone-mapping", "tone-mapping-param", "hdr-film", "icc-profile",
