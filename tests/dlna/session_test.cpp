@@ -10,12 +10,20 @@
 #include "net/runtime.h"
 #include "src/cast/state/cast_state.h"
 #include "src/dlna/state/loads.h"
+#include "tests/support/eventually.h"
 #include "tests/support/stand_in_service.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/temporary_variable.h"
 
 namespace qv::dlna {
 namespace {
+
+net::Task<Result<>> load_film(const SharedSession& session, cast::LoadQueue& loads, double start) {
+    cast::LoadTicket ticket = loads.take_ticket();
+    auto load =
+        session->status.with([&](DlnaStatus& status) { return status.expect_film(ticket.number(), start); });
+    return load_on_renderer(session, {std::move(ticket), std::move(load)}, {.mime = "video/mp4"});
+}
 
 struct StubbornRenderer : testing::Test {
     // It refuses the requests that contain `refused`, and from the load on answers all others with `values`.
@@ -28,8 +36,7 @@ struct StubbornRenderer : testing::Test {
                        ? test::http_answer(500, "<e><errorCode>701</errorCode></e>")
                        : test::http_answer(200, "<e>" + (*is_loaded ? values : "") + "</e>");
         });
-        const auto loaded =
-            net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, position));
+        const auto loaded = net::block_on(load_film(session, loads, position));
         return loaded ? "" : loaded.error().message();
     }
 
@@ -62,7 +69,7 @@ TEST_F(StubbornRenderer, GetsTheNextFilmWhenTheFormerOneHasStopped) {
         return test::http_answer(
             200, fmt::format("<e><CurrentTransportState>{}</CurrentTransportState></e>", state));
     });
-    EXPECT_TRUE(net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, 0)));
+    EXPECT_TRUE(net::block_on(load_film(session, loads, 0)));
     EXPECT_EQ(requests,
               "GetTransportInfo GetTransportInfo GetTransportInfo Stop GetTransportInfo "
               "GetTransportInfo GetTransportInfo GetPositionInfo SetAVTransportURI Play ");
@@ -73,41 +80,16 @@ TEST_F(StubbornRenderer, ASeekTriesBothUnitsAndItsRefusalDoesNotFailTheLoad) {
     EXPECT_TRUE(device.requests().back().contains("<Unit>ABS_TIME</Unit><Target>0:01:05</Target>"));
 }
 
-TEST_F(StubbornRenderer, ALoadPlaysByItselfAndEndsWhereTheViewerHasSoughtMeanwhile) {
-    std::atomic<bool> is_loaded = false;
-    std::atomic<int> plays = 0;
-    const auto control = [&](const char* action, double value = 0) {
-        EXPECT_TRUE(net::block_on(control_renderer(session, action, value)));
-    };
-    device.answer_with("/av", [&](const std::string& request) {
-        if (request.contains("#Play")) ++plays;
-        if (request.contains("#SetAVTransportURI")) {
-            control("play");
-            EXPECT_FALSE(net::block_on(control_renderer(session, "pause", {})));
-            EXPECT_EQ(plays, 0);
-            control("seek", 65);
-            is_loaded = true;
-        }
-        if (request.contains("#Seek")) {
-            EXPECT_TRUE(request.contains("<Target>0:01:05</Target>"));
-            control("play");  // the viewer may have paused it
-        }
-        return test::http_answer(200, "<e>" + (is_loaded ? playing : "") + "</e>");
-    });
-    EXPECT_TRUE(net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, 0)));
-    EXPECT_EQ(plays, 2);
-}
-
 TEST_F(StubbornRenderer, GetsNoControlThatWasMeantForTheFilmBefore) {
-    const auto take_next_film = [](SharedSession playing_on, net::Mutex::Guard turn) -> net::Task<> {
+    const auto take_next_film = [](SharedSession playing_on, Turn turn) -> net::Task<> {
         const auto last_control = std::move(turn);
         playing_on->status.with([](DlnaStatus& status) {
-            status.begin_load("", 0, 0);
-            status.accept_load(true);
+            status.begin_load(std::make_shared<Film>(Film{.number = 1}), "", 0);
+            status.accept_load();
         });
         co_return;
     };
-    auto turn = session->control_lock->try_lock().value();
+    Turn turn = session->status.get().film->take_turn();
     net::block_on(net::join(control_renderer(session, "pause", {}), control_renderer(session, "play", {}),
                             control_renderer(session, "seek", 65), take_next_film(session, std::move(turn))));
     EXPECT_TRUE(device.requests().empty());
@@ -115,7 +97,7 @@ TEST_F(StubbornRenderer, GetsNoControlThatWasMeantForTheFilmBefore) {
     std::optional<net::AbortOnDrop> load;
     device.answer_with("/av", [&](const std::string& request) {
         if (!request.contains("REL_TIME")) return test::http_answer(200, "<e/>");
-        load.emplace(net::spawn(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, 0)));
+        load.emplace(net::spawn(load_film(session, loads, 0)));
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
         return test::http_answer(500);
     });
@@ -128,76 +110,74 @@ TEST_F(StubbornRenderer, GetsControlsInTheOrderOfTheirCalls) {
     auto first = control_renderer(session, "seek", 10);
     auto second = control_renderer(session, "seek", 15);
     auto third = control_renderer(session, "seek", 20);
-    net::block_on(net::join(std::move(first), std::move(second), std::move(third),
-                            control_renderer(session, "pause", {})));
+    auto last = control_renderer(session, "pause", {});
+    net::block_on(net::join(std::move(last), std::move(third), std::move(second), std::move(first)));
     const auto requests = device.requests();
     ASSERT_EQ(requests.size(), 2);
     EXPECT_TRUE(requests[0].contains("<Target>0:00:20</Target>"));
     EXPECT_TRUE(requests[1].contains("#Pause"));
 }
 
-// Behind a load from the beginning. The volume is still being set as the load ends.
-TEST_F(StubbornRenderer, GetsTheLastSeekOnceTheFilmRuns) {
-    std::atomic<bool> runs = false;
-    device.answer_with("/av", [&](const std::string& request) {
-        EXPECT_EQ(request.contains("#Seek"), runs && request.contains("<Target>0:00:20</Target>"));
-        return test::http_answer(200, "<e/>");
-    });
-    const auto begin_to_play = [](SharedSession playing_on, net::Mutex::Guard turn,
-                                  std::atomic<bool>& has_begun) -> net::Task<> {
-        playing_on->status.with([](DlnaStatus& status) {
-            status.accept_load(false);
-            status.former = PositionInfo();
-        });
-        { const auto last_control = std::move(turn); }
-        co_await net::sleep_for(std::chrono::milliseconds(300));
-        has_begun = true;
-        playing_on->status.with([](DlnaStatus& status) { status.former.reset(); });
-    };
-    session->status.with([](DlnaStatus& status) { status.begin_load("", 0, 0); });
-    auto turn = session->control_lock->try_lock().value();
-    auto first = control_renderer(session, "seek", 10);
-    auto second = control_renderer(session, "seek", 20);
-    net::block_on(
-        net::join(std::move(first), std::move(second), begin_to_play(session, std::move(turn), runs)));
-    EXPECT_EQ(device.requests().size(), 1);
-}
-
 // It takes a jump and a pause while it still opens the film, and forgets the jump.
-TEST_F(StubbornRenderer, PausesAFilmThatIsLoadedOnceThatIsAtItsPlace) {
-    for (const bool plays_on : {false, true}) {
+TEST_F(StubbornRenderer, GetsWhatWasAskedForDuringALoadOnceTheFilmRuns) {
+    struct Case {
+        double start;
+        std::vector<std::pair<const char*, double>> controls;
+        const char* requests;
+    };
+    const std::vector<Case> cases{
+        {65, {{"pause", 0}}, "Play Seek0:01:05 Pause "},
+        {65, {{"seek", 10}, {"seek", 20}, {"pause", 0}}, "Play Seek0:00:20 Pause "},
+        {0, {{"seek", 20}, {"pause", 0}}, "Play Seek0:00:20 Pause "},
+        {0, {{"pause", 0}, {"play", 0}}, "Play Pause Play "},
+    };
+    for (const Case& wanted : cases) {
+        std::vector<net::JoinHandle<Result<>>> controls;
+        std::string requests;
         std::atomic<int> questions = 0;  // since the film was to play
-        std::atomic<bool> is_paused = false;
-        std::atomic<bool> has_jumped = false;
-        std::atomic<int> plays = 0;
         device.answer_with("/av", [&](const std::string& request) {
-            if (request.contains("#Play") && ++plays == 1) questions = 1;
-            if (request.contains("#Play") || request.contains("#Pause")) {
-                is_paused = request.contains("#Pause");
-            }
-            if (request.contains("#GetTransportInfo") && questions > 0 && ++questions == 2) {
-                EXPECT_TRUE(net::block_on(control_renderer(session, "pause", {})));
-                if (plays_on) {
-                    EXPECT_TRUE(net::block_on(control_renderer(session, "play", {})));
+            if (request.contains("#SetAVTransportURI")) {
+                for (const auto& [action, value] : wanted.controls) {
+                    controls.push_back(net::spawn(control_renderer(session, action, value)));
+                    std::this_thread::sleep_for(std::chrono::milliseconds(20));
                 }
             }
-            if (request.contains("#Seek")) has_jumped = questions > 4;
-            const char* state = questions == 0  ? "STOPPED"
-                                : is_paused     ? "PAUSED_PLAYBACK"
-                                : questions > 4 ? "PLAYING"
-                                                : "TRANSITIONING";
-            const std::string position = questions > 4 ? "<RelTime>0:00:01</RelTime>" : "";
-            return test::http_answer(
-                200,
-                fmt::format("<e><CurrentTransportState>{}</CurrentTransportState>{}</e>", state, position));
+            for (const char* action : {"Play", "Pause", "Seek"}) {
+                if (!request.contains(std::string("#") + action)) continue;
+                const std::size_t target = request.find("<Target>");
+                requests += action + (target < request.size() ? request.substr(target + 8, 7) : "") + " ";
+                if (questions == 0) questions = 1;
+                EXPECT_TRUE(request.contains("#P") || questions > 4);
+            }
+            if (request.contains("#GetTransportInfo") && questions > 0) ++questions;
+            return test::http_answer(200,
+                                     fmt::format("<e><CurrentTransportState>{}</CurrentTransportState>{}</e>",
+                                                 questions == 0  ? "STOPPED"
+                                                 : questions > 4 ? "PLAYING"
+                                                                 : "TRANSITIONING",
+                                                 questions > 4 ? "<RelTime>0:00:01</RelTime>" : ""));
         });
-        EXPECT_TRUE(net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, 65)));
-        EXPECT_TRUE(has_jumped);
-        EXPECT_EQ(is_paused, !plays_on);
-        EXPECT_EQ(plays, 1);  // rygel would refuse another one
-        EXPECT_EQ(session->status.get().state, plays_on ? "buffering" : "paused");
-        EXPECT_EQ(session->status.get().position, 65);
+        EXPECT_TRUE(net::block_on(load_film(session, loads, wanted.start)));
+        for (const auto& control : controls) EXPECT_TRUE(net::block_on(control.result()).value());
+        EXPECT_EQ(requests, wanted.requests);
     }
+}
+
+// The load has given up waiting for it.
+TEST_F(StubbornRenderer, GetsTheSeekAgainThatItHasSwallowed) {
+    std::atomic<bool> has_sought = false;
+    device.answer_with("/av", [&](const std::string& request) {
+        if (request.contains("#Seek")) has_sought = request.contains("<Target>0:03:20</Target>");
+        return test::http_answer(200, "<e>" + playing + "</e>");
+    });
+    session->status.with([](DlnaStatus& status) {
+        status.begin_load(std::make_shared<Film>(Film{.start = 200}), "", 0);
+        status.former.emplace();
+        status.accept_load();
+    });
+    const net::AbortOnDrop polling(net::spawn(run_dlna_session(session)));
+    EXPECT_TRUE(test::eventually([&] { return has_sought.load(); }));
+    EXPECT_GE(session->status.get().position, 200);
 }
 
 // It always says that it plays the first second.
@@ -217,7 +197,7 @@ struct ConnectedRenderer : testing::Test {
         return load_url(state, state->take_ticket(start), std::move(args));
     }
     // The guard is that of what goes on before; it ends only now.
-    double disconnect(std::optional<net::Mutex::Guard> turn) {
+    double disconnect(std::optional<Turn> turn) {
         net::block_on(poll_into_status(session));
         auto stopping = state->stop_dlna_playback();
         turn.reset();
@@ -239,7 +219,7 @@ struct ConnectedRenderer : testing::Test {
 TEST_F(ConnectedRenderer, IsLeftWhereTheViewerWantsToBe) {
     auto former_load = net::block_on(state->loads.take_ticket().wait_for_turn()).value();
     const net::AbortOnDrop waiting(net::spawn(load(100)));
-    EXPECT_EQ(disconnect(std::move(former_load)), 100);
+    EXPECT_EQ(disconnect(Turn{nullptr, std::move(former_load)}), 100);
 
     reconnect();
     std::optional<net::Task<double>> stopping;
@@ -257,14 +237,14 @@ TEST_F(ConnectedRenderer, IsLeftWhereTheViewerWantsToBe) {
 
     device.answer("/av", playing);
     reconnect();
-    auto former_control = session->control_lock->try_lock().value();
+    std::optional<Turn> former_control = session->status.get().film->take_turn();
     const net::AbortOnDrop first(net::spawn(control_renderer(session, "seek", 300)));
     const net::AbortOnDrop second(net::spawn(control_renderer(session, "seek", 400)));
     EXPECT_EQ(disconnect(std::move(former_control)), 400);
 }
 
 TEST_F(ConnectedRenderer, IsLeftWhereItIsWhenALoadOrASeekHasFailed) {
-    auto no_film = load_file(state, state->take_ticket(100), folder / "none.mp4", {}, {.position = 100});
+    auto no_film = load_file(state, state->take_ticket(100), folder / "none.mp4", {}, {});
     EXPECT_EQ(session->status.get().asked_position(), 100);
     EXPECT_FALSE(net::block_on(std::move(no_film)));
     device.answer_with("/av", [&](const std::string& request) {
@@ -276,6 +256,29 @@ TEST_F(ConnectedRenderer, IsLeftWhereItIsWhenALoadOrASeekHasFailed) {
     EXPECT_EQ(disconnect({}), 1);
 }
 
+TEST_F(ConnectedRenderer, KeepsALoadWhenItIsChosenAgainOrAnotherFilmIsGone) {
+    std::atomic<bool> has_sought = false;
+    std::atomic<bool> has_stopped = false;
+    device.answer_with("/av", [&](const std::string& request) {
+        if (request.contains("#Stop")) has_stopped = true;
+        if (request.contains("#Seek")) has_sought = request.contains("<Target>0:03:20</Target>");
+        if (request.contains("#Play")) {
+            has_stopped = false;
+            state->connect({.name = "Den TV", .control_url = device.url("/av")});
+            EXPECT_EQ(state->current_dlna_renderer().value()->status.get().asked_position(), 200);
+            auto no_film = load_file(state, state->take_ticket(100), folder / "none.mp4", {}, {});
+            EXPECT_EQ(session->status.get().asked_position(), 100);
+            EXPECT_FALSE(net::block_on(std::move(no_film)));
+            EXPECT_EQ(session->status.get().asked_position(), 200);
+        }
+        return has_stopped ? test::http_answer(200, "<e/>") : playing;
+    });
+    EXPECT_TRUE(net::block_on(load(200)));
+    EXPECT_TRUE(has_sought);
+    EXPECT_EQ(state->current_dlna_renderer().value(), session);
+    EXPECT_EQ(session->device.get().name, "Den TV");
+}
+
 TEST(DlnaSessions, TakeTurnsOnARendererThatIsChosenAgain) {
     DlnaState state(nullptr);
     const auto choose = [&](const char* url) {
@@ -284,9 +287,10 @@ TEST(DlnaSessions, TakeTurnsOnARendererThatIsChosenAgain) {
     };
     const SharedSession first = choose("http://127.0.0.1:9/a");
     const SharedSession second = choose("http://127.0.0.1:9/a");
-    EXPECT_EQ(first->control_lock, second->control_lock);
+    EXPECT_EQ(first->status.get().film->last_turn, second->status.get().film->last_turn);
     EXPECT_EQ(net::block_on(control_renderer(first, "play", {})).error().message(), "not connected");
-    EXPECT_NE(choose("http://127.0.0.1:9/b")->control_lock, second->control_lock);
+    const SharedSession other = choose("http://127.0.0.1:9/b");
+    EXPECT_NE(other->status.get().film->last_turn, second->status.get().film->last_turn);
 }
 
 TEST_F(StubbornRenderer, ASeekWaitsWhileTheFormerFilmIsToldOf) {
@@ -307,8 +311,7 @@ TEST_F(StubbornRenderer, ASeekWaitsWhileTheFormerFilmIsToldOf) {
     });
     for (const double position : {65, 0}) {
         is_swallowed = true;
-        EXPECT_TRUE(
-            net::block_on(load_on_renderer(session, loads.take_ticket(), {.mime = "video/mp4"}, position)));
+        EXPECT_TRUE(net::block_on(load_film(session, loads, position)));
         if (position == 0) {
             EXPECT_TRUE(net::block_on(control_renderer(session, "seek", 65)));
         }

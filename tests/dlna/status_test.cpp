@@ -14,6 +14,8 @@ struct RendererStatus : testing::Test {
         return status.state;
     }
 
+    static SharedFilm film(double at) { return std::make_shared<Film>(Film{.start = at}); }
+
     DlnaStatus status;
     const net::Clock::time_point start;
 };
@@ -36,8 +38,8 @@ TEST_F(RendererStatus, TheEndIsJudgedByTheLastPositionWhilePlaying) {
 }
 
 TEST_F(RendererStatus, AJumpCountsWhileTheRendererTellsZero) {
-    status.begin_load("u", 200, 0);
-    status.accept_load(true);
+    status.begin_load(film(200), "u", 0);
+    status.accept_load();
     for (int polls = 0; polls < 3; ++polls) poll("PLAYING", 0);
     EXPECT_EQ(status.position, 200);
 }
@@ -50,10 +52,11 @@ TEST_F(RendererStatus, ASeekBeyondTheEndLeadsToTheEnd) {
 }
 
 TEST_F(RendererStatus, TheFilmBeforeDoesNotShowThroughALoad) {
-    status.begin_load("u", 30, 0);
+    status.begin_load(film(30), "u", 0);
     EXPECT_EQ(poll("PLAYING", 99, 100), "loading");
     const Poll late{status.revision, {"PLAYING"}, {99, 100}};
-    status.accept_load(false);
+    status.former.emplace();
+    status.accept_load();
     status.apply(late);
     EXPECT_EQ(poll("STOPPED"), "buffering");
     EXPECT_EQ(status.position, 30);
@@ -66,16 +69,16 @@ TEST_F(RendererStatus, TheFilmBeforeDoesNotShowThroughALoad) {
 
 TEST_F(RendererStatus, TheLengthOfTheFilmBeforeIsNotTaken) {
     for (const double known : {60.0, 61.0}) {
-        status.begin_load("u", 0, known);
-        status.accept_load(true);
+        status.begin_load(film(0), "u", known);
+        status.accept_load();
         poll("PLAYING", 1, 5402);
         EXPECT_EQ(status.duration, known);
         for (int polls = 0; polls < 2; ++polls) poll("PLAYING", 2, 60);
         EXPECT_EQ(status.duration, 60);
     }
-    status.begin_load("u", 0, 0);
+    status.begin_load(film(0), "u", 0);
     status.former = PositionInfo{2, 60};
-    status.accept_load(false);
+    status.accept_load();
     for (const char* state : {"PLAYING", "PAUSED_PLAYBACK", "PAUSED_PLAYBACK"}) poll(state, 2, 60);
     EXPECT_EQ(status.position + status.duration, 0);
     poll("PAUSED_PLAYBACK", 0, 90);
@@ -84,8 +87,9 @@ TEST_F(RendererStatus, TheLengthOfTheFilmBeforeIsNotTaken) {
 
 TEST_F(RendererStatus, AFilmThatNeverPlaysIsGivenUp) {
     for (int load = 0; load < 2; ++load) {
-        status.begin_load("u", 0, 0);
-        status.accept_load(false);
+        status.begin_load(film(0), "u", 0);
+        status.former.emplace();
+        status.accept_load();
         for (int polls = 0; polls < 69; ++polls) EXPECT_EQ(poll("STOPPED"), "buffering");
         EXPECT_EQ(poll("TRANSITIONING"), "buffering");
         for (int polls = 0; polls < 69; ++polls) EXPECT_EQ(poll("STOPPED"), "buffering");
@@ -101,15 +105,15 @@ TEST_F(RendererStatus, AFilmThatSomebodyElseLoadsStopsOurs) {
         status.apply({status.revision, {"PLAYING"}, {position, 100, std::move(url)}, start});
         return status.state;
     };
-    status.begin_load("ours", 0, 0);
-    status.accept_load(true);
+    status.begin_load(film(0), "ours", 0);
+    status.accept_load();
     EXPECT_EQ(plays("proxy of its own", 1), "playing");
     EXPECT_EQ(plays("ours", 40), "playing");
     EXPECT_EQ(plays("", 41), "playing");
     EXPECT_EQ(plays("theirs", 5), "stopped");
     EXPECT_EQ(status.position, 41);
     EXPECT_TRUE(status.is_taken_over);
-    status.begin_load("ours", 41, 0);
+    status.begin_load(film(41), "ours", 0);
     EXPECT_FALSE(status.is_taken_over);
 }
 

@@ -19,8 +19,8 @@ cast::StatusAnswer status_of(DlnaState& state) {
     if (!session) return {};
     DlnaStatus status = (*session)->status.get();
     // A load counts from its call on, also while it still waits and the film before plays.
-    if (const auto start = status.next_start.lock()) status.begin_load("", *start, 0);
-    const DlnaDeviceInfo& device = (*session)->device;
+    if (auto film = status.newest_film(); film != status.film) status.begin_load(std::move(film), "", 0);
+    const DlnaDeviceInfo device = (*session)->device.get();
     return {.state = status.is_unreachable() ? "error" : status.state,
             .error = status.is_unreachable() ? "unreachable" : status.error,
             .time = status.asked_position().value_or(status.position_now(net::now())),
@@ -65,7 +65,7 @@ void add_load_commands(commands::Commands& commands, const State& state) {
         "cast", "dlnaLoad",
         [state](std::string path, double position, OptionalText title, bool hidden, OptionalText subtitle) {
             return load_file(state, state->take_ticket(position), std::move(path), std::move(subtitle),
-                             {position, std::move(title), hidden});
+                             {.title = std::move(title), .hidden = hidden});
         });
     commands.implement_in_call_order("cast", "dlnaLoadUrl", [state](Json record) {
         auto args = with_context(from_json<Args>(std::move(record)), "load");

@@ -19,9 +19,10 @@ constexpr std::chrono::milliseconds exit_timeout{900};
 // A Stop must come after the last control, and not while the renderer opens a film. Another player may have
 // loaded one since the last poll.
 Task<> prepare_stop(SharedSession ended, cast::LoadTicket ticket) {
-    const auto turn = co_await ended->control_lock->lock();
+    const Turn turn = ended->status.with([](DlnaStatus& status) { return status.film->take_turn(); });
+    const auto before = co_await turn.before->lock();
     co_await wait_while_busy(ended->renderer, ticket, opening_timeout, Busy::opening);
-    co_await poll_into_status(ended);
+    static_cast<void>(co_await poll_into_status(ended));
 }
 
 Task<> wait_for_all(net::TaskSet<double> tasks) {
@@ -39,16 +40,23 @@ DeviceClient DlnaState::client() {
 }
 
 void DlnaState::connect(DlnaDeviceInfo device) {
+    const auto is_same = [&](const SharedSession& other) {
+        return other->renderer.control_url() == device.control_url &&
+               other->renderer.rendering_url() == device.rendering_url;
+    };
+    const auto connected = current_dlna_renderer();
+    if (connected && is_same(*connected) && (*connected)->status.get().has_film()) {
+        return (*connected)->device.set(std::move(device));
+    }
+    const auto session = std::make_shared<DlnaSession>(client(), device);
+    auto before = slot_->with([](const Sessions& sessions) { return sessions.stopping; });
+    if (connected) {
+        (*connected)->has_ended = true;
+        before.push_back(*connected);
+    }
     // A control of the session before may still be under way there.
-    auto lock = slot_->with([&](Sessions& sessions) {
-        std::vector<SharedSession> before = sessions.stopping;
-        if (sessions.connection) before.push_back(sessions.connection->session);
-        if (sessions.connection) sessions.connection->session->has_ended = true;
-        const auto url = [](const SharedSession& other) { return other->device.control_url; };
-        const auto same = std::ranges::find(before, device.control_url, url);
-        return same == before.end() ? std::make_shared<net::Mutex>() : (*same)->control_lock;
-    });
-    const auto session = std::make_shared<DlnaSession>(client(), std::move(device), std::move(lock));
+    const auto same = std::ranges::find_if(before, is_same);
+    if (same != before.end()) session->follow(**same);
     Connection connection{session, net::AbortOnDrop(net::spawn(run_dlna_session(session)))};
     slot_->with([&](Sessions& sessions) { sessions.connection = std::move(connection); });
 }
@@ -61,11 +69,11 @@ Result<SharedSession> DlnaState::current_dlna_renderer() {
 }
 
 DlnaTicket DlnaState::take_ticket(double start) {
-    DlnaTicket ticket{loads.take_ticket(), std::make_shared<const double>(valid_position(start))};
-    if (const auto session = current_dlna_renderer()) {
-        (*session)->status.with([&](DlnaStatus& status) { status.next_start = ticket.start; });
-    }
-    return ticket;
+    cast::LoadTicket ticket = loads.take_ticket();
+    const auto expect = [&](DlnaStatus& status) { return status.expect_film(ticket.number(), start); };
+    DlnaStatus nobody;
+    const auto session = current_dlna_renderer();
+    return {std::move(ticket), session ? (*session)->status.with(expect) : expect(nobody)};
 }
 
 Task<double> DlnaState::stop_dlna_playback() {
@@ -74,6 +82,7 @@ Task<double> DlnaState::stop_dlna_playback() {
     const auto asked = connected ? (*connected)->status.get().asked_position() : std::nullopt;
     SharedSession ended = end_session();
     cast::LoadTicket ticket = loads.take_ticket();
+    ticket.supersede_older();
     casting->stop_active_serving();
     return stop_renderer(slot_, std::move(ended), std::move(ticket), net::Clock::time_point::max(), asked);
 }
@@ -84,6 +93,7 @@ void DlnaState::stop_dlna_at_exit() {
     const auto stopping = slot_->with([](const Sessions& sessions) { return sessions.stopping; });
     if (stopping.empty()) return;
     const cast::LoadTicket ticket = loads.take_ticket();
+    ticket.supersede_older();
     casting->stop_active_serving();
     net::TaskSet<double> stops;
     for (const SharedSession& ended : stopping) {
@@ -110,7 +120,7 @@ Task<double> DlnaState::stop_renderer(std::shared_ptr<Slot> slot, SharedSession 
     const auto turn = co_await net::with_deadline(load_deadline, ticket.wait_for_turn());
     const bool is_loaded_anew = !turn && slot->with([&](const Sessions& sessions) {
         return sessions.connection &&
-               sessions.connection->session->device.control_url == ended->device.control_url;
+               sessions.connection->session->renderer.control_url() == ended->renderer.control_url();
     });
     if (!is_loaded_anew) {
         const auto deadline = std::min(net::time_after(opening_timeout), load_deadline);

@@ -17,11 +17,6 @@ struct CastState;
 
 namespace qv::dlna {
 
-// Of a load that is to start there. It holds the number until it ends: see DlnaStatus.
-struct DlnaTicket : cast::LoadTicket {
-    std::shared_ptr<const double> start;
-};
-
 class DlnaState {
 public:
     explicit DlnaState(std::shared_ptr<cast::CastState> shared) : casting(std::move(shared)) {}
@@ -29,12 +24,13 @@ public:
     // Made at first use. It reaches this machine itself only when the fixed list names a renderer.
     DeviceClient client();
 
-    // Replaces the session before, whose renderer plays on.
+    // Replaces the session before, whose renderer plays on. On the same renderer that session goes on while
+    // it has a film.
     void connect(DlnaDeviceInfo device);
     // Fails with "not connected".
     Result<SharedSession> current_dlna_renderer();
 
-    // Supersedes all loads. To be called in the call that asks for the new one.
+    // For a load that begins at `start`. To be called in the call that asks for it.
     DlnaTicket take_ticket(double start);
 
     // Supersedes all loads, stops the server and ends the session, all in the call. The task then stops the

@@ -10,7 +10,6 @@
 
 namespace qv::dlna {
 
-using cast::LoadTicket;
 using net::Task;
 using State = std::shared_ptr<DlnaState>;
 
@@ -22,7 +21,6 @@ struct Load {
     SharedSession session;
     MediaResource media;
     std::optional<std::string> subtitle;
-    double position = 0;
 };
 
 struct OpenedFile {
@@ -36,19 +34,19 @@ Result<OpenedFile> open_file(const State& state, const std::string& path, bool h
     return OpenedFile{std::move(item), info.size};
 }
 
-Task<Result<>> caption_and_load(State state, LoadTicket ticket, Load load) {
+Task<Result<>> caption_and_load(State state, DlnaTicket ticket, Load load) {
     load.media.captions_url =
         co_await prepare_dlna_captions(state->casting, ticket, load.subtitle, load.media.url);
     QV_CO_TRY(ticket.check());
     QV_CO_TRY(const SharedSession session, state->current_dlna_renderer());
-    if (session->device.control_url != load.session->device.control_url) {
+    if (session->renderer.control_url() != load.session->renderer.control_url()) {
         co_return fail("the renderer changed during the load");
     }
-    co_return co_await load_on_renderer(session, ticket, std::move(load.media), load.position);
+    co_return co_await load_on_renderer(session, ticket, std::move(load.media));
 }
 
-Task<Result<>> serve_and_load(State state, LoadTicket ticket, cast::ServedItem item, Load load) {
-    const auto device = IpAddress::parse(load.session->device.ip);
+Task<Result<>> serve_and_load(State state, DlnaTicket ticket, cast::ServedItem item, Load load) {
+    const auto device = IpAddress::parse(load.session->device.get().ip);
     if (!device) co_return fail("bad device address");
     item.content_type = load.media.mime;
     cast::MediaServer& server = state->casting->server;
@@ -66,13 +64,14 @@ Task<Result<>> serve_and_load(State state, LoadTicket ticket, cast::ServedItem i
 
 Task<Result<>> load_url(State state, DlnaTicket ticket, Args args) {
     QV_CO_TRY(const auto turn, co_await ticket.wait_for_turn());
-    Load load{.subtitle = args.subtitle, .position = args.position};
+    Load load{.subtitle = args.subtitle};
     QV_CO_TRY(load.session, state->current_dlna_renderer());
-    load.media = {.url = args.url,
-                  .mime = choose_dlna_mime(load.session->device.mimes, url_extension(args.url), args.mime),
-                  .title = args.title,
-                  .size = to_integer<std::uint64_t>(args.size.value_or(0)),
-                  .duration = std::max(0.0, args.duration)};
+    load.media = {
+        .url = args.url,
+        .mime = choose_dlna_mime(load.session->device.get().mimes, url_extension(args.url), args.mime),
+        .title = args.title,
+        .size = to_integer<std::uint64_t>(args.size.value_or(0)),
+        .duration = std::max(0.0, args.duration)};
     state->casting->server.set_announced_type(args.url, load.media.mime);
     co_return co_await caption_and_load(state, ticket, std::move(load));
 }
@@ -83,9 +82,9 @@ Task<Result<>> load_file(State state, DlnaTicket ticket, std::string path,
     auto is_wanted = [ticket] { return ticket.check(); };
     QV_CO_TRY(OpenedFile file, co_await media::answer_in_time(std::move(opening), std::move(is_wanted)));
     QV_CO_TRY(const auto turn, co_await ticket.wait_for_turn());
-    Load load{.subtitle = std::move(subtitle), .position = options.position};
+    Load load{.subtitle = std::move(subtitle)};
     QV_CO_TRY(load.session, state->current_dlna_renderer());
-    load.media.mime = choose_dlna_mime(load.session->device.mimes, path_extension(file.item.file_name),
+    load.media.mime = choose_dlna_mime(load.session->device.get().mimes, path_extension(file.item.file_name),
                                        file.item.content_type);
     load.media.size = file.size;
     if (!options.hidden) load.media.title = options.title;
@@ -93,15 +92,15 @@ Task<Result<>> load_file(State state, DlnaTicket ticket, std::string path,
 }
 
 Task<Result<std::string>> load_conversion(State state, DlnaTicket ticket, cast::LoadOptions options) {
-    QV_CO_TRY(const auto turn, co_await ticket.wait_for_turn());
     Load load;
     QV_CO_TRY(load.session, state->current_dlna_renderer());
     const auto conversion = state->casting->conversions.current();
     if (!conversion) co_return fail("no conversion");
     const cast::ConversionStatus& status = conversion->status;
     if (status.target != cast::ConvertTarget::ts) co_return fail("not a conversion for this transport");
+    QV_CO_TRY(const auto turn, co_await ticket.wait_for_turn());
 
-    const std::string mime = choose_conversion_mime(load.session->device.mimes);
+    const std::string mime = choose_conversion_mime(load.session->device.get().mimes);
     load.media = {.mime = mime,
                   .duration = std::max(min_conversion_seconds, status.duration - status.start),
                   .converted = true};

@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "base/numbers.h"
@@ -14,7 +15,6 @@ namespace qv::dlna {
 
 using cast::LoadTicket;
 using net::Task;
-using SharedPosition = std::shared_ptr<const double>;
 
 namespace {
 
@@ -41,6 +41,8 @@ Task<Result<Poll>> poll_playback(Renderer renderer) {
 
 Task<Result<>> control_sound(SharedSession session, std::string action, std::optional<double> value) {
     if (!session->renderer.rendering_url()) co_return fail("device has no volume control");
+    const auto turn = co_await session->sound_turns.lock();
+    if (session->has_ended) co_return fail("not connected");
     if (action == "mute") {
         const bool mute = value > 0.5;
         QV_CO_TRY(co_await session->renderer.set_mute(mute));
@@ -101,36 +103,29 @@ Task<Result<>> start_playing(Renderer renderer, LoadTicket ticket, std::string m
     }
 }
 
-// A seek straight after Play is swallowed or refused, so it waits until the film runs. Returns whether it saw
-// that.
-Task<Result<bool>> seek_to_start(SharedSession session, LoadTicket ticket) {
-    const Renderer& renderer = session->renderer;
-    const auto deadline = net::time_after(seekable_timeout);
-    bool runs = false;
-    while (!runs && net::now() < deadline) {
+// A seek straight after Play is swallowed or refused, so it waits until the film runs, or has had its time.
+Task<> wait_while_opening(SharedSession session, std::function<bool()> is_wanted) {
+    while (is_wanted() && session->status.get().is_opening(net::now())) {
         co_await net::sleep_for(seekable_poll_interval);
-        QV_CO_TRY(ticket.check());
-        const auto poll = co_await poll_playback(renderer);
-        if (!poll) continue;
-        if (poll->transport.failed) co_return false;
-        // Somebody may have paused it there before it tells its own duration.
-        runs = poll->transport.state == "PAUSED_PLAYBACK" ||
-               (poll->transport.state == "PLAYING" &&
-                session->status.with([&](DlnaStatus& status) { return status.shows_loaded_film(*poll); }));
+        const auto poll = co_await poll_playback(session->renderer);
+        if (poll && poll->transport.failed) co_return;
+        if (poll) session->status.with([&](DlnaStatus& status) { status.shows_loaded_film(*poll); });
     }
-    QV_CO_TRY(ticket.check());
-    // The viewer may choose another place meanwhile.
-    Result<> sought;
-    for (double position = -1; sought && position != session->status.get().position;) {
-        position = session->status.get().position;
-        sought = co_await renderer.seek_renderer(position);
-    }
-    if (!sought) platform::log_line("[dlna] the film starts at its beginning: {}", sought.error().message());
-    co_return runs;
 }
 
-// Returns whether the film was seen playing.
-Task<Result<bool>> send_load(SharedSession session, LoadTicket ticket, MediaResource media) {
+Task<Result<>> seek_to_start(SharedSession session, DlnaTicket ticket) {
+    co_await wait_while_opening(session, [&] { return ticket.check().has_value(); });
+    QV_CO_TRY(ticket.check());
+    // The viewer may have chosen another place meanwhile: his seek follows the load.
+    const SharedFilm film = ticket.load->film;
+    const auto jump = session->status.get().sought.lock();
+    if (jump && jump->film == film) co_return Result<>();
+    const auto sought = co_await session->renderer.seek_renderer(film->start);
+    if (!sought) platform::log_line("[dlna] the film starts at its beginning: {}", sought.error().message());
+    co_return Result<>();
+}
+
+Task<Result<>> send_load(SharedSession session, DlnaTicket ticket, MediaResource media) {
     const Renderer& renderer = session->renderer;
     QV_CO_TRY(const PositionInfo former, co_await stop_former_film(renderer, ticket));
     const auto deadline = net::time_after(play_timeout);
@@ -140,51 +135,11 @@ Task<Result<bool>> send_load(SharedSession session, LoadTicket ticket, MediaReso
     if (!set) co_return fail(set.error());
     QV_CO_TRY(co_await start_playing(renderer, ticket, media.mime, deadline));
     session->status.with([&](DlnaStatus& status) {
-        status.has_sent_play = true;
         status.former = former;
+        status.opening_deadline = net::time_after(seekable_timeout);
     });
-    // The viewer may have chosen one since the load began.
-    if (session->status.get().position <= min_start_seconds) co_return false;
+    if (ticket.load->film->start <= min_start_seconds) co_return Result<>();
     co_return co_await seek_to_start(session, ticket);
-}
-
-// A load from the beginning does not wait until the film runs, so a seek behind it has to.
-bool comes_too_early(DlnaStatus& status, std::uint64_t load, net::Clock::time_point deadline) {
-    const bool is_opening = status.former && is_one_of(status.state, "buffering", "playing");
-    if (!is_opening || status.loads != load) return false;
-    if (net::now() < deadline) return true;
-    status.former.reset();  // it does not tell
-    return false;
-}
-
-// Returns the turn of a control behind all that were asked for before it. A seek may have to wait until the
-// film runs, while others pass it; and it gives way to a later one: then there is none.
-Task<std::optional<net::Mutex::Guard>> wait_for_turn(SharedSession session, SharedPosition sought,
-                                                     std::uint64_t load) {
-    if (!sought) co_return co_await session->control_lock->lock();
-    const auto deadline = net::time_after(seekable_timeout);
-    for (;;) {
-        std::optional<net::Mutex::Guard> turn = co_await session->control_lock->lock();
-        if (session->status.get().sought.lock() != sought) co_return std::nullopt;
-        const bool waits = !session->has_ended && session->status.with([&](DlnaStatus& status) {
-            return comes_too_early(status, load, deadline);
-        });
-        if (!waits) co_return turn;
-        turn.reset();
-        co_await net::sleep_for(seekable_poll_interval);
-    }
-}
-
-// Returns whether the control has been dealt with without a request.
-Result<bool> settle(DlnaStatus& status, std::string_view action, double target, std::uint64_t load) {
-    if (status.loads != load) return true;  // the next film has taken the place of the one it was meant for
-    const bool takes_pause_back = action == "play" && std::exchange(status.is_to_pause, false);
-    if (status.state != "loading") return false;
-    if (action == "pause" && !status.has_sent_play) return fail("the film is still being opened");
-    // The load ends with these.
-    if (action == "pause") status.is_to_pause = true;
-    if (action == "seek") status.note_seek(target);
-    return action != "play" || takes_pause_back || !status.has_sent_play;
 }
 
 Task<Result<>> send_control(Renderer renderer, std::string action, double target) {
@@ -193,36 +148,43 @@ Task<Result<>> send_control(Renderer renderer, std::string action, double target
     co_return co_await renderer.seek_renderer(target);
 }
 
-// For the viewer who has paused the film while it was loaded, unless a Play has had its turn since.
-Task<Result<>> pause_loaded_film(SharedSession session) {
-    const auto turn = co_await session->control_lock->lock();
-    if (session->has_ended || !session->status.get().is_to_pause) co_return Result<>();
-    QV_CO_TRY(co_await session->renderer.pause());
-    session->status.with([](DlnaStatus& status) { status.note_state("paused", net::now()); });
-    co_return Result<>();
+struct FilmControl {
+    std::string action;
+    SharedFilm film;  // that it is meant for
+    std::optional<Turn> turn;
+    std::shared_ptr<const Jump> jump;  // of a seek
+    bool is_early = false;             // the film was still being loaded
+};
+
+bool is_wanted(const SharedSession& session, const FilmControl& control) {
+    if (session->has_ended) return false;
+    const DlnaStatus status = session->status.get();
+    if (control.jump) return status.film == control.film && status.sought.lock() == control.jump;
+    // If the film has failed to come, the one before plays on.
+    return status.film->number <= control.film->number;
 }
 
-// `sought` is the target of a seek, and nullptr for others.
-Task<Result<>> take_control(SharedSession session, std::string action, std::optional<double> value,
-                            SharedPosition sought, std::uint64_t load) {
-    const double target = sought ? *sought : 0;
-    const auto turn = co_await wait_for_turn(session, sought, load);
-    if (!turn) co_return Result<>();
+Task<Result<>> control_film(SharedSession session, FilmControl control) {
+    const auto turn = std::move(control.turn);  // which ends with this task, and not with whoever awaits it
+    const auto before = co_await turn->before->lock();
+    const auto is_still_wanted = [&] { return is_wanted(session, control); };
+    if (control.jump) co_await wait_while_opening(session, is_still_wanted);
     if (session->has_ended) co_return fail("not connected");
-    if (is_one_of(action, "volume", "mute")) co_return co_await control_sound(session, action, value);
-    if (!is_one_of(action, "play", "pause", "seek")) co_return fail("unknown action " + action);
+    if (!is_still_wanted()) co_return Result<>();
 
-    QV_CO_TRY(const bool is_settled,
-              session->status.with([&](DlnaStatus& status) { return settle(status, action, target, load); }));
-    if (is_settled) co_return Result<>();
-    QV_CO_TRY(co_await send_control(session->renderer, action, target));
+    const double target = control.jump ? control.jump->target : 0;
+    const auto sent = co_await send_control(session->renderer, control.action, target);
+    // A film that was loaded plays by itself, and some renderers refuse to be told.
+    if (!sent && !(control.is_early && control.action == "play")) co_return sent;
     session->status.with([&](DlnaStatus& status) {
-        if (status.loads != load) return;
-        if (action == "seek") return status.note_seek(target);
-        status.note_state(action == "play" ? "playing" : "paused", net::now());
+        if (status.film != control.film) return;
+        if (control.jump) return status.note_seek(target);
+        status.note_state(control.action == "play" ? "playing" : "paused", net::now());
     });
     co_return Result<>();
 }
+
+Task<Result<>> refuse(std::string reason) { co_return fail(std::move(reason)); }
 
 }  // namespace
 
@@ -236,69 +198,70 @@ Task<> wait_while_busy(Renderer renderer, LoadTicket ticket, std::chrono::millis
     }
 }
 
-Task<> poll_into_status(SharedSession session) {
+Task<bool> poll_into_status(SharedSession session) {
     const std::uint64_t revision = session->status.get().revision;
     const auto began = net::now();
     auto poll = co_await poll_playback(session->renderer);
     if (!poll) {
         const auto time = std::max<net::Clock::duration>(net::now() - began, poll_interval);
         session->status.with([&](DlnaStatus& status) { status.unanswered_time += time; });
-        co_return;
+        co_return false;
     }
     poll->revision = revision;
     if (session->renderer.rendering_url()) {
         const auto volume = co_await session->renderer.volume();
         if (volume) poll->volume = *volume / full_volume;
     }
-    session->status.with([&](DlnaStatus& status) { status.apply(*poll); });
+    co_return session->status.with([&](DlnaStatus& status) {
+        const bool has_missed_seek = status.has_missed_seek(*poll);
+        if (!has_missed_seek) status.apply(*poll);
+        return has_missed_seek;
+    });
 }
 
 Task<> run_dlna_session(SharedSession session) {
     for (net::Interval polls(poll_interval);;) {
         co_await polls.tick();
-        co_await poll_into_status(session);
+        if (!co_await poll_into_status(session)) continue;
+        static_cast<void>(co_await control_renderer(session, "seek", session->status.get().position));
     }
 }
 
 Task<Result<>> control_renderer(SharedSession session, std::string action, std::optional<double> value) {
-    SharedPosition sought;
-    if (action == "seek") sought = std::make_shared<const double>(valid_position(value.value_or(0)));
-    const std::uint64_t load = session->status.with([&](DlnaStatus& status) {
-        if (sought) status.sought = sought;
-        return status.loads;
+    if (is_one_of(action, "volume", "mute"))
+        return control_sound(std::move(session), std::move(action), value);
+    if (!is_one_of(action, "play", "pause", "seek")) return refuse("unknown action " + action);
+    FilmControl control{.action = std::move(action)};
+    session->status.with([&](DlnaStatus& status) {
+        control.film = status.newest_film();
+        control.turn = control.film->take_turn();
+        control.is_early = control.film != status.film || status.state == "loading";
+        if (control.action != "seek") return;
+        control.jump = std::make_shared<const Jump>(Jump{control.film, valid_position(value.value_or(0))});
+        status.sought = control.jump;
     });
-    return take_control(std::move(session), std::move(action), value, std::move(sought), load);
+    return control_film(std::move(session), std::move(control));
 }
 
-Task<Result<>> load_on_renderer(SharedSession session, LoadTicket ticket, MediaResource media,
-                                double position) {
-    // In one step, which drops the start that this load has noted but none that a newer one notes.
+Task<Result<>> load_on_renderer(SharedSession session, DlnaTicket ticket, MediaResource media) {
+    std::optional<Turn> former;
     const auto begun = session->status.with([&](DlnaStatus& status) {
         auto current = ticket.check();
-        if (current) status.begin_load(media.url, valid_position(position), media.duration);
+        if (!current) return current;
+        former = status.film->take_turn();
+        status.begin_load(ticket.load->film, media.url, media.duration);
         return current;
     });
     if (!begun) co_return begun;
     // A control that is under way must not reach the next film.
-    static_cast<void>(co_await net::with_timeout(control_timeout, session->control_lock->lock()));
-    const auto has_played = co_await send_load(session, ticket, std::move(media));
-    if (has_played) {
-        const bool is_to_pause = session->status.with([&](DlnaStatus& status) {
-            status.accept_load(*has_played);
-            return status.is_to_pause;
-        });
-        if (!is_to_pause) co_return Result<>();
-        const auto paused = co_await net::with_timeout(control_timeout, pause_loaded_film(session));
-        if (!paused) platform::log_line("[dlna] the film plays on: {}", paused.error().message());
-        co_return Result<>();
-    }
+    static_cast<void>(co_await net::with_timeout(control_timeout, former->before->lock()));
+    const auto loaded = co_await send_load(session, ticket, std::move(media));
     // Whoever superseded it may have taken the media away, which is no fault of the renderer.
-    if (const auto current = ticket.check(); !current) {
-        session->status.with([&](DlnaStatus& status) { status.accept_load(true); });
-        co_return current;
-    }
-    session->status.with([](DlnaStatus& status) { status.fail_load(); });
-    co_return fail(has_played.error());
+    const auto current = loaded ? Result<>() : ticket.check();
+    session->status.with(
+        [&](DlnaStatus& status) { loaded || !current ? status.accept_load() : status.fail_load(); });
+    if (!current) co_return current;
+    co_return loaded;
 }
 
 }  // namespace qv::dlna

@@ -16,20 +16,27 @@
 namespace qv::dlna {
 
 struct DlnaSession {
-    DlnaSession(DeviceClient client, DlnaDeviceInfo chosen,
-                std::shared_ptr<net::Mutex> lock = std::make_shared<net::Mutex>())
-        : device(std::move(chosen)),
-          renderer(std::move(client), device.control_url, device.rendering_url),
-          control_lock(std::move(lock)) {}
+    DlnaSession(DeviceClient client, DlnaDeviceInfo chosen)
+        : renderer(std::move(client), chosen.control_url, chosen.rendering_url), device(std::move(chosen)) {}
 
-    const DlnaDeviceInfo device;
+    // Has the controls wait for those of the other one.
+    void follow(DlnaSession& other) {
+        sound_turns = other.sound_turns;
+        const auto last = other.status.with([](DlnaStatus& before) { return before.film->last_turn; });
+        status.with([&](DlnaStatus& now) { now.film->last_turn = last; });
+    }
+
     const Renderer renderer;
+    platform::Locked<DlnaDeviceInfo> device;
     platform::Locked<DlnaStatus> status;
-    // Makes controls take turns, in all sessions on this renderer.
-    const std::shared_ptr<net::Mutex> control_lock;
-    std::atomic<bool> has_ended = false;  // then those that still wait are not sent
+    net::Mutex sound_turns;               // of the controls of volume and mute
+    std::atomic<bool> has_ended = false;  // then controls that still wait are not sent
 };
 using SharedSession = std::shared_ptr<DlnaSession>;
+
+struct DlnaTicket : cast::LoadTicket {
+    std::shared_ptr<const FilmLoad> load;
+};
 
 // Waits until the renderer does none of this, but not for longer than `timeout` and a request, nor once the
 // ticket is superseded. Some crash if they are to stop while they still open a film.
@@ -37,19 +44,19 @@ enum class Busy { opening, opening_or_playing };
 net::Task<> wait_while_busy(Renderer renderer, cast::LoadTicket ticket, std::chrono::milliseconds timeout,
                             Busy with);
 
-// Polls the renderer into the status once.
-net::Task<> poll_into_status(SharedSession session);
-// Does so again and again. Never ends by itself.
+// Polls the renderer into the status once. Returns whether it has opened the film only now, and swallowed the
+// seek to the status's position.
+net::Task<bool> poll_into_status(SharedSession session);
+// Does so again and again, and repeats that seek. Never ends by itself.
 net::Task<> run_dlna_session(SharedSession session);
 
-// "play", "pause", "seek", "volume" or "mute". The first three are meant for the film of the moment: if the
-// next one takes its place before their turn, they are not sent. The call itself, before the task runs, notes
-// which film that is and where a seek leads.
+// "play", "pause", "seek", "volume" or "mute". The first three are meant for the film that was loaded last,
+// and wait until it is loaded; if the next one takes its place before their turn, they are not sent. The call
+// itself, before the task runs, notes which film that is and where a seek leads.
 net::Task<Result<>> control_renderer(SharedSession session, std::string action, std::optional<double> value);
 
-// Has the renderer play the media from `position`. The caller holds the ticket's turn. Fails with
+// Has the renderer play the media from the film's start. The caller holds the ticket's turn. Fails with
 // "superseded", "refused:set_uri:MIME:…", "refused:play:MIME:…" or the words of a failed request.
-net::Task<Result<>> load_on_renderer(SharedSession session, cast::LoadTicket ticket, MediaResource media,
-                                     double position);
+net::Task<Result<>> load_on_renderer(SharedSession session, DlnaTicket ticket, MediaResource media);
 
 }  // namespace qv::dlna

@@ -16,6 +16,7 @@ constexpr unsigned max_idle_polls = 70;
 // The last poll before the end may be a second old, and tells whole seconds.
 constexpr double min_end_margin_seconds = 2.5;
 constexpr double max_end_margin_seconds = 8;
+constexpr double max_seek_error_seconds = 1;
 
 bool is_near_end(double position, double duration) {
     return duration > 0 &&
@@ -25,11 +26,19 @@ bool is_near_end(double position, double duration) {
 // Whether a poll tells of the next film by now. The place of the former one stands still.
 bool is_next(const Poll& poll, const PositionInfo& former) {
     const PositionInfo& told = poll.position;
+    const bool plays = poll.transport.state == "PLAYING";
+    if (!plays && poll.transport.state != "PAUSED_PLAYBACK") return false;
     if (told.duration > 0 && told.duration != former.duration) return true;
-    return poll.transport.state == "PLAYING" && told.position > 0.0 && told.position != former.position;
+    return plays && told.position > 0.0 && told.position != former.position;
 }
 
 }  // namespace
+
+Turn Film::take_turn() {
+    auto turn = std::make_shared<net::Mutex>();
+    auto own = turn->try_lock().value();
+    return {std::exchange(last_turn, std::move(turn)), std::move(own)};
+}
 
 double valid_position(double seconds) { return std::isfinite(seconds) && seconds > 0 ? seconds : 0; }
 
@@ -39,27 +48,41 @@ void DlnaStatus::set_state(std::string next) {
     if (state == "error") error = "load_failed";
 }
 
-void DlnaStatus::begin_load(std::string url, double start, double known_duration) {
+std::shared_ptr<const FilmLoad> DlnaStatus::expect_film(std::uint64_t number, double start) {
+    auto expected = std::make_shared<Film>(Film{number, valid_position(start)});
+    Turn turn = expected->take_turn();
+    auto load = std::make_shared<const FilmLoad>(FilmLoad{std::move(expected), std::move(turn)});
+    std::erase_if(loads, [](const auto& other) { return other.expired(); });
+    loads.push_back(load);
+    return load;
+}
+
+SharedFilm DlnaStatus::newest_film() const {
+    SharedFilm newest = film;
+    for (const auto& other : loads) {
+        if (const auto load = other.lock(); load && load->film->number > newest->number) newest = load->film;
+    }
+    return newest;
+}
+
+void DlnaStatus::begin_load(SharedFilm loaded, std::string url, double known_duration) {
     set_state("loading");
-    ++loads;
-    has_sent_play = is_to_pause = false;
+    film = std::move(loaded);
     former.reset();
     loaded_url = std::move(url);
     names_loaded_url = is_taken_over = false;
     duration = known_duration;
-    note_seek(start);
+    note_seek(film->start);
     last_told = {};
     awaits_first_play = true;
     idle_polls = 0;
     unanswered_time = {};
-    next_start.reset();
-    sought.reset();
 }
 
-void DlnaStatus::accept_load(bool has_played) {
+void DlnaStatus::accept_load() {
     ++revision;
     set_state("buffering");
-    awaits_first_play = !has_played;
+    awaits_first_play = former.has_value();
 }
 
 void DlnaStatus::fail_load() {
@@ -144,10 +167,25 @@ double DlnaStatus::position_now(net::Clock::time_point now) const {
 }
 
 std::optional<double> DlnaStatus::asked_position() const {
-    if (const auto start = next_start.lock()) return *start;
-    if (const auto target = sought.lock()) return within_film(*target);
+    const SharedFilm newest = newest_film();
+    const auto jump = sought.lock();
+    if (jump && jump->film == newest) return newest == film ? within_film(jump->target) : jump->target;
+    if (newest != film) return newest->start;
     if (state == "loading") return position;
     return std::nullopt;
+}
+
+bool DlnaStatus::has_film() const {
+    return asked_position() || (is_one_of(state, "buffering", "playing", "paused") && !is_unreachable());
+}
+
+bool DlnaStatus::is_opening(net::Clock::time_point now) const {
+    return former && now < opening_deadline && !is_one_of(state, "stopped", "ended", "error");
+}
+
+bool DlnaStatus::has_missed_seek(const Poll& poll) {
+    return state != "loading" && poll.revision == revision && former && shows_loaded_film(poll) &&
+           !sought.lock() && poll.position.position.value_or(0) < position - max_seek_error_seconds;
 }
 
 }  // namespace qv::dlna

@@ -6,7 +6,9 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
+#include "net/sync.h"
 #include "net/timer.h"
 #include "src/dlna/renderer/renderer.h"
 
@@ -23,6 +25,35 @@ struct Poll {
 // 0 for what is none.
 double valid_position(double seconds);
 
+// A place in the queue of those who want something of a film, taken in their call. It ends with the object.
+struct Turn {
+    std::shared_ptr<net::Mutex> before;  // free when all have had their turn who came before
+    net::Mutex::Guard own;
+};
+
+// A film from the call that loads it on. The status guards it.
+struct Film {
+    std::uint64_t number = 0;  // they count up in the order of the calls
+    double start = 0;
+    std::shared_ptr<net::Mutex> last_turn = std::make_shared<net::Mutex>();
+
+    // The load has the first one, and the others go to the controls that are meant for the film.
+    Turn take_turn();
+};
+using SharedFilm = std::shared_ptr<Film>;
+
+// Only the load itself holds this, so it is gone when the load has ended, in whatever way.
+struct FilmLoad {
+    SharedFilm film;
+    Turn turn;
+};
+
+// The like of a seek.
+struct Jump {
+    SharedFilm film;
+    double target = 0;
+};
+
 struct DlnaStatus {
     // "connecting", "loading", "buffering", "playing", "paused", "stopped", "ended" or "error"
     std::string state = "connecting";
@@ -36,28 +67,27 @@ struct DlnaStatus {
     bool muted = false;
 
     std::uint64_t revision = 0;
-    std::uint64_t loads = 0;     // begun so far: tells which film a control was meant for
-    bool has_sent_play = false;  // the load; one before that would start the film before
-    bool is_to_pause = false;    // the load, at its end: paused before, some forget the jump to its start
+    SharedFilm film = std::make_shared<Film>();        // on the renderer
+    std::vector<std::weak_ptr<const FilmLoad>> loads;  // those that have not begun yet are among them
+    std::weak_ptr<const Jump> sought;                  // the last one
     // What the renderer told of the film before. Set from the load's Play on, until it tells of the loaded
     // one.
     std::optional<PositionInfo> former;
-    bool awaits_first_play = false;  // STOPPED is not yet the end …
-    unsigned idle_polls = 0;         // … until so many in a row have said so
+    net::Clock::time_point opening_deadline;  // then it may have opened the film, and just not tell
+    bool awaits_first_play = false;           // STOPPED is not yet the end …
+    unsigned idle_polls = 0;                  // … until so many in a row have said so
     std::string loaded_url;
     bool names_loaded_url = false;           // only then does another address tell of another film
     bool is_taken_over = false;              // it plays what somebody else has loaded
     net::Clock::duration unanswered_time{};  // that the last polls have taken, all without an answer
 
-    // Where the viewer wants to be, from his call on: the start of the load that has not begun yet, and the
-    // target of the last seek. Only the load or the seek itself holds the number, so it is gone when that has
-    // ended, in whatever way.
-    std::weak_ptr<const double> next_start;
-    std::weak_ptr<const double> sought;
+    std::shared_ptr<const FilmLoad> expect_film(std::uint64_t number, double start);
+    // That of the last load called, unless this has failed before it began.
+    SharedFilm newest_film() const;
 
     // While the state is "loading", polls tell nothing about playback: they may show the film before.
-    void begin_load(std::string url, double start, double known_duration);
-    void accept_load(bool has_played);
+    void begin_load(SharedFilm loaded, std::string url, double known_duration);
+    void accept_load();
     void fail_load();
 
     void note_state(std::string requested, net::Clock::time_point now);
@@ -70,6 +100,12 @@ struct DlnaStatus {
     double position_now(net::Clock::time_point now) const;
     // Where the viewer wants to be, while the renderer need not be there yet: polls know nothing of it.
     std::optional<double> asked_position() const;
+    // Whether the renderer plays something, or is to.
+    bool has_film() const;
+    // Whether it may still open the film, and would swallow a seek.
+    bool is_opening(net::Clock::time_point now) const;
+    // Whether this poll is the first to tell of the film though a seek had to be sent before.
+    bool has_missed_seek(const Poll& poll);
 
 private:
     void set_state(std::string next);

@@ -93,6 +93,7 @@ TEST_F(MediaServerTest, ServesOneItemAtATime) {
     const std::string first = serve(file_item(*cache, film, true));
     EXPECT_THAT(first, MatchesRegex(R"(.*/c/[0-9a-f]{32}/[0-9a-f]{32}\.gz)"));
     const LoadTicket overtaken = loads.take_ticket();
+    loads.supersede_all();
     const std::string second = serve(torrent_item({"hash", 0}, ".secret", true));
     EXPECT_THAT(second, MatchesRegex(".*/[0-9a-f]{32}"));
     EXPECT_EQ(test::failure_of(server.serve_to_device(overtaken, {127, 0, 0, 1}, {})), "superseded");
