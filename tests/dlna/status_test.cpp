@@ -57,7 +57,7 @@ TEST_F(RendererStatus, TheFilmBeforeDoesNotShowThroughALoad) {
     const Poll late{status.revision, {"PLAYING"}, {99, 100}};
     status.former.emplace();
     status.accept_load();
-    status.apply(late);
+    EXPECT_FALSE(status.apply(late));
     EXPECT_EQ(poll("STOPPED"), "buffering");
     EXPECT_EQ(status.position, 30);
 
@@ -83,6 +83,17 @@ TEST_F(RendererStatus, TheLengthOfTheFilmBeforeIsNotTaken) {
     EXPECT_EQ(status.position + status.duration, 0);
     poll("PAUSED_PLAYBACK", 0, 90);
     EXPECT_EQ(status.duration, 90);
+}
+
+TEST_F(RendererStatus, ASeekWaitsForAnOpeningFilmWhileThatCanTell) {
+    status.begin_load(film(0), "u", 0);
+    status.former.emplace();
+    status.opening_deadline = start + 12s;
+    status.accept_load();
+    EXPECT_TRUE(status.is_opening(start + 11s));
+    poll("PAUSED_PLAYBACK");
+    EXPECT_TRUE(status.is_opening(start + 900ms));
+    EXPECT_FALSE(status.is_opening(start + 1s));
 }
 
 TEST_F(RendererStatus, AFilmThatNeverPlaysIsGivenUp) {

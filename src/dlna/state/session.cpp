@@ -212,11 +212,7 @@ Task<bool> poll_into_status(SharedSession session) {
         const auto volume = co_await session->renderer.volume();
         if (volume) poll->volume = *volume / full_volume;
     }
-    co_return session->status.with([&](DlnaStatus& status) {
-        const bool has_missed_seek = status.has_missed_seek(*poll);
-        if (!has_missed_seek) status.apply(*poll);
-        return has_missed_seek;
-    });
+    co_return session->status.with([&](DlnaStatus& status) { return status.apply(*poll); });
 }
 
 Task<> run_dlna_session(SharedSession session) {

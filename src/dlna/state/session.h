@@ -44,10 +44,9 @@ enum class Busy { opening, opening_or_playing };
 net::Task<> wait_while_busy(Renderer renderer, cast::LoadTicket ticket, std::chrono::milliseconds timeout,
                             Busy with);
 
-// Polls the renderer into the status once. Returns whether it has opened the film only now, and swallowed the
-// seek to the status's position.
+// Polls the renderer into the status once, and returns what DlnaStatus::apply does.
 net::Task<bool> poll_into_status(SharedSession session);
-// Does so again and again, and repeats that seek. Never ends by itself.
+// Does so again and again, and repeats a swallowed seek. Never ends by itself.
 net::Task<> run_dlna_session(SharedSession session);
 
 // "play", "pause", "seek", "volume" or "mute". The first three are meant for the film that was loaded last,

@@ -17,6 +17,8 @@ constexpr unsigned max_idle_polls = 70;
 constexpr double min_end_margin_seconds = 2.5;
 constexpr double max_end_margin_seconds = 8;
 constexpr double max_seek_error_seconds = 1;
+// A paused film may not tell that it is open.
+constexpr std::chrono::seconds max_paused_opening{1};
 
 bool is_near_end(double position, double duration) {
     return duration > 0 &&
@@ -106,14 +108,22 @@ double DlnaStatus::within_film(double seconds) const {
     return duration > 0 ? std::min(seconds, duration) : seconds;
 }
 
-void DlnaStatus::apply(const Poll& poll) {
+bool DlnaStatus::apply(const Poll& poll) {
     unanswered_time = {};
-    if (poll.revision != revision) return;
+    if (poll.revision != revision) return false;
     if (poll.volume) {
         volume = *poll.volume;
         volume_known = true;
     }
-    if (state != "loading") apply_transport(poll);
+    if (state == "loading") return false;
+    const bool was_opening = former.has_value();
+    const double wanted = position;
+    apply_transport(poll);
+    const bool has_opened = was_opening && !former;
+    const double reached = poll.position.position.value_or(0) + max_seek_error_seconds;
+    if (!has_opened || sought.lock() || reached >= wanted) return false;
+    note_seek(wanted);
+    return true;
 }
 
 bool DlnaStatus::shows_another_film(const std::string& url) {
@@ -153,6 +163,9 @@ void DlnaStatus::apply_position(const Poll& poll) {
 }
 
 bool DlnaStatus::shows_loaded_film(const Poll& poll) {
+    if (poll.transport.state == "PAUSED_PLAYBACK") {
+        opening_deadline = std::min(opening_deadline, poll.measured_at + max_paused_opening);
+    }
     if (former && is_next(poll, *former)) former.reset();
     return !former;
 }
@@ -181,11 +194,6 @@ bool DlnaStatus::has_film() const {
 
 bool DlnaStatus::is_opening(net::Clock::time_point now) const {
     return former && now < opening_deadline && !is_one_of(state, "stopped", "ended", "error");
-}
-
-bool DlnaStatus::has_missed_seek(const Poll& poll) {
-    return state != "loading" && poll.revision == revision && former && shows_loaded_film(poll) &&
-           !sought.lock() && poll.position.position.value_or(0) < position - max_seek_error_seconds;
 }
 
 }  // namespace qv::dlna

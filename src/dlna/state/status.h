@@ -92,7 +92,8 @@ struct DlnaStatus {
 
     void note_state(std::string requested, net::Clock::time_point now);
     void note_seek(double target);
-    void apply(const Poll& poll);
+    // Returns whether the renderer has opened the film only now, and swallowed the seek to `position`.
+    bool apply(const Poll& poll);
 
     // Whether the renderer tells of the loaded film by now, in this poll or an earlier one.
     bool shows_loaded_film(const Poll& poll);
@@ -104,8 +105,6 @@ struct DlnaStatus {
     bool has_film() const;
     // Whether it may still open the film, and would swallow a seek.
     bool is_opening(net::Clock::time_point now) const;
-    // Whether this poll is the first to tell of the film though a seek had to be sent before.
-    bool has_missed_seek(const Poll& poll);
 
 private:
     void set_state(std::string next);
