@@ -339,8 +339,9 @@ TEST_F(ListedRenderer, ADisconnectDropsWaitingControlsAndLeavesTheFilmOfAnotherP
         expect(await ask("dlnaLoadUrl", { url: "http://10.0.0.9/a.mp4", mime: "video/mp4" }), null);
         await becomes("playing");
         expect(await ask("dlnaControl", "pause"), null);  // now another player loads its film
-        const answers = [ask("dlnaControl", "pause"), ask("dlnaControl", "play"), ask("dlnaDisconnect")];
-        expect((await Promise.all(answers)).slice(1), ["!not connected", 0]))");
+        ask("dlnaControl", "pause");
+        await sleep(50);  // so that it is under way
+        expect(await Promise.all([ask("dlnaControl", "play"), ask("dlnaDisconnect")]), ["!not connected", 0]))");
     EXPECT_EQ(plays, 1);
     EXPECT_EQ(stops, 1);  // the load's
 }

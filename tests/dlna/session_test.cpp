@@ -129,7 +129,7 @@ TEST_F(StubbornRenderer, GetsWhatWasAskedForDuringALoadOnceTheFilmRuns) {
         {65, {{"pause", 0}}, "Play Seek0:01:05 Pause "},
         {65, {{"seek", 10}, {"seek", 20}, {"pause", 0}}, "Play Seek0:00:20 Pause "},
         {0, {{"seek", 20}, {"pause", 0}}, "Play Seek0:00:20 Pause "},
-        {0, {{"pause", 0}, {"play", 0}}, "Play Pause Play "},
+        {0, {{"pause", 0}, {"play", 0}}, "Play Play "},
     };
     for (const Case& wanted : cases) {
         std::vector<net::JoinHandle<Result<>>> controls;

@@ -118,8 +118,8 @@ Task<Result<>> seek_to_start(SharedSession session, DlnaTicket ticket) {
     QV_CO_TRY(ticket.check());
     // The viewer may have chosen another place meanwhile: his seek follows the load.
     const SharedFilm film = ticket.load->film;
-    const auto jump = session->status.get().sought.lock();
-    if (jump && jump->film == film) co_return Result<>();
+    const auto seek = session->status.get().sought.lock();
+    if (seek && seek->film == film) co_return Result<>();
     const auto sought = co_await session->renderer.seek_renderer(film->start);
     if (!sought) platform::log_line("[dlna] the film starts at its beginning: {}", sought.error().message());
     co_return Result<>();
@@ -142,43 +142,43 @@ Task<Result<>> send_load(SharedSession session, DlnaTicket ticket, MediaResource
     co_return co_await seek_to_start(session, ticket);
 }
 
-Task<Result<>> send_control(Renderer renderer, std::string action, double target) {
-    if (action == "play") co_return co_await renderer.play();
-    if (action == "pause") co_return co_await renderer.pause();
-    co_return co_await renderer.seek_renderer(target);
-}
-
 struct FilmControl {
     std::string action;
-    SharedFilm film;  // that it is meant for
+    std::shared_ptr<const Wish> wish;
     std::optional<Turn> turn;
-    std::shared_ptr<const Jump> jump;  // of a seek
-    bool is_early = false;             // the film was still being loaded
+    bool is_early = false;  // the film was still being opened
 };
 
+Task<Result<>> send_control(Renderer renderer, std::string action, double position) {
+    if (action == "play") co_return co_await renderer.play();
+    if (action == "pause") co_return co_await renderer.pause();
+    co_return co_await renderer.seek_renderer(position);
+}
+
+// Not once the next film or a later control of its kind has taken its place.
 bool is_wanted(const SharedSession& session, const FilmControl& control) {
     if (session->has_ended) return false;
     const DlnaStatus status = session->status.get();
-    if (control.jump) return status.film == control.film && status.sought.lock() == control.jump;
+    const SharedFilm& film = control.wish->film;
+    if (control.action == "seek") return status.film == film && status.sought.lock() == control.wish;
     // If the film has failed to come, the one before plays on.
-    return status.film->number <= control.film->number;
+    return status.film->number <= film->number && status.played.lock() == control.wish;
 }
 
 Task<Result<>> control_film(SharedSession session, FilmControl control) {
     const auto turn = std::move(control.turn);  // which ends with this task, and not with whoever awaits it
     const auto before = co_await turn->before->lock();
     const auto is_still_wanted = [&] { return is_wanted(session, control); };
-    if (control.jump) co_await wait_while_opening(session, is_still_wanted);
+    if (control.action == "seek") co_await wait_while_opening(session, is_still_wanted);
     if (session->has_ended) co_return fail("not connected");
     if (!is_still_wanted()) co_return Result<>();
 
-    const double target = control.jump ? control.jump->target : 0;
-    const auto sent = co_await send_control(session->renderer, control.action, target);
+    const auto sent = co_await send_control(session->renderer, control.action, control.wish->position);
     // A film that was loaded plays by itself, and some renderers refuse to be told.
     if (!sent && !(control.is_early && control.action == "play")) co_return sent;
     session->status.with([&](DlnaStatus& status) {
-        if (status.film != control.film) return;
-        if (control.jump) return status.note_seek(target);
+        if (status.film != control.wish->film) return;
+        if (control.action == "seek") return status.note_seek(control.wish->position);
         status.note_state(control.action == "play" ? "playing" : "paused", net::now());
     });
     co_return Result<>();
@@ -229,12 +229,11 @@ Task<Result<>> control_renderer(SharedSession session, std::string action, std::
     if (!is_one_of(action, "play", "pause", "seek")) return refuse("unknown action " + action);
     FilmControl control{.action = std::move(action)};
     session->status.with([&](DlnaStatus& status) {
-        control.film = status.newest_film();
-        control.turn = control.film->take_turn();
-        control.is_early = control.film != status.film || status.state == "loading";
-        if (control.action != "seek") return;
-        control.jump = std::make_shared<const Jump>(Jump{control.film, valid_position(value.value_or(0))});
-        status.sought = control.jump;
+        const SharedFilm film = status.newest_film();
+        control.wish = std::make_shared<const Wish>(Wish{film, valid_position(value.value_or(0))});
+        (control.action == "seek" ? status.sought : status.played) = control.wish;
+        control.turn = film->take_turn();
+        control.is_early = film != status.film || status.state == "loading" || status.is_opening(net::now());
     });
     return control_film(std::move(session), std::move(control));
 }

@@ -181,8 +181,8 @@ double DlnaStatus::position_now(net::Clock::time_point now) const {
 
 std::optional<double> DlnaStatus::asked_position() const {
     const SharedFilm newest = newest_film();
-    const auto jump = sought.lock();
-    if (jump && jump->film == newest) return newest == film ? within_film(jump->target) : jump->target;
+    const auto seek = sought.lock();
+    if (seek && seek->film == newest) return newest == film ? within_film(seek->position) : seek->position;
     if (newest != film) return newest->start;
     if (state == "loading") return position;
     return std::nullopt;

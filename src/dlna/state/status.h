@@ -48,10 +48,10 @@ struct FilmLoad {
     Turn turn;
 };
 
-// The like of a seek.
-struct Jump {
+// What a control is to do. Only that itself holds this.
+struct Wish {
     SharedFilm film;
-    double target = 0;
+    double position = 0;  // of a seek
 };
 
 struct DlnaStatus {
@@ -69,7 +69,8 @@ struct DlnaStatus {
     std::uint64_t revision = 0;
     SharedFilm film = std::make_shared<Film>();        // on the renderer
     std::vector<std::weak_ptr<const FilmLoad>> loads;  // those that have not begun yet are among them
-    std::weak_ptr<const Jump> sought;                  // the last one
+    std::weak_ptr<const Wish> sought;                  // the last seek
+    std::weak_ptr<const Wish> played;                  // the last play or pause
     // What the renderer told of the film before. Set from the load's Play on, until it tells of the loaded
     // one.
     std::optional<PositionInfo> former;
