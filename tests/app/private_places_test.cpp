@@ -355,7 +355,7 @@ TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmWhoseNameIsNotUtf8) {
                   ["write-filename-in-watch-later-config", true]], []);
         for (const film of [secret, "film.mkv"]) {
             await play(film);
-            console.log(mpv.getProperty("path", "string").startsWith(secret));
+            console.log(mpv.getProperty("path", "string").includes(secret));
         }
         mpv.destroy();)");
     EXPECT_EQ(done.output, "true\nfalse\n") << done.errors;

@@ -132,7 +132,7 @@ void KeptPlace::note_next_film() {
             for (const std::filesystem::path& file : place.files) {
                 if (auto found = read_former_place(file)) former.push_back(*std::move(found));
                 if (is_all_private) {
-                    set_place_aside(file, place.name);
+                    set_place_aside(file);
                 } else {  // a player may not have ended yet, whose mpv hangs in the film
                     bring_place_back(file, "", false);
                 }

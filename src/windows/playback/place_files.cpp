@@ -80,9 +80,9 @@ bool has_time(const fs::path& file) {
     return place.starts_with("start=") || place.contains("\nstart=");
 }
 
-// By itself, not since everything is private. With `Links::keep` it goes by the names alone.
-bool is_hidden(const std::string& film, platform::Links links = platform::Links::follow) {
-    const auto filter = media::forgotten_source_filter(media::private_media(), links);
+// By itself, not since everything is private.
+bool is_hidden(const std::string& film) {
+    const auto filter = media::forgotten_source_filter(media::private_media());
     return filter && filter(film);
 }
 
@@ -98,7 +98,7 @@ bool may_name_link(std::string_view source) {
 void take_up_last_place(const std::string& film, const fs::path& file) {
     std::error_code missing;  // counts as the oldest
     for (const platform::FolderEntry& entry : platform::readable_entries(file.parent_path())) {
-        if (entry.path == file || !is_place_file(entry.path)) continue;
+        if (entry.path == file || !is_place_file(entry.path.stem())) continue;
         const auto other = platform::read_label(entry.path, place_label);
         if (!other || media::streamed_torrent_file(*other) != media::streamed_torrent_file(film)) continue;
         const bool is_newer = fs::last_write_time(entry.path, missing) > fs::last_write_time(file, missing);
@@ -196,12 +196,8 @@ bool delete_place(const fs::path& file) {
     return false;
 }
 
-void set_place_aside(const fs::path& file, const std::string& film) {
+void set_place_aside(const fs::path& file) {
     const fs::path aside = aside_of(file);
-    if (is_hidden(film, platform::Links::keep)) {
-        delete_place(aside);
-        return;
-    }
     if (!platform::rename_path(file, aside) && !platform::path_exists(aside)) return;
     const Result<> copied = platform::copy_tree(aside, file);
     std::error_code unknown;  // mpv may compare it with that of the film

@@ -35,8 +35,8 @@ bool delete_place(const std::filesystem::path& file);
 void add_missing_time(const std::filesystem::path& file, double time);
 
 // mpv deletes a place as it opens the film. One from before everything became private for a while is set
-// aside meanwhile, or still is where mpv hangs in another player. That of a hidden film goes …
-void set_place_aside(const std::filesystem::path& file, const std::string& film);
+// aside meanwhile, or still is where mpv hangs in another player …
+void set_place_aside(const std::filesystem::path& file);
 // Where everything becomes private only while the film plays, its place from before has gone by then. So it
 // is read as the film is opened …
 struct FormerPlace {
