@@ -72,14 +72,18 @@ Result<T> RealPaths::ask_disk(const fs::path& path, std::function<Result<T>()> q
     if (late.size() >= max_overdue || late.contains(path.native())) return silence();
     const auto timeout = late.size() < max_waits ? timeout_ : std::min(timeout_, short_timeout);
 
+    std::promise<void> begin;  // a busy machine may take longer for that than a disk for its answer
+    const auto begun = begin.get_future();
     std::promise<Result<T>> promise;
     auto answer = promise.get_future();
-    const auto started =
-        pool_.run([shared = shared_, path, question, promise = std::move(promise)]() mutable {
+    const auto started = pool_.run(
+        [shared = shared_, path, question, begin = std::move(begin), promise = std::move(promise)]() mutable {
+            begin.set_value();
             promise.set_value(question());
             shared->overdue.with([&](Paths& overdue) { overdue.erase(path.native()); });
         });
     if (!started) return silence();
+    begun.wait_for(timeout_);
     const auto answered = [&](std::chrono::milliseconds within) {
         return answer.wait_for(within) == std::future_status::ready;
     };
