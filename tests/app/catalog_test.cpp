@@ -21,6 +21,9 @@ namespace {
 using testing::HasSubstr;
 
 struct CatalogInThePlayer : ScriptedPlayer {
+    // A search for a sound card can keep mpv from answering for seconds.
+    CatalogInThePlayer() { player.environment.push_back({"QVUI_MUTE", "1"}); }
+
     void route_to(const StandInService& service) {
         for (const auto& change : service.environment(player.folder / "trusted.pem")) {
             player.environment.push_back(change);
