@@ -7,7 +7,9 @@
 #include "platform/file_lock.h"
 #include "src/installer/release.h"
 #include "tests/app/player.h"
+#include "tests/support/eventually.h"
 #include "tests/support/film.h"
+#include "tests/support/mpv_remote.h"
 #include "tests/support/network_namespace.h"
 #include "tests/support/nginx.h"
 #include "tests/support/results.h"
@@ -112,10 +114,25 @@ TEST_F(PlayerUpdates, UnaskedAfterTheDelay) {
 }
 
 TEST_F(PlayerUpdates, KeepsThePlaceInTheFilmThatAnUnaskedOneEnds) {
+    RUN_IN_OWN_NETWORK();
     install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
     publish();
     make_film(player.folder / "film.mkv", "60");
-    player.environment.push_back({"QVUI_UPDATE_DELAY", "2"});
+    const auto socket = player.folder / "socket";
+    player.environment.push_back({"QVUI_MPV_EXTRA", "ao=null;input-ipc-server=" + socket.native()});
+    StandInService server;
+    for (const platform::FolderEntry& file : platform::readable_entries(releases)) {
+        server.answer_with("/" + file.path.filename().native(),
+                           [socket, path = file.path](const std::string&) {
+                               MpvRemote mpv(socket);  // nothing comes before the film plays
+                               EXPECT_TRUE(eventually([&] {
+                                   return mpv.command({"expand-text", "${?time-pos:yes}"}).text() == "yes";
+                               }));
+                               return http_answer(200, platform::read_file(path).value());
+                           });
+    }
+    player.environment.push_back({"QVUI_UPDATE_FEED", server.url()});
+    player.environment.push_back({"QVUI_UPDATE_DELAY", "0"});
     EXPECT_EQ(player.run({"film.mkv"}).exit_code, 0);
     const auto places = platform::readable_entries(player.folder / "data/mpv-home/watch_later");
     ASSERT_EQ(places.size(), 1) << log();
