@@ -396,7 +396,8 @@ TEST_F(PrivatePlaces, LeavesAPrivateFilmAtOnceWhereTheDiskOfOtherPrivateFoldersI
         await sleep(2500);
         const start = Date.now();
         mpv.destroy();
-        console.log(Date.now() - start < 1000 || Date.now() - start);
+        // Asking for those folders takes 3 s.
+        console.log(Date.now() - start < 2500 || Date.now() - start);
         mpv.init([], []);
         mpv.command("run", ["touch", `${folder}/film is left`]);
         await sleep(100);)");

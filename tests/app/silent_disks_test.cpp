@@ -32,6 +32,10 @@ using SilentDisks = test::Playback;
 using test::shell;
 using testing::HasSubstr;
 
+bool fills_the_screen() {
+    return shell("xdotool search --sync --onlyvisible --name . getwindowgeometry").contains("1920x1080");
+}
+
 TEST_F(SilentDisks, AnswersTheInterfaceWhileMpvReadsAListOnASilentDisk) {
     ASSERT_EQ(::mkfifo((player.folder / "films.m3u").c_str(), 0600), 0);
     const auto done = run(R"(
@@ -189,9 +193,6 @@ TEST_F(SilentDisks, OwnInterfaceLeavesAFilmInWhoseMiddleMpvHangs) {
     const double place = mpv.number("time-pos");
     ASSERT_TRUE(eventually([&] { return mpv.number("time-pos") > place + 1; }));  // the film plays again
 
-    const auto fills_the_screen = [&] {
-        return shell(find_window + ". getwindowgeometry").contains("1920x1080");
-    };
     mpv.set("fullscreen", true);
     EXPECT_TRUE(eventually(fills_the_screen));
     mpv.command({"playlist-move", "2", "1"});
@@ -217,6 +218,9 @@ TEST_F(SilentDisks, OwnInterfacePlaysALaterLaunchWhileMpvHangs) {
     test::make_film(player.folder / "first.mkv", "600");
     auto mpv = start({"first.mkv"});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    // Until the interface has followed all that came before: one that is behind has no time for a launch.
+    mpv.set("fullscreen", true);
+    ASSERT_TRUE(eventually(fills_the_screen));
     hang(mpv, list);
     EXPECT_EQ(player.run({"film.mkv"}).exit_code, 0);
     EXPECT_TRUE(eventually([&] {

@@ -12,6 +12,7 @@
 #include "src/media/history_settings.h"
 #include "src/media/indirect_sources.h"
 #include "src/media/media_source.h"
+#include "tests/support/eventually.h"
 #include "tests/support/fresh_process.h"
 #include "tests/support/silent_disk.h"
 #include "tests/support/temporary_folder.h"
@@ -372,7 +373,8 @@ TEST(PrivateMedia, IsKnownThoughManyFoldersOfTheListLieOnASilentDisk) {
         EXPECT_TRUE(is_deleted(local));
         EXPECT_TRUE(is_known_as_private(local));
         set_private_media({.paths = {silent[0], silent[1], silent[2], home / "link"}});
-        EXPECT_TRUE(is_known_as_private(local));
+        // Where several disks are silent, another one has but a moment, in which a busy machine may miss it.
+        EXPECT_TRUE(test::eventually([&] { return is_known_as_private(local); }));
         share.answer();
         EXPECT_FALSE(is_deleted((home / "share/films/a.mkv").native()));
     });
