@@ -180,6 +180,34 @@ TEST_F(StubbornRenderer, GetsTheSeekAgainThatItHasSwallowed) {
     EXPECT_GE(session->status.get().position, 200);
 }
 
+TEST_F(StubbornRenderer, GetsNoSwallowedSeekOnceTheNextFilmIsExpected) {
+    device.answer("/av", test::http_answer(200, "<e>" + playing + "</e>"));
+    const auto next = session->status.with([](DlnaStatus& status) {
+        status.begin_load(std::make_shared<Film>(Film{.start = 200}), "", 0);
+        status.former.emplace();
+        status.accept_load();
+        return status.expect_film(1, 50);
+    });
+    const net::AbortOnDrop polling(net::spawn(run_dlna_session(session)));
+    EXPECT_TRUE(test::eventually([&] { return session->status.get().state == "playing"; }));
+    EXPECT_EQ(session->status.get().asked_position(), 50);
+}
+
+TEST_F(StubbornRenderer, MayRefuseWhatItDoesAlreadyAndForAMoment) {
+    for (const bool is_paused : {true, false}) {
+        int pauses = 0;
+        device.answer_with("/av", [&](const std::string& request) {
+            const bool refuses = request.contains("#Pause") && (++pauses == 1 || is_paused);
+            const std::string state = is_paused ? "PAUSED_PLAYBACK" : "TRANSITIONING";
+            return refuses ? test::http_answer(500, "<e><errorCode>701</errorCode></e>")
+                           : test::http_answer(
+                                 200, "<e><CurrentTransportState>" + state + "</CurrentTransportState></e>");
+        });
+        EXPECT_TRUE(net::block_on(control_renderer(session, "pause", {})));
+        EXPECT_EQ(pauses, is_paused ? 1 : 2);
+    }
+}
+
 // It always says that it plays the first second.
 struct ConnectedRenderer : testing::Test {
     ConnectedRenderer() {

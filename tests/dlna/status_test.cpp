@@ -94,6 +94,8 @@ TEST_F(RendererStatus, ASeekWaitsForAnOpeningFilmWhileThatCanTell) {
     poll("PAUSED_PLAYBACK");
     EXPECT_TRUE(status.is_opening(start + 900ms));
     EXPECT_FALSE(status.is_opening(start + 1s));
+    poll("PAUSED_PLAYBACK", 20);  // where its own remote control has put it
+    EXPECT_FALSE(status.former);
 }
 
 TEST_F(RendererStatus, AFilmThatNeverPlaysIsGivenUp) {

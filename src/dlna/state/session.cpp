@@ -149,10 +149,33 @@ struct FilmControl {
     bool is_early = false;  // the film was still being opened
 };
 
+// A renderer may refuse to be told what it does already, or for a moment after the control before.
+Task<Result<>> play_or_pause(Renderer renderer, bool plays) {
+    for (bool is_first = true;; is_first = false) {
+        auto control = plays ? renderer.play() : renderer.pause();
+        auto sent = co_await std::move(control);
+        if (sent || !is_upnp_error(sent.error())) co_return sent;
+        const auto info = co_await renderer.transport_info();
+        if (info && info->state == (plays ? "PLAYING" : "PAUSED_PLAYBACK")) co_return Result<>();
+        if (!is_first) co_return sent;
+        co_await net::sleep_for(busy_poll_interval);
+    }
+}
+
 Task<Result<>> send_control(Renderer renderer, std::string action, double position) {
-    if (action == "play") co_return co_await renderer.play();
-    if (action == "pause") co_return co_await renderer.pause();
-    co_return co_await renderer.seek_renderer(position);
+    if (action == "seek") co_return co_await renderer.seek_renderer(position);
+    co_return co_await play_or_pause(std::move(renderer), action == "play");
+}
+
+// From the call on, so that it is for the film of that moment.
+FilmControl take_control(DlnaStatus& status, std::string action, double position) {
+    const SharedFilm film = status.newest_film();
+    auto wish = std::make_shared<const Wish>(Wish{film, position});
+    (action == "seek" ? status.sought : status.played) = wish;
+    return {.action = std::move(action),
+            .wish = std::move(wish),
+            .turn = film->take_turn(),
+            .is_early = film != status.film || status.state == "loading" || status.is_opening(net::now())};
 }
 
 // Not once the next film or a later control of its kind has taken its place.
@@ -219,7 +242,11 @@ Task<> run_dlna_session(SharedSession session) {
     for (net::Interval polls(poll_interval);;) {
         co_await polls.tick();
         if (!co_await poll_into_status(session)) continue;
-        static_cast<void>(co_await control_renderer(session, "seek", session->status.get().position));
+        auto seek = session->status.with([](DlnaStatus& status) -> std::optional<FilmControl> {
+            if (status.newest_film() != status.film) return std::nullopt;
+            return take_control(status, "seek", status.position);
+        });
+        if (seek) static_cast<void>(co_await control_film(session, *std::move(seek)));
     }
 }
 
@@ -227,13 +254,8 @@ Task<Result<>> control_renderer(SharedSession session, std::string action, std::
     if (is_one_of(action, "volume", "mute"))
         return control_sound(std::move(session), std::move(action), value);
     if (!is_one_of(action, "play", "pause", "seek")) return refuse("unknown action " + action);
-    FilmControl control{.action = std::move(action)};
-    session->status.with([&](DlnaStatus& status) {
-        const SharedFilm film = status.newest_film();
-        control.wish = std::make_shared<const Wish>(Wish{film, valid_position(value.value_or(0))});
-        (control.action == "seek" ? status.sought : status.played) = control.wish;
-        control.turn = film->take_turn();
-        control.is_early = film != status.film || status.state == "loading" || status.is_opening(net::now());
+    auto control = session->status.with([&](DlnaStatus& status) {
+        return take_control(status, std::move(action), valid_position(value.value_or(0)));
     });
     return control_film(std::move(session), std::move(control));
 }

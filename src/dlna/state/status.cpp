@@ -28,10 +28,9 @@ bool is_near_end(double position, double duration) {
 // Whether a poll tells of the next film by now. The place of the former one stands still.
 bool is_next(const Poll& poll, const PositionInfo& former) {
     const PositionInfo& told = poll.position;
-    const bool plays = poll.transport.state == "PLAYING";
-    if (!plays && poll.transport.state != "PAUSED_PLAYBACK") return false;
+    if (!is_one_of(poll.transport.state, "PLAYING", "PAUSED_PLAYBACK")) return false;
     if (told.duration > 0 && told.duration != former.duration) return true;
-    return plays && told.position > 0.0 && told.position != former.position;
+    return told.position > 0.0 && told.position != former.position;
 }
 
 }  // namespace
