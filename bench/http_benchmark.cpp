@@ -170,7 +170,7 @@ server {{ listen 127.0.0.1:{1}; root {0}; location /small {{ return 200 hello; }
     if (process == 0) {
         const int errors = ::open((folder / "errors").c_str(), O_CREAT | O_WRONLY | O_APPEND, 0600);
         ::dup2(errors, STDERR_FILENO);
-        ::execlp("nginx", "nginx", "-c", settings.c_str(), "-p", folder.c_str(), nullptr);
+        ::execl("/usr/sbin/nginx", "nginx", "-c", settings.c_str(), "-p", folder.c_str(), nullptr);
         constexpr std::string_view advice = "nginx does not start: install the package nginx-light\n";
         (void)!::write(STDOUT_FILENO, advice.data(), advice.size());
         ::_exit(1);

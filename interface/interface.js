@@ -146,6 +146,7 @@ let begunAnewAt;  // that place, until the film opens again
 const leftAt = new Map();  // by their addresses, how far the viewer had come in films that others took the place of
 let openedAnew = "";  // the film that the viewer has opened last, until it has begun
 let brokenOff = "";  // the link that did last, before the next film: also ">" and "<" lead back to its place
+const endedEarly = new Set();  // films that have, though they may be whole
 
 // What is opened again goes on where it is: a torrent also if mpv waits there for what nobody has, and another film
 // where it broke off. mpv would also begin their folder there, so it is told of no film that the viewer leaves for
@@ -1364,8 +1365,10 @@ function endFilm({ reason, ...payload }) {
             leftAt.set(film.address, film.place);
             brokenOff = film.address;
         }
-        // Of a film that may be whole nothing lies behind the place to which the viewer has gone back.
-        if (film.returnedTo && !hasPlayed && film.breaksOff === endsEarly) tell("playlist-play-index", position);
+        // Of a film that may be whole nothing lies behind the place to which the viewer has gone back. It may end there
+        // before anybody has looked ahead.
+        if (film.breaksOff === endsEarly) endedEarly.add(film.address);
+        if (film.returnedTo && !hasPlayed && endedEarly.has(film.address)) tell("playlist-play-index", position);
     }
     [film.end, film.opens, film.hasEnded] = [reason, false, true];
     nameWindow();  // mpv can show texts again

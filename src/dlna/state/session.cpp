@@ -155,10 +155,10 @@ Task<Result<>> play_or_pause(Renderer renderer, bool plays) {
         auto control = plays ? renderer.play() : renderer.pause();
         auto sent = co_await std::move(control);
         if (sent || !is_upnp_error(sent.error())) co_return sent;
+        co_await net::sleep_for(busy_poll_interval);  // until then it may tell what it did before
         const auto info = co_await renderer.transport_info();
         if (info && info->state == (plays ? "PLAYING" : "PAUSED_PLAYBACK")) co_return Result<>();
         if (!is_first) co_return sent;
-        co_await net::sleep_for(busy_poll_interval);
     }
 }
 
