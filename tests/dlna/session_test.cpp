@@ -22,7 +22,8 @@ net::Task<Result<>> load_film(const SharedSession& session, cast::LoadQueue& loa
     cast::LoadTicket ticket = loads.take_ticket();
     auto load =
         session->status.with([&](DlnaStatus& status) { return status.expect_film(ticket.number(), start); });
-    return load_on_renderer(session, {std::move(ticket), std::move(load)}, {.mime = "video/mp4"});
+    return load_on_renderer(session, {std::move(ticket), std::move(load)},
+                            {.url = "http://10.0.0.9/a.mp4", .mime = "video/mp4"});
 }
 
 struct StubbornRenderer : testing::Test {
@@ -103,6 +104,19 @@ TEST_F(StubbornRenderer, GetsNoControlThatWasMeantForTheFilmBefore) {
     });
     EXPECT_TRUE(net::block_on(control_renderer(session, "seek", 65)));
     EXPECT_TRUE(device.requests().at(1).contains("ABS_TIME"));
+}
+
+TEST_F(StubbornRenderer, IsNotSoughtInAFilmThatAnotherWindowLoadsWhileOursOpens) {
+    std::atomic<int> questions = 0;  // since the film was to play
+    device.answer_with("/av", [&](const std::string& request) {
+        if (request.contains("#Play") || (questions > 0 && request.contains("#GetPositionInfo"))) ++questions;
+        const char* film = questions < 4 ? "<TrackURI>http://10.0.0.9/a.mp4</TrackURI>"
+                                         : "<TrackURI>http://10.0.0.8/b.mp4</TrackURI>";
+        return test::http_answer(200, std::string("<e>") + (questions < 4 ? "" : playing) + film + "</e>");
+    });
+    EXPECT_TRUE(net::block_on(load_film(session, loads, 65)));
+    EXPECT_FALSE(device.requests().back().contains("#Seek"));
+    EXPECT_TRUE(session->status.get().is_taken_over);
 }
 
 TEST_F(StubbornRenderer, GetsControlsInTheOrderOfTheirCalls) {

@@ -109,16 +109,18 @@ Task<> wait_while_opening(SharedSession session, std::function<bool()> is_wanted
         co_await net::sleep_for(seekable_poll_interval);
         const auto poll = co_await poll_playback(session->renderer);
         if (poll && poll->transport.failed) co_return;
-        if (poll) session->status.with([&](DlnaStatus& status) { status.shows_loaded_film(*poll); });
+        if (poll) session->status.with([&](DlnaStatus& status) { status.follow_opening(*poll); });
     }
 }
 
 Task<Result<>> seek_to_start(SharedSession session, DlnaTicket ticket) {
     co_await wait_while_opening(session, [&] { return ticket.check().has_value(); });
     QV_CO_TRY(ticket.check());
+    const DlnaStatus status = session->status.get();
+    if (status.is_taken_over) co_return Result<>();
     // The viewer may have chosen another place meanwhile: his seek follows the load.
     const SharedFilm film = ticket.load->film;
-    const auto seek = session->status.get().sought.lock();
+    const auto seek = status.sought.lock();
     if (seek && seek->film == film) co_return Result<>();
     const auto sought = co_await session->renderer.seek_renderer(film->start);
     if (!sought) platform::log_line("[dlna] the film starts at its beginning: {}", sought.error().message());

@@ -161,6 +161,11 @@ void DlnaStatus::apply_position(const Poll& poll) {
     }
 }
 
+void DlnaStatus::follow_opening(const Poll& poll) {
+    is_taken_over = shows_another_film(poll.position.url);
+    shows_loaded_film(poll);
+}
+
 bool DlnaStatus::shows_loaded_film(const Poll& poll) {
     if (poll.transport.state == "PAUSED_PLAYBACK") {
         opening_deadline = std::min(opening_deadline, poll.measured_at + max_paused_opening);
@@ -192,7 +197,8 @@ bool DlnaStatus::has_film() const {
 }
 
 bool DlnaStatus::is_opening(net::Clock::time_point now) const {
-    return former && now < opening_deadline && !is_one_of(state, "stopped", "ended", "error");
+    return former && !is_taken_over && now < opening_deadline &&
+           !is_one_of(state, "stopped", "ended", "error");
 }
 
 }  // namespace qv::dlna

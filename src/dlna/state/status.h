@@ -96,8 +96,8 @@ struct DlnaStatus {
     // Returns whether the renderer has opened the film only now, and swallowed the seek to `position`.
     bool apply(const Poll& poll);
 
-    // Whether the renderer tells of the loaded film by now, in this poll or an earlier one.
-    bool shows_loaded_film(const Poll& poll);
+    // For the time until the load is accepted: whether the film is open yet, or somebody has loaded another.
+    void follow_opening(const Poll& poll);
     bool is_unreachable() const;
     double position_now(net::Clock::time_point now) const;
     // Where the viewer wants to be, while the renderer need not be there yet: polls know nothing of it.
@@ -108,6 +108,8 @@ struct DlnaStatus {
     bool is_opening(net::Clock::time_point now) const;
 
 private:
+    // Whether the renderer tells of the loaded film by now, in this poll or an earlier one.
+    bool shows_loaded_film(const Poll& poll);
     void set_state(std::string next);
     double within_film(double seconds) const;
     void apply_transport(const Poll& poll);
