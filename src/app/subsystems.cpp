@@ -115,6 +115,7 @@ Subsystems::Subsystems(const fs::path& data_folder, const fs::path& cache_folder
           home::resolve_first_player_dir(), cache_folder, services, cookies_in(partitions)})),
       gate(std::make_shared<plugins::Gate>(plugins->folders, partitions)) {
     media::set_torrent_names(torrent_names_in({cache_folder, guests::guest_root_dir().parent_path()}));
+    media::set_folder_links_file(home::resolve_first_player_dir() / "allowed-folders");
     media->forget_copies = [cache = casting->cache](const auto& filter, const auto& more) {
         cache->forget(filter, more);
     };

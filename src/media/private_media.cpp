@@ -6,13 +6,17 @@
 #include <iterator>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <numeric>
 #include <set>
 #include <system_error>
 
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "platform/clock.h"
 #include "platform/locked.h"
+#include "platform/log.h"
+#include "src/home/folders.h"
 #include "src/media/indirect_sources.h"
 #include "src/media/media_source.h"
 #include "src/media/real_paths.h"
@@ -46,6 +50,12 @@ platform::Locked<CurrentList>& the_list() {
 FindOtherNames& torrent_names() {
     static auto& find = *new FindOtherNames;
     return find;
+}
+
+// Keeps for later runs where allowed folders that are links led last: "FOLDER\0REAL PATH\0…".
+fs::path& folder_links_file() {
+    static auto& file = *new fs::path;
+    return file;
 }
 
 struct NotedSources {
@@ -101,6 +111,22 @@ std::optional<std::string> noted_real_path(std::string_view source) {
     });
 }
 
+// Where a folder led when this run could last see it, or an earlier one.
+std::optional<std::string> last_real_path(const std::string& silent_folder) {
+    if (auto noted = noted_real_path(silent_folder); noted || folder_links_file().empty()) return noted;
+    const auto take_up = [silent_folder](const fs::path& file) {
+        const std::string links = platform::read_file(file).value_or("");
+        const auto texts = split(links, '\0');
+        noted_sources().with([&](NotedSources& noted) {
+            for (std::size_t i = 0; i + 1 < texts.size(); i += 2)
+                if (texts[i] == silent_folder) noted.real_paths.emplace(texts[i], texts[i + 1]);
+        });
+        return true;
+    };
+    static_cast<void>(real_paths().check(folder_links_file(), take_up));  // else nobody knows
+    return noted_real_path(silent_folder);
+}
+
 // Gone, or on a silent disk.
 bool is_out_of_reach(const fs::path& path) {
     const auto exists = [](const fs::path& file) { return platform::path_exists(file); };
@@ -119,7 +145,7 @@ bool add_real_folders(PrivateMediaList& list, RealPaths& disks = real_paths()) {
             if (real != folder) folders->push_back(real);
             if (timed_out(found)) complete = false;
             // The disk may have been pulled, with the film that a link there hides.
-            const auto last = noted_real_path(folder);
+            const auto last = timed_out(found) ? last_real_path(folder) : noted_real_path(folder);
             if (last && *last != real && is_out_of_reach(*path)) {
                 folders->push_back(*last);
             } else if (found) {
@@ -144,22 +170,6 @@ std::vector<std::string> allowed_now(const std::vector<std::string>& folders) {
     PrivateMediaList list{.allowed = folders};
     add_real_folders(list, disks);
     return list.allowed;
-}
-
-// The disk is asked without the lock.
-CurrentList resolved_list(platform::Links links) {
-    const CurrentList current = the_list().get();
-    // A silent disk may answer at any moment, and then the source's real path must find the folder's.
-    const bool will_do = current.complete || links == platform::Links::keep;
-    if (current.resolved && will_do && platform::Clock::now() - current.resolved_at < resolved_list_lifetime)
-        return current;
-    const auto resolved = std::make_shared<PrivateMediaList>(*current.as_set);
-    const bool complete = add_real_folders(*resolved);
-    const CurrentList renewed{current.as_set, resolved, platform::Clock::now(), complete};
-    the_list().with([&](CurrentList& latest) {
-        if (latest.as_set == current.as_set) latest = renewed;
-    });
-    return renewed;
 }
 
 // Interfaces may spell a folder in another letter case, which most disks take for another folder. It is one
@@ -202,6 +212,55 @@ bool is_listed(std::string_view source, const PrivateMediaList& list) {
     if (!path || !path->is_absolute()) return false;
     const std::string direct = path->lexically_normal().native();
     return direct != source && lies_in_any(direct, list.paths);
+}
+
+// Names none that is hidden, or allowed no more. False where there is another list by now.
+bool write_folder_links(const fs::path& file, const CurrentList& current) {
+    static auto& turn = *new std::mutex;  // at the file
+    const std::scoped_lock lock(turn);
+    if (the_list().get().as_set != current.as_set) return false;
+    const PrivateMediaList& list = *current.resolved;
+    std::string links;
+    for (const std::string& folder : list.allowed) {
+        const std::string real = noted_real_path(folder).value_or(folder);
+        if (real != folder && !is_listed(folder, list) && !is_listed(real, list))
+            links += folder + '\0' + real + '\0';
+    }
+    if (links == platform::read_file(file).value_or("")) return true;
+    const Result<> done =
+        links.empty() ? platform::remove_file(file) : platform::replace_file(file, links, {.durable = false});
+    if (!done)
+        platform::log_line("[quorvane media] where allowed folders lead is not kept: {}",
+                           done.error().message());
+    return true;
+}
+
+// Asks no disk where the folders are those of the last time, or none.
+void keep_folder_links(const CurrentList& current, bool may_be_same = true) {
+    // A further window does not hear of it when a folder is allowed no more.
+    if (folder_links_file().empty() || home::guest_dir_env_is_set()) return;
+    static auto& kept = *new platform::Locked<PrivateMediaList>;
+    const PrivateMediaList folders{.paths = current.resolved->paths, .allowed = current.resolved->allowed};
+    if (may_be_same && folders == kept.get()) return;
+    const auto write = [current](const fs::path& file) { return write_folder_links(file, current); };
+    if (real_paths().check(folder_links_file(), write).value_or(false)) kept.set(folders);
+}
+
+// The disk is asked without the lock.
+CurrentList resolved_list(platform::Links links) {
+    const CurrentList current = the_list().get();
+    // A silent disk may answer at any moment, and then the source's real path must find the folder's.
+    const bool will_do = current.complete || links == platform::Links::keep;
+    if (current.resolved && will_do && platform::Clock::now() - current.resolved_at < resolved_list_lifetime)
+        return current;
+    const auto resolved = std::make_shared<PrivateMediaList>(*current.as_set);
+    const bool complete = add_real_folders(*resolved);
+    const CurrentList renewed{current.as_set, resolved, platform::Clock::now(), complete};
+    the_list().with([&](CurrentList& latest) {
+        if (latest.as_set == current.as_set) latest = renewed;
+    });
+    keep_folder_links(renewed);
+    return renewed;
 }
 
 bool has_dot_segment(std::string_view path) {
@@ -286,10 +345,16 @@ bool is_private_on_disk(std::string_view source, const PrivateMediaList& list, R
 bool PrivateMediaList::has_allowed_folders() const { return has_entry(allowed); }
 
 void set_private_media(PrivateMediaList list) {
-    the_list().set({.as_set = std::make_shared<PrivateMediaList>(std::move(list))});
+    const auto as_set = std::make_shared<PrivateMediaList>(std::move(list));
+    const bool ends_allowing = private_media().has_allowed_folders() && !as_set->has_allowed_folders();
+    the_list().set({.as_set = as_set});
+    // Perhaps nobody asks for the list any more.
+    if (ends_allowing) keep_folder_links({.as_set = as_set, .resolved = as_set}, false);
 }
 
 void set_torrent_names(FindOtherNames find) { torrent_names() = std::move(find); }
+
+void set_folder_links_file(fs::path file) { folder_links_file() = std::move(file); }
 
 PrivateMediaList private_media() { return *the_list().get().as_set; }
 

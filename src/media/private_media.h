@@ -43,6 +43,10 @@ PrivateMediaList private_media();
 using FindOtherNames = std::function<std::vector<std::string>(const std::vector<std::string>& names)>;
 void set_torrent_names(FindOtherNames find);
 
+// Keeps there, for later runs, where allowed folders that are links lead: such a link may lie on a disk that
+// is silent then. Likewise set before any other thread asks.
+void set_folder_links_file(std::filesystem::path file);
+
 // The file on this machine that a film is read from: also that of a torrent, and an archive. Of several the
 // first.
 std::optional<std::filesystem::path> file_of_source(std::string_view source);

@@ -622,6 +622,37 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAFilmOfAnAllowedFolderThatIsALink) {
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1) << done.errors;
 }
 
+// While the share sleeps, it tells nobody where the allowed folder leads.
+TEST_F(PrivatePlaces, KeepsThePlaceInAFilmOfAnAllowedFolderThatIsALinkOnASleepingShare) {
+    RUN_IN_OWN_NETWORK();
+    for (const char* film : {"disk/film.mkv", "secret/film.mkv"})
+        player.write(film, player.text_of("film.mkv"));
+    std::filesystem::create_directory(player.folder / "share");
+    std::filesystem::create_directory_symlink(player.folder / "disk", player.folder / "share/videos");
+    test::SilentDisk share(player.folder / "share");
+    const auto evening = [&](const std::string& script) {
+        return run("const folder = '" + player.folder.native() + R"(';
+            const allow = (...folders) => mpv.setPrivatePaths([], false, folders, false, "");
+            mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+            const see = async (film, ...options) => {
+                await play(`${folder}/${film}/film.mkv`, "replace", ...options);
+                console.log(film, mpv.getProperty("time-pos", "double"));
+            };)" + script +
+                   "mpv.destroy();")
+            .output;
+    };
+    const std::string allow = "allow(`${folder}/share/videos`);";
+    evening(allow + "await see('disk', 'start=1');");
+    evening("await see('secret', 'start=1');");
+    share.fall_silent();
+    evening(allow + "await mpv.forgetPrivateThumbs(); await see('disk');");
+    EXPECT_EQ(evening("await see('disk'); await see('secret');"), "disk 1\nsecret 0\n");
+    share.answer();
+    EXPECT_TRUE(player.has("data/allowed-folders"));
+    evening(allow + "await mpv.forgetPrivateThumbs(); allow();");
+    EXPECT_FALSE(player.has("data/allowed-folders"));
+}
+
 // While it sleeps, nobody knows whether the film is private.
 TEST_F(PrivatePlaces, KeepsThePlaceInAFilmWhoseDiskHadToWakeUp) {
     RUN_IN_OWN_NETWORK();
