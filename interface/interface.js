@@ -152,11 +152,11 @@ const endedEarly = new Set();  // films that have, though they may be whole
 // where it broke off. mpv would also begin their folder there, so it is told of no film that the viewer leaves for
 // another: that goes on if it is opened again in this window.
 function keepPlaceInOpenFilm(address, isAlone) {
-    isAtEnd ||= property("eof-reached", "flag") === true;  // mpv does not report the end behind a jump at it
+    noteEnd();
     const isOfTorrent = playlistTorrents.has(address);
-    const isSame = address === film.address;
-    const goesOn = isSame && (isOfTorrent ? !hasSeenAll() : isAlone && isAtEnd && film.breaksOff);
-    reopened = goesOn && !isOfTorrent ? address : "";
+    const isSameOrItsFolder = `${film.address}/`.startsWith(address.replace(/\/*$/, "/"));
+    const goesOn = isSameOrItsFolder && (isOfTorrent ? !hasSeenAll() : isAlone && isAtEnd && film.breaksOff);
+    reopened = goesOn && !isOfTorrent ? film.address : "";
     begunAnew = "";
     if (property("resume-playback") !== "yes") return;
     if (hasSeenAll()) leftAt.delete(film.address);
@@ -281,7 +281,8 @@ function openWithFilm(sources) {
     // Behind a jump to there mpv pauses up to 2 s before the end. Of a recording without a length, what has been read
     // counts as that.
     const { eof } = JSON.parse(property("demuxer-cache-state") ?? "{}");
-    const isOver = isAtEnd || (eof && property("pause", "flag") && property("time-remaining", "double") < 3);
+    const isNearEnd = eof && property("pause", "flag") && property("time-remaining", "double") < 3;
+    const isOver = isAtEnd || standsAtEnd() || isNearEnd;
     const plays = (isSame || isItsFile) && staysOpen && !isOver && !film.hasEnded;
     const areForFilm = films.length === 0 && subtitles.length > 0 && !film.hasEnded;
     if (!plays && !areForFilm) return openAtOnce(sources);
@@ -497,7 +498,9 @@ async function reportSilence() {
 // "stream-pos" at all of some files.
 function notePlace(second) {
     const goesOn = second === film.second + 1 && !hang && !haveLinks([film.address]);
-    film.second = second;
+    [film.formerSecond, film.second] = [film.second, second];
+    const hasPlayedOn = isAtEnd && second === film.formerSecond + 1;
+    if (hasPlayedOn && !property("eof-reached", "flag")) onProperty["eof-reached"](false);
     if (goesOn && (film.place !== undefined || property("stream-pos", "int64") !== null)) film.place = second;
 }
 
@@ -618,6 +621,7 @@ let position = -1;
 // That film: its address, whether it is still being opened, and whether mpv has left it. Found out about it later:
 //   delay       why it waits before it is opened
 //   second      its "time-pos", as mpv has told it last
+//   formerSecond  the one before
 //   place       how far the viewer has come in it; `lastPlace` once a jump was taken back to there
 //   breaksOff   what there is to say if it ends here, too early; else "" or false
 //   hasJumped   that it ends behind a jump
@@ -850,6 +854,18 @@ function bindingOf(key, keysBefore = []) {
 
 let isAtEnd = false;  // the last picture of the last film stays
 
+// mpv does not always report the end behind a jump at it. Behind one past it, it may show the last picture, but tell the
+// time of the last keyframe, and pause there.
+function standsAtEnd() {
+    if (property("eof-reached", "flag")) return true;
+    const hasJumpedPast = isFilm() && film.formerSecond >= Math.floor(property("duration", "double"));
+    return hasJumpedPast && property("pause", "flag") === true && property("time-remaining", "double") < 12;
+}
+
+function noteEnd() {
+    isAtEnd ||= !hang && standsAtEnd();
+}
+
 // Then mpv must not keep the place when the viewer quits: it would show nothing but the last picture next time. Of a
 // film that broke off, the rest may come then, and a series begins with the film that has a place.
 const hasSeenAll = () => isAtEnd && !(placeAfter() in playlist) && !film.breaksOff && !film.hasStopped &&
@@ -887,7 +903,7 @@ function leaveIfAsked(key) {
     if (hang && full && /\bfullscreen\b/.test(command)) lasting.fullscreen = false;
     if (!isQuit(command) || mayDoElse) return false;
     quits = true;
-    isAtEnd ||= !hang && property("eof-reached", "flag") === true;  // mpv does not report the end behind a jump at it
+    noteEnd();
     keepFormerPlace();
     const closesAtOnce = hasSeenAll() && (hang || !withoutTexts(command).includes(";"));
     if (hasSeenAll() && !closesAtOnce) keepNoPlace(keys, command);
@@ -1389,7 +1405,10 @@ const onProperty = {
     "playlist-pos": () => leaveSilentFilm(),
     // Another film has taken its place: the viewer's (see `load`), or a script's, which may need time to leave one.
     "playlist-playing-pos": (place) => place < 0 && leaveSilentFilm(position < 0 ? patience : patienceWithCore),
-    "seeking": followStall,
+    "seeking"(isSeeking) {
+        followStall();
+        if (!isSeeking && !isAtEnd && property("eof-reached", "flag")) onProperty["eof-reached"](true);
+    },
     "paused-for-cache"() {
         followStall();
         lookAhead();
@@ -1448,6 +1467,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
     mpv.on("preview", onPreview);
     ui.on("wheel", handOnWheel);
     ui.on("drop", openDropped);
+    ui.on("close", noteEnd);
     ui.on("close", () => keepFormerPlace());
     // For an update that nobody has asked for. It is installed at once, and the viewer may go on then.
     ui.on("close", () => !quits && !hasSeenAll() && mpv.updateState().phase === "ready" && keepPlace());

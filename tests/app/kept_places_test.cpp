@@ -285,6 +285,25 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsNoPlaceInAFilmThatHasEndedHoweverAKeyIsToldT
     EXPECT_TRUE(eventually([&] { return player.has("more; done"); }));
 }
 
+// Whether mpv tells its end there differs from time to time.
+TEST_F(KeptPlaces, OwnInterfaceKeepsNoPlaceInAFilmWhoseEndIsJumpedPast) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=25:d=100", "-f", "lavfi", "-i", "sine=d=100",
+                      "-c:v", "libx264", "-preset", "ultrafast", "-g", "125", "-sc_threshold", "0",
+                      player.folder / "film.mkv"});
+    for (int i = 0; i < 6; ++i) {
+        auto mpv = start({"film.mkv"});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        for (int presses = 0; presses < 4; ++presses) {
+            mpv.command({"seek", 60});
+            std::this_thread::sleep_for(std::chrono::milliseconds(250));
+        }
+        EXPECT_EQ(mpv.property("pause"), Json(true));
+        quit_with_capital_q();
+        EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/watch_later"),
+                    testing::IsEmpty());
+    }
+}
+
 // libmpv quits twice then, and it is a matter of time what it still knows of the film. Without its picture it
 // would leave a film that has no sound.
 TEST_F(KeptPlaces, KeepsThePlaceInTheFilmAtMpvsEndWhereItIsToldTo) {

@@ -515,30 +515,33 @@ TEST_F(Links, OwnInterfaceGoesOnWhereALinkBrokeOffThoughTheViewerHasTriedToGoOnB
 }
 
 TEST_F(Links, OwnInterfaceKeepsThePlaceBehindAJumpBackInALinkWhoseServerIsGone) {
-    test::make_film(player.folder / "film.mkv", "100");
-    test::run_ffmpeg({"-i", player.folder / "film.mkv", "-an", "-c", "copy", "-movflags", "faststart",
-                      player.folder / "film.mp4"});
     test::StandInService server;
-    server.serve_file("/film.mp4", player.folder / "film.mp4");
-    auto mpv = start({server.url("/film.mp4")});
-    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    mpv.command({"seek", 60, "absolute+exact"});
-    ASSERT_TRUE(eventually([&] { return mpv.number("time-pos") > 60; }));
-    quit_with_capital_q();
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=25:d=100", "-f", "lavfi", "-i", "sine=d=100",
+                      "-movflags", "faststart", player.folder / "sound.mp4"});
+    test::run_ffmpeg({"-i", player.folder / "sound.mp4", "-an", "-c", "copy", "-movflags", "faststart",
+                      player.folder / "silent.mp4"});
+    for (const std::string path : {"/silent.mp4", "/sound.mp4"}) {
+        const std::string film = player.folder.native() + path;
+        server.serve_file(path, film);
+        auto mpv = start({server.url(path)});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        mpv.command({"seek", 60, "absolute+exact"});
+        ASSERT_TRUE(eventually([&] { return mpv.number("time-pos") > 60; }));
+        quit_with_capital_q();
 
-    mpv = start({server.url("/film.mp4")});
-    ASSERT_TRUE(plays_within(mpv, 60.1, 90));
-    std::this_thread::sleep_for(std::chrono::seconds(1));  // mpv reads the rest
-    server.answer("/film.mp4", test::http_answer(403));
-    mpv.command({"seek", -50});
-    ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
-    quit_with_capital_q();
+        mpv = start({server.url(path)});
+        ASSERT_TRUE(plays_within(mpv, 60.1, 90));
+        std::this_thread::sleep_for(std::chrono::seconds(1));  // mpv reads the rest
+        server.answer(path, test::http_answer(403));
+        mpv.command({"seek", -50});
+        ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+        quit_with_capital_q();
 
-    server.serve_file("/film.mp4", player.folder / "film.mp4");
-    mpv = start({server.url("/film.mp4")});
-    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    EXPECT_GT(mpv.number("time-pos"), 55);
-    EXPECT_LT(mpv.number("time-pos"), 90);
+        server.serve_file(path, film);
+        mpv = start({server.url(path)});
+        EXPECT_TRUE(plays_within(mpv, 55, 90)) << path;
+        quit_with_capital_q();
+    }
 }
 
 TEST_F(Links, OwnInterfaceReturnsFromAJumpToWhatALinkNoLongerGives) {

@@ -77,6 +77,25 @@ TEST_F(OpenedFiles, GoOnIfTheyAreOpenedAgainWhileTheyPlay) {
     EXPECT_GE(mpv.number("time-pos"), 3);
 }
 
+TEST_F(OpenedFiles, OfASeriesGoOnWithTheEpisodeWhoseDiskWasPulled) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-c:v", "mpeg4", "-q:v", "2",
+                      player.folder / "season/2.mkv"});
+    const std::string whole = player.text_of("season/2.mkv");
+    auto mpv = start({"season"});
+    ASSERT_TRUE(says(mpv, "${?time-pos:${filename}}", "1.mkv"));
+    mpv.command({"playlist-next"});
+    ASSERT_TRUE(says(mpv, "${?time-pos:${filename}}", "2.mkv"));
+    mpv.command({"seek", 100, "absolute"});
+    ASSERT_TRUE(plays_within(mpv, 102, 110));
+    std::filesystem::resize_file(player.folder / "season/2.mkv", 0);
+    std::filesystem::resize_file(player.folder / "season/2.mkv", whole.size());
+    ASSERT_TRUE(eventually([&] { return player.text_of("errors").contains("2.mkv breaks off: its disk"); }));
+    player.write("season/2.mkv", whole);
+    EXPECT_EQ(player.run({"season"}).exit_code, 0);
+    EXPECT_TRUE(plays_within(mpv, 100, 130));
+    EXPECT_TRUE(says(mpv, "${filename}", "2.mkv"));
+}
+
 TEST_F(OpenedFiles, KeepThePlaceInTheFilmBeforeThemWhereTheViewerWantsItKept) {
     player.write("data/config/mpv.conf", "save-position-on-quit=yes\n");
     auto mpv = start({"long.mkv"});
