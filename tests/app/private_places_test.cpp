@@ -178,6 +178,31 @@ TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeEverythingWasPrivateWhereMpvHangs) 
     EXPECT_EQ(run(open + tell_place).output, "1\n");
 }
 
+// The next start takes up what the player has left whose mpv hung.
+TEST_F(PrivatePlaces, KeepsANewPlaceWhileMpvHangsInTheFilmElsewhereOnADiskWithoutLabels) {
+    RUN_IN_OWN_NETWORK();
+    const auto places = (player.folder / "data/mpv-home/places").native();
+    test::configure_network("mkdir -p " + places + "; mount -t ramfs ramfs " + places);
+    ASSERT_EQ(::mkfifo((player.folder / "silent.m3u").c_str(), 0600), 0);
+    const std::string open = R"(
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        await play("film.mkv");)";
+    run(open + "mpv.command('seek', [1, 'absolute+exact']);");
+    std::jthread first([&] {
+        run(R"(mpv.setPrivatePaths([], true, [], false, "");)" + open + R"(
+            mpv.command("run", ["touch", "first plays"]);
+            try { mpv.command("loadlist", ["lavf://silent.m3u"]); } catch {})",
+            1);
+        player.write("first ended", "");
+    });
+    EXPECT_TRUE(eventually([&] { return player.has("first plays"); }));
+    run(open + "mpv.command('seek', [1.2, 'absolute+exact']);");
+    EXPECT_FALSE(player.has("first ended"));
+    first.join();
+    run("await sleep(200);");
+    EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1.2\n");
+}
+
 // The interface leaves it in the moment that changes this.
 TEST_F(PrivatePlaces, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
     const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';

@@ -37,6 +37,9 @@ namespace fs = std::filesystem;
 constexpr std::string_view place_label = "place-in";
 constexpr std::string_view link_label = "place-in-link";
 constexpr std::string_view former_label = "place-before";
+// A comment to mpv, in place of the last one on a disk that keeps no labels. mpv writes a private place anew,
+// without it.
+constexpr const char* public_mark = "# public\n";
 constexpr const char* aside_ending = ".before";
 
 // What a relative path begins at for mpv.
@@ -63,9 +66,27 @@ std::string read_place(const fs::path& file) {
     return platform::read_file(file, max_bytes).value_or("");
 }
 
+Result<> add_line(const fs::path& file, const std::string& line) {
+    std::error_code unknown;  // mpv may compare it with that of the film
+    const auto modified = fs::last_write_time(file, unknown);
+    const Result<> added = platform::append_to_file(file, line);
+    if (!unknown) fs::last_write_time(file, modified, unknown);
+    return added;
+}
+
 // For delete_private_place.
 void label_with_itself(const fs::path& file) {
-    static_cast<void>(platform::set_label(file, former_label, read_place(file)));
+    const std::string place = read_place(file);
+    if (platform::set_label(file, former_label, place) || place.empty() || place.contains(public_mark))
+        return;
+    static_cast<void>(add_line(file, public_mark));
+}
+
+// The last one in this file that was not private.
+std::optional<std::string> read_public_place(const fs::path& file) {
+    if (auto label = platform::read_label(file, former_label)) return *std::move(label);
+    std::string place = read_place(file);
+    return place.contains(public_mark) ? std::optional(std::move(place)) : std::nullopt;
 }
 
 // Keeps its labels.
@@ -244,7 +265,7 @@ void bring_place_back(const fs::path& file, const std::string& film, bool is_pri
 }
 
 bool delete_private_place(const fs::path& file, const std::string& film) {
-    const auto former = platform::read_label(file, former_label);
+    const auto former = read_public_place(file);
     if (!former || (!film.empty() && is_hidden(film))) return delete_place(file);
     std::error_code unknown;  // mpv may compare it with that of the film
     const auto modified = fs::last_write_time(file, unknown);
@@ -316,12 +337,8 @@ void ask_places_disk(const std::function<void()>& work, std::chrono::millisecond
 
 void add_missing_time(const fs::path& file, double time) {
     if (!platform::path_exists(file) || has_time(file)) return;
-    // mpv may compare it with that of the film.
-    std::error_code unknown;
-    const auto modified = fs::last_write_time(file, unknown);
-    const Result<> added = platform::append_to_file(file, fmt::format("start={:f}\n", time));
+    const Result<> added = add_line(file, fmt::format("start={:f}\n", time));
     if (!added) platform::log_line("[quorvane mpv] the place in a film is lost: {}", added.error().message());
-    if (!unknown) fs::last_write_time(file, modified, unknown);
 }
 
 void PlaceFiles::note_folder(const Mpv& mpv) {
