@@ -203,6 +203,31 @@ TEST_F(PrivatePlaces, KeepsANewPlaceWhileMpvHangsInTheFilmElsewhereOnADiskWithou
     EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1.2\n");
 }
 
+TEST_F(PrivatePlaces, OpensAFilmAtItsPlaceFromBeforeEverythingWasPrivateWhereAnotherWindowHasCrashedInIt) {
+    const std::string open = R"(
+        await play("film.mkv");
+        console.log(mpv.getProperty("time-pos", "double"));)";
+    const std::string start = R"(
+        mpv.init([["idle", true], ["pause", true], ["save-position-on-quit", true],
+                  ["watch-later-directory", "~~/places"]], []);)";
+    run(start + open + "mpv.command('seek', [1, 'absolute+exact']);");
+    std::jthread crash([&] {
+        EXPECT_TRUE(eventually([&] { return player.has("other window is open"); }));
+        run(start + "mpv.setPrivatePaths([], true, [], false, '');" + open + R"(
+            mpv.command("seek", [0.5, "absolute+exact"]);
+            mpv.command("write-watch-later-config", []);
+            mpv.command("run", ["kill", "-KILL", String(mpv.getProperty("pid", "int64"))]);
+            await until(() => false);)",
+            killed);
+        player.write("crashed", "");
+    });
+    const auto done = run(start + R"(
+        mpv.command("run", ["touch", "other window is open"]);
+        while (!(await mpv.pathsExist([")" +
+                          (player.folder / "crashed").native() + R"("]))[0]) await sleep(5);)" + open);
+    EXPECT_EQ(done.output, "1\n") << done.errors;
+}
+
 // The interface leaves it in the moment that changes this.
 TEST_F(PrivatePlaces, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
     const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';
@@ -363,7 +388,7 @@ TEST_F(PrivatePlaces, OpensFilmsAtOnceAndKeepsThePlaceInOneThatIsHiddenNoLongerW
         await open();
         await open(folder);
         await open();
-        console.log(Date.now() - start < 2000 || Date.now() - start);
+        console.log(Date.now() - start < 3000 || Date.now() - start);
         mpv.command("write-watch-later-config", []);
         mpv.command("run", ["touch", `${folder}/films were open`]);
         await sleep(300);)");

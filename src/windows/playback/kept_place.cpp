@@ -127,6 +127,8 @@ void KeptPlace::note_next_film() {
     note_places();
     if (!film_.path.empty()) take_up_torrent_place(film_.path, film_.places.back().files);
     const auto keep = [places = film_.places, is_all_private = media::private_media().all] {
+        // A window that has crashed may have left a private place there, with the former one aside.
+        finish_deleting_left_places(places_disk_moment);
         std::vector<FormerPlace> former;
         for (const NotedPlace& place : places)
             for (const std::filesystem::path& file : place.files) {

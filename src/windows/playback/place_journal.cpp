@@ -278,6 +278,13 @@ void forget_open_places(const media::SourceFilter& filter) {
 
 void delete_left_places() { request(the_journal().cleaning); }
 
+void finish_deleting_left_places(std::chrono::milliseconds patience) {
+    delete_left_places();
+    Journal& journal = the_journal();
+    std::unique_lock lock(journal.mutex);
+    journal.work_ended.wait_for(lock, patience, [&] { return !journal.cleaning.is_running; });
+}
+
 void finish_noting_places(platform::Deadline deadline) {
     Journal& journal = the_journal();
     std::unique_lock lock(journal.mutex);

@@ -12,6 +12,7 @@
 // Any thread may call any of this. A thread of its own asks the disk.
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -41,6 +42,8 @@ void note_places(const void* core, std::vector<NotedPlace> places);
 void judge_noted_places();
 
 void delete_left_places();
+// The same before mpv looks for a place, and waits for it.
+void finish_deleting_left_places(std::chrono::milliseconds patience);
 
 // Deletes the places of films that are open now, where `filter` picks them: these have no label yet
 // (forget_places in place_files.h). mpv may keep another at the film's end, which goes at once.
