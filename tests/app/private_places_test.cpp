@@ -203,6 +203,30 @@ TEST_F(PrivatePlaces, KeepsANewPlaceWhileMpvHangsInTheFilmElsewhereOnADiskWithou
     EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1.2\n");
 }
 
+// Another window plays an episode that has a place from before everything was private there.
+TEST_F(PrivatePlaces, BeginsAFolderWithTheEpisodeThatIsPrivateInAnotherWindow) {
+    for (const char* episode : {"series/1.mkv", "series/2.mkv"})
+        player.write(episode, player.text_of("film.mkv"));
+    const std::string start = R"(
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        const tell = () => console.log(mpv.getProperty("filename", "string"), mpv.getProperty("time-pos", "double"));)";
+    run(start + "await play('series/2.mkv'); mpv.command('seek', [1, 'absolute+exact']);");
+    std::jthread first([&] {
+        run(R"(mpv.setPrivatePaths([], true, [], false, "");)" + start + R"(
+            await play("series");
+            mpv.command("run", ["touch", "first plays"]);
+            while (!(await mpv.pathsExist([")" +
+            (player.folder / "second ended").native() + R"("]))[0]) await sleep(5);)");
+    });
+    EXPECT_TRUE(eventually([&] { return player.has("first plays"); }));
+    EXPECT_EQ(
+        run(start + "await play('series'); tell(); mpv.setProperty('save-position-on-quit', false);").output,
+        "2.mkv 1\n");
+    player.write("second ended", "");
+    first.join();
+    EXPECT_EQ(run(start + "await play('series'); tell();").output, "2.mkv 1\n");
+}
+
 TEST_F(PrivatePlaces, OpensAFilmAtItsPlaceFromBeforeEverythingWasPrivateWhereAnotherWindowHasCrashedInIt) {
     const std::string open = R"(
         await play("film.mkv");

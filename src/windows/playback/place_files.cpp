@@ -41,6 +41,7 @@ constexpr std::string_view former_label = "place-before";
 // without it.
 constexpr const char* public_mark = "# public\n";
 constexpr const char* aside_ending = ".before";
+constexpr std::uint64_t max_place_size = 1 << 20;
 
 // What a relative path begins at for mpv.
 fs::path current_folder() {
@@ -62,8 +63,7 @@ platform::Locked<std::set<fs::path>>& place_folders() {
 fs::path aside_of(const fs::path& file) { return fs::path(file).concat(aside_ending); }
 
 std::string read_place(const fs::path& file) {
-    constexpr std::uint64_t max_bytes = 1 << 20;
-    return platform::read_file(file, max_bytes).value_or("");
+    return platform::read_file(file, max_place_size).value_or("");
 }
 
 Result<> add_line(const fs::path& file, const std::string& line) {
@@ -87,6 +87,14 @@ std::optional<std::string> read_public_place(const fs::path& file) {
     if (auto label = platform::read_label(file, former_label)) return *std::move(label);
     std::string place = read_place(file);
     return place.contains(public_mark) ? std::optional(std::move(place)) : std::nullopt;
+}
+
+// Whether mpv finds there what show_place_aside has copied, and nothing newer.
+bool shows_place_aside(const fs::path& file) {
+    const fs::path aside = aside_of(file);
+    std::error_code missing;
+    const bool is_as_old = fs::last_write_time(file, missing) == fs::last_write_time(aside, missing);
+    return !missing && is_as_old && read_place(file) == read_place(aside);
 }
 
 // Keeps its labels.
@@ -218,12 +226,18 @@ bool delete_place(const fs::path& file) {
 }
 
 void set_place_aside(const fs::path& file) {
+    if (shows_place_aside(file)) return;
+    static_cast<void>(platform::rename_path(file, aside_of(file)));
+    show_place_aside(file);
+}
+
+void show_place_aside(const fs::path& file) {
     const fs::path aside = aside_of(file);
-    if (!platform::rename_path(file, aside) && !platform::path_exists(aside)) return;
-    const Result<> copied = platform::copy_tree(aside, file);
     std::error_code unknown;  // mpv may compare it with that of the film
-    fs::last_write_time(file, fs::last_write_time(aside, unknown), unknown);
-    if (!copied) static_cast<void>(platform::rename_path(aside, file));
+    const auto modified = fs::last_write_time(aside, unknown);
+    const auto place = platform::read_file(aside, max_place_size);
+    // Another window may have brought it back by now.
+    if (place && platform::create_file(file, *place)) fs::last_write_time(file, modified, unknown);
 }
 
 std::optional<FormerPlace> read_former_place(const fs::path& file) {
@@ -254,8 +268,10 @@ void set_former_place_aside(const FormerPlace& place, const std::string& film) {
 void bring_place_back(const fs::path& file, const std::string& film, bool is_private) {
     const fs::path aside = aside_of(file);
     if (!platform::path_exists(aside)) return;
-    const bool has_newer = platform::path_exists(file);
-    if (has_newer || (!film.empty() && (!is_private || is_hidden(film)))) {
+    const bool has_newer = platform::path_exists(file) && !shows_place_aside(file);
+    const bool is_out_of_date = !film.empty() && (!is_private || is_hidden(film));
+    if (is_out_of_date && !has_newer) delete_place(file);
+    if (has_newer || is_out_of_date) {
         delete_place(aside);
     } else if (const Result<> back = platform::rename_path(aside, file); !back) {
         platform::log_line("[quorvane mpv] the place in a film is lost: {}", back.error().message());

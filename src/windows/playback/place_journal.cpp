@@ -165,6 +165,13 @@ void update_list() {
     write();
 }
 
+std::vector<fs::path> place_files_in(const std::string& list) {
+    std::vector<fs::path> files;
+    for (const fs::path file : split(list, '\0'))
+        if (file.is_absolute() && is_place_file(file)) files.push_back(file);
+    return files;
+}
+
 // False where the disk may do it later.
 bool delete_places(const std::string& list) {
     Journal& journal = the_journal();
@@ -177,8 +184,7 @@ bool delete_places(const std::string& list) {
         return !media::is_known_as_private(film);  // it may have been hidden since
     };
     bool done = true;
-    for (const fs::path file : split(list, '\0')) {
-        if (!file.is_absolute() || !is_place_file(file)) continue;
+    for (const fs::path& file : place_files_in(list)) {
         const bool is_private = !is_public(file);
         if (is_private && !delete_private_place(file, "")) done = false;
         bring_place_back(file, "", is_private);
@@ -190,8 +196,12 @@ void take_up_left_lists() {
     for (const platform::FolderEntry& entry : platform::readable_entries(lists_folder())) {
         if (!entry.is(platform::FileKind::file)) continue;
         const auto lock = platform::FileLock::try_exclusive(entry.path);
-        if (!lock) continue;  // its player lives
         const auto list = platform::read_file(entry.path, max_list_size);
+        if (!lock) {  // its player lives, perhaps with an mpv that hangs
+            const bool is_own = list && *list == list_private_files();
+            if (list && !is_own) std::ranges::for_each(place_files_in(*list), show_place_aside);
+            continue;
+        }
         if (list && !delete_places(*list)) continue;
         const Result<> removed = platform::remove_file(entry.path);
         if (!removed && removed.error().kind() != ErrorKind::not_found)

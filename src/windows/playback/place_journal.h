@@ -42,7 +42,8 @@ void note_places(const void* core, std::vector<NotedPlace> places);
 void judge_noted_places();
 
 void delete_left_places();
-// The same before mpv looks for a place, and waits for it.
+// The same before mpv looks for a place, and waits for it. Meanwhile mpv also finds those that other windows
+// have set aside (show_place_aside in place_files.h).
 void finish_deleting_left_places(std::chrono::milliseconds patience);
 
 // Deletes the places of films that are open now, where `filter` picks them: these have no label yet
