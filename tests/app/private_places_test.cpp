@@ -106,6 +106,8 @@ TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeEverythingWasPrivateWhereTwoWindows
     run(open + "mpv.command('seek', [1, 'absolute+exact']);");
     std::jthread first([&] {
         run(hide + open + R"(
+            mpv.command("seek", [0.5, "absolute+exact"]);
+            mpv.command("write-watch-later-config", []);
             mpv.command("run", ["touch", "first plays"]);
             await until(() => {
                 try { mpv.command("sub-add", ["second ended.srt"]); } catch { return false; }

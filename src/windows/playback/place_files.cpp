@@ -97,6 +97,11 @@ bool shows_place_aside(const fs::path& file) {
     return !missing && is_as_old && read_place(file) == read_place(aside);
 }
 
+// Whether there is one, and what mpv finds is a copy of it, a private place or none.
+bool counts_aside(const fs::path& file) {
+    return platform::path_exists(aside_of(file)) && !read_public_place(file);
+}
+
 // Keeps its labels.
 Result<> write_place(const fs::path& file, const std::string& place) {
     QV_TRY(auto opened, platform::File::open(file, platform::OpenFor::writing));
@@ -226,8 +231,11 @@ bool delete_place(const fs::path& file) {
 }
 
 void set_place_aside(const fs::path& file) {
-    if (shows_place_aside(file)) return;
-    static_cast<void>(platform::rename_path(file, aside_of(file)));
+    if (counts_aside(file)) {
+        delete_place(file);
+    } else {
+        static_cast<void>(platform::rename_path(file, aside_of(file)));
+    }
     show_place_aside(file);
 }
 
@@ -241,12 +249,11 @@ void show_place_aside(const fs::path& file) {
 }
 
 std::optional<FormerPlace> read_former_place(const fs::path& file) {
-    for (const fs::path& source : {file, aside_of(file)}) {
-        std::error_code gone;
-        const auto modified = fs::last_write_time(source, gone);
-        if (!gone) return FormerPlace{.file = file, .content = read_place(source), .modified = modified};
-    }
-    return std::nullopt;
+    const fs::path source = counts_aside(file) ? aside_of(file) : file;
+    std::error_code gone;
+    const auto modified = fs::last_write_time(source, gone);
+    if (gone) return std::nullopt;
+    return FormerPlace{.file = file, .content = read_place(source), .modified = modified};
 }
 
 void set_former_place_aside(const FormerPlace& place, const std::string& film) {
@@ -268,14 +275,14 @@ void set_former_place_aside(const FormerPlace& place, const std::string& film) {
 void bring_place_back(const fs::path& file, const std::string& film, bool is_private) {
     const fs::path aside = aside_of(file);
     if (!platform::path_exists(aside)) return;
-    const bool has_newer = platform::path_exists(file) && !shows_place_aside(file);
-    const bool is_out_of_date = !film.empty() && (!is_private || is_hidden(film));
-    if (is_out_of_date && !has_newer) delete_place(file);
-    if (has_newer || is_out_of_date) {
+    if (!film.empty() && (!is_private || is_hidden(film))) {
+        if (shows_place_aside(file)) delete_place(file);
+        delete_place(aside);
+    } else if (!counts_aside(file)) {
         delete_place(aside);
     } else if (const Result<> back = platform::rename_path(aside, file); !back) {
         platform::log_line("[quorvane mpv] the place in a film is lost: {}", back.error().message());
-    } else if (is_private) {
+    } else {
         label_with_itself(file);
     }
 }
