@@ -499,8 +499,6 @@ async function reportSilence() {
 function notePlace(second) {
     const goesOn = second === film.second + 1 && !hang && !haveLinks([film.address]);
     [film.formerSecond, film.second] = [film.second, second];
-    const hasPlayedOn = isAtEnd && second === film.formerSecond + 1;
-    if (hasPlayedOn && !property("eof-reached", "flag")) onProperty["eof-reached"](false);
     if (goesOn && (film.place !== undefined || property("stream-pos", "int64") !== null)) film.place = second;
 }
 
@@ -1407,7 +1405,8 @@ const onProperty = {
     "playlist-playing-pos": (place) => place < 0 && leaveSilentFilm(position < 0 ? patience : patienceWithCore),
     "seeking"(isSeeking) {
         followStall();
-        if (!isSeeking && !isAtEnd && property("eof-reached", "flag")) onProperty["eof-reached"](true);
+        const isReached = property("eof-reached", "flag") === true;
+        if (!isSeeking && isReached !== isAtEnd) onProperty["eof-reached"](isReached);
     },
     "paused-for-cache"() {
         followStall();

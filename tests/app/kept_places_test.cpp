@@ -286,21 +286,23 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsNoPlaceInAFilmThatHasEndedHoweverAKeyIsToldT
 }
 
 // Whether mpv tells its end there differs from time to time.
-TEST_F(KeptPlaces, OwnInterfaceKeepsNoPlaceInAFilmWhoseEndIsJumpedPast) {
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAFilmWhoseEndWasJumpedPastOnlyIfTheViewerGoesBack) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=25:d=100", "-f", "lavfi", "-i", "sine=d=100",
                       "-c:v", "libx264", "-preset", "ultrafast", "-g", "125", "-sc_threshold", "0",
                       player.folder / "film.mkv"});
-    for (int i = 0; i < 6; ++i) {
+    for (int i = 0; i < 12; ++i) {
+        const bool goes_back = i % 2 == 1;
         auto mpv = start({"film.mkv"});
         ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-        for (int presses = 0; presses < 4; ++presses) {
-            mpv.command({"seek", 60});
+        for (const int seconds : {60, 60, 60, goes_back ? -60 : 60}) {
+            mpv.command({"seek", seconds});
             std::this_thread::sleep_for(std::chrono::milliseconds(250));
         }
         EXPECT_EQ(mpv.property("pause"), Json(true));
         quit_with_capital_q();
-        EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/watch_later"),
-                    testing::IsEmpty());
+        const auto places = platform::readable_entries(player.folder / "data/mpv-home/watch_later");
+        EXPECT_EQ(places.size(), goes_back ? 1 : 0);
+        std::filesystem::remove_all(player.folder / "data/mpv-home/watch_later");
     }
 }
 
