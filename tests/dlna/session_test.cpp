@@ -43,6 +43,7 @@ struct StubbornRenderer : testing::Test {
 
     const std::string playing =
         "<CurrentTransportState>PLAYING</CurrentTransportState><RelTime>0:00:01</RelTime>";
+    const std::string stopped = "<e><CurrentTransportState>STOPPED</CurrentTransportState></e>";
     test::StandInService device;
     cast::LoadQueue loads;
     const SharedSession session =
@@ -73,7 +74,8 @@ TEST_F(StubbornRenderer, GetsTheNextFilmWhenTheFormerOneHasStopped) {
     EXPECT_TRUE(net::block_on(load_film(session, loads, 0)));
     EXPECT_EQ(requests,
               "GetTransportInfo GetTransportInfo GetTransportInfo Stop GetTransportInfo "
-              "GetTransportInfo GetTransportInfo GetPositionInfo SetAVTransportURI Play ");
+              "GetTransportInfo GetTransportInfo GetPositionInfo SetAVTransportURI Play "
+              "GetTransportInfo GetPositionInfo ");
 }
 
 TEST_F(StubbornRenderer, ASeekTriesBothUnitsAndItsRefusalDoesNotFailTheLoad) {
@@ -106,17 +108,63 @@ TEST_F(StubbornRenderer, GetsNoControlThatWasMeantForTheFilmBefore) {
     EXPECT_TRUE(device.requests().at(1).contains("ABS_TIME"));
 }
 
-TEST_F(StubbornRenderer, IsNotSoughtInAFilmThatAnotherWindowLoadsWhileOursOpens) {
+TEST_F(StubbornRenderer, MayBeStoppedRightBehindALoad) {
+    EXPECT_EQ(load("#Play", "<CurrentTransportState>PLAYING</CurrentTransportState>"), "");
+    device.answer("/av", test::http_answer(200, stopped));
+    net::block_on(poll_into_status(session));
+    EXPECT_EQ(session->status.get().state, "stopped");
+}
+
+TEST_F(StubbornRenderer, GoesOnAtItsPlaceWhenItsRemoteControlHasStoppedIt) {
+    std::atomic<int> seconds = 300;
+    std::atomic<bool> has_sought = false;
+    device.answer_with("/av", [&](const std::string& request) {
+        if (request.contains("#Play")) seconds = 1;
+        if (request.contains("#Seek")) has_sought = request.contains("<Target>0:05:00</Target>");
+        if (seconds == 0) return test::http_answer(200, stopped);
+        return test::http_answer(200, fmt::format("<e><CurrentTransportState>PLAYING</CurrentTransportState>"
+                                                  "<TrackDuration>0:10:00</TrackDuration>"
+                                                  "<RelTime>0:{:02}:{:02}</RelTime></e>",
+                                                  seconds / 60, seconds % 60));
+    });
+    net::block_on(poll_into_status(session));
+    seconds = 0;
+    net::block_on(poll_into_status(session));
+    EXPECT_TRUE(net::block_on(control_renderer(session, "play", {})));
+    const net::AbortOnDrop polling(net::spawn(run_dlna_session(session)));
+    EXPECT_TRUE(test::eventually([&] { return has_sought.load(); }));
+}
+
+TEST_F(StubbornRenderer, GetsNothingForAFilmThatAnotherWindowLoadsWhileOursOpens) {
+    std::optional<net::JoinHandle<Result<>>> pause;
     std::atomic<int> questions = 0;  // since the film was to play
     device.answer_with("/av", [&](const std::string& request) {
+        if (request.contains("#SetAVTransportURI"))
+            pause.emplace(net::spawn(control_renderer(session, "pause", {})));
         if (request.contains("#Play") || (questions > 0 && request.contains("#GetPositionInfo"))) ++questions;
         const char* film = questions < 4 ? "<TrackURI>http://10.0.0.9/a.mp4</TrackURI>"
                                          : "<TrackURI>http://10.0.0.8/b.mp4</TrackURI>";
         return test::http_answer(200, std::string("<e>") + (questions < 4 ? "" : playing) + film + "</e>");
     });
     EXPECT_TRUE(net::block_on(load_film(session, loads, 65)));
-    EXPECT_FALSE(device.requests().back().contains("#Seek"));
+    EXPECT_TRUE(net::block_on(pause->result()).value());
+    EXPECT_TRUE(device.requests().back().contains("#GetPositionInfo"));
     EXPECT_TRUE(session->status.get().is_taken_over);
+}
+
+// The other window has stopped it, so it refuses at first.
+TEST_F(StubbornRenderer, IsNotPausedInAFilmThatAnotherWindowLoadsWhileItRefuses) {
+    std::atomic<int> pauses = 0;
+    device.answer_with("/av", [&](const std::string& request) {
+        if (request.contains("#Pause") && ++pauses == 1)
+            return test::http_answer(500, "<e><errorCode>701</errorCode></e>");
+        const char* film = pauses > 0 ? "b.mp4" : "a.mp4";
+        return test::http_answer(
+            200, fmt::format("<e>{}<TrackURI>http://10.0.0.9/{}</TrackURI></e>", playing, film));
+    });
+    EXPECT_TRUE(net::block_on(load_film(session, loads, 0)));
+    EXPECT_FALSE(net::block_on(control_renderer(session, "pause", {})));
+    EXPECT_EQ(pauses, 1);
 }
 
 TEST_F(StubbornRenderer, GetsControlsInTheOrderOfTheirCalls) {

@@ -104,13 +104,37 @@ TEST_F(RendererStatus, AFilmThatNeverPlaysIsGivenUp) {
         status.former.emplace();
         status.accept_load();
         for (int polls = 0; polls < 69; ++polls) EXPECT_EQ(poll("STOPPED"), "buffering");
-        EXPECT_EQ(poll("TRANSITIONING"), "buffering");
-        for (int polls = 0; polls < 69; ++polls) EXPECT_EQ(poll("STOPPED"), "buffering");
+        EXPECT_EQ(poll("TRANSITIONING"), "buffering");  // it is awake, and may have been stopped
+        for (int polls = 0; polls < 4; ++polls) EXPECT_EQ(poll("STOPPED"), "buffering");
         EXPECT_EQ(poll("STOPPED"), "stopped");
         status.fail_load();
         EXPECT_EQ(poll("STOPPED"), "error");
     }
     EXPECT_EQ(poll("PLAYING", 1, 100), "playing");
+}
+
+TEST_F(RendererStatus, AFilmThatIsStoppedWhileItOpensIsNotWaitedFor) {
+    status.begin_load(film(200), "u", 0);
+    status.former.emplace();
+    status.opening_deadline = start + 12s;
+    for (const char* state : {"STOPPED", "PLAYING"}) {
+        status.follow_opening({0, {state}, {0, 0}, start});
+        EXPECT_TRUE(status.is_opening(start));
+    }
+    status.follow_opening({0, {"STOPPED"}, {0, 0}, start});
+    EXPECT_FALSE(status.is_opening(start));
+    status.accept_load();
+    EXPECT_EQ(poll("STOPPED"), "stopped");
+    EXPECT_EQ(status.position, 200);
+}
+
+// That may have ended.
+TEST_F(RendererStatus, AStoppedFilmOfUnknownLengthIsNotSentBackToItsPlace) {
+    for (const double duration : {0, 100}) {
+        for (const char* state : {"PLAYING", "STOPPED"}) poll(state, 40, duration);
+        status.reopen(start);
+        EXPECT_EQ(status.apply({status.revision, {"PLAYING"}, {1, duration}, start}), duration > 0);
+    }
 }
 
 TEST_F(RendererStatus, AFilmThatSomebodyElseLoadsStopsOurs) {

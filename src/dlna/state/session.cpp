@@ -103,13 +103,16 @@ Task<Result<>> start_playing(Renderer renderer, LoadTicket ticket, std::string m
     }
 }
 
+Task<> follow_opening(SharedSession session) {
+    const auto poll = co_await poll_playback(session->renderer);
+    if (poll) session->status.with([&](DlnaStatus& status) { status.follow_opening(*poll); });
+}
+
 // A seek straight after Play is swallowed or refused, so it waits until the film runs, or has had its time.
 Task<> wait_while_opening(SharedSession session, std::function<bool()> is_wanted) {
     while (is_wanted() && session->status.get().is_opening(net::now())) {
         co_await net::sleep_for(seekable_poll_interval);
-        const auto poll = co_await poll_playback(session->renderer);
-        if (poll && poll->transport.failed) co_return;
-        if (poll) session->status.with([&](DlnaStatus& status) { status.follow_opening(*poll); });
+        co_await follow_opening(session);
     }
 }
 
@@ -140,6 +143,7 @@ Task<Result<>> send_load(SharedSession session, DlnaTicket ticket, MediaResource
         status.former = former;
         status.opening_deadline = net::time_after(seekable_timeout);
     });
+    co_await follow_opening(session);  // its own remote control may stop it before the next poll
     if (ticket.load->film->start <= min_start_seconds) co_return Result<>();
     co_return co_await seek_to_start(session, ticket);
 }
@@ -152,21 +156,25 @@ struct FilmControl {
 };
 
 // A renderer may refuse to be told what it does already, or for a moment after the control before.
-Task<Result<>> play_or_pause(Renderer renderer, bool plays) {
+Task<Result<>> play_or_pause(SharedSession session, bool plays) {
+    const Renderer& renderer = session->renderer;
     for (bool is_first = true;; is_first = false) {
         auto control = plays ? renderer.play() : renderer.pause();
         auto sent = co_await std::move(control);
         if (sent || !is_upnp_error(sent.error())) co_return sent;
         co_await net::sleep_for(busy_poll_interval);  // until then it may tell what it did before
-        const auto info = co_await renderer.transport_info();
-        if (info && info->state == (plays ? "PLAYING" : "PAUSED_PLAYBACK")) co_return Result<>();
+        const auto poll = co_await poll_playback(renderer);
+        // Another window may have stopped it to load a film, which plays by now.
+        if (poll && session->status.with([&](DlnaStatus& status) { return status.follow_film(*poll); }))
+            co_return sent;
+        if (poll && poll->transport.state == (plays ? "PLAYING" : "PAUSED_PLAYBACK")) co_return Result<>();
         if (!is_first) co_return sent;
     }
 }
 
-Task<Result<>> send_control(Renderer renderer, std::string action, double position) {
-    if (action == "seek") co_return co_await renderer.seek_renderer(position);
-    co_return co_await play_or_pause(std::move(renderer), action == "play");
+Task<Result<>> send_control(SharedSession session, std::string action, double position) {
+    if (action == "seek") co_return co_await session->renderer.seek_renderer(position);
+    co_return co_await play_or_pause(std::move(session), action == "play");
 }
 
 // From the call on, so that it is for the film of that moment.
@@ -180,10 +188,12 @@ FilmControl take_control(DlnaStatus& status, std::string action, double position
             .is_early = film != status.film || status.state == "loading" || status.is_opening(net::now())};
 }
 
-// Not once the next film or a later control of its kind has taken its place.
+// Not once the next film or a later control of its kind has taken its place, nor if another window has loaded
+// a film while this waited for its own.
 bool is_wanted(const SharedSession& session, const FilmControl& control) {
     if (session->has_ended) return false;
     const DlnaStatus status = session->status.get();
+    if (control.is_early && status.is_taken_over) return false;
     const SharedFilm& film = control.wish->film;
     if (control.action == "seek") return status.film == film && status.sought.lock() == control.wish;
     // If the film has failed to come, the one before plays on.
@@ -198,7 +208,9 @@ Task<Result<>> control_film(SharedSession session, FilmControl control) {
     if (session->has_ended) co_return fail("not connected");
     if (!is_still_wanted()) co_return Result<>();
 
-    const auto sent = co_await send_control(session->renderer, control.action, control.wish->position);
+    if (control.action == "play")
+        session->status.with([](DlnaStatus& status) { status.reopen(net::time_after(seekable_timeout)); });
+    const auto sent = co_await send_control(session, control.action, control.wish->position);
     // A film that was loaded plays by itself, and some renderers refuse to be told.
     if (!sent && !(control.is_early && control.action == "play")) co_return sent;
     session->status.with([&](DlnaStatus& status) {

@@ -13,6 +13,8 @@ namespace {
 constexpr std::chrono::seconds max_unanswered_time{10};
 // About a minute: a television may have to wake up. Then the film has failed, or was over between two polls.
 constexpr unsigned max_idle_polls = 70;
+// About five seconds once it has begun to open the film: its own remote control may have stopped it.
+constexpr unsigned max_idle_polls_when_awake = 5;
 // The last poll before the end may be a second old, and tells whole seconds.
 constexpr double min_end_margin_seconds = 2.5;
 constexpr double max_end_margin_seconds = 8;
@@ -83,12 +85,20 @@ void DlnaStatus::begin_load(SharedFilm loaded, std::string url, double known_dur
 void DlnaStatus::accept_load() {
     ++revision;
     set_state("buffering");
-    awaits_first_play = former.has_value();
+    awaits_first_play = awaits_first_play && former;
 }
 
 void DlnaStatus::fail_load() {
     ++revision;
     set_state("error");
+}
+
+void DlnaStatus::reopen(net::Clock::time_point deadline) {
+    // One of unknown length may have ended.
+    if (state != "stopped" || is_taken_over || duration == 0) return;
+    former = last_told;
+    opening_deadline = deadline;
+    note_seek(position);
 }
 
 void DlnaStatus::note_state(std::string requested, net::Clock::time_point now) {
@@ -125,22 +135,24 @@ bool DlnaStatus::apply(const Poll& poll) {
     return true;
 }
 
-bool DlnaStatus::shows_another_film(const std::string& url) {
-    if (url.empty() || loaded_url.empty()) return false;
-    names_loaded_url = names_loaded_url || url == loaded_url;
-    return names_loaded_url && url != loaded_url;
+bool DlnaStatus::follow_film(const Poll& poll) {
+    const std::string& reported = poll.transport.state;
+    if (is_one_of(reported, "PLAYING", "PAUSED_PLAYBACK", "PAUSED_RECORDING")) awaits_first_play = false;
+    if (reported == "TRANSITIONING") idle_polls = max_idle_polls - max_idle_polls_when_awake;
+    const std::string& url = poll.position.url;
+    names_loaded_url = names_loaded_url || (!url.empty() && url == loaded_url);
+    is_taken_over = names_loaded_url && !url.empty() && url != loaded_url;
+    return is_taken_over;
 }
 
 void DlnaStatus::apply_transport(const Poll& poll) {
     const std::string& reported = poll.transport.state;
-    is_taken_over = shows_another_film(poll.position.url);
-    if (is_taken_over) return set_state("stopped");
+    if (follow_film(poll)) return set_state("stopped");
     if (poll.transport.failed) return set_state("error");
     const bool is_idle = is_one_of(reported, "STOPPED", "NO_MEDIA_PRESENT");
-    idle_polls = is_idle ? idle_polls + 1 : 0;
+    if (is_idle) ++idle_polls;
     if (is_one_of(reported, "PLAYING", "PAUSED_PLAYBACK", "PAUSED_RECORDING")) {
         set_state(reported == "PLAYING" ? "playing" : "paused");
-        awaits_first_play = false;
         if (shows_loaded_film(poll)) apply_position(poll);
     } else if (reported == "TRANSITIONING" && !awaits_first_play) {
         set_state("buffering");
@@ -162,8 +174,10 @@ void DlnaStatus::apply_position(const Poll& poll) {
 }
 
 void DlnaStatus::follow_opening(const Poll& poll) {
-    is_taken_over = shows_another_film(poll.position.url);
+    follow_film(poll);
     shows_loaded_film(poll);
+    const bool is_stopped = poll.transport.state == "STOPPED" && !awaits_first_play;
+    if (poll.transport.failed || is_stopped) opening_deadline = poll.measured_at;
 }
 
 bool DlnaStatus::shows_loaded_film(const Poll& poll) {

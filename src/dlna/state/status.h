@@ -76,7 +76,7 @@ struct DlnaStatus {
     std::optional<PositionInfo> former;
     net::Clock::time_point opening_deadline;  // then it may have opened the film, and just not tell
     bool awaits_first_play = false;           // STOPPED is not yet the end …
-    unsigned idle_polls = 0;                  // … until so many in a row have said so
+    unsigned idle_polls = 0;                  // … until so many have said so
     std::string loaded_url;
     bool names_loaded_url = false;           // only then does another address tell of another film
     bool is_taken_over = false;              // it plays what somebody else has loaded
@@ -91,12 +91,18 @@ struct DlnaStatus {
     void accept_load();
     void fail_load();
 
+    // For a Play: a film that was stopped begins anew, and is sent back to its place once it is open.
+    void reopen(net::Clock::time_point deadline);
     void note_state(std::string requested, net::Clock::time_point now);
     void note_seek(double target);
     // Returns whether the renderer has opened the film only now, and swallowed the seek to `position`.
     bool apply(const Poll& poll);
 
-    // For the time until the load is accepted: whether the film is open yet, or somebody has loaded another.
+    // Notes how far the renderer is with the film, and returns whether it plays what somebody else has
+    // loaded.
+    bool follow_film(const Poll& poll);
+    // For the time until the load is accepted: whether the film is open yet, or somebody has loaded another
+    // or stopped it.
     void follow_opening(const Poll& poll);
     bool is_unreachable() const;
     double position_now(net::Clock::time_point now) const;
@@ -114,7 +120,6 @@ private:
     double within_film(double seconds) const;
     void apply_transport(const Poll& poll);
     void apply_position(const Poll& poll);
-    bool shows_another_film(const std::string& url);
 };
 
 }  // namespace qv::dlna
