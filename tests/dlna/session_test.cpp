@@ -154,17 +154,22 @@ TEST_F(StubbornRenderer, GetsNothingForAFilmThatAnotherWindowLoadsWhileOursOpens
 
 // The other window has stopped it, so it refuses at first.
 TEST_F(StubbornRenderer, IsNotPausedInAFilmThatAnotherWindowLoadsWhileItRefuses) {
-    std::atomic<int> pauses = 0;
-    device.answer_with("/av", [&](const std::string& request) {
-        if (request.contains("#Pause") && ++pauses == 1)
-            return test::http_answer(500, "<e><errorCode>701</errorCode></e>");
-        const char* film = pauses > 0 ? "b.mp4" : "a.mp4";
-        return test::http_answer(
-            200, fmt::format("<e>{}<TrackURI>http://10.0.0.9/{}</TrackURI></e>", playing, film));
-    });
-    EXPECT_TRUE(net::block_on(load_film(session, loads, 0)));
-    EXPECT_FALSE(net::block_on(control_renderer(session, "pause", {})));
-    EXPECT_EQ(pauses, 1);
+    for (const std::string& afterwards : {stopped, "<e>" + playing + "<TrackURI>theirs</TrackURI></e>"}) {
+        int pauses = 0;
+        device.answer_with("/av", [&](const std::string& request) {
+            if (request.contains("#Pause") && ++pauses == 1)
+                return test::http_answer(500, "<e><errorCode>701</errorCode></e>");
+            return test::http_answer(
+                200, pauses > 0 ? afterwards : "<e>" + playing + "<TrackURI>ours</TrackURI></e>");
+        });
+        session->status.with([](DlnaStatus& status) {
+            status.begin_load(std::make_shared<Film>(), "ours", 0);
+            status.accept_load();
+        });
+        net::block_on(poll_into_status(session));
+        EXPECT_FALSE(net::block_on(control_renderer(session, "pause", {})));
+        EXPECT_EQ(pauses, 1);
+    }
 }
 
 TEST_F(StubbornRenderer, GetsControlsInTheOrderOfTheirCalls) {

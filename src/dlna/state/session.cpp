@@ -164,9 +164,10 @@ Task<Result<>> play_or_pause(SharedSession session, bool plays) {
         if (sent || !is_upnp_error(sent.error())) co_return sent;
         co_await net::sleep_for(busy_poll_interval);  // until then it may tell what it did before
         const auto poll = co_await poll_playback(renderer);
-        // Another window may have stopped it to load a film, which plays by now.
+        // Another window may have stopped it to load a film, which must not be paused.
         if (poll && session->status.with([&](DlnaStatus& status) { return status.follow_film(*poll); }))
             co_return sent;
+        if (poll && !plays && poll->transport.state == "STOPPED") co_return sent;
         if (poll && poll->transport.state == (plays ? "PLAYING" : "PAUSED_PLAYBACK")) co_return Result<>();
         if (!is_first) co_return sent;
     }
