@@ -387,27 +387,26 @@ function reportFault({ error, cause, playlist_entry_id: id }) {
 
 // --- Films that end too early -----------------------------------------------------------------------
 
-// What there is to say if a film ends once all that has come of it is played, although there is more: its server has
+// What there is to say if a film ends here, or within two seconds, although there is more of it: its server has
 // sent a part only, or has been gone for longer than mpv tries to reach it; its disk fails; or it is still being
 // copied. Else "".
-function breakAhead() {
+function breaksOff() {
     // Up to where it has come. The decoder may take a whole slide show before the first picture is over. Without a
     // cache mpv tells only what is shown.
     const { eof, "fw-bytes": bytesLeft, "cache-end": reached = property("time-pos", "double") } =
         JSON.parse(property("demuxer-cache-state") ?? "{}");
+    // Else the viewer has set an earlier end, or plays backwards.
+    const allIsPlayed = eof && (property("demuxer-cache-duration", "double") ?? Infinity) < 2;
     const duration = property("duration", "double");
     const missing = duration - reached;
     const place = property("stream-pos", "int64") ?? Infinity;  // HLS has none
     // Also unknown once mpv has tried in vain to reach the server again, which it does where it can seek.
     const end = property("stream-end", "int64") ?? (property("seekable", "flag") ? Infinity : 0);
-    if (!eof || missing <= Math.max(10, 0.1 * duration)) return "";
+    if (!allIsPlayed || missing <= Math.max(10, 0.1 * duration)) return "";
     if (place + bytesLeft < 0.9 * end) return `breaks off: ${noMore()}`;
     const isKnown = isInParts() || (place !== Infinity && !property("demuxer-via-network", "flag"));
     return isKnown && isFilm() ? endsEarly : "";  // the duration of music may be a guess
 }
-
-// The same if it ends here, or within two seconds. Else the viewer has set an earlier end, or plays backwards.
-const breaksOff = () => ((property("demuxer-cache-duration", "double") ?? Infinity) < 2 ? breakAhead() : "");
 
 // HLS and DASH. Such a film may be whole though it ends early: a part may have a clock of its own.
 const isInParts = () => /^(hls|dash)/.test(property("file-format"));
@@ -440,31 +439,13 @@ function playFromBeginning() {
 
 let nextLook = 0;  // a timer
 
-// mpv leaves a film that is not the last one as soon as it ends, and can then tell nothing of it. So a link that stalls,
-// or of which a part has come only, waits at its end until `leaveHeldLink` has looked, however busy the machine is.
-function holdLink(holds) {
-    if (!haveLinks([film.address]) || playingTorrent || holds === Boolean(film.keepOpen)) return;
-    if (holds && (!(placeAfter() in playlist) || property("keep-open") === "always")) return;
-    stayAtEnd(holds);
-    tell("set", "file-local-options/keep-open-pause", holds ? "no" : "yes");
-}
-
-function leaveHeldLink() {
-    if (property("eof-reached", "flag") === false) return;  // the viewer has gone back
-    const isBehindJump = property("stream-pos", "int64") === null;
-    if (!isBehindJump || !film.breaksOff) film.breaksOff = breaksOff();
-    if (!isBehindJump) film.place = property("time-pos", "double");
-    film.isJudged = true;
-    holdLink(false);
-}
-
-// Looks twice a second while a link plays, and when it stalls or goes on.
+// mpv leaves a film that is not the last one as soon as it ends, and can then tell nothing of it. So this looks twice a
+// second while the film plays, and when a stall is over: perhaps because nothing more comes.
 function lookAhead(nextPause = 500) {
     clearTimeout(nextLook);
-    if (film.isJudged || (!haveLinks([film.address]) && !isInParts())) return;
+    if (!haveLinks([film.address]) && !isInParts()) return;
     if (nextPause > 0) nextLook = setTimeout(lookAhead, nextPause, 0);
     const secondsLeft = property("demuxer-cache-duration", "double");
-    if (!hang) holdLink(property("paused-for-cache", "flag") === true || breakAhead() !== "");
     if (secondsLeft === null) return;
     film.breaksOff = secondsLeft < 2 && (film.breaksOff || breaksOff());
     const place = property("time-pos", "double");
@@ -648,7 +629,6 @@ let position = -1;
 //   beganAt     where it did, once it was begun anew
 //   end         why mpv has left it
 //   returnedTo  where it went on from, if the viewer had left it for another film
-//   isJudged    that it was held at its end, and may be left by now
 //   isSilent    that it was given another sound track, which is tried once
 let film = { address: "", opens: false, hasEnded: true };
 let folderless = "";  // a film that is opened without a look into its folder
@@ -676,7 +656,6 @@ function beginFilm({ playlist_entry_id: id }) {
     position = ids.includes(id) ? ids.indexOf(id) : Math.min(placeAfter(), playlist.length - 1);
     if (film.hasStayed) tell("set", "pause", "no");  // the last one, at its break
     const { end } = film;
-    holdLink(false);  // or this one may be held, if the last one was left just then
     // A folder, or an HLS film whose server refuses it, may have left the list by now, for what it names.
     const begun = loaded.startsWith(listHead) ? loaded.split("\n")[1] : loaded;
     const address = (ids.includes(id) ? "" : begun) || playlist[position];
@@ -1412,7 +1391,6 @@ function endFilm({ reason, ...payload }) {
 
 const onProperty = {
     "eof-reached"(isReached) {
-        if (isReached && film.keepOpen && haveLinks([film.address]) && !playingTorrent) return leaveHeldLink();
         isAtEnd = isReached;
         if (isAtEnd) reportFalseEnd();
         if (isAtEnd) ui.pointer(true);

@@ -626,13 +626,6 @@ TEST_F(Links, OwnInterfaceSaysWhenALinkBreaksOffBeforeTheNextFilm) {
     server.answer("/whole.mkv", whole);
     server.answer("/part.mkv", whole.substr(0, whole.size() / 2));
     server.answer("/slides.mkv", slides.substr(0, slides.size() / 2));
-    // As on a busy machine, the interface does not get to look at them in their last moment.
-    player.write("busy.js", platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value() + R"(
-        mpv.on("event", ({ name, data }) => {
-            if (name === "time-pos" && [8, 36].includes(data))
-                for (const begin = Date.now(); Date.now() < begin + 1500;);
-        });)");
-    set("QVUI_PAYLOAD", player.folder / "busy.js");
     auto mpv =
         start({server.url("/whole.mkv"), server.url("/part.mkv"), server.url("/slides.mkv"), "film.mkv"});
     ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));  // at the last film's end
