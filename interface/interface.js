@@ -498,7 +498,9 @@ async function reportSilence() {
 // "stream-pos" at all of some files.
 function notePlace(second) {
     const goesOn = second === film.second + 1 && !hang && !haveLinks([film.address]);
-    [film.formerSecond, film.second] = [film.second, second];
+    const now = performance.now();
+    film.fellFrom = second < film.second && now - film.toldAt < 500 ? film.second : undefined;  // no viewer is so quick
+    [film.second, film.toldAt] = [second, now];
     if (goesOn && (film.place !== undefined || property("stream-pos", "int64") !== null)) film.place = second;
 }
 
@@ -618,8 +620,8 @@ let ids = [];  // mpv's numbers for them, as far as it has told
 let position = -1;
 // That film: its address, whether it is still being opened, and whether mpv has left it. Found out about it later:
 //   delay       why it waits before it is opened
-//   second      its "time-pos", as mpv has told it last
-//   formerSecond  the one before
+//   second      its "time-pos", as mpv has told it last, at the time `toldAt`
+//   fellFrom    the one before, if mpv went back from there by itself
 //   place       how far the viewer has come in it; `lastPlace` once a jump was taken back to there
 //   breaksOff   what there is to say if it ends here, too early; else "" or false
 //   hasJumped   that it ends behind a jump
@@ -856,8 +858,8 @@ let isAtEnd = false;  // the last picture of the last film stays
 // time of the last keyframe, and pause there.
 function standsAtEnd() {
     if (property("eof-reached", "flag")) return true;
-    const hasJumpedPast = isFilm() && film.formerSecond >= Math.floor(property("duration", "double"));
-    return hasJumpedPast && property("pause", "flag") === true && property("time-remaining", "double") < 12;
+    const isPastEnd = isFilm() && film.fellFrom >= Math.floor(property("duration", "double"));
+    return isPastEnd && property("pause", "flag") === true && property("time-remaining", "double") < 12;
 }
 
 function noteEnd() {

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <chrono>
 #include <filesystem>
 #include <regex>
@@ -291,17 +292,17 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAFilmWhoseEndWasJumpedPastOnlyIfTh
                       "-c:v", "libx264", "-preset", "ultrafast", "-g", "125", "-sc_threshold", "0",
                       player.folder / "film.mkv"});
     for (int i = 0; i < 12; ++i) {
-        const bool goes_back = i % 2 == 1;
+        const int last = std::array{60, -60, -5}[i % 3];
         auto mpv = start({"film.mkv"});
         ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-        for (const int seconds : {60, 60, 60, goes_back ? -60 : 60}) {
+        for (const int seconds : {60, 60, last}) {
             mpv.command({"seek", seconds});
-            std::this_thread::sleep_for(std::chrono::milliseconds(250));
+            std::this_thread::sleep_for(std::chrono::milliseconds(700));
         }
         EXPECT_EQ(mpv.property("pause"), Json(true));
         quit_with_capital_q();
         const auto places = platform::readable_entries(player.folder / "data/mpv-home/watch_later");
-        EXPECT_EQ(places.size(), goes_back ? 1 : 0);
+        EXPECT_EQ(places.size(), last < 0 ? 1 : 0) << last;
         std::filesystem::remove_all(player.folder / "data/mpv-home/watch_later");
     }
 }
