@@ -866,6 +866,13 @@ function noteEnd() {
     isAtEnd ||= !hang && standsAtEnd();
 }
 
+// Nor does it report that the viewer has gone back from an end that it has not reported. Right behind a jump to the end
+// it may leave that for a moment.
+function followJump(isSettled = false) {
+    const isReached = property("eof-reached", "flag") === true;
+    if (isReached ? !isAtEnd : isAtEnd && isSettled) onProperty["eof-reached"](isReached);
+}
+
 // Then mpv must not keep the place when the viewer quits: it would show nothing but the last picture next time. Of a
 // film that broke off, the rest may come then, and a series begins with the film that has a place.
 const hasSeenAll = () => isAtEnd && !(placeAfter() in playlist) && !film.breaksOff && !film.hasStopped &&
@@ -1407,8 +1414,9 @@ const onProperty = {
     "playlist-playing-pos": (place) => place < 0 && leaveSilentFilm(position < 0 ? patience : patienceWithCore),
     "seeking"(isSeeking) {
         followStall();
-        const isReached = property("eof-reached", "flag") === true;
-        if (!isSeeking && isReached !== isAtEnd) onProperty["eof-reached"](isReached);
+        if (isSeeking) return;
+        followJump();
+        setTimeout(followJump, 300, true);
     },
     "paused-for-cache"() {
         followStall();
