@@ -128,6 +128,29 @@ TEST_F(PrivateFilms, LeaveNoPlaceThatBearsNoLabelWhenTheyAreHidden) {
     EXPECT_EQ(places[0].name(), place_of(player.folder / "open/Day.mkv"));
 }
 
+// There mpv leaves an empty file, which has no room for the film's label. The other one is empty as well, and
+// tells where the viewer has left a list of broadcasts.
+TEST_F(PrivateFilms, LeaveNoPlaceFromAFullDiskWhenTheyAreHiddenUnderAnotherName) {
+    const std::string film = place_of(player.folder / "open/Night.mkv");
+    const std::string broadcast = place_of("udp://127.0.0.1:1234");
+    for (const std::string& place : {film, broadcast}) {
+        player.write("places/" + place, "");
+        ASSERT_TRUE(platform::set_label(player.folder / "places" / place, "place-before", ""));
+    }
+    ASSERT_TRUE(
+        platform::set_label(player.folder / "places" / broadcast, "place-in-link", "0123456789abcdef "));
+    player.write("secret/Night.mkv", "");
+    run(R"(
+        mpv.init([["watch-later-directory", `${here}/places`]], []);
+        mpv.setPrivatePaths([`${here}/secret`], false, [], false, "");
+        await mpv.forgetPrivateThumbs();
+        ui.close();
+    )");
+    const auto places = platform::readable_entries(player.folder / "places");
+    ASSERT_EQ(places.size(), 1);
+    EXPECT_EQ(places[0].name(), broadcast);
+}
+
 TEST_F(PrivateFilms, LeaveNoPlaceWhenTheyAreHiddenWhileAFurtherWindowPlaysThem) {
     make_tagged_film("secret/Night.mkv", "title=A Night");
     make_tagged_film("open/Day.mkv", "title=A Day");

@@ -191,6 +191,8 @@ void label_with_film(const fs::path& cache_file, std::string_view source) {
     static_cast<void>(platform::set_label(cache_file, disk_label, is_torrent ? "" : film.disk));
 }
 
+bool is_labelled_with_film(const fs::path& cache_file) { return !film_of(cache_file).path.empty(); }
+
 FileFilter files_of_moved_films(PrivateMediaList hidden) {
     const auto marks = std::make_shared<HiddenMarks>(std::move(hidden));
     const auto is_hidden_now = [marks](const Film& film) {

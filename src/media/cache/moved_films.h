@@ -27,6 +27,7 @@ void note_open_film(std::string_view source);
 
 // Only films on this machine have a label; some disks keep none.
 void label_with_film(const std::filesystem::path& cache_file, std::string_view source);
+bool is_labelled_with_film(const std::filesystem::path& cache_file);
 
 // Picks the files whose film has gone from its place and is one of the hidden ones now, or lies in a hidden
 // folder. Those are read when the first film has gone, for 3 seconds at most. mpv's logs hide the former

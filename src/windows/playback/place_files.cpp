@@ -175,6 +175,12 @@ bool tells_of(const fs::path& file, const media::SourceFilter& filter) {
     });
 }
 
+// mpv leaves an empty file on a full disk, which has no room for the labels of a film either.
+bool is_left_by_full_disk(const fs::path& file) {
+    return platform::read_label(file, former_label) == "" && !platform::read_label(file, link_label) &&
+           !media::is_labelled_with_film(file) && read_place(file).empty();
+}
+
 // Deletes those of hidden films among the places that bear no label: mpv has kept them without this player,
 // or a copy or the disk has lost it. What is hidden tells how mpv names its place. One that was named without
 // its folders stays: a film that is not hidden may bear the same name.
@@ -333,6 +339,7 @@ void forget_places(const media::SourceFilter& filter, const media::FileFilter& m
         for (const fs::path& folder : folders)
             for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
                 if (!is_place_file(entry.path.stem())) continue;
+                if (is_left_by_full_disk(entry.path) && delete_place(entry.path)) continue;
                 const auto marks = platform::read_label(entry.path, link_label);
                 const auto is_marked = [&](const std::string& link) { return marks->contains(link); };
                 if (marks && (hides_all_links || std::ranges::any_of(links, is_marked)))
