@@ -153,6 +153,30 @@ TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeWhereEverythingBecomesPrivateWhileT
     EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1\n");
 }
 
+TEST_F(PrivatePlaces, ForgetsThePlaceFromBeforeEverythingWasPrivateWhereAnotherWindowHidesTheFilmMeanwhile) {
+    const std::string start = "const film = '" + (player.folder / "film.mkv").native() + R"(';
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);)";
+    const std::string open = "await play(film);";
+    const std::string hide_all = "mpv.setPrivatePaths([], true, [], false, '');";
+    for (const std::string& begin : {hide_all + open, open + hide_all + "await sleep(200);"}) {
+        run(start + open + "mpv.command('seek', [1, 'absolute+exact']);");
+        std::jthread first([&] {
+            run(start + begin + R"(
+                mpv.command("run", ["touch", "first plays"]);
+                while (!(await mpv.pathsExist([")" +
+                (player.folder / "film is hidden").native() + R"("]))[0]) await sleep(5);)");
+        });
+        EXPECT_TRUE(eventually([&] { return player.has("first plays"); }));
+        run(start + "mpv.setPrivatePaths([film], false, [], false, ''); await mpv.forgetPrivateThumbs();");
+        player.write("film is hidden", "");
+        first.join();
+        EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty())
+            << begin;
+        for (const char* sign : {"first plays", "film is hidden"})
+            std::filesystem::remove(player.folder / sign);
+    }
+}
+
 // As where a list on a silent disk was being opened: the player ends without mpv then, after a while. The
 // viewer may have opened the film again by then.
 TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeEverythingWasPrivateWhereMpvHangs) {
@@ -165,6 +189,8 @@ TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeEverythingWasPrivateWhereMpvHangs) 
     std::jthread first([&] {
         run(open + R"(
             mpv.setPrivatePaths([], true, [], false, "");
+            while (!(await mpv.pathsExist([")" +
+                (player.folder / "place is set aside").native() + R"("]))[0]) await sleep(5);
             try { mpv.command("loadlist", ["lavf://silent.m3u"]); } catch {})",
             1);
         player.write("first ended", "");
@@ -174,6 +200,7 @@ TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeEverythingWasPrivateWhereMpvHangs) 
         return !places.empty() && places.front().path.extension() == ".before";
     };
     EXPECT_TRUE(eventually(is_set_aside));
+    player.write("place is set aside", "");
     EXPECT_EQ(run(open + tell_place).output, "1\n");
     EXPECT_FALSE(player.has("first ended"));
     first.join();
@@ -216,6 +243,8 @@ TEST_F(PrivatePlaces, BeginsAFolderWithTheEpisodeThatIsPrivateInAnotherWindow) {
     std::jthread first([&] {
         run(R"(mpv.setPrivatePaths([], true, [], false, "");)" + start + R"(
             await play("series");
+            mpv.command("seek", [0.5, "absolute+exact"]);
+            mpv.command("write-watch-later-config", []);
             mpv.command("run", ["touch", "first plays"]);
             while (!(await mpv.pathsExist([")" +
             (player.folder / "second ended").native() + R"("]))[0]) await sleep(5);)");

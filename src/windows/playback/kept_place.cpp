@@ -42,27 +42,22 @@ void delete_places(std::vector<NotedPlace> leaving) {
     });
 }
 
-// `former` are the places to go back to if the film was private since everything was.
-void set_former_places_aside(const std::vector<NotedPlace>& places, const std::vector<FormerPlace>& former) {
-    for (const NotedPlace& place : places | std::views::reverse)  // the film first, in case time runs out
-        for (const std::filesystem::path& file : place.files) {
-            const auto before = std::ranges::find(former, file, &FormerPlace::file);
-            if (place.is_private == true && before != former.end())
-                set_former_place_aside(*before, place.name);
-        }
+// Another player that has the film open as a private one brings its place back itself.
+bool is_set_aside_elsewhere(const std::filesystem::path& file) {
+    return counts_aside(file) && is_private_elsewhere(file);
 }
 
 // For when the viewer hides the film later. mpv has written the places by now, and none comes after this.
-void label_places(const std::vector<NotedPlace>& places, const std::vector<FormerPlace>& former,
-                  const std::shared_ptr<std::mutex>& former_places_mutex) {
+void label_places(const std::vector<NotedPlace>& places, bool is_all_private) {
     if (places.empty()) return;
-    const auto label = [places, former, former_places_mutex] {
-        const std::scoped_lock lock(*former_places_mutex);
-        set_former_places_aside(places, former);
+    const auto label = [places, is_all_private] {
+        if (is_all_private) set_former_places_aside(places);
         for (const NotedPlace& place : places | std::views::reverse)  // as there
             for (const std::filesystem::path& file : place.files) {
-                bring_place_back(file, place.name, place.is_private == true);
-                if (place.is_private != true) label_place(file, place.name);
+                const bool is_private = place.is_private == true;
+                if (is_private || !is_set_aside_elsewhere(file))
+                    bring_place_back(file, place.name, is_private);
+                if (!is_private) label_place(file, place.name);
             }
         // The film may have been moved and hidden while it played.
         const NotedPlace& film = places.back();
@@ -98,21 +93,21 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
              .origin = std::prev(origins_.upper_bound(id))->second,
              .is_named_without_folders = false,
              .places = {},
-             .former_places = {},
              .judged_by = {},
              .is_judged_for_good = true,
              .time = {},
              .log = {},
              .starts_in_list = 0,
              .keeps_edition = false};
+    const auto former = std::make_shared<FormerPlaces>();
     // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
     for (std::string name = film_.origin; !name.empty();) {
-        film_.places.push_back({.name = name, .files = {}, .is_private = {}});
+        film_.places.push_back({.name = name, .files = {}, .former = former});
         // An address has no folders, and may be a whole list. mpv takes one slash at a time.
         if (is_address(name) || name == "/" || !name.contains('/')) break;
         name.resize(std::max<std::size_t>(name.rfind('/'), 1));
     }
-    if (!film_.path.empty()) film_.places.push_back({.name = film_.path, .files = {}, .is_private = {}});
+    if (!film_.path.empty()) film_.places.push_back({.name = film_.path, .files = {}, .former = former});
 }
 
 // The answers are not for the interface.
@@ -132,17 +127,20 @@ void KeptPlace::note_next_film() {
         std::vector<FormerPlace> former;
         for (const NotedPlace& place : places)
             for (const std::filesystem::path& file : place.files) {
-                if (auto found = read_former_place(file)) former.push_back(*std::move(found));
-                if (is_all_private) {
+                if (!is_all_private)
+                    if (auto found = read_former_place(file)) former.push_back(*std::move(found));
+                if (is_all_private || is_set_aside_elsewhere(file)) {
                     set_place_aside(file);
-                } else {  // a player may not have ended yet, whose mpv hangs in the film
+                } else {  // a player may have crashed where everything was private for a while
                     bring_place_back(file, "", false);
                 }
             }
         return former;
     };
-    film_.former_places = platform::run_with_timeout("kept-place", places_disk_patience, keep)
-                              .value_or(std::vector<FormerPlace>());
+    auto former = platform::run_with_timeout("kept-place", places_disk_patience, keep);
+    if (!former || former->empty()) return;
+    const std::scoped_lock lock(film_.places.front().former->mutex);
+    film_.places.front().former->places = *std::move(former);
 }
 
 void KeptPlace::note_places() {
@@ -266,7 +264,7 @@ void KeptPlace::end_film() {
     note_options();
     forget_private_places();
     add_missing_time();
-    label_places(film_.places, former_places(), former_places_mutex_);
+    label_places(film_.places, film_.judged_by.all);
     mpv_.lib().mpv_unobserve_property(mpv_.handle(), place_time_observer);
     film_ = {};
     windows::note_places(this, {});
@@ -300,10 +298,6 @@ NotedPlace KeptPlace::private_place(const std::string& name) const {
     return {.name = name, .files = files_of(name), .is_private = true};
 }
 
-std::vector<FormerPlace> KeptPlace::former_places() const {
-    return film_.judged_by.all ? film_.former_places : std::vector<FormerPlace>();
-}
-
 void KeptPlace::add_missing_time() {
     const auto log = std::move(film_.log);
     if (!film_.time || !log || film_.is_private() || has_come_to_end(*log)) return;
@@ -327,11 +321,8 @@ void KeptPlace::leave_last_film() {
     add_missing_time();
     if (!film_.is_private()) return;
     // mpv may hang, and the player end without it: then the next one brings them back.
-    const auto set_aside = [places = film_.places, former = former_places(), mutex = former_places_mutex_] {
-        const std::scoped_lock lock(*mutex);
-        set_former_places_aside(places, former);
-    };
-    ask_places_disk(set_aside, places_disk_moment);
+    if (film_.judged_by.all)
+        ask_places_disk([places = film_.places] { set_former_places_aside(places); }, places_disk_moment);
     // mpv has yet to quit, and would keep the place again.
     const char* command[] = {"set", "save-position-on-quit", "no", nullptr};
     run_later(command);
@@ -345,7 +336,7 @@ void KeptPlace::forget_left_film() const {
         if (film_.places[i].is_private == true && now[i].is_private == true)
             leaving.push_back(private_place(now[i].name));
     delete_places(std::move(leaving));
-    label_places(now, former_places(), former_places_mutex_);
+    label_places(now, film_.judged_by.all);
 }
 
 }  // namespace qv::windows

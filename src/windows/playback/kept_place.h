@@ -13,7 +13,6 @@
 #include <filesystem>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -89,8 +88,7 @@ private:
         std::int64_t number_in_list = 0;
         std::string origin;  // the list that mpv took it from
         bool is_named_without_folders = false;
-        std::vector<NotedPlace> places;  // the film's is the last (place_journal.h)
-        std::vector<FormerPlace> former_places;
+        std::vector<NotedPlace> places;     // the film's is the last (place_journal.h)
         media::PrivateMediaList judged_by;  // the list of what is private
         bool is_judged_for_good = true;     // else a disk of that list was silent
         std::optional<double> time;         // if mpv is to keep it
@@ -111,7 +109,6 @@ private:
     void forget_private_places();
     std::vector<std::filesystem::path> files_of(const std::string& name) const;
     NotedPlace private_place(const std::string& name) const;
-    std::vector<FormerPlace> former_places() const;
     void add_missing_time();
     void run_later(const char** command) const;
     void change_kept_options(const char* operation, const char* option) const;
@@ -119,8 +116,6 @@ private:
     const Mpv& mpv_;
     Film film_;
     PlaceFiles files_;
-    // Held while places from before are set aside or brought back, which may outlast this object.
-    std::shared_ptr<std::mutex> former_places_mutex_ = std::make_shared<std::mutex>();
     // Such lists by the ids of their first films; an empty text where one ends.
     std::map<std::int64_t, std::string> origins_{{0, ""}};
 };

@@ -97,11 +97,6 @@ bool shows_place_aside(const fs::path& file) {
     return !missing && is_as_old && read_place(file) == read_place(aside);
 }
 
-// Whether there is one, and what mpv finds is a copy of it, a private place or none.
-bool counts_aside(const fs::path& file) {
-    return platform::path_exists(aside_of(file)) && !read_public_place(file);
-}
-
 // Keeps its labels.
 Result<> write_place(const fs::path& file, const std::string& place) {
     QV_TRY(auto opened, platform::File::open(file, platform::OpenFor::writing));
@@ -234,6 +229,10 @@ bool delete_place(const fs::path& file) {
     if (removed || !platform::path_exists(file, platform::Links::keep)) return true;
     platform::log_line("[quorvane mpv] the place in a private film stays: {}", removed.error().message());
     return false;
+}
+
+bool counts_aside(const fs::path& file) {
+    return platform::path_exists(aside_of(file)) && !read_public_place(file);
 }
 
 void set_place_aside(const fs::path& file) {

@@ -37,6 +37,8 @@ void add_missing_time(const std::filesystem::path& file, double time);
 // mpv deletes a place as it opens the film. One from before everything became private for a while is set
 // aside meanwhile, or still is where mpv hangs in another player …
 void set_place_aside(const std::filesystem::path& file);
+// Whether there is one, and what mpv finds is a copy of it, a private place or none.
+bool counts_aside(const std::filesystem::path& file);
 // … with a copy where mpv finds it. Other windows need one as well: mpv begins a folder with the first film
 // that has a place.
 void show_place_aside(const std::filesystem::path& file);

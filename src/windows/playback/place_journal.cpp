@@ -9,19 +9,20 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <ranges>
 #include <utility>
 
 #include "base/result.h"
 #include "base/text_parsing.h"
 #include "platform/file_lock.h"
 #include "platform/files.h"
+#include "platform/locked.h"
 #include "platform/log.h"
 #include "platform/open_file.h"
 #include "platform/random.h"
 #include "platform/threads.h"
 #include "src/home/folders.h"
 #include "src/media/private_media.h"
-#include "src/windows/playback/place_files.h"
 
 namespace qv::windows {
 namespace {
@@ -54,6 +55,7 @@ struct Journal {
     std::map<const void*, std::vector<NotedPlace>> places;
     std::map<std::string, std::string> public_files;  // since the start, with the names of the films
     bool is_judgement_due = false;
+    platform::Locked<fs::path> own_list;
     Work listing{"noted-places", update_list};
     Work cleaning{"left-places", take_up_left_lists};
     std::condition_variable work_ended;
@@ -90,6 +92,7 @@ Result<> write_list(std::optional<OpenList>& list, const std::string& content) {
     }
     if (!list) {
         QV_TRY(list, create_list());
+        the_journal().own_list.set(list->path);
     }
     QV_TRY(list->file.write_at(0, content));
     return list->file.resize(content.size());
@@ -159,6 +162,8 @@ void update_list() {
     if (take_judgement()) {
         update_places(noted(), note_private_names);
         write();  // disks may take seconds to answer
+        if (media::private_media().all)
+            for (const auto& [core, places] : noted()) set_former_places_aside(places);
         update_places(noted(), judge_places);
         delete_left_places();  // spares what is public now, before another player takes the lists up
     }
@@ -198,7 +203,7 @@ void take_up_left_lists() {
         const auto lock = platform::FileLock::try_exclusive(entry.path);
         const auto list = platform::read_file(entry.path, max_list_size);
         if (!lock) {  // its player lives, perhaps with an mpv that hangs
-            const bool is_own = list && *list == list_private_files();
+            const bool is_own = entry.path == the_journal().own_list.get();
             if (list && !is_own) std::ranges::for_each(place_files_in(*list), show_place_aside);
             continue;
         }
@@ -284,6 +289,29 @@ void forget_open_places(const media::SourceFilter& filter) {
             if (filter(place.name)) files.insert(files.end(), place.files.begin(), place.files.end());
     if (!files.empty())
         ask_places_disk([files = std::move(files)] { std::ranges::for_each(files, delete_place); });
+}
+
+void set_former_places_aside(const std::vector<NotedPlace>& places) {
+    for (const NotedPlace& place : places | std::views::reverse) {  // the film first, in case time runs out
+        if (place.is_private != true || !place.former) continue;
+        const std::scoped_lock lock(place.former->mutex);
+        std::erase_if(place.former->places, [&](const FormerPlace& former) {
+            const bool is_of_place = std::ranges::count(place.files, former.file) > 0;
+            if (is_of_place) set_former_place_aside(former, place.name);
+            return is_of_place;
+        });
+    }
+}
+
+bool is_private_elsewhere(const fs::path& file) {
+    const fs::path own_list = the_journal().own_list.get();
+    return std::ranges::any_of(platform::readable_entries(lists_folder()),
+                               [&](const platform::FolderEntry& entry) {
+                                   if (entry.path == own_list || !platform::FileLock::is_held(entry.path))
+                                       return false;
+                                   const auto list = platform::read_file(entry.path, max_list_size);
+                                   return list && std::ranges::count(place_files_in(*list), file) > 0;
+                               });
 }
 
 void delete_left_places() { request(the_journal().cleaning); }

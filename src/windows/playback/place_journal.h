@@ -14,20 +14,30 @@
 
 #include <chrono>
 #include <filesystem>
+#include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "platform/clock.h"
 #include "src/media/cache/cache_files.h"
+#include "src/windows/playback/place_files.h"
 
 namespace qv::windows {
+
+// What a film had as it was opened, until that is set aside.
+struct FormerPlaces {
+    std::mutex mutex;  // held until it is
+    std::vector<FormerPlace> places;
+};
 
 // Where mpv keeps the place in a film, or in the list or folder that it was taken from.
 struct NotedPlace {
     std::string name;
     std::vector<std::filesystem::path> files;
-    std::optional<bool> is_private;  // nothing until it is judged
+    std::optional<bool> is_private = {};             // nothing until it is judged
+    std::shared_ptr<FormerPlaces> former = nullptr;  // the film's; those who only delete need none
     bool operator==(const NotedPlace&) const = default;
 };
 // A film is the last one, behind the list that it was taken from and that one's folders, from the innermost
@@ -38,8 +48,17 @@ void judge_places(std::vector<NotedPlace>& places);
 // Replaces what the same core has noted before. What is not judged yet counts by its name.
 void note_places(const void* core, std::vector<NotedPlace> places);
 
-// To be called when there is another list of what is private.
+// To be called when there is another list of what is private. If everything is now, it sets the former places
+// aside.
 void judge_noted_places();
+
+// Does so once: from then on only the disk tells whether there is one. Another window may forget it, or play
+// the film publicly. Asks the disk.
+void set_former_places_aside(const std::vector<NotedPlace>& places);
+
+// Whether another player that lives has a private film open whose place lies in this file. It brings back
+// what it has set aside at its end.
+bool is_private_elsewhere(const std::filesystem::path& file);
 
 void delete_left_places();
 // The same before mpv looks for a place, and waits for it. Meanwhile mpv also finds those that other windows
