@@ -153,6 +153,31 @@ TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeWhereEverythingBecomesPrivateWhileT
     EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1\n");
 }
 
+TEST_F(PrivatePlaces, TakesUpNoPlaceThatAKeyHasKeptInAnotherPrivateWindowButThatOfAPublicOne) {
+    const std::string hide = "mpv.setPrivatePaths([], true, [], false, '');";
+    const std::string open = R"(
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        await play("film.mkv");)";
+    const std::string tell = "console.log(mpv.getProperty('time-pos', 'double'));";
+    std::jthread first([&] {
+        run(hide + open + R"(
+            mpv.command("seek", [0.5, "absolute+exact"]);
+            mpv.command("write-watch-later-config", []);
+            await sleep(1200);
+            mpv.command("run", ["touch", "first plays"]);
+            while (!(await mpv.pathsExist([")" +
+            (player.folder / "others ended").native() + R"("]))[0]) await sleep(5);)");
+    });
+    EXPECT_TRUE(eventually([&] { return player.has("first plays"); }));
+    EXPECT_EQ(run(hide + open + tell).output, "0\n");
+    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty());
+    run(open + "mpv.command('seek', [1, 'absolute+exact']);");
+    EXPECT_EQ(run(hide + open + tell).output, "1\n");
+    player.write("others ended", "");
+    first.join();
+    EXPECT_EQ(run(open + tell).output, "1\n");
+}
+
 TEST_F(PrivatePlaces, ForgetsThePlaceFromBeforeEverythingWasPrivateWhereAnotherWindowHidesTheFilmMeanwhile) {
     const std::string start = "const film = '" + (player.folder / "film.mkv").native() + R"(';
         mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);)";

@@ -129,6 +129,9 @@ void KeptPlace::note_next_film() {
             for (const std::filesystem::path& file : place.files) {
                 if (!is_all_private)
                     if (auto found = read_former_place(file)) former.push_back(*std::move(found));
+                // A key of the viewer's may have kept one in another private window.
+                if (is_all_private && is_unlabelled_place(file) && is_private_elsewhere(file))
+                    delete_place(file);
                 if (is_all_private || is_set_aside_elsewhere(file)) {
                     set_place_aside(file);
                 } else {  // a player may have crashed where everything was private for a while

@@ -235,6 +235,13 @@ bool counts_aside(const fs::path& file) {
     return platform::path_exists(aside_of(file)) && !read_public_place(file);
 }
 
+bool is_unlabelled_place(const fs::path& file) {
+    constexpr std::chrono::seconds moment{1};
+    std::error_code missing;
+    const auto modified = fs::last_write_time(file, missing);
+    return !missing && modified + moment < fs::file_time_type::clock::now() && !read_public_place(file);
+}
+
 void set_place_aside(const fs::path& file) {
     if (counts_aside(file)) {
         delete_place(file);

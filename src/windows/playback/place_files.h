@@ -39,6 +39,9 @@ void add_missing_time(const std::filesystem::path& file, double time);
 void set_place_aside(const std::filesystem::path& file);
 // Whether there is one, and what mpv finds is a copy of it, a private place or none.
 bool counts_aside(const std::filesystem::path& file);
+// Whether mpv has written one that no public window has labelled as its own. Not in this moment: such a
+// window may be about to.
+bool is_unlabelled_place(const std::filesystem::path& file);
 // … with a copy where mpv finds it. Other windows need one as well: mpv begins a folder with the first film
 // that has a place.
 void show_place_aside(const std::filesystem::path& file);
