@@ -112,19 +112,19 @@ std::optional<std::string> noted_real_path(std::string_view source) {
 }
 
 // Where a folder led when this run could last see it, or an earlier one.
-std::optional<std::string> last_real_path(const std::string& silent_folder) {
-    if (auto noted = noted_real_path(silent_folder); noted || folder_links_file().empty()) return noted;
-    const auto take_up = [silent_folder](const fs::path& file) {
+std::optional<std::string> last_real_path(const std::string& lost_folder) {
+    if (auto noted = noted_real_path(lost_folder); noted || folder_links_file().empty()) return noted;
+    const auto take_up = [lost_folder](const fs::path& file) {
         const std::string links = platform::read_file(file).value_or("");
         const auto texts = split(links, '\0');
         noted_sources().with([&](NotedSources& noted) {
             for (std::size_t i = 0; i + 1 < texts.size(); i += 2)
-                if (texts[i] == silent_folder) noted.real_paths.emplace(texts[i], texts[i + 1]);
+                if (texts[i] == lost_folder) noted.real_paths.emplace(texts[i], texts[i + 1]);
         });
         return true;
     };
     static_cast<void>(real_paths().check(folder_links_file(), take_up));  // else nobody knows
-    return noted_real_path(silent_folder);
+    return noted_real_path(lost_folder);
 }
 
 // Gone, or on a silent disk.
@@ -145,7 +145,8 @@ bool add_real_folders(PrivateMediaList& list, RealPaths& disks = real_paths()) {
             if (real != folder) folders->push_back(real);
             if (timed_out(found)) complete = false;
             // The disk may have been pulled, with the film that a link there hides.
-            const auto last = timed_out(found) ? last_real_path(folder) : noted_real_path(folder);
+            auto last = noted_real_path(folder);
+            if (!last && folders == &list.allowed && is_out_of_reach(*path)) last = last_real_path(folder);
             if (last && *last != real && is_out_of_reach(*path)) {
                 folders->push_back(*last);
             } else if (found) {
@@ -220,13 +221,19 @@ bool write_folder_links(const fs::path& file, const CurrentList& current) {
     const std::scoped_lock lock(turn);
     if (the_list().get().as_set != current.as_set) return false;
     const PrivateMediaList& list = *current.resolved;
+    const std::string former = platform::read_file(file).value_or("");
     std::string links;
     for (const std::string& folder : list.allowed) {
         const std::string real = noted_real_path(folder).value_or(folder);
         if (real != folder && !is_listed(folder, list) && !is_listed(real, list))
             links += folder + '\0' + real + '\0';
     }
-    if (links == platform::read_file(file).value_or("")) return true;
+    // A further window does not hear of it when a folder is allowed no more. It only sees to it that none
+    // stays that is hidden there.
+    const auto is_hidden = [&](std::string_view name) { return is_listed(name, list); };
+    if (home::guest_dir_env_is_set() && std::ranges::none_of(split(former, '\0'), is_hidden)) return true;
+    if (home::guest_dir_env_is_set()) links.clear();
+    if (links == former) return true;
     const Result<> done =
         links.empty() ? platform::remove_file(file) : platform::replace_file(file, links, {.durable = false});
     if (!done)
@@ -237,10 +244,10 @@ bool write_folder_links(const fs::path& file, const CurrentList& current) {
 
 // Asks no disk where the folders are those of the last time, or none.
 void keep_folder_links(const CurrentList& current, bool may_be_same = true) {
-    // A further window does not hear of it when a folder is allowed no more.
-    if (folder_links_file().empty() || home::guest_dir_env_is_set()) return;
+    if (folder_links_file().empty()) return;
     static auto& kept = *new platform::Locked<PrivateMediaList>;
-    const PrivateMediaList folders{.paths = current.resolved->paths, .allowed = current.resolved->allowed};
+    const PrivateMediaList folders{
+        .paths = current.resolved->paths, .all = current.resolved->all, .allowed = current.resolved->allowed};
     if (may_be_same && folders == kept.get()) return;
     const auto write = [current](const fs::path& file) { return write_folder_links(file, current); };
     if (real_paths().check(folder_links_file(), write).value_or(false)) kept.set(folders);

@@ -192,7 +192,7 @@ TEST_F(PrivatePlaces, ForgetsThePlaceFromBeforeEverythingWasPrivateWhereAnotherW
                 (player.folder / "film is hidden").native() + R"("]))[0]) await sleep(5);)");
         });
         EXPECT_TRUE(eventually([&] { return player.has("first plays"); }));
-        run(start + "mpv.setPrivatePaths([film], false, [], false, ''); await mpv.forgetPrivateThumbs();");
+        run(start + "mpv.setPrivatePaths([film], false, [], false, ''); await see('disk');");
         player.write("film is hidden", "");
         first.join();
         EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty())
@@ -780,6 +780,17 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAFilmOfAnAllowedFolderThatIsALinkOnASleepin
     share.answer();
     EXPECT_TRUE(player.has("data/allowed-folders"));
     evening(allow + "await mpv.forgetPrivateThumbs(); allow();");
+    EXPECT_FALSE(player.has("data/allowed-folders"));
+
+    // One that is not mounted yet.
+    std::filesystem::create_directory(player.folder / "nas");
+    std::filesystem::create_directory_symlink(player.folder / "disk", player.folder / "nas/videos");
+    const std::string allow_on_nas = "allow(`${folder}/nas/videos`);";
+    evening(allow_on_nas + "await see('disk');");
+    std::filesystem::rename(player.folder / "nas", player.folder / "away");
+    evening(allow_on_nas + "await mpv.forgetPrivateThumbs(); await see('disk');");
+    EXPECT_EQ(evening("await see('disk');"), "disk 1\n");
+    evening("mpv.setPrivatePaths([], true, [], false, ''); await see('disk');");
     EXPECT_FALSE(player.has("data/allowed-folders"));
 }
 
