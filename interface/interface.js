@@ -499,7 +499,7 @@ async function reportSilence() {
 function notePlace(second) {
     const goesOn = second === film.second + 1 && !hang && !haveLinks([film.address]);
     const now = performance.now();
-    film.fellFrom = second < film.second && now - film.toldAt < 500 ? film.second : undefined;  // no viewer is so quick
+    film.fellFrom = second < film.second && now - film.toldAt < 200 ? film.second : undefined;  // no viewer is so quick
     [film.second, film.toldAt] = [second, now];
     if (goesOn && (film.place !== undefined || property("stream-pos", "int64") !== null)) film.place = second;
 }
