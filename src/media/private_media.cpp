@@ -223,16 +223,16 @@ bool write_folder_links(const fs::path& file, const CurrentList& current) {
     const PrivateMediaList& list = *current.resolved;
     const std::string former = platform::read_file(file).value_or("");
     std::string links;
-    for (const std::string& folder : list.allowed) {
-        const std::string real = noted_real_path(folder).value_or(folder);
-        if (real != folder && !is_listed(folder, list) && !is_listed(real, list))
-            links += folder + '\0' + real + '\0';
+    const auto add = [&](std::string_view folder, std::string_view real) {
+        if (real == folder || is_listed(folder, list) || is_listed(real, list)) return;
+        for (const std::string_view text : {folder, real}) links.append(text).push_back('\0');
+    };
+    if (home::guest_dir_env_is_set()) {  // it does not hear of it when a folder is allowed no more
+        const auto texts = split(former, '\0');
+        for (std::size_t i = 0; i + 1 < texts.size(); i += 2) add(texts[i], texts[i + 1]);
+    } else {
+        for (const std::string& folder : list.allowed) add(folder, noted_real_path(folder).value_or(folder));
     }
-    // A further window does not hear of it when a folder is allowed no more. It only sees to it that none
-    // stays that is hidden there.
-    const auto is_hidden = [&](std::string_view name) { return is_listed(name, list); };
-    if (home::guest_dir_env_is_set() && std::ranges::none_of(split(former, '\0'), is_hidden)) return true;
-    if (home::guest_dir_env_is_set()) links.clear();
     if (links == former) return true;
     const Result<> done =
         links.empty() ? platform::remove_file(file) : platform::replace_file(file, links, {.durable = false});
