@@ -192,7 +192,7 @@ TEST_F(PrivatePlaces, ForgetsThePlaceFromBeforeEverythingWasPrivateWhereAnotherW
                 (player.folder / "film is hidden").native() + R"("]))[0]) await sleep(5);)");
         });
         EXPECT_TRUE(eventually([&] { return player.has("first plays"); }));
-        run(start + "mpv.setPrivatePaths([film], false, [], false, ''); await see('disk');");
+        run(start + "mpv.setPrivatePaths([film], false, [], false, ''); await mpv.forgetPrivateThumbs();");
         player.write("film is hidden", "");
         first.join();
         EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty())
