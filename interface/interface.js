@@ -932,8 +932,10 @@ const torrents = native("torrents");
 const torrentPrefs = { seeding: false, portForward: false, encryption: "on", proxy: "" };
 
 const isTorrent = (source) => /^magnet:|\.torrent$|^https?:[^?#]*\.torrent[?#]/i.test(source);
-const isVideo = ({ path }) =>
-    /\.(mkv|webm|mp4|m4v|mov|avi|divx|m?ts|m2ts|mpe?g|m2v|vob|wmv|asf|flv|og[vm]|3gp|3g2|rmvb|rm)$/i.test(path);
+// The films among what the player opens (src/system/file_types/file-types.json).
+const videoTypes = ("mp4 m4v mkv mk3d webm avi divx mov wmv asf flv f4v ts m2ts mts m2t mpg mpeg m2v vob evo ogv ogm " +
+    "3gp 3g2 rm rmvb mxf dv wtv y4m").split(" ");
+const isVideo = ({ path }) => videoTypes.some((type) => path.toLowerCase().endsWith(`.${type}`));
 
 const requests = new Map();  // by their ids, until the event "done"
 let lastRequest = 0;

@@ -9,8 +9,10 @@
 
 #include <fmt/format.h>
 
+#include "base/json.h"
 #include "host/host.h"
 #include "host/window.h"
+#include "platform/files.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/virtual_display.h"
 
@@ -148,6 +150,36 @@ TEST_F(InterfaceTest, NamesAnHlsFilmThatHasLeftTheListAtOnce) {
     EXPECT_THAT(notes,
                 testing::IsSupersetOf({R"(show-text["/films/a.mkv is not played: HTTP error 403",5000])",
                                        R"(playlist-remove[0])", R"(playlist-remove[1])"}));
+}
+
+// For these the desktop starts the player.
+TEST_F(InterfaceTest, PlaysEachOfThePlayersFileTypesByTorrent) {
+    const std::string types =
+        platform::read_file(QV_SOURCE_FOLDER "/src/system/file_types/file-types.json").value();
+    const Json groups = *parse_json(types).value().find("groups");
+    const JsonArray extensions = groups.array().at(0).find("extensions")->array();
+    ASSERT_FALSE(extensions.empty());
+    JsonArray links;
+    for (const Json& extension : extensions) links.push_back("magnet:" + extension.text());
+    links.push_back("magnet:");  // the last one of all is the test's own sign
+    mpv.at_once("init", {"options", "observed"}, [&](Json, Json) {
+        emit_module_event("mpv", "open", JsonObject{{"sources", links}});
+    });
+    torrents.at_once("torrentAdd", {"id", "link", "prefs"}, [](int id, const std::string& link, Json) {
+        const std::string extension = link.substr(link.find(':') + 1);
+        if (extension.empty()) return emit_module_event("mpv", "event", JsonObject{{"event", "shutdown"}});
+        const JsonObject film{
+            {"path", "A film." + extension}, {"size", 1}, {"url", "http://film/" + extension}};
+        emit_module_event(
+            "torrents", "done",
+            JsonObject{{"id", id}, {"ok", true}, {"value", JsonObject{{"files", JsonArray{film}}}}});
+    });
+    torrents.at_once("torrentKeep", {"kept", "playing", "index"}, [](Json, Json, Json) {});
+    torrents.at_once("torrentStatus", {"id", "torrent", "index"}, [](Json, Json, Json) {});
+    EXPECT_TRUE(run());
+    for (const Json& extension : extensions) {
+        EXPECT_THAT(notes, testing::Contains(HasSubstr("loadfile[\"http://film/" + extension.text() + "\"")));
+    }
 }
 
 TEST_F(InterfaceTest, ShowsAPlainWindowWithoutMpv) {
