@@ -138,13 +138,13 @@ const isList = (sources) =>
 let openedSources = "";  // what the viewer has opened last …
 let opensList = false;  // … and whether that is a folder or a list
 let openings = 0;
-let openedLast = 0;  // is less while something is being opened
-let reopened = "";  // the film that goes on where it broke off, if it does
-let begunAnew = "";  // the film that had nothing more behind the place to go on from, if it had not
-let begunAnewAt;  // that place, until the film opens again
+let finishedOpenings = 0;  // is less while something is being opened
+let continuedFilm = "";  // the one that goes on where it broke off, if the viewer has opened that again
+let reopenedFilm = "";  // the last one that `reopenFromEnd` has, …
+let reopenedFrom;  // … and its place until it is open again
 
 const leftAt = new Map();  // by their addresses, how far the viewer had come in films that others took the place of
-let openedAnew = "";  // the film that the viewer has opened last, until it has begun
+let openedByViewer = "";  // the film that the viewer has opened last, until it has begun
 let brokenOff = "";  // the link that did last, before the next film: also ">" and "<" lead back to its place
 const endedEarly = new Set();  // films that have, though they may be whole
 
@@ -156,8 +156,8 @@ function keepPlaceInOpenFilm(address, isAlone) {
     const isOfTorrent = playlistTorrents.has(address);
     const isSameOrItsFolder = `${film.address}/`.startsWith(address.replace(/\/*$/, "/"));
     const goesOn = isSameOrItsFolder && (isOfTorrent ? !hasSeenAll() : isAlone && isAtEnd && film.breaksOff);
-    reopened = goesOn && !isOfTorrent ? film.address : "";
-    begunAnew = "";
+    continuedFilm = goesOn && !isOfTorrent ? film.address : "";
+    reopenedFilm = "";
     if (property("resume-playback") !== "yes") return;
     if (hasSeenAll()) leftAt.delete(film.address);
     if (film.hasEnded || hasSeenAll()) return;
@@ -172,12 +172,12 @@ function keepPlaceInOpenFilm(address, isAlone) {
 
 // A place that mpv itself has kept is newer.
 function returnToPlace() {
-    const isOpenedAnew = film.address === openedAnew || (openedAnew !== "" && playlist.length === 1);  // in its folder
-    const goesOn = isOpenedAnew || film.address === brokenOff;
+    const isInOpenedFolder = openedByViewer !== "" && playlist.length === 1;
+    const goesOn = film.address === openedByViewer || isInOpenedFolder || film.address === brokenOff;
     const place = goesOn ? leftAt.get(film.address) : undefined;
     if (goesOn) leftAt.delete(film.address);
-    if (openedAnew) opensList = film.address !== openedAnew;
-    openedAnew = "";
+    if (openedByViewer) opensList = film.address !== openedByViewer;
+    openedByViewer = "";
     if (!(place < property("duration", "double")) || property("start") !== "none") return;
     film.returnedTo = place;
     tell("seek", place, "absolute+exact");
@@ -211,7 +211,7 @@ async function open(all, endsPause = () => false) {
         if (hang) await hang;  // else each further film would cost a moment, and be lost with this mpv
         if (!isWanted()) return;
     }
-    openedLast = own;
+    finishedOpenings = own;
     if (place === "append") leaveSilentFilm();
     else if (property("idle-active", "flag")) invite(true);  // none of them is played
 }
@@ -226,7 +226,7 @@ function load(address, place, subtitles = []) {
     const subtitleList = subtitles.map((file) => file.replaceAll(":", "\\:")).join(":");
     if (subtitleList) own.push(withLength(`sub-files-add=${subtitleList}`));
     if (subtitleList && property("options/sid") === "no") own.push("sid=auto");
-    if (place === "replace") openedAnew = address;
+    if (place === "replace") openedByViewer = address;
     // However long a piece takes, the film has not ended; and no proxy can reach the player's own server.
     if (playlistTorrents.has(address)) own.push("network-timeout=0", "stream-lavf-o-append=http_proxy=");
     if (address === folderless) own.push("autoload-files=no");
@@ -288,7 +288,7 @@ function openWithFilm(sources) {
     if (!plays && !areForFilm) return openAtOnce(sources);
     if (!isSame) subtitles.forEach(addSubtitles);
     if (!plays) return;
-    openedLast = ++openings;  // and what was to be opened in its place is not
+    finishedOpenings = ++openings;  // and what was to be opened in its place is not
     tell("set", "pause", "no");
 }
 
@@ -423,11 +423,12 @@ const startOf = ({ returnedTo }) => returnedTo ?? Number(property("start"));
 
 // Such a film may be whole, and only its subtitles go on for longer. Then its end was kept as the place to go on
 // from, as mpv may also do where another film is opened after the end.
-function beginAnew() {
+function restartFromEnd() {
     const start = startOf(film);
     const beganHere = Math.abs(property("time-pos", "double") - start) < 1;
-    if ((!mayBeWhole() && film.address !== reopened) || film.beganAt !== undefined || !beganHere) return false;
-    film.beganAt = start;
+    const mayRestart = mayBeWhole() || film.address === continuedFilm;
+    if (!mayRestart || film.restartedFrom !== undefined || !beganHere) return false;
+    film.restartedFrom = start;
     playFromBeginning();
     return true;
 }
@@ -535,8 +536,9 @@ async function returnFromJump() {
 // At such an end mpv would keep that as the place in the film. And one that has begun anew may still be being copied:
 // whoever leaves it in the first 20 s loses nothing.
 function formerPlace() {
-    const second = film.beganAt && !hang ? property("time-pos", "double") ?? (film.opens ? 0 : Infinity) : Infinity;
-    if (!isAtEnd) return second < 20 ? film.beganAt : undefined;
+    const { restartedFrom, opens } = film;
+    const second = restartedFrom && !hang ? property("time-pos", "double") ?? (opens ? 0 : Infinity) : Infinity;
+    if (!isAtEnd) return second < 20 ? restartedFrom : undefined;
     if (!film.breaksOff && !film.hasStopped && !film.hasJumped) return undefined;
     return film.place ?? film.lastPlace ?? (film.hasStopped ? startOf(film) || 0 : undefined);
 }
@@ -558,11 +560,11 @@ function endsBehindJump() {
 
 // A whole HLS film may end long before the time that it states. Then its end was kept as the place to go on from, and
 // as nothing is left there, mpv would show that alone.
-function openAnew(path) {
+function reopenFromEnd(path) {
     const start = startOf(film);
     const hasPlayed = Math.abs(film.place - start) > 1 || !(start > 0);
-    if (!isInParts() || hasPlayed || !mayBeWhole() || begunAnew === path) return false;
-    [begunAnew, begunAnewAt] = [path, start];
+    if (!isInParts() || hasPlayed || !mayBeWhole() || reopenedFilm === path) return false;
+    [reopenedFilm, reopenedFrom] = [path, start];
     keepFormerPlace(start);
     keepPlace();  // until the film is open again
     tell("playlist-play-index", "current");
@@ -581,7 +583,7 @@ function reportFalseEnd() {
     film.hasJumped = endsBehindJump();
     const path = property("path");
     const isBehindJump = property("stream-pos", "int64") === null;
-    if (isBehindJump && openAnew(path)) return;
+    if (isBehindJump && reopenFromEnd(path)) return;
     if (isBehindJump) returnFromJump();
     if (isSilenced() && property("current-tracks/video/albumart", "flag")) {
         report(`${path} is not played: ${faults["-14"]}`);
@@ -591,7 +593,7 @@ function reportFalseEnd() {
         if (!isBehindJump || !film.breaksOff) film.breaksOff = breaksOff();
         stayAtBreak(0);  // by now mpv has read it all
         if (film.hasStayed && !film.keepOpen) return tell("set", "pause", "no");
-        if (!film.hasStopped && !beginAnew() && film.breaksOff) reportBreak(path);
+        if (!film.hasStopped && !restartFromEnd() && film.breaksOff) reportBreak(path);
         return;
     }
     // The viewer may have switched off all there is, or have left the film by now.
@@ -628,7 +630,7 @@ let position = -1;
 //   hasStopped  that its torrent's download has, before the film was complete
 //   keepOpen    the viewer's "keep-open", while it is to stay where it breaks off
 //   hasStayed   that it did
-//   beganAt     where it did, once it was begun anew
+//   restartedFrom  where it had gone on from, if it was begun anew instead
 //   end         why mpv has left it
 //   returnedTo  where it went on from, if the viewer had left it for another film
 //   isSilent    that it was given another sound track, which is tried once
@@ -661,9 +663,9 @@ function beginFilm({ playlist_entry_id: id }) {
     // A folder, or an HLS film whose server refuses it, may have left the list by now, for what it names.
     const begun = loaded.startsWith(listHead) ? loaded.split("\n")[1] : loaded;
     const address = (ids.includes(id) ? "" : begun) || playlist[position];
-    film = { address: address ?? "", opens: true, hasEnded: false, beganAt: begunAnewAt };
+    film = { address: address ?? "", opens: true, hasEnded: false, restartedFrom: reopenedFrom };
     if (end === "eof" && film.address === brokenOff) brokenOff = "";  // the list has come round to it
-    begunAnewAt = undefined;
+    reopenedFrom = undefined;
     invite(false);
     keepTorrents(film.address);
     followOpening(film);
@@ -723,7 +725,7 @@ function invite(on) {
 // mpv has nothing to play, or had nothing when it said so.
 function followIdleness() {
     if (resumed) return resumePlaylist();
-    if (openedLast < openings || !property("idle-active", "flag")) return;
+    if (finishedOpenings < openings || !property("idle-active", "flag")) return;
     const hasEnded = film.end === "eof" && mayBeWhole();
     if (hasEnded && !staysIdle && property("keep-open") === "no") return ui.close();
     invite(true);
@@ -1019,7 +1021,7 @@ function leaveMissingPart() {
     wait.end = Infinity;
     keepPlace();
     leftAt.set(film.address, place);  // of a private film mpv keeps none
-    openedAnew = film.address;
+    openedByViewer = film.address;
     tell("playlist-play-index", "current");
 }
 
@@ -1437,7 +1439,7 @@ const onEvent = {
     "load-delayed": ({ error }) => (film.delay = error),
     "file-loaded"() {
         returnToPlace();
-        if (film.beganAt) playFromBeginning();
+        if (film.restartedFrom) playFromBeginning();
         [film.opens, film.hasEnded] = [false, false];
         nameWindow();  // mpv can show texts again
     },
