@@ -115,6 +115,37 @@ function start(viewers) {
     }
 }
 
+// --- What plays -------------------------------------------------------------------------------------
+
+let playlist = [];  // its addresses
+let ids = [];  // mpv's numbers for them, as far as it has told
+// In there, of the film that mpv has begun last. Once that has left the list: half-way between its neighbours.
+let position = -1;
+let isAtEnd = false;  // the last picture of the last film stays
+
+// What is known of a film; of most, only found out while it plays.
+const noFilm = {
+    address: "",
+    opens: false,  // it is still being opened
+    delay: undefined,  // why it waits before that
+    hasEnded: true,  // mpv has left it …
+    end: undefined,  // … for this reason
+    second: undefined,  // its "time-pos", as mpv has told it last …
+    toldAt: undefined,  // … at this time
+    fellFrom: undefined,  // the one before, if mpv went back from there by itself
+    place: undefined,  // how far the viewer has come in it …
+    lastPlace: undefined,  // … which stands here once a jump was taken back to there
+    returnedTo: undefined,  // where it went on from, if the viewer had left it for another film
+    restartedFrom: undefined,  // where it had gone on from, if nothing lay behind that and it was begun anew
+    breaksOff: "",  // what there is to say if it ends here, too early
+    hasJumped: false,  // it ends behind a jump
+    hasStopped: false,  // its torrent's download has, before the film was complete
+    keepOpen: null,  // the viewer's "keep-open", while it is to stay where it breaks off
+    hasStayed: false,  // it did
+    isSilent: false,  // it was given another sound track, which is tried once
+};
+let film = { ...noFilm };  // the one that mpv has begun last
+
 // --- Opening films ----------------------------------------------------------------------------------
 
 const haveLinks = (sources) => sources.some((source) => source.includes("://") && !source.startsWith("file:"));
@@ -616,25 +647,6 @@ const patience = 3000;
 const patienceWithCore = 10000;  // a disk that wakes up takes less, and so does a busy machine
 const isSilence = ({ message }) => message.endsWith("mpv is waiting for a disk or server");
 
-let playlist = [];  // its addresses
-let ids = [];  // mpv's numbers for them, as far as it has told
-// In there, of the film that mpv has begun last. Once that has left the list: half-way between its neighbours.
-let position = -1;
-// That film: its address, whether it is still being opened, and whether mpv has left it. Found out about it later:
-//   delay       why it waits before it is opened
-//   second      its "time-pos", as mpv has told it last, at the time `toldAt`
-//   fellFrom    the one before, if mpv went back from there by itself
-//   place       how far the viewer has come in it; `lastPlace` once a jump was taken back to there
-//   breaksOff   what there is to say if it ends here, too early; else "" or false
-//   hasJumped   that it ends behind a jump
-//   hasStopped  that its torrent's download has, before the film was complete
-//   keepOpen    the viewer's "keep-open", while it is to stay where it breaks off
-//   hasStayed   that it did
-//   restartedFrom  where it had gone on from, if it was begun anew instead
-//   end         why mpv has left it
-//   returnedTo  where it went on from, if the viewer had left it for another film
-//   isSilent    that it was given another sound track, which is tried once
-let film = { address: "", opens: false, hasEnded: true };
 let folderless = "";  // a film that is opened without a look into its folder
 let resumed = null;  // { addresses, next }: what a new core will play as soon as it is ready
 let departures = 0;
@@ -663,7 +675,7 @@ function beginFilm({ playlist_entry_id: id }) {
     // A folder, or an HLS film whose server refuses it, may have left the list by now, for what it names.
     const begun = loaded.startsWith(listHead) ? loaded.split("\n")[1] : loaded;
     const address = (ids.includes(id) ? "" : begun) || playlist[position];
-    film = { address: address ?? "", opens: true, hasEnded: false, restartedFrom: reopenedFrom };
+    film = { ...noFilm, address: address ?? "", opens: true, hasEnded: false, restartedFrom: reopenedFrom };
     if (end === "eof" && film.address === brokenOff) brokenOff = "";  // the list has come round to it
     reopenedFrom = undefined;
     invite(false);
@@ -853,8 +865,6 @@ function bindingOf(key, keysBefore = []) {
         .sort((a, b) => b.key.length - a.key.length)
         .reduce((best, binding) => (binding.priority > best.priority ? binding : best), { cmd: "", priority: -1 });
 }
-
-let isAtEnd = false;  // the last picture of the last film stays
 
 // mpv does not always report the end behind a jump at it. Behind one past it, it may show the last picture, but tell the
 // time of the last keyframe, and pause there.
