@@ -938,6 +938,18 @@ function keepNoPlace(keys, command) {
     tell("enable-section", "quit");
 }
 
+// When the window has closed. Each step needs the ones before it.
+function leaveFilm() {
+    noteEnd();
+    keepFormerPlace();
+    if (hasSeenAll()) return tell("set", "save-position-on-quit", "no");
+    if (quits) return;
+    // For an update that nobody has asked for. It is installed at once, and the viewer may go on then.
+    if (mpv.updateState().phase === "ready") keepPlace();
+    // The window's own button is a key for mpv, which may be bound to keep the place. That it closes is settled.
+    tell("keypress", "CLOSE_WIN");
+}
+
 // --- Torrents ---------------------------------------------------------------------------------------
 
 const torrents = native("torrents");
@@ -1490,13 +1502,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
     mpv.on("preview", onPreview);
     ui.on("wheel", handOnWheel);
     ui.on("drop", openDropped);
-    ui.on("close", noteEnd);
-    ui.on("close", () => keepFormerPlace());
-    // For an update that nobody has asked for. It is installed at once, and the viewer may go on then.
-    ui.on("close", () => !quits && !hasSeenAll() && mpv.updateState().phase === "ready" && keepPlace());
-    // The window's own button is a key for mpv, which may be bound to keep the place. That it closes is settled.
-    ui.on("close", () => !quits && !hasSeenAll() && tell("keypress", "CLOSE_WIN"));
-    ui.on("close", () => hasSeenAll() && tell("set", "save-position-on-quit", "no"));
+    ui.on("close", leaveFilm);
     fillWindow(ui.size());
     if (mpv.takeFullscreenRequest()) mpv.setProperty("fullscreen", true);
     if (property("fullscreen", "flag")) mpv.setProperty(...speaksAtOnce);  // there is no title bar
