@@ -7,6 +7,11 @@ const mpv = native("mpv");
 
 // --- Starting mpv -----------------------------------------------------------------------------------
 
+// In seconds. Where mpv has read less than `nearEnd` ahead, a film is taken to end soon, or to break off. So it has to
+// read files further ahead than that: else each moment of them would look like their end.
+const nearEnd = 2;
+const readAhead = 2.5;
+
 const options = [
     ["osc", true],
     ["input-default-bindings", true],
@@ -14,7 +19,7 @@ const options = [
     ["keep-open", true],
     ["force-window", true],  // the controller is there without a film, too
     ["script-opts", "osc-idlescreen=no"],
-    ["demuxer-readahead-secs", 2.5],  // of files: see `stayAtBreak`
+    ["demuxer-readahead-secs", readAhead],  // of files
     ["watch-later-directory", "~~/watch_later"],  // where mpv's key Q keeps the place in the film
     // And what else mpv keeps by itself, but for "vf", in which the player has filters of its own, "pause", which would
     // hold up a film that was opened to go on, and what concerns the window.
@@ -427,7 +432,7 @@ function breaksOff() {
     const { eof, "fw-bytes": bytesLeft, "cache-end": reached = property("time-pos", "double") } =
         JSON.parse(property("demuxer-cache-state") ?? "{}");
     // Else the viewer has set an earlier end, or plays backwards.
-    const allIsPlayed = eof && (property("demuxer-cache-duration", "double") ?? Infinity) < 2;
+    const allIsPlayed = eof && (property("demuxer-cache-duration", "double") ?? Infinity) < nearEnd;
     const duration = property("duration", "double");
     const missing = duration - reached;
     const place = property("stream-pos", "int64") ?? Infinity;  // HLS has none
@@ -479,7 +484,7 @@ function lookAhead(nextPause = 500) {
     if (nextPause > 0) nextLook = setTimeout(lookAhead, nextPause, 0);
     const secondsLeft = property("demuxer-cache-duration", "double");
     if (secondsLeft === null) return;
-    film.breaksOff = secondsLeft < 2 && (film.breaksOff || breaksOff());
+    film.breaksOff = secondsLeft < nearEnd && (film.breaksOff || breaksOff());
     const place = property("time-pos", "double");
     const plays = property("seeking", "flag") === false && property("eof-reached", "flag") === false;  // in this order
     if (!plays) return;
@@ -491,7 +496,7 @@ function lookAhead(nextPause = 500) {
 // Where a file breaks off, mpv would go on to the next one and forget the place. So it stays, unless more comes.
 function stayAtBreak(secondsLeft) {
     if (secondsLeft === null || hang || haveLinks([film.address])) return;
-    stayAtEnd(secondsLeft < 2 && (isFilm() || isBook()) && breaksOff().startsWith("breaks off"));
+    stayAtEnd(secondsLeft < nearEnd && (isFilm() || isBook()) && breaksOff().startsWith("breaks off"));
 }
 
 function stayAtEnd(stays) {
@@ -938,7 +943,8 @@ function keepNoPlace(keys, command) {
     tell("enable-section", "quit");
 }
 
-// When the window has closed. Each step needs the ones before it.
+// When the window has closed. The order counts: what follows asks whether the film is at its end, and mpv has to know
+// a former place before it keeps the present one.
 function leaveFilm() {
     noteEnd();
     keepFormerPlace();
