@@ -3,6 +3,10 @@
 // seek bar, dragging the window by the picture, opening what is dropped on it, and what mpv does not do by itself: it
 // plays torrents, leaves a silent disk, says why a film stands still, and gives the window its title and arrow.
 // interface/README.md describes what is used here.
+//
+// Sections: Starting mpv · What plays · Opening films · Asking mpv, telling the viewer · How a film ends · The place in
+// a film · Disks and servers that do not answer · Quitting · Torrents · The window · Previews · Other windows · Keys,
+// pointer and wheel · What mpv tells · Start. The last two show what calls the others.
 const mpv = native("mpv");
 
 // --- Starting mpv -----------------------------------------------------------------------------------
@@ -175,10 +179,12 @@ let openedSources = "";  // what the viewer has opened last …
 let opensList = false;  // … and whether that is a folder or a list
 let openings = 0;
 let finishedOpenings = 0;  // is less while something is being opened
-let continuedFilm = "";  // the one that goes on where it broke off, if the viewer has opened that again
-let reopenedFilm = "";  // the last one that `reopenFromEnd` has, …
-let reopenedFrom;  // … and its place until it is open again
 
+// mpv keeps the place in a film when the viewer leaves it with Q, say (ARCHITECTURE.md tells the whole way). Here it is
+// decided which place that is, if any, and where a film goes on that made room for another one in this window.
+let continuedFilm = "";  // the one that goes on where it broke off, if the viewer has opened that again
+let reopenedFilm = "";  // the last one that was opened anew, as only its end was left …
+let reopenedFrom;  // … from this place, until it begins
 const leftAt = new Map();  // by their addresses, how far the viewer had come in films that others took the place of
 let openedByViewer = "";  // the film that the viewer has opened last, until it has begun
 let brokenOff = "";  // the link that did last, before the next film: also ">" and "<" lead back to its place
@@ -206,7 +212,7 @@ function keepPlaceInOpenFilm(address, isAlone) {
     if (isInTheMiddle) leftAt.set(film.address, place);
 }
 
-// A place that mpv itself has kept is newer.
+// To be called when a film has opened. A place that mpv itself has kept is newer.
 function returnToPlace() {
     const isInOpenedFolder = openedByViewer !== "" && playlist.length === 1;
     const goesOn = film.address === openedByViewer || isInOpenedFolder || film.address === brokenOff;
@@ -454,11 +460,11 @@ const noMore = () => `its ${property("demuxer-via-network", "flag") ? "server se
 const leadsNowhere = (address) => `${address} cannot go on there: ${noMore()}`;
 const endsEarly = "ends here, before the time that it states";
 
-// Where mpv was to go on with it, in seconds; NaN if it began at the beginning.
+// Where mpv was to go on with a film, in seconds; NaN if it began at the beginning.
 const startOf = ({ returnedTo }) => returnedTo ?? Number(property("start"));
 
-// Such a film may be whole, and only its subtitles go on for longer. Then its end was kept as the place to go on
-// from, as mpv may also do where another film is opened after the end.
+// A film that seems to break off may be whole, and only its subtitles go on for longer. Then its end was kept as the
+// place to go on from, as mpv may also do where another film is opened after the end.
 function restartFromEnd() {
     const start = startOf(film);
     const beganHere = Math.abs(property("time-pos", "double") - start) < 1;
@@ -515,7 +521,7 @@ const isBook = () => !isFilm() && property("duration", "double") > 600;  // to b
 
 let isSilenceTold = false;
 
-// mpv then plays the picture alone.
+// Without a sound output mpv plays the picture alone.
 async function reportSilence() {
     const own = film;
     if (isSilenceTold || own.isSilent || !isSilenced() || !isFilm()) return;
@@ -569,8 +575,9 @@ async function returnFromJump() {
     if (!playingTorrent) report(leadsNowhere(own.address));  // for torrents followDownload does
 }
 
-// At such an end mpv would keep that as the place in the film. And one that has begun anew may still be being copied:
-// whoever leaves it in the first 20 s loses nothing.
+// What mpv is to keep in place of where it is, if anything: where a film breaks off, or a jump led to nothing, it
+// stands at the end. And one that has begun anew may still be being copied: whoever leaves it in the first 20 s loses
+// nothing.
 function formerPlace() {
     const { restartedFrom, opens } = film;
     const second = restartedFrom && !hang ? property("time-pos", "double") ?? (opens ? 0 : Infinity) : Infinity;
@@ -612,7 +619,7 @@ function reopenFromEnd(path) {
 const hasPicture = () => property("video-params/pixelformat") && !property("current-tracks/video/albumart", "flag");
 const hasBegun = () => Boolean(hasPicture() || property("audio-params"));
 
-// mpv takes these for a plain end, also when it could read a film's index but none of its frames.
+// mpv takes it for a plain end when a film breaks off, also when it could read its index but none of its frames.
 function reportFalseEnd() {
     if (!property("eof-reached", "flag")) return;
     film.hasStayed = Boolean(film.keepOpen);
@@ -890,8 +897,8 @@ function followJump(isSettled = false) {
     if (isReached ? !isAtEnd : isAtEnd && isSettled) onProperty["eof-reached"](isReached);
 }
 
-// Then mpv must not keep the place when the viewer quits: it would show nothing but the last picture next time. Of a
-// film that broke off, the rest may come then, and a series begins with the film that has a place.
+// At the last film's end mpv must not keep the place when the viewer quits: it would show nothing but the last picture
+// next time. Of a film that broke off, the rest may come then, and a series begins with the film that has a place.
 const hasSeenAll = () => isAtEnd && !(placeAfter() in playlist) && !film.breaksOff && !film.hasStopped &&
     !film.hasJumped && !mayLackMore();
 
