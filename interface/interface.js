@@ -155,9 +155,72 @@ const noFilm = {
 };
 let film = { ...noFilm };  // the one that mpv has begun last
 
-// --- Opening films ----------------------------------------------------------------------------------
+const placeBefore = () => Math.ceil(position) - 1;
+const placeAfter = () => Math.floor(position) + 1;
+
+function readPlaylist(source = "playlist") {
+    const entries = JSON.parse(property(source));
+    if (!entries) return;  // mpv hangs, or has not told of what `load` has added
+    const id = ids[position];
+    playlist = entries.map(({ filename }) => filename);
+    ids = entries.map((entry) => entry.id);
+    const next = entries.findIndex(({ current }) => current);
+    if (ids.includes(id)) position = ids.indexOf(id);
+    else if (next >= 0) position = next - 0.5;
+    else if (id) position = entries.length - 0.5;  // it was the last one
+}
+
+function beginFilm({ playlist_entry_id: id }) {
+    const loaded = (ids.includes(id) ? playlist[ids.indexOf(id)] : playlist[ids.length]) ?? "";
+    readPlaylist();
+    position = ids.includes(id) ? ids.indexOf(id) : Math.min(placeAfter(), playlist.length - 1);
+    if (film.hasStayed) tell("set", "pause", "no");  // the last one, at its break
+    const { end } = film;
+    // A folder, or an HLS film whose server refuses it, may have left the list by now, for what it names.
+    const begun = loaded.startsWith(listHead) ? loaded.split("\n")[1] : loaded;
+    const address = (ids.includes(id) ? "" : begun) || playlist[position];
+    film = { ...noFilm, address: address ?? "", opens: true, hasEnded: false, restartedFrom: reopenedFrom };
+    if (end === "eof" && film.address === brokenOff) brokenOff = "";  // the list has come round to it
+    reopenedFrom = undefined;
+    invite(false);
+    keepTorrents(film.address);
+    followOpening(film);
+}
 
 const haveLinks = (sources) => sources.some((source) => source.includes("://") && !source.startsWith("file:"));
+
+// HLS and DASH. Such a film may be whole though it ends early: a part may have a clock of its own.
+const isInParts = () => /^(hls|dash)/.test(property("file-format"));
+
+const isSilenced = () => property("aid") === "no" && property("options/aid") !== "no";  // by mpv, not by the viewer
+const isFilm = () => property("current-tracks/video/albumart", "flag") === false;  // no music with a cover
+const isBook = () => !isFilm() && property("duration", "double") > 600;  // to be heard in parts; songs begin anew
+
+// A song's cover comes with the header, and shows that alone.
+const hasPicture = () => property("video-params/pixelformat") && !property("current-tracks/video/albumart", "flag");
+const hasBegun = () => Boolean(hasPicture() || property("audio-params"));
+
+const invitation = "Drop a film or a link here";
+let invites = false;
+
+function invite(on) {
+    if (invites === on || property("osd-msg1") !== (on ? "" : invitation)) return;  // the text may be the viewer's own
+    invites = on;
+    tell("set", "osd-msg1", on ? invitation : "");
+    // If it has drawn within the last 50 ms, mpv lets this wait for its next event, and nothing may come.
+    if (on) setTimeout(() => tell("keypress", "MOUSE_LEAVE"), 100);
+}
+
+// mpv has nothing to play, or had nothing when it said so.
+function followIdleness() {
+    if (resumed) return resumePlaylist();
+    if (finishedOpenings < openings || !property("idle-active", "flag")) return;
+    const hasEnded = film.end === "eof" && mayBeWhole();
+    if (hasEnded && !staysIdle && property("keep-open") === "no") return ui.close();
+    invite(true);
+}
+
+// --- Opening films ----------------------------------------------------------------------------------
 
 // mpv plays web videos with yt-dlp, and by itself looks for it on PATH alone: enough if somebody deletes the
 // copy that is found here. The viewer's own choice stays.
@@ -179,51 +242,6 @@ let openedSources = "";  // what the viewer has opened last …
 let opensList = false;  // … and whether that is a folder or a list
 let openings = 0;
 let finishedOpenings = 0;  // is less while something is being opened
-
-// mpv keeps the place in a film when the viewer leaves it with Q, say (ARCHITECTURE.md tells the whole way). Here it is
-// decided which place that is, if any, and where a film goes on that made room for another one in this window.
-let continuedFilm = "";  // the one that goes on where it broke off, if the viewer has opened that again
-let reopenedFilm = "";  // the last one that was opened anew, as only its end was left …
-let reopenedFrom;  // … from this place, until it begins
-const leftAt = new Map();  // by their addresses, how far the viewer had come in films that others took the place of
-let openedByViewer = "";  // the film that the viewer has opened last, until it has begun
-let brokenOff = "";  // the link that did last, before the next film: also ">" and "<" lead back to its place
-const endedEarly = new Set();  // films that have, though they may be whole
-
-// What is opened again goes on where it is: a torrent also if mpv waits there for what nobody has, and another film
-// where it broke off. mpv would also begin their folder there, so it is told of no film that the viewer leaves for
-// another: that goes on if it is opened again in this window.
-function keepPlaceInOpenFilm(address, isAlone) {
-    noteEnd();
-    const isOfTorrent = playlistTorrents.has(address);
-    const isSameOrItsFolder = `${film.address}/`.startsWith(address.replace(/\/*$/, "/"));
-    const goesOn = isSameOrItsFolder && (isOfTorrent ? !hasSeenAll() : isAlone && isAtEnd && film.breaksOff);
-    continuedFilm = goesOn && !isOfTorrent ? film.address : "";
-    reopenedFilm = "";
-    if (property("resume-playback") !== "yes") return;
-    if (hasSeenAll()) leftAt.delete(film.address);
-    if (film.hasEnded || hasSeenAll()) return;
-    keepFormerPlace();
-    // mpv does so by itself if the viewer wants it, except for a list.
-    if (goesOn || (address.startsWith(listHead) && property("save-position-on-quit", "flag"))) keepPlace();
-    if (!isFilm() && !isBook()) return;
-    const place = formerPlace() ?? property("time-pos", "double");
-    const isInTheMiddle = place > 20 && place < 0.95 * property("duration", "double");
-    if (isInTheMiddle) leftAt.set(film.address, place);
-}
-
-// To be called when a film has opened. A place that mpv itself has kept is newer.
-function returnToPlace() {
-    const isInOpenedFolder = openedByViewer !== "" && playlist.length === 1;
-    const goesOn = film.address === openedByViewer || isInOpenedFolder || film.address === brokenOff;
-    const place = goesOn ? leftAt.get(film.address) : undefined;
-    if (goesOn) leftAt.delete(film.address);
-    if (openedByViewer) opensList = film.address !== openedByViewer;
-    openedByViewer = "";
-    if (!(place < property("duration", "double")) || property("start") !== "none") return;
-    film.returnedTo = place;
-    tell("seek", place, "absolute+exact");
-}
 
 // Makes the sources the playlist: a film, perhaps with subtitles for it, or several. A torrent takes a while, and what
 // is opened meanwhile wins.
@@ -395,6 +413,8 @@ function report(message) {
     }
 }
 
+const showWhileWaiting = (text) => hang ?? tell("show-text", withoutPasswords(text), 2 * progressPeriod);
+
 // An error tells what was being done, and its cause last: "…: No space left on device (os error 28)".
 const causeOf = (error) => error.split(": ").pop().replace(/ \(os error \d+\)$/, "");
 
@@ -427,7 +447,26 @@ function reportFault({ error, cause, playlist_entry_id: id }) {
     report(`${name} is not played: ${cause ?? faults[error] ?? "mpv gave up on it"}`);
 }
 
-// --- Films that end too early -----------------------------------------------------------------------
+// --- How a film ends --------------------------------------------------------------------------------
+
+// mpv does not always report the end behind a jump at it. Behind one past it, it may show the last picture, but tell the
+// time of the last keyframe, and pause there.
+function standsAtEnd() {
+    if (property("eof-reached", "flag")) return true;
+    const isPastEnd = isFilm() && film.fellFrom >= Math.floor(property("duration", "double"));
+    return isPastEnd && property("pause", "flag") === true && property("time-remaining", "double") < 12;
+}
+
+function noteEnd() {
+    isAtEnd ||= !hang && standsAtEnd();
+}
+
+// Nor does it report that the viewer has gone back from an end that it has not reported. Right behind a jump to the end
+// it may leave that for a moment.
+function followJump(isSettled = false) {
+    const isReached = property("eof-reached", "flag") === true;
+    if (isReached ? !isAtEnd : isAtEnd && isSettled) onProperty["eof-reached"](isReached);
+}
 
 // What there is to say if a film ends here, or within two seconds, although there is more of it: its server has
 // sent a part only, or has been gone for longer than mpv tries to reach it; its disk fails; or it is still being
@@ -450,35 +489,12 @@ function breaksOff() {
     return isKnown && isFilm() ? endsEarly : "";  // the duration of music may be a guess
 }
 
-// HLS and DASH. Such a film may be whole though it ends early: a part may have a clock of its own.
-const isInParts = () => /^(hls|dash)/.test(property("file-format"));
-
 // Whether what there is to say of it may be no fault of its disk or server.
 const mayBeWhole = () => !film.breaksOff || film.breaksOff === endsEarly;
 
 const noMore = () => `its ${property("demuxer-via-network", "flag") ? "server sends" : "disk gives"} no more of it`;
 const leadsNowhere = (address) => `${address} cannot go on there: ${noMore()}`;
 const endsEarly = "ends here, before the time that it states";
-
-// Where mpv was to go on with a film, in seconds; NaN if it began at the beginning.
-const startOf = ({ returnedTo }) => returnedTo ?? Number(property("start"));
-
-// A film that seems to break off may be whole, and only its subtitles go on for longer. Then its end was kept as the
-// place to go on from, as mpv may also do where another film is opened after the end.
-function restartFromEnd() {
-    const start = startOf(film);
-    const beganHere = Math.abs(property("time-pos", "double") - start) < 1;
-    const mayRestart = mayBeWhole() || film.address === continuedFilm;
-    if (!mayRestart || film.restartedFrom !== undefined || !beganHere) return false;
-    film.restartedFrom = start;
-    playFromBeginning();
-    return true;
-}
-
-function playFromBeginning() {
-    tell("seek", 0.1, "absolute");  // in HLS films a jump to 0 itself may lead to the end
-    tell("set", "pause", "no");  // mpv may have come to the end, and paused
-}
 
 let nextLook = 0;  // a timer
 
@@ -515,10 +531,6 @@ function stayAtEnd(stays) {
 // For torrents followDownload does.
 const reportBreak = (address) => playingTorrent || report(`${address} ${film.breaksOff}`);
 
-const isSilenced = () => property("aid") === "no" && property("options/aid") !== "no";  // by mpv, not by the viewer
-const isFilm = () => property("current-tracks/video/albumart", "flag") === false;  // no music with a cover
-const isBook = () => !isFilm() && property("duration", "double") > 600;  // to be heard in parts; songs begin anew
-
 let isSilenceTold = false;
 
 // Without a sound output mpv plays the picture alone.
@@ -535,16 +547,6 @@ async function reportSilence() {
     if (film !== own || isSilenceTold || !isSilenced()) return;
     isSilenceTold = true;
     report(`${property("path")} plays without sound: ${faults["-14"]}`);
-}
-
-// Of a file. Behind a jump mpv tells where that leads, so a second counts when the film has gone on to it. mpv tells no
-// "stream-pos" at all of some files.
-function notePlace(second) {
-    const goesOn = second === film.second + 1 && !hang && !haveLinks([film.address]);
-    const now = performance.now();
-    film.fellFrom = second < film.second && now - film.toldAt < 200 ? film.second : undefined;  // no viewer is so quick
-    [film.second, film.toldAt] = [second, now];
-    if (goesOn && (film.place !== undefined || property("stream-pos", "int64") !== null)) film.place = second;
 }
 
 // Where a jump leads to what a link or a disk no longer gives, mpv reads nothing and stands at the film's end. This
@@ -575,24 +577,6 @@ async function returnFromJump() {
     if (!playingTorrent) report(leadsNowhere(own.address));  // for torrents followDownload does
 }
 
-// What mpv is to keep in place of where it is, if anything: where a film breaks off, or a jump led to nothing, it
-// stands at the end. And one that has begun anew may still be being copied: whoever leaves it in the first 20 s loses
-// nothing.
-function formerPlace() {
-    const { restartedFrom, opens } = film;
-    const second = restartedFrom && !hang ? property("time-pos", "double") ?? (opens ? 0 : Infinity) : Infinity;
-    if (!isAtEnd) return second < 20 ? restartedFrom : undefined;
-    if (!film.breaksOff && !film.hasStopped && !film.hasJumped) return undefined;
-    return film.place ?? film.lastPlace ?? (film.hasStopped ? startOf(film) || 0 : undefined);
-}
-
-// To be called before mpv keeps the present one. What it writes behind that counts.
-function keepFormerPlace(place = formerPlace()) {
-    if (place === undefined) return;
-    tell("change-list", "file-local-options/watch-later-options", "append", "start");
-    tell("set", "file-local-options/start", place);
-}
-
 // A jump that leads behind the end of a link, or to what its server no longer gives: mpv tells no difference once it has
 // read the rest. The viewer may want to go on from where he was.
 function endsBehindJump() {
@@ -600,24 +584,6 @@ function endsBehindJump() {
     const isFarAhead = duration - film.place > 20 * property("speed", "double");  // the place is noted twice a second
     return isFarAhead && haveLinks([film.address]) && isFilm() && property("time-pos", "double") === duration;
 }
-
-// A whole HLS film may end long before the time that it states. Then its end was kept as the place to go on from, and
-// as nothing is left there, mpv would show that alone.
-function reopenFromEnd(path) {
-    const start = startOf(film);
-    const hasPlayed = Math.abs(film.place - start) > 1 || !(start > 0);
-    if (!isInParts() || hasPlayed || !mayBeWhole() || reopenedFilm === path) return false;
-    [reopenedFilm, reopenedFrom] = [path, start];
-    keepFormerPlace(start);
-    keepPlace();  // until the film is open again
-    tell("playlist-play-index", "current");
-    tell("set", "pause", "no");
-    return true;
-}
-
-// A song's cover comes with the header, and shows that alone.
-const hasPicture = () => property("video-params/pixelformat") && !property("current-tracks/video/albumart", "flag");
-const hasBegun = () => Boolean(hasPicture() || property("audio-params"));
 
 // mpv takes it for a plain end when a film breaks off, also when it could read its index but none of its frames.
 function reportFalseEnd() {
@@ -651,6 +617,127 @@ function reportFalseEnd() {
     report((film.place ?? film.lastPlace) === undefined ? `${path} is not played: ${reason}` : leadsNowhere(path));
 }
 
+// --- The place in a film ----------------------------------------------------------------------------
+
+// mpv keeps the place in a film when the viewer leaves it with Q, say (ARCHITECTURE.md tells the whole way). Here it is
+// decided which place that is, if any, and where a film goes on that made room for another one in this window.
+let continuedFilm = "";  // the one that goes on where it broke off, if the viewer has opened that again
+let reopenedFilm = "";  // the last one that was opened anew, as only its end was left …
+let reopenedFrom;  // … from this place, until it begins
+const leftAt = new Map();  // by their addresses, how far the viewer had come in films that others took the place of
+let openedByViewer = "";  // the film that the viewer has opened last, until it has begun
+let brokenOff = "";  // the link that did last, before the next film: also ">" and "<" lead back to its place
+const endedEarly = new Set();  // films that have, though they may be whole
+
+// Of a file. Behind a jump mpv tells where that leads, so a second counts when the film has gone on to it. mpv tells no
+// "stream-pos" at all of some files.
+function notePlace(second) {
+    const goesOn = second === film.second + 1 && !hang && !haveLinks([film.address]);
+    const now = performance.now();
+    film.fellFrom = second < film.second && now - film.toldAt < 200 ? film.second : undefined;  // no viewer is so quick
+    [film.second, film.toldAt] = [second, now];
+    if (goesOn && (film.place !== undefined || property("stream-pos", "int64") !== null)) film.place = second;
+}
+
+// What mpv is to keep in place of where it is, if anything: where a film breaks off, or a jump led to nothing, it
+// stands at the end. And one that has begun anew may still be being copied: whoever leaves it in the first 20 s loses
+// nothing.
+function formerPlace() {
+    const { restartedFrom, opens } = film;
+    const second = restartedFrom && !hang ? property("time-pos", "double") ?? (opens ? 0 : Infinity) : Infinity;
+    if (!isAtEnd) return second < 20 ? restartedFrom : undefined;
+    if (!film.breaksOff && !film.hasStopped && !film.hasJumped) return undefined;
+    return film.place ?? film.lastPlace ?? (film.hasStopped ? startOf(film) || 0 : undefined);
+}
+
+// To be called before mpv keeps the present one. What it writes behind that counts.
+function keepFormerPlace(place = formerPlace()) {
+    if (place === undefined) return;
+    tell("change-list", "file-local-options/watch-later-options", "append", "start");
+    tell("set", "file-local-options/start", place);
+}
+
+const keepPlace = () => tell("write-watch-later-config");
+
+// At the last film's end mpv must not keep the place when the viewer quits: it would show nothing but the last picture
+// next time. Of a film that broke off, the rest may come then, and a series begins with the film that has a place.
+const hasSeenAll = () => isAtEnd && !(placeAfter() in playlist) && !film.breaksOff && !film.hasStopped &&
+    !film.hasJumped && !mayLackMore();
+
+// mpv does not tell whether the last part of an HLS or DASH film has come or was refused, and may have guessed the time
+// of a long recording.
+const mayLackMore = () => (isBook() || (haveLinks([film.address]) && property("stream-pos", "int64") === null)) &&
+    (property("time-pos", "double") ?? Infinity) < 0.9 * property("duration", "double");
+
+// What is opened again goes on where it is: a torrent also if mpv waits there for what nobody has, and another film
+// where it broke off. mpv would also begin their folder there, so it is told of no film that the viewer leaves for
+// another: that goes on if it is opened again in this window.
+function keepPlaceInOpenFilm(address, isAlone) {
+    noteEnd();
+    const isOfTorrent = playlistTorrents.has(address);
+    const isSameOrItsFolder = `${film.address}/`.startsWith(address.replace(/\/*$/, "/"));
+    const goesOn = isSameOrItsFolder && (isOfTorrent ? !hasSeenAll() : isAlone && isAtEnd && film.breaksOff);
+    continuedFilm = goesOn && !isOfTorrent ? film.address : "";
+    reopenedFilm = "";
+    if (property("resume-playback") !== "yes") return;
+    if (hasSeenAll()) leftAt.delete(film.address);
+    if (film.hasEnded || hasSeenAll()) return;
+    keepFormerPlace();
+    // mpv does so by itself if the viewer wants it, except for a list.
+    if (goesOn || (address.startsWith(listHead) && property("save-position-on-quit", "flag"))) keepPlace();
+    if (!isFilm() && !isBook()) return;
+    const place = formerPlace() ?? property("time-pos", "double");
+    const isInTheMiddle = place > 20 && place < 0.95 * property("duration", "double");
+    if (isInTheMiddle) leftAt.set(film.address, place);
+}
+
+// To be called when a film has opened. A place that mpv itself has kept is newer.
+function returnToPlace() {
+    const isInOpenedFolder = openedByViewer !== "" && playlist.length === 1;
+    const goesOn = film.address === openedByViewer || isInOpenedFolder || film.address === brokenOff;
+    const place = goesOn ? leftAt.get(film.address) : undefined;
+    if (goesOn) leftAt.delete(film.address);
+    if (openedByViewer) opensList = film.address !== openedByViewer;
+    openedByViewer = "";
+    if (!(place < property("duration", "double")) || property("start") !== "none") return;
+    film.returnedTo = place;
+    tell("seek", place, "absolute+exact");
+}
+
+// Where mpv was to go on with a film, in seconds; NaN if it began at the beginning.
+const startOf = ({ returnedTo }) => returnedTo ?? Number(property("start"));
+
+function playFromBeginning() {
+    tell("seek", 0.1, "absolute");  // in HLS films a jump to 0 itself may lead to the end
+    tell("set", "pause", "no");  // mpv may have come to the end, and paused
+}
+
+// A film that seems to break off may be whole, and only its subtitles go on for longer. Then its end was kept as the
+// place to go on from, as mpv may also do where another film is opened after the end.
+function restartFromEnd() {
+    const start = startOf(film);
+    const beganHere = Math.abs(property("time-pos", "double") - start) < 1;
+    const mayRestart = mayBeWhole() || film.address === continuedFilm;
+    if (!mayRestart || film.restartedFrom !== undefined || !beganHere) return false;
+    film.restartedFrom = start;
+    playFromBeginning();
+    return true;
+}
+
+// A whole HLS film may end long before the time that it states. Then its end was kept as the place to go on from, and
+// as nothing is left there, mpv would show that alone.
+function reopenFromEnd(path) {
+    const start = startOf(film);
+    const hasPlayed = Math.abs(film.place - start) > 1 || !(start > 0);
+    if (!isInParts() || hasPlayed || !mayBeWhole() || reopenedFilm === path) return false;
+    [reopenedFilm, reopenedFrom] = [path, start];
+    keepFormerPlace(start);
+    keepPlace();  // until the film is open again
+    tell("playlist-play-index", "current");
+    tell("set", "pause", "no");
+    return true;
+}
+
 // --- Disks and servers that do not answer -----------------------------------------------------------
 
 // In milliseconds.
@@ -659,41 +746,11 @@ const patience = 3000;
 const patienceWithCore = 10000;  // a disk that wakes up takes less, and so does a busy machine
 const isSilence = ({ message }) => message.endsWith("mpv is waiting for a disk or server");
 
+const sleep = (ms) => new Promise((done) => setTimeout(done, ms));
+
 let folderless = "";  // a film that is opened without a look into its folder
 let resumed = null;  // { addresses, next }: what a new core will play as soon as it is ready
 let departures = 0;
-
-const placeBefore = () => Math.ceil(position) - 1;
-const placeAfter = () => Math.floor(position) + 1;
-
-function readPlaylist(source = "playlist") {
-    const entries = JSON.parse(property(source));
-    if (!entries) return;  // mpv hangs, or has not told of what `load` has added
-    const id = ids[position];
-    playlist = entries.map(({ filename }) => filename);
-    ids = entries.map((entry) => entry.id);
-    const next = entries.findIndex(({ current }) => current);
-    if (ids.includes(id)) position = ids.indexOf(id);
-    else if (next >= 0) position = next - 0.5;
-    else if (id) position = entries.length - 0.5;  // it was the last one
-}
-
-function beginFilm({ playlist_entry_id: id }) {
-    const loaded = (ids.includes(id) ? playlist[ids.indexOf(id)] : playlist[ids.length]) ?? "";
-    readPlaylist();
-    position = ids.includes(id) ? ids.indexOf(id) : Math.min(placeAfter(), playlist.length - 1);
-    if (film.hasStayed) tell("set", "pause", "no");  // the last one, at its break
-    const { end } = film;
-    // A folder, or an HLS film whose server refuses it, may have left the list by now, for what it names.
-    const begun = loaded.startsWith(listHead) ? loaded.split("\n")[1] : loaded;
-    const address = (ids.includes(id) ? "" : begun) || playlist[position];
-    film = { ...noFilm, address: address ?? "", opens: true, hasEnded: false, restartedFrom: reopenedFrom };
-    if (end === "eof" && film.address === brokenOff) brokenOff = "";  // the list has come round to it
-    reopenedFrom = undefined;
-    invite(false);
-    keepTorrents(film.address);
-    followOpening(film);
-}
 
 // Why there can be no other core, if so: too many were left behind. The present one then stays.
 function refusal() {
@@ -733,26 +790,6 @@ async function resumePlaylist() {
     resumed = null;
     for (const address of addresses) load(address, "append");
     mpv.setProperty("playlist-pos", next);
-}
-
-const invitation = "Drop a film or a link here";
-let invites = false;
-
-function invite(on) {
-    if (invites === on || property("osd-msg1") !== (on ? "" : invitation)) return;  // the text may be the viewer's own
-    invites = on;
-    tell("set", "osd-msg1", on ? invitation : "");
-    // If it has drawn within the last 50 ms, mpv lets this wait for its next event, and nothing may come.
-    if (on) setTimeout(() => tell("keypress", "MOUSE_LEAVE"), 100);
-}
-
-// mpv has nothing to play, or had nothing when it said so.
-function followIdleness() {
-    if (resumed) return resumePlaylist();
-    if (finishedOpenings < openings || !property("idle-active", "flag")) return;
-    const hasEnded = film.end === "eof" && mayBeWhole();
-    if (hasEnded && !staysIdle && property("keep-open") === "no") return ui.close();
-    invite(true);
 }
 
 // To be called when mpv should go to another film: it cannot leave one whose disk or server has gone silent.
@@ -878,35 +915,6 @@ function bindingOf(key, keysBefore = []) {
         .reduce((best, binding) => (binding.priority > best.priority ? binding : best), { cmd: "", priority: -1 });
 }
 
-// mpv does not always report the end behind a jump at it. Behind one past it, it may show the last picture, but tell the
-// time of the last keyframe, and pause there.
-function standsAtEnd() {
-    if (property("eof-reached", "flag")) return true;
-    const isPastEnd = isFilm() && film.fellFrom >= Math.floor(property("duration", "double"));
-    return isPastEnd && property("pause", "flag") === true && property("time-remaining", "double") < 12;
-}
-
-function noteEnd() {
-    isAtEnd ||= !hang && standsAtEnd();
-}
-
-// Nor does it report that the viewer has gone back from an end that it has not reported. Right behind a jump to the end
-// it may leave that for a moment.
-function followJump(isSettled = false) {
-    const isReached = property("eof-reached", "flag") === true;
-    if (isReached ? !isAtEnd : isAtEnd && isSettled) onProperty["eof-reached"](isReached);
-}
-
-// At the last film's end mpv must not keep the place when the viewer quits: it would show nothing but the last picture
-// next time. Of a film that broke off, the rest may come then, and a series begins with the film that has a place.
-const hasSeenAll = () => isAtEnd && !(placeAfter() in playlist) && !film.breaksOff && !film.hasStopped &&
-    !film.hasJumped && !mayLackMore();
-
-// mpv does not tell whether the last part of an HLS or DASH film has come or was refused, and may have guessed the time
-// of a long recording.
-const mayLackMore = () => (isBook() || (haveLinks([film.address]) && property("stream-pos", "int64") === null)) &&
-    (property("time-pos", "double") ?? Infinity) < 0.9 * property("duration", "double");
-
 let quits = false;  // what is opened from then on goes to another window
 
 // The last keys, buttons and turns of the wheel, of which mpv counts up to four; and those since a key did something,
@@ -991,8 +999,6 @@ function settleRequest({ id, ok, value, error }) {
     else reject(new Error(error));
 }
 
-const showWhileWaiting = (text) => hang ?? tell("show-text", withoutPasswords(text), 2 * progressPeriod);
-
 // The stream address of its largest video file. Null after a failure, which is reported.
 async function openTorrent(source, isWanted) {
     let waiting = true;
@@ -1039,8 +1045,6 @@ function progressOf({ peers, down_bps: rate, file_done: done, file_size: size })
     const percent = Math.floor((100 * done) / size);
     return `${peers} ${peers === 1 ? "peer" : "peers"} · ${(rate / 1e6).toFixed(1)} MB/s · ${percent} %`;
 }
-
-const keepPlace = () => tell("write-watch-later-config");
 
 let wait = null;  // the viewer's, for a part of a torrent: { own, place, end }
 
@@ -1097,8 +1101,6 @@ function noteTitle(title) {
 }
 
 const nameWindow = () => ui.title(filmTitle ? `${filmTitle} – Quorvane 2` : "Quorvane 2");
-
-const sleep = (ms) => new Promise((done) => setTimeout(done, ms));
 
 let full = false;
 let miniPlayerChanged = Promise.resolve();
