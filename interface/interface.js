@@ -240,7 +240,7 @@ const isList = (sources) =>
 
 let openedSources = "";  // what the viewer has opened last …
 let opensList = false;  // … and whether that is a folder or a list
-let openings = 0;
+let openings = 0;  // the last one counts: what was opened before it gives way
 let finishedOpenings = 0;  // is less while something is being opened
 
 // Makes the sources the playlist: a film, perhaps with subtitles for it, or several. A torrent takes a while, and what
@@ -448,6 +448,9 @@ function reportFault({ error, cause, playlist_entry_id: id }) {
 }
 
 // --- How a film ends --------------------------------------------------------------------------------
+
+// mpv stays at the last film's end, and can be asked why it ends (`reportFalseEnd`). It leaves any other one at once
+// (`endFilm`), so `lookAhead` and `stayAtBreak` ask beforehand whether that breaks off.
 
 // mpv does not always report the end behind a jump at it. Behind one past it, it may show the last picture, but tell the
 // time of the last keyframe, and pause there.
@@ -750,7 +753,7 @@ const sleep = (ms) => new Promise((done) => setTimeout(done, ms));
 
 let folderless = "";  // a film that is opened without a look into its folder
 let resumed = null;  // { addresses, next }: what a new core will play as soon as it is ready
-let departures = 0;
+let departures = 0;  // attempts to leave a silent film; the last one counts
 
 // Why there can be no other core, if so: too many were left behind. The present one then stays.
 function refusal() {
@@ -831,7 +834,7 @@ async function followOpening(own) {
     }
 }
 
-let stalls = 0;
+let stalls = 0;  // the last one counts
 
 // Tells the viewer why a film stands still, also behind a jump. For torrents followDownload does.
 async function followStall() {
@@ -958,9 +961,9 @@ function keepNoPlace(keys, command) {
     tell("enable-section", "quit");
 }
 
-// When the window has closed. The order counts: what follows asks whether the film is at its end, and mpv has to know
-// a former place before it keeps the present one.
-function leaveFilm() {
+// The order counts: what follows asks whether the film is at its end, and mpv has to know a former place before it keeps
+// the present one.
+function leaveFilmAtClose() {
     noteEnd();
     keepFormerPlace();
     if (hasSeenAll()) return tell("set", "save-position-on-quit", "no");
@@ -1517,7 +1520,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
     mpv.on("preview", onPreview);
     ui.on("wheel", handOnWheel);
     ui.on("drop", openDropped);
-    ui.on("close", leaveFilm);
+    ui.on("close", leaveFilmAtClose);
     fillWindow(ui.size());
     if (mpv.takeFullscreenRequest()) mpv.setProperty("fullscreen", true);
     if (property("fullscreen", "flag")) mpv.setProperty(...speaksAtOnce);  // there is no title bar
