@@ -3,8 +3,8 @@
 //
 // mpv never reads it. The interface does, and passes the options on when it starts the core. So a profile, as
 // below "[night]", is left out unless "profile=night" names it: it is not for every film. mpv reads those in
-// its own configuration folder, "mpv-home" (src/windows/playback/fonts_folder.h). The file is there from the
-// first question on, with comments that explain it.
+// its own configuration folder, "mpv-home" (src/windows/playback/config_folder.h). The file is there from
+// the first question on, with comments that explain it.
 //
 // Any thread may call this. Changes take turns, also those of several windows.
 #pragma once

@@ -23,7 +23,7 @@
 #include "src/media/private_media.h"
 #include "src/media/release_hash.h"
 #include "src/media/services/media_services.h"
-#include "src/windows/playback/fonts_folder.h"
+#include "src/windows/playback/config_folder.h"
 
 namespace qv::commands {
 namespace {

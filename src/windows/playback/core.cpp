@@ -19,9 +19,9 @@
 #include "src/windows/mpv/mpv_values.h"
 #include "src/windows/mpv/video_crop.h"
 #include "src/windows/playback/bounded_calls.h"
+#include "src/windows/playback/config_folder.h"
 #include "src/windows/playback/core_options.h"
 #include "src/windows/playback/events.h"
-#include "src/windows/playback/fonts_folder.h"
 #include "src/windows/playback/kept_output.h"
 #include "src/windows/playback/kept_place.h"
 #include "src/windows/playback/output_choice.h"
@@ -315,7 +315,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     auto core = std::make_shared<MpvCore>(player, std::move(mpv));
     CoreOptions options = core_options(wanted, player);
     auto explanation = explain_slow_disk(player);
-    if (player.fonts_folder) use_fonts_folder(*player.fonts_folder, options.list);
+    if (player.fonts_folder) use_config_folder(*player.fonts_folder, options.list);
     log_options(options);
     note_options(player, options);
     // Older versions of mpv start with "no", which would count as the viewer's choice of SDR.

@@ -85,7 +85,8 @@ struct PlayerState {
 
     // What runs beside every core. To be changed before the first one.
     CoreThreads threads;
-    // Holds fonts for subtitles, beside the system's. To be set before the first core.
+    // Holds fonts for subtitles, beside the system's. mpv's configuration folder lies beside it
+    // (config_folder.h). To be set before the first core.
     std::optional<std::filesystem::path> fonts_folder;
     // To be set before the interface runs; without one previews fail.
     std::shared_ptr<PreviewHost> preview_host;

@@ -1,4 +1,4 @@
-#include "src/windows/playback/fonts_folder.h"
+#include "src/windows/playback/config_folder.h"
 
 #include <algorithm>
 #include <string_view>
@@ -73,7 +73,7 @@ void link_fonts(const fs::path& fonts) {
     if (!linked) platform::log_line("[quorvane mpv] added fonts are not used: {}", linked.error().message());
 }
 
-void use_fonts_folder(const fs::path& fonts, std::vector<CoreOption>& options) {
+void use_config_folder(const fs::path& fonts, std::vector<CoreOption>& options) {
     if (turns_config_on(options)) return;
     link_fonts(fonts);
     // Without a configuration folder mpv keeps no positions of films, and this one is not to change that.
