@@ -1,7 +1,6 @@
 #include "src/media/cache/cache_store.h"
 
 #include <algorithm>
-#include <array>
 #include <utility>
 
 #include "base/assert.h"
@@ -17,16 +16,22 @@ namespace qv::media {
 namespace fs = std::filesystem;
 
 fs::path CacheStore::folder(CacheKind kind) const {
-    constexpr std::array names{"thumbs", "posters", "intro", "subtitles"};
-    return root_ / names[std::to_underlying(kind)];
+    switch (kind) {
+        case CacheKind::thumbs: return root_ / "thumbs";
+        case CacheKind::posters: return root_ / "posters";
+        case CacheKind::intro: return root_ / "intro";
+        case CacheKind::subtitles: return root_ / "subtitles";
+    }
+    return root_;
 }
 
 std::optional<fs::path> CacheStore::make_folder(CacheKind kind) {
     std::call_once(swept_, [this] {
-        const std::array folders{folder(CacheKind::thumbs), folder(CacheKind::posters),
-                                 folder(CacheKind::intro)};
-        const auto started = platform::start_detached_thread(
-            "cache-sweep", [folders] { std::ranges::for_each(folders, remove_foreign_temporaries); });
+        std::vector<fs::path> folders;
+        for (const CacheKind each : all_cache_kinds) folders.push_back(folder(each));
+        const auto started = platform::start_detached_thread("cache-sweep", [folders = std::move(folders)] {
+            std::ranges::for_each(folders, remove_foreign_temporaries);
+        });
         if (!started) platform::log_warn("media", "the caches are not swept: {}", started.error().message());
     });
     fs::path path = folder(kind);

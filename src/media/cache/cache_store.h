@@ -10,6 +10,7 @@
 // one.
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <filesystem>
@@ -26,7 +27,11 @@
 
 namespace qv::media {
 
+// A new kind also goes into `all_cache_kinds`, and its cache needs a `remove_where` that MediaServices calls:
+// else it keeps what was made of films that are private now.
 enum class CacheKind : std::uint8_t { thumbs, posters, intro, subtitles };
+inline constexpr std::array all_cache_kinds{CacheKind::thumbs, CacheKind::posters, CacheKind::intro,
+                                            CacheKind::subtitles};
 
 using CacheGeneration = std::uint64_t;
 

@@ -66,8 +66,7 @@ void MediaServices::stop_storyboard() {
 
 std::size_t MediaServices::remove_named(const SourceFilter& filter) {
     // What a crash left half written names its source too.
-    for (const CacheKind kind : {CacheKind::thumbs, CacheKind::intro})
-        remove_foreign_temporaries(store.folder(kind));
+    for (const CacheKind kind : all_cache_kinds) remove_foreign_temporaries(store.folder(kind));
     return remove_picked(store, filter, [this](const CacheStore::Lock& lock, const SourceFilter& picked) {
         posters.remove_where(lock, picked);
         fingerprints.remove_where(lock, picked);
@@ -77,9 +76,12 @@ std::size_t MediaServices::remove_named(const SourceFilter& filter) {
 }
 
 std::size_t MediaServices::remove_moved(const FileFilter& is_of_moved_film) {
-    for (const CacheKind kind : {CacheKind::posters, CacheKind::intro, CacheKind::subtitles})
-        remove_cache_files(store.folder(kind), is_of_moved_film);
-    return remove_cache_files(store.folder(CacheKind::thumbs), is_of_moved_film);
+    std::size_t storyboard_count = 0;
+    for (const CacheKind kind : all_cache_kinds) {
+        const std::size_t count = remove_cache_files(store.folder(kind), is_of_moved_film);
+        if (kind == CacheKind::thumbs) storyboard_count = count;
+    }
+    return storyboard_count;
 }
 
 void MediaServices::forget_cached_thumbs_and_fingerprints(const std::string& source) {
@@ -124,10 +126,11 @@ void MediaServices::clear() {
     screen_frame.sweep_poster_frame_files();
     CacheStore::Lock lock(store);
     lock.note_cleared();
-    for (const CacheKind kind : {CacheKind::intro, CacheKind::posters, CacheKind::subtitles}) {
+    thumbs.clear(lock);
+    for (const CacheKind kind : all_cache_kinds) {
+        if (kind == CacheKind::thumbs) continue;
         remove_cache_files(store.folder(kind), [](const std::filesystem::path&) { return true; });
     }
-    thumbs.clear(lock);
 }
 
 }  // namespace qv::media
