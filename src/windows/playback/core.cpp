@@ -22,9 +22,9 @@
 #include "src/windows/playback/config_folder.h"
 #include "src/windows/playback/core_options.h"
 #include "src/windows/playback/events.h"
-#include "src/windows/playback/kept_output.h"
+#include "src/windows/playback/hdr_choice.h"
+#include "src/windows/playback/kept_force_window.h"
 #include "src/windows/playback/kept_place.h"
-#include "src/windows/playback/output_choice.h"
 
 namespace qv::windows {
 
@@ -115,7 +115,7 @@ struct MpvCore {
     std::atomic<int>& count;
     std::unique_ptr<Mpv> mpv;
     KeptPlace kept_place{*mpv};
-    KeptOutput kept_output{*mpv};
+    KeptForceWindow kept_force_window{*mpv};
     std::unique_ptr<BoundedCalls> calls;
     std::shared_ptr<Mpv> shared;  // copies are what lock_mpv_core hands out
     std::future<void> all_let_go;
@@ -149,11 +149,11 @@ void note_options(PlayerState& player, const CoreOptions& options) {
     for (const auto& [name, value, built_in] : options.list) {
         if (is_render_affecting_property(name)) picture.options.emplace_back(name, value);
         if (name == "hwdec") picture.hwdec = value;
-        if (name == output_choice_option) sdr = value == "no";
+        if (name == hdr_choice_option) sdr = value == "no";
     }
     player.picture_options.set(std::move(picture));
     player.picture.sdr_output_chosen = sdr;
-    log_line("[qvui hdr] output choice at start: {}", output_choice_text(sdr));
+    log_line("[qvui hdr] output choice at start: {}", hdr_choice_text(sdr));
 }
 
 Result<> set_options(Mpv& mpv, const CoreOptions& options, bool before_start) {
@@ -163,7 +163,7 @@ Result<> set_options(Mpv& mpv, const CoreOptions& options, bool before_start) {
     };
     for (const CoreOption& option : options.list) {
         // mpv would open the window in the middle of its start, where the viewer's mpv.conf may have named
-        // another output (see `take_output_back`).
+        // another output (see `take_vo_back`).
         const bool opens_window = option.name == "force-window" && option.value == "immediate";
         // A filter may have to do its work, which takes a core that has started.
         const bool is_late = option.name == video_crop_option || (opens_window && !is_overridden(option));
@@ -182,7 +182,7 @@ Result<> set_options(Mpv& mpv, const CoreOptions& options, bool before_start) {
 
 // The configuration folder is the viewer's: mpv has just read its mpv.conf there, and is about to open a
 // window.
-Result<> take_output_back(Mpv& mpv, const CoreOptions& options) {
+Result<> take_vo_back(Mpv& mpv, const CoreOptions& options) {
     const auto output =
         std::ranges::find(options.list.rbegin(), options.list.rend(), "vo", &CoreOption::name);
     return mpv.text("vo") == output->value ? Result<>() : mpv.set("vo", output->value);
@@ -319,29 +319,29 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     log_options(options);
     note_options(player, options);
     // Older versions of mpv start with "no", which would count as the viewer's choice of SDR.
-    QV_TRY(core->mpv->set(output_choice_option, "auto"));
+    QV_TRY(core->mpv->set(hdr_choice_option, "auto"));
     QV_TRY(set_options(*core->mpv, options, true));
     explanation.reset();
 
     // The render context comes first: mpv turns `force-window` off for good when it starts without one.
     const CoreTask task{player,      *core->mpv,       core->stop.get_token(),
-                        core->lease, core->kept_place, core->kept_output};
+                        core->lease, core->kept_place, core->kept_force_window};
     if (player.threads.render) {
         const CoreTask drawing_task{player,      *core->mpv,       core->render_stop.get_token(),
-                                    core->lease, core->kept_place, core->kept_output};
+                                    core->lease, core->kept_place, core->kept_force_window};
         const Result<> drawing = start_render_thread(*core, drawing_task);
         if (!drawing) return give_up(std::move(core), drawing.error());
     }
     explanation = explain_slow_disk(player);
     QV_TRY(core->mpv->start());
-    QV_TRY(take_output_back(*core->mpv, options));
+    QV_TRY(take_vo_back(*core->mpv, options));
     QV_TRY(set_options(*core->mpv, options, false));
     core->calls = std::make_unique<BoundedCalls>(*core->mpv);
     keep_ytdlp_from_current_folder(*core->mpv);
     append_to_list(*core->mpv, "watch-later-options", "start");  // see kept_place.h
     core->kept_place.note_options();
     core->kept_place.observe_names();
-    core->kept_output.observe();
+    core->kept_force_window.observe();
     add_load_hooks(*core->mpv);
     home::note_mpv_log(log_file_of(*core->mpv));
     home::log_start_mark("mpv initialized");
@@ -367,10 +367,11 @@ Result<std::shared_ptr<BoundedCalls>> lock_mpv_calls(PlayerState& player) {
     return std::shared_ptr<BoundedCalls>(core->calls.get(), [mpv = core->shared](BoundedCalls*) {});
 }
 
-Result<std::shared_ptr<KeptOutput>> lock_kept_output(PlayerState& player) {
+Result<std::shared_ptr<KeptForceWindow>> lock_kept_force_window(PlayerState& player) {
     const std::scoped_lock lock(player.core_mutex);
     QV_TRY(MpvCore * core, running_core(player));
-    return std::shared_ptr<KeptOutput>(&core->kept_output, [mpv = core->shared](KeptOutput*) {});
+    return std::shared_ptr<KeptForceWindow>(&core->kept_force_window,
+                                            [mpv = core->shared](KeptForceWindow*) {});
 }
 
 void destroy_mpv_core(PlayerState& player) {

@@ -26,7 +26,7 @@
 namespace qv::windows {
 
 struct PlayerState;
-class KeptOutput;
+class KeptForceWindow;
 class KeptPlace;
 
 // A core's right to what the next one uses too: the record of the picture, and the interface's attention. A
@@ -62,7 +62,7 @@ struct CoreTask {
     std::stop_token stop;
     CoreLease& lease;
     KeptPlace& kept_place;  // for "mpv-events" alone
-    KeptOutput& kept_output;
+    KeptForceWindow& kept_force_window;
 };
 
 struct CoreThreads {

@@ -21,7 +21,7 @@
 #include "src/windows/mpv/software_filters.h"
 #include "src/windows/mpv/video_crop.h"
 #include "src/windows/playback/environment_proxy.h"
-#include "src/windows/playback/kept_output.h"
+#include "src/windows/playback/kept_force_window.h"
 #include "src/windows/playback/kept_place.h"
 #include "src/windows/playback/link_search.h"
 #include "src/windows/playback/opening_errors.h"
@@ -173,8 +173,8 @@ void with_place(const CoreTask& task) {
     (task.kept_place.*work)();
 }
 template <auto work>
-void with_output(const CoreTask& task) {
-    (task.kept_output.*work)();
+void with_force_window(const CoreTask& task) {
+    (task.kept_force_window.*work)();
 }
 constexpr std::array<LoadHook, 14> load_hooks{
     {{"on_before_start_file", with_place<&KeptPlace::note_next_film>},
@@ -187,13 +187,13 @@ constexpr std::array<LoadHook, 14> load_hooks{
      {"on_preloaded", with_place<&KeptPlace::keep_edition>},
      {"on_preloaded", with_place<&KeptPlace::play_only_track>},
      {"on_preloaded", with_place<&KeptPlace::follow_time>},
-     {"on_preloaded", with_output<&KeptOutput::begin_film>},
+     {"on_preloaded", with_force_window<&KeptForceWindow::begin_film>},
      {"on_preloaded", with_mpv<let_link_end>},
      {"on_after_end_file", with_place<&KeptPlace::end_film>},
-     {"on_after_end_file", with_output<&KeptOutput::end_film>}}};
+     {"on_after_end_file", with_force_window<&KeptForceWindow::end_film>}}};
 
 void hand_on(const mpv_event& event, OpeningFailure failure, PictureState& picture,
-             const KeptOutput& output) {
+             const KeptForceWindow& force_window) {
     if (event.event_id == MPV_EVENT_START_FILE) {
         picture.presents_counting = false;
         picture.picture_present_count = 0;
@@ -204,7 +204,7 @@ void hand_on(const mpv_event& event, OpeningFailure failure, PictureState& pictu
     if (!payload) return;
     if (!failure.cause.empty()) payload->append("cause", std::move(failure.cause));
     if (!failure.segment.empty()) payload->append("segment", std::move(failure.segment));
-    output.correct(*payload);
+    force_window.correct(*payload);
     host::emit_module_event("mpv", "event", *std::move(payload));
 }
 
@@ -271,8 +271,8 @@ void run_mpv_event_loop(const CoreTask& task) {
             task.kept_place.note_time(*static_cast<mpv_event_property*>(event.data));
             continue;
         }
-        if (event.reply_userdata == output_observer) {
-            task.kept_output.note(*static_cast<mpv_event_property*>(event.data));
+        if (event.reply_userdata == force_window_observer) {
+            task.kept_force_window.note(*static_cast<mpv_event_property*>(event.data));
             continue;
         }
         if (event.event_id == MPV_EVENT_HOOK) {
@@ -291,7 +291,7 @@ void run_mpv_event_loop(const CoreTask& task) {
             failure = failure_of(*log, *static_cast<mpv_event_end_file*>(event.data));
         if (!failure.cause.empty() && media::is_private_media(task.kept_place.film())) failure.hide_words();
         if (const auto held = task.lease.hold())
-            hand_on(event, std::move(failure), task.player.picture, task.kept_output);
+            hand_on(event, std::move(failure), task.player.picture, task.kept_force_window);
         // mpv drops the hook at a film's end when a script has filled this queue by then.
         if (event.event_id == MPV_EVENT_SHUTDOWN) return task.kept_place.leave_last_film();
     }

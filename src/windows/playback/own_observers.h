@@ -12,7 +12,7 @@ enum OwnObserver : std::uint64_t {
     playlist_text_observer,
     place_name_observer,
     place_time_observer,
-    output_observer,
+    force_window_observer,
 };
 
 }  // namespace qv::windows

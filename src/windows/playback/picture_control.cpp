@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "src/windows/playback/display_rate.h"
-#include "src/windows/playback/output_choice.h"
+#include "src/windows/playback/hdr_choice.h"
 #include "src/windows/playback/own_observers.h"
 #include "src/windows/playback/picture_colours.h"
 #include "src/windows/playback/picture_layout.h"
@@ -16,7 +16,7 @@ namespace qv::windows {
 
 namespace {
 
-constexpr const char* output_properties[] = {output_choice_option, "interpolation", "video-sync",
+constexpr const char* output_properties[] = {hdr_choice_option, "interpolation", "video-sync",
                                              "vo-configured"};
 
 // What tone mapping depends on. Only films drawn as HDR need it.
@@ -66,7 +66,7 @@ void watch_video_params(const CoreTask& task) {
         // No frame announces that the picture has gone, and the size of the swap chain may depend on it.
         const std::pair output(player.picture.size.load(), task.mpv.flag("vo-configured"));
         if (std::exchange(last_output, output) != output) player.render_signal.notify(Redraw::yes);
-        follow_output_choice(task);
+        follow_hdr_choice(task);
         auto next = platform::Deadline::never();
         if (const auto display = player.display.get()) {
             next = colours.follow(*display);

@@ -16,8 +16,8 @@
 #include "src/windows/playback/bounded_calls.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/environment_proxy.h"
-#include "src/windows/playback/kept_output.h"
-#include "src/windows/playback/output_choice.h"
+#include "src/windows/playback/hdr_choice.h"
+#include "src/windows/playback/kept_force_window.h"
 
 namespace qv::windows {
 
@@ -85,8 +85,8 @@ void keep_decoder(PlayerState& player, const std::string& hwdec) {
 }
 
 // The interface may have set this option by another of its names, or by a command such as "cycle-values".
-Result<> follow_output(PlayerState& player, std::string_view changed, BoundedCalls& calls) {
-    const std::string option = KeptOutput::option;
+Result<> follow_force_window(PlayerState& player, std::string_view changed, BoundedCalls& calls) {
+    const std::string option = KeptForceWindow::option;
     if (!changed.ends_with(option) || text_of(calls, option) != "no") return {};
     return set_mpv_property(player, option, Json("no"));
 }
@@ -111,9 +111,9 @@ Result<Json> get_mpv_property(PlayerState& player, const std::string& name, cons
         return playlist.empty() ? Json() : Json(text_for_interface(playlist));
     }
     const mpv_format wanted = mpv_format_of(format);
-    if (name == KeptOutput::option) {
-        QV_TRY(const auto output, lock_kept_output(player));
-        if (output->stands_for_no(text_of(*calls, name)))
+    if (name == KeptForceWindow::option) {
+        QV_TRY(const auto kept, lock_kept_force_window(player));
+        if (kept->stands_for_no(text_of(*calls, name)))
             return wanted == MPV_FORMAT_FLAG ? Json(false) : Json("no");
     }
     Json json;
@@ -137,9 +137,9 @@ Result<> set_mpv_property(PlayerState& player, const std::string& name, const Js
     const bool crops = name == video_crop_option;
     if (crops && crop_of(*calls).empty()) keep_decoder(player, text_of(*calls, "hwdec"));
     const auto set = [&]() -> Result<int> {
-        if (name != KeptOutput::option) return calls->set(name, text);
-        QV_TRY(const auto output, lock_kept_output(player));
-        return output->choose(text, *calls);
+        if (name != KeptForceWindow::option) return calls->set(name, text);
+        QV_TRY(const auto kept, lock_kept_force_window(player));
+        return kept->choose(text, *calls);
     };
     QV_TRY(const int code, set());
     if (code < 0) {
@@ -150,8 +150,8 @@ Result<> set_mpv_property(PlayerState& player, const std::string& name, const Js
     const std::string hwdec = player.picture_options.get().hwdec;
     if (crops && crop_of(*calls).empty() && text_of(*calls, "hwdec") != hwdec) calls->set("hwdec", hwdec);
     keep_for_previews(player, name, text);
-    if (name == output_choice_option) choose_output(player, text);
-    return name == KeptOutput::option ? Result<>() : follow_output(player, name, *calls);
+    if (name == hdr_choice_option) choose_hdr(player, text);
+    return name == KeptForceWindow::option ? Result<>() : follow_force_window(player, name, *calls);
 }
 
 Result<> run_mpv_command(PlayerState& player, const std::string& name, const JsonArray& arguments) {
@@ -165,7 +165,7 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
     }
     if (words.size() == 1 && name == "keyup") words.emplace_back();  // all keys: mpv would crash without it
     // mpv's own command may know no crop, and would take its output away.
-    if (name == "set" && words.size() == 3 && is_one_of(words[1], video_crop_option, KeptOutput::option))
+    if (name == "set" && words.size() == 3 && is_one_of(words[1], video_crop_option, KeptForceWindow::option))
         return set_mpv_property(player, words[1], Json(words[2]));
     QV_TRY(use_cookie_files(words));
     QV_TRY(const auto calls, lock_mpv_calls(player));
@@ -195,7 +195,7 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
     if (code < 0) return failure(code);
     if (!crop.empty()) calls->set(std::string(video_crop_option), crop);
     follow_keepaspect(player, name, arguments);
-    return words.size() < 2 ? Result<>() : follow_output(player, words[1], *calls);
+    return words.size() < 2 ? Result<>() : follow_force_window(player, words[1], *calls);
 }
 
 }  // namespace qv::windows

@@ -306,7 +306,7 @@ private:
         if (!resources) {
             const std::string text = "the film goes on without its picture: " + resources.error().message();
             log_line("[quorvane mpv] {}", text);
-            // See src/windows/playback/kept_output.h.
+            // See src/windows/playback/kept_force_window.h.
             send_command({"set", "vo", "null"});
             send_command({"set", "force-window", "yes"});
             host::emit_module_event("mpv", "event", JsonObject{{"event", "render-failed"}, {"error", text}});

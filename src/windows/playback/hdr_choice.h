@@ -9,15 +9,15 @@
 
 namespace qv::windows {
 
-inline constexpr const char* output_choice_option = "target-colorspace-hint";
+inline constexpr const char* hdr_choice_option = "target-colorspace-hint";
 
 // For the log.
-std::string_view output_choice_text(bool sdr);
+std::string_view hdr_choice_text(bool sdr);
 
 // Takes over a new value of the option; an empty one changes nothing.
-void choose_output(PlayerState& player, std::string_view value);
+void choose_hdr(PlayerState& player, std::string_view value);
 
 // Takes over what somebody else has set in mpv.
-void follow_output_choice(const CoreTask& task);
+void follow_hdr_choice(const CoreTask& task);
 
 }  // namespace qv::windows

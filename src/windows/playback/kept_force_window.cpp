@@ -1,4 +1,4 @@
-#include "src/windows/playback/kept_output.h"
+#include "src/windows/playback/kept_force_window.h"
 
 #include <string_view>
 
@@ -12,14 +12,14 @@ constexpr const char* stand_in = "immediate";
 
 }  // namespace
 
-void KeptOutput::begin_film() {
+void KeptForceWindow::begin_film() {
     film_is_open_ = true;
     if (mpv_.text(option) != "no") return;
     no_waits_ = true;
     mpv_.set_property(option, stand_in);
 }
 
-void KeptOutput::end_film() {
+void KeptForceWindow::end_film() {
     film_is_open_ = false;
     if (!no_waits_.exchange(false)) return;
     // In one step, since the interface may choose another one at the film's end.
@@ -29,11 +29,11 @@ void KeptOutput::end_film() {
     mpv_.lib().mpv_command(mpv_.handle(), command);
 }
 
-void KeptOutput::observe() const {
-    mpv_.lib().mpv_observe_property(mpv_.handle(), output_observer, option, MPV_FORMAT_STRING);
+void KeptForceWindow::observe() const {
+    mpv_.lib().mpv_observe_property(mpv_.handle(), force_window_observer, option, MPV_FORMAT_STRING);
 }
 
-void KeptOutput::note(const mpv_event_property& choice) {
+void KeptForceWindow::note(const mpv_event_property& choice) {
     if (choice.format != MPV_FORMAT_STRING || !film_is_open_) return;
     if (*static_cast<char**>(choice.data) != std::string_view("no")) return;
     no_waits_ = true;
@@ -41,7 +41,7 @@ void KeptOutput::note(const mpv_event_property& choice) {
     mpv_.lib().mpv_command_async(mpv_.handle(), picture_control_observer, command);
 }
 
-int KeptOutput::choose(const std::string& choice, BoundedCalls& calls) {
+int KeptForceWindow::choose(const std::string& choice, BoundedCalls& calls) {
     const bool waits = choice == "no" && film_is_open_;
     if (waits || choice == stand_in) no_waits_ = waits;
     const int code = calls.set(option, waits ? stand_in : choice);
@@ -49,11 +49,11 @@ int KeptOutput::choose(const std::string& choice, BoundedCalls& calls) {
     return waits && !film_is_open_ ? calls.set(option, choice) : code;
 }
 
-bool KeptOutput::stands_for_no(const std::string& value) const {
+bool KeptForceWindow::stands_for_no(const std::string& value) const {
     return film_is_open_ && no_waits_ && value == stand_in;
 }
 
-void KeptOutput::correct(JsonObject& event) const {
+void KeptForceWindow::correct(JsonObject& event) const {
     const Json* name = event.find("name");
     if (!name || *name != Json(option) || !film_is_open_ || !no_waits_) return;
     const Json* data = event.find("data");

@@ -15,18 +15,18 @@
 
 namespace qv::windows {
 
-class KeptOutput {
+class KeptForceWindow {
 public:
     static constexpr const char* option = "force-window";
 
-    explicit KeptOutput(const Mpv& mpv) : mpv_(mpv) {}
+    explicit KeptForceWindow(const Mpv& mpv) : mpv_(mpv) {}
 
     // For mpv's hooks "on_preloaded" and "on_after_end_file". Both ask mpv.
     void begin_film();
     void end_film();
 
-    // A key or a script may say "no", too. mpv tells of the option under `output_observer`, which is too late
-    // if they switch off the picture and change the speed in the same moment.
+    // A key or a script may say "no", too. mpv tells of the option under `force_window_observer`, which is
+    // too late if they switch off the picture and change the speed in the same moment.
     void observe() const;
     void note(const mpv_event_property& choice);
 
@@ -44,6 +44,6 @@ private:
 };
 
 // That of the running core, to be let go soon. Fails like lock_mpv_core.
-Result<std::shared_ptr<KeptOutput>> lock_kept_output(PlayerState& player);
+Result<std::shared_ptr<KeptForceWindow>> lock_kept_force_window(PlayerState& player);
 
 }  // namespace qv::windows
