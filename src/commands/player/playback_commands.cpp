@@ -15,7 +15,6 @@
 #include "src/media/private_media.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/place_journal.h"
-#include "src/windows/playback/preview_request.h"
 #include "src/windows/playback/properties.h"
 
 namespace qv::commands {
@@ -112,12 +111,6 @@ void add_picture_commands(Commands& commands, const Player& player) {
         return player->route == windows::OutputRoute::ux_layer ||
                player->route == windows::OutputRoute::layer;
     });
-    commands.implement("mpv", "previewFrame",
-                       [player](double id, std::string source, std::string playing, double position,
-                                std::int64_t width, bool force, double budget_ms) {
-                           windows::start_preview_thread(player, {id, std::move(source), std::move(playing),
-                                                                  position, width, force, budget_ms});
-                       });
     commands.implement("mpv", "picturePresents",
                        [player] { return player->picture.picture_present_count.load(); });
     commands.implement("mpv", "windowHdr", [player] {

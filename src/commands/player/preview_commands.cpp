@@ -1,10 +1,12 @@
 #include "src/commands/player/preview_commands.h"
 
+#include <cstdint>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "base/numbers.h"
+#include "src/windows/playback/preview_request.h"
 #include "src/windows/preview/cell_preview.h"
 
 namespace qv::commands {
@@ -12,6 +14,13 @@ namespace qv::commands {
 void add_preview_commands(Commands& commands, const std::shared_ptr<windows::PlayerState>& player,
                           const std::shared_ptr<windows::PreviewLayer>& layer,
                           const std::shared_ptr<media::MediaServices>& media) {
+    // `source` and `playing` are "path" and "source" to the interface.
+    commands.implement("mpv", "previewFrame",
+                       [player](double id, std::string source, std::string playing, double position,
+                                std::int64_t width, bool force, double budget_ms) {
+                           windows::start_preview_thread(player, {id, std::move(source), std::move(playing),
+                                                                  position, width, force, budget_ms});
+                       });
     commands.implement("mpv", "previewAsked", [layer](double number, bool exact) {
         layer->note_asked({to_integer<std::uint64_t>(number), exact});
     });

@@ -1,4 +1,4 @@
-// The commands that decide what the element "preview" shows. `previewFrame` is among the playback commands.
+// The commands that decide what the element "preview" shows.
 #pragma once
 
 #include <memory>
