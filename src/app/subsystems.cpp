@@ -10,9 +10,11 @@
 #include "platform/environment.h"
 #include "src/cast/state/cast_state.h"
 #include "src/catalog/commands/catalog_modules.h"
+#include "src/commands/player/log_privacy.h"
 #include "src/dlna/state/dlna_state.h"
 #include "src/guests/guest_folder.h"
 #include "src/home/folders.h"
+#include "src/home/logs/mpv_log.h"
 #include "src/home/switches.h"
 #include "src/media/fonts/subtitle_fonts.h"
 #include "src/media/private_media.h"
@@ -114,6 +116,7 @@ Subsystems::Subsystems(const fs::path& data_folder, const fs::path& cache_folder
       plugins(std::make_shared<plugins::PluginModule>(plugins::PluginSettings{
           home::resolve_first_player_dir(), cache_folder, services, cookies_in(partitions)})),
       gate(std::make_shared<plugins::Gate>(plugins->folders, partitions)) {
+    home::set_privacy_rule(commands::is_private_in_logs);
     media::set_torrent_names(torrent_names_in({cache_folder, guests::guest_root_dir().parent_path()}));
     media::set_folder_links_file(home::resolve_first_player_dir() / "allowed-folders");
     media->forget_copies = [cache = casting->cache](const auto& filter, const auto& more) {

@@ -1,5 +1,4 @@
-// The commands of the module "mpv" that show the logs and turn verbose logging on and off. From here on
-// the logs keep silent about what the viewer keeps private.
+// The commands of the module "mpv" that show the logs and turn verbose logging on and off.
 #pragma once
 
 #include "src/commands/registry/commands.h"

@@ -55,7 +55,7 @@ Result<> begin_private_log();
 // Masks what an earlier run left private, unless this process has done so already.
 void settle_private_mpv_log();
 
-// Until there is a rule, no film is private.
+// Until there is a rule, no film is private. The player's is in src/commands/player/log_privacy.h.
 void set_privacy_rule(PrivacyRule is_private);
 PrivacyRule privacy_rule();
 void note_film(const std::string& source);

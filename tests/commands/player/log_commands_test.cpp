@@ -13,6 +13,7 @@
 #include "platform/log.h"
 #include "platform/processes.h"
 #include "platform/program.h"
+#include "src/commands/player/log_privacy.h"
 #include "src/commands/player/playback_commands.h"
 #include "src/commands/player/player_commands.h"
 #include "src/home/logs/log_redirection.h"
@@ -158,6 +159,7 @@ TEST_F(LogCommandsInAFolder, KeepSilentAboutPrivateFilms) {
     const auto player = windows::new_player_state(windows::libmpv_path(), false, {});
     player->threads = {};
     player->window = &window;
+    home::set_privacy_rule(is_private_in_logs);
     Commands commands;
     add_log_commands(commands);
     add_player_commands(commands, {});
