@@ -25,7 +25,7 @@ class Disks {
 public:
     bool has_file(const std::string& argument) {
         static_cast<void>(files_.find(argument));  // so that `full_path` knows the way to a silent disk
-        return files_.check(argument, [](const fs::path& file) { return platform::path_exists(file); })
+        return files_.ask(argument, [](const fs::path& file) { return platform::path_exists(file); })
             .value_or(!argument.contains("://"));
     }
 

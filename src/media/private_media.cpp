@@ -123,14 +123,14 @@ std::optional<std::string> last_real_path(const std::string& lost_folder) {
         });
         return true;
     };
-    static_cast<void>(real_paths().check(folder_links_file(), take_up));  // else nobody knows
+    static_cast<void>(real_paths().ask(folder_links_file(), take_up));  // else nobody knows
     return noted_real_path(lost_folder);
 }
 
 // Gone, or on a silent disk.
 bool is_out_of_reach(const fs::path& path) {
     const auto exists = [](const fs::path& file) { return platform::path_exists(file); };
-    return !real_paths().check(path, exists).value_or(false);
+    return !real_paths().ask(path, exists).value_or(false);
 }
 
 // False when a disk did not answer.
@@ -188,7 +188,7 @@ bool is_folder_of_like_name(std::string_view path, std::string_view folder) {
         return platform::path_exists(other) && platform::path_exists(listed) &&
                !fs::equivalent(other, listed, error) && !error;
     };
-    return like != listed && real_paths().check(like, are_two).value_or(false);
+    return like != listed && real_paths().ask(like, are_two).value_or(false);
 }
 
 bool lies_in(std::string_view path, std::string_view folder) {
@@ -250,7 +250,7 @@ void keep_folder_links(const CurrentList& current, bool may_be_same = true) {
         .paths = current.resolved->paths, .all = current.resolved->all, .allowed = current.resolved->allowed};
     if (may_be_same && folders == kept.get()) return;
     const auto write = [current](const fs::path& file) { return write_folder_links(file, current); };
-    if (real_paths().check(folder_links_file(), write).value_or(false)) kept.set(folders);
+    if (real_paths().ask(folder_links_file(), write).value_or(false)) kept.set(folders);
 }
 
 // The disk is asked without the lock.
@@ -326,7 +326,7 @@ bool holds_for_any_file(std::string_view source, const PrivateMediaList& list, b
                         bool if_silent) {
     return holds_for_any_part(source, list, [&](std::string_view part) {
         const auto real = real_path_of_source(part);
-        return real && real_paths().check(*real, rule).value_or(if_silent);
+        return real && real_paths().ask(*real, rule).value_or(if_silent);
     });
 }
 

@@ -110,8 +110,8 @@ std::string RealPaths::followed_so_far(const fs::path& path) const {
     });
 }
 
-Result<bool> RealPaths::check(const fs::path& file, Predicate predicate) {
-    return ask_disk<bool>(file, [predicate = std::move(predicate), file] { return predicate(file); });
+Result<bool> RealPaths::ask(const fs::path& file, Work work) {
+    return ask_disk<bool>(file, [work = std::move(work), file] { return work(file); });
 }
 
 }  // namespace qv::media

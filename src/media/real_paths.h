@@ -1,4 +1,8 @@
 // Where paths lead, for callers that must not hang on a network share that has gone silent.
+//
+// This is for short questions that come again and again: while a path is overdue, nobody waits for it anew. A
+// task that waits for a film uses `answer_in_time` (src/media/disk_wait.h), and any other work that blocks
+// `run_with_timeout` (platform/interruptible.h), which takes a thread each time.
 #pragma once
 
 #include <chrono>
@@ -20,7 +24,7 @@ namespace qv::media {
 class RealPaths {
 public:
     using ReadLink = std::function<std::filesystem::path(const std::filesystem::path&)>;
-    using Predicate = std::function<bool(const std::filesystem::path&)>;
+    using Work = std::function<bool(const std::filesystem::path&)>;
 
     // `read_link` runs on threads of this object, and may outlive it.
     explicit RealPaths(std::chrono::milliseconds timeout, ReadLink read_link = platform::read_link);
@@ -34,9 +38,9 @@ public:
     // Where an overdue path leads if there are no links on the silent disk itself.
     std::string followed_so_far(const std::filesystem::path& path) const;
 
-    // What `predicate` says of the file, with the same timeout. A share may resolve a path from its cache and
-    // still be silent when the file is read.
-    Result<bool> check(const std::filesystem::path& file, Predicate predicate);
+    // Does the work, which may read or write the file, with the same timeout: a share may resolve a path from
+    // its cache and still be silent then. What is late goes on unheeded, so it must own all that it uses.
+    Result<bool> ask(const std::filesystem::path& file, Work work);
 
 private:
     template <class T>

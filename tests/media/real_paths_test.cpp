@@ -49,11 +49,11 @@ TEST(RealPaths, AFileThatResolvesButCannotBeReadHoldsNoCaller) {
         back.wait();
         return true;
     };
-    const auto checked = paths.check("/share/film", read);
+    const auto checked = paths.ask("/share/film", read);
     EXPECT_TRUE(!checked && checked.error().kind() == ErrorKind::timed_out);
 
     share_is_back.set_value();
-    EXPECT_TRUE(test::eventually([&] { return paths.check("/share/film", read).value_or(false); }));
+    EXPECT_TRUE(test::eventually([&] { return paths.ask("/share/film", read).value_or(false); }));
 }
 
 // As in `quorvane2 <(cat film.mkv)`.

@@ -63,7 +63,7 @@ std::string identities_of(fs::path place) {
 }
 
 Result<bool> ask_whether_there(const fs::path& path) {
-    return disks().check(path, [](const fs::path& place) { return platform::path_exists(place); });
+    return disks().ask(path, [](const fs::path& place) { return platform::path_exists(place); });
 }
 
 // What tells hidden films and folders: the identity and the size of each.
@@ -139,7 +139,7 @@ bool has_left_its_disk(const Film& film) {
         return (platform::has_own_number(disk) || platform::path_exists(place.parent_path())) &&
                (disk.empty() || platform::disk_of(place) == disk);
     };
-    return disks().check(film.path, disk_is_there).value_or(false);
+    return disks().ask(film.path, disk_is_there).value_or(false);
 }
 
 }  // namespace
@@ -151,11 +151,11 @@ bool is_on_absent_disk(const fs::path& cache_file) {
 
 bool has_gone(const fs::path& file) {
     return disks()
-        .check(file,
-               [](const fs::path& place) {
-                   const auto info = platform::file_info(place);
-                   return !info && info.error().kind() == ErrorKind::not_found;
-               })
+        .ask(file,
+             [](const fs::path& place) {
+                 const auto info = platform::file_info(place);
+                 return !info && info.error().kind() == ErrorKind::not_found;
+             })
         .value_or(false);
 }
 
@@ -163,7 +163,7 @@ void note_open_film(std::string_view source) {
     const auto path = file_of_source(source);
     if (!path || !path->is_absolute()) return;
     const auto film = std::make_shared<Film>(Film{.path = *path, .identities = {}, .size = {}, .disk = {}});
-    const auto is_film = disks().check(*path, [film](const fs::path& place) {  // may answer too late
+    const auto is_film = disks().ask(*path, [film](const fs::path& place) {  // may answer too late
         const auto info = platform::file_info(place);
         if (!info || info->kind == FileKind::other) return false;
         const bool is_folder = info->kind == FileKind::folder;

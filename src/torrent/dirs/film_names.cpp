@@ -44,7 +44,7 @@ RootContent read_root(const fs::path& root) {
 std::shared_ptr<const RootContent> content_of_root(const fs::path& root) {
     static auto& disks = *new media::RealPaths(disk_patience);
     static auto& latest = *new platform::Locked<std::map<fs::path, std::shared_ptr<const RootContent>>>;
-    static_cast<void>(disks.check(root, [](const fs::path& path) {
+    static_cast<void>(disks.ask(root, [](const fs::path& path) {
         auto content = std::make_shared<const RootContent>(read_root(path));
         latest.with([&](auto& known) { known[path].swap(content); });
         return true;

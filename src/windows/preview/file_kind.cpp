@@ -59,7 +59,7 @@ media::RealPaths& disk() {
 
 Result<PreviewSource> classify_preview_source(const std::string& source) {
     if (const auto file = media::path_of_source(source)) {
-        const auto found = disk().check(*file, media::is_file_that_answers);
+        const auto found = disk().ask(*file, media::is_file_that_answers);
         if (!found) return fail(found.error().with_context("this hover"));
         if (*found) return PreviewSource::file;
     } else if (is_one_of(ascii_lower(media::address_scheme(source)), "http", "https")) {
