@@ -263,6 +263,12 @@ void run_mpv_event_loop(const CoreTask& task) {
             task.player.control_signal.notify();
             continue;
         }
+        if (event.reply_userdata == ignored_answer) {
+            if (event.error < 0)
+                platform::log_warn("mpv", "a command failed that nobody waits for: {}",
+                                   task.mpv.lib().error_text(event.error));
+            continue;
+        }
         if (event.reply_userdata == place_name_observer) {
             task.kept_place.note_names(*static_cast<mpv_event_property*>(event.data));
             continue;

@@ -38,7 +38,7 @@ void KeptForceWindow::note(const mpv_event_property& choice) {
     if (*static_cast<char**>(choice.data) != std::string_view("no")) return;
     no_waits_ = true;
     const char* command[] = {"set", option, stand_in, nullptr};
-    mpv_.lib().mpv_command_async(mpv_.handle(), picture_control_observer, command);
+    mpv_.lib().mpv_command_async(mpv_.handle(), ignored_answer, command);
 }
 
 int KeptForceWindow::choose(const std::string& choice, BoundedCalls& calls) {

@@ -112,7 +112,7 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
 
 // The answers are not for the interface.
 void KeptPlace::run_later(const char** command) const {
-    mpv_.lib().mpv_command_async(mpv_.handle(), picture_control_observer, command);
+    mpv_.lib().mpv_command_async(mpv_.handle(), ignored_answer, command);
 }
 
 void KeptPlace::note_next_film() {

@@ -1,5 +1,5 @@
-// The numbers (`reply_userdata`) under which mpv tells the player itself of properties. The thread
-// "mpv-events" keeps these events from the interface, whose own observers count up from 1.
+// The numbers (`reply_userdata`) under which mpv tells the player itself of properties and answers it. The
+// thread "mpv-events" keeps these events from the interface, whose own observers count up from 1.
 #pragma once
 
 #include <cstdint>
@@ -7,12 +7,13 @@
 namespace qv::windows {
 
 enum OwnObserver : std::uint64_t {
-    picture_control_observer = ~std::uint64_t{0} - 15,  // wakes "mpv-control"; takes unwanted answers, too
+    picture_control_observer = ~std::uint64_t{0} - 15,  // wakes "mpv-control"
     playlist_change_observer,                           // without its value
     playlist_text_observer,
     place_name_observer,
     place_time_observer,
     force_window_observer,
+    ignored_answer,  // to a command that nobody waits for; its failure is logged
 };
 
 }  // namespace qv::windows

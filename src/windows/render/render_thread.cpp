@@ -320,7 +320,7 @@ private:
 
     void send_command(std::vector<const char*> words) const {
         words.push_back(nullptr);
-        task_.mpv.lib().mpv_command_async(task_.mpv.handle(), picture_control_observer, words.data());
+        task_.mpv.lib().mpv_command_async(task_.mpv.handle(), ignored_answer, words.data());
     }
 
     const CoreTask& task_;
