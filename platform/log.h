@@ -66,8 +66,8 @@ void log_trace(std::string_view target, fmt::format_string<Values...> format, Va
     log_record(LogLevel::trace, target, format, std::forward<Values>(values)...);
 }
 
-// Writes a line as it is, whatever the switch says: for the few lines with a fixed wording of their own,
-// such as "[quorvane] exit clean=true".
+// Writes a line as it is, whatever the switch says: only for a wording that others rely on, such as
+// "[quorvane] exit clean=true". Any other line is a record; a failure that the player gets over, a warning.
 template <class... Values>
 void log_line(fmt::format_string<Values...> format, Values&&... values) {
     detail::write_line(format, fmt::make_format_args(values...));

@@ -237,8 +237,7 @@ bool write_folder_links(const fs::path& file, const CurrentList& current) {
     const Result<> done =
         links.empty() ? platform::remove_file(file) : platform::replace_file(file, links, {.durable = false});
     if (!done)
-        platform::log_line("[quorvane media] where allowed folders lead is not kept: {}",
-                           done.error().message());
+        platform::log_warn("media", "where allowed folders lead is not kept: {}", done.error().message());
     return true;
 }
 

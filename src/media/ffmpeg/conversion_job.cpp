@@ -160,7 +160,7 @@ void ConversionJob::run_ffmpeg_job(const RunPlan& plan) {
         // The disk may fill between two checks, and ffmpeg may take that for success.
         if (child.ran_out_of_space() || is_disk_full()) failure = "no_space";
         const auto shortfall = failure ? std::nullopt : find_shortfall();
-        if (shortfall) platform::log_line("[cast] conversion lacks a part: {}", *shortfall);
+        if (shortfall) platform::log_warn("cast", "a conversion lacks a part: {}", *shortfall);
         is_recorded = finish_job_run(plan.run_id, failure, shortfall);
     }
     if (!is_recorded) {

@@ -70,7 +70,7 @@ Result<> make_links(const fs::path& fonts) {
 
 void link_fonts(const fs::path& fonts) {
     const Result<> linked = make_links(whole_path(fonts));
-    if (!linked) platform::log_line("[quorvane mpv] added fonts are not used: {}", linked.error().message());
+    if (!linked) platform::log_warn("mpv", "added fonts are not used: {}", linked.error().message());
 }
 
 void use_config_folder(const fs::path& fonts, std::vector<CoreOption>& options) {

@@ -196,7 +196,7 @@ std::optional<std::string> log_file_of(const Mpv& mpv) {
 void append_to_list(const Mpv& mpv, const char* option, const char* item) {
     const char* command[] = {"change-list", option, "append", item, nullptr};
     const int code = mpv.lib().mpv_command(mpv.handle(), command);
-    if (code < 0) log_line("[quorvane mpv] {}: {}", option, mpv.lib().error_text(code));
+    if (code < 0) platform::log_warn("mpv", "{}: {}", option, mpv.lib().error_text(code));
 }
 
 // yt-dlp obeys the "yt-dlp.conf" of its output folder, by default the current one, where the file may have
@@ -387,7 +387,7 @@ CoreEnd begin_to_destroy_mpv_core(std::shared_ptr<PlayerState> player) {
 
 bool has_mpv_core_ended(CoreEnd end, std::chrono::milliseconds timeout) {
     if (!end.valid() || end.wait_for(timeout) != std::future_status::ready) {
-        log_line("[quorvane mpv] the core has not ended, and is left behind");
+        platform::log_warn("mpv", "the core has not ended, and is left behind");
         home::seal_mpv_log();
         return false;
     }

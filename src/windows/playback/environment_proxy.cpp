@@ -12,7 +12,7 @@ bool environment_names_proxy() { return !platform::environment_bytes("http_proxy
 
 void log_failure(const Mpv& mpv, int code) {
     if (code >= 0) return;
-    platform::log_line("[quorvane mpv] torrents are not kept from the proxy: {}", mpv.lib().error_text(code));
+    platform::log_warn("mpv", "torrents are not kept from the proxy: {}", mpv.lib().error_text(code));
 }
 
 }  // namespace

@@ -125,7 +125,7 @@ void wait_for_free_thread(const CoreTask& task) {
         if (task.mpv.flag("playback-abort")) return;
         if (std::exchange(told, true)) continue;
         const char* reason = "the system starts no further thread until others end";
-        platform::log_line("[quorvane mpv] a film waits: {}", reason);
+        platform::log_warn("mpv", "a film waits: {}", reason);
         tell_of_delay(task, reason);
     }
     if (told) tell_of_delay(task, nullptr);
@@ -155,7 +155,7 @@ void let_link_end(const Mpv& mpv) {
     const bool has_size = mpv.text("file-format") == "mpegts" && mpv.number("file-size") > 0;
     if (!mpv.flag("demuxer-via-network") || (mpv.number("duration") <= 0 && !has_size)) return;
     const int code = mpv.set_property("file-local-options/demuxer-force-retry-on-eof", "yes");
-    if (code < 0) platform::log_line("[quorvane mpv] a link may not end: {}", mpv.lib().error_text(code));
+    if (code < 0) platform::log_warn("mpv", "a link may not end: {}", mpv.lib().error_text(code));
 }
 
 // What is done while mpv waits in a hook. Elsewhere a question to mpv would keep the events from the
@@ -243,7 +243,7 @@ void add_load_hooks(const Mpv& mpv) {
     for (std::size_t i = 0; i < load_hooks.size(); ++i) {
         const char* name = load_hooks[i].name;
         const int code = mpv.lib().mpv_hook_add(mpv.handle(), i, name, 0);
-        if (code < 0) platform::log_line("[quorvane mpv] no hook {}: {}", name, mpv.lib().error_text(code));
+        if (code < 0) platform::log_warn("mpv", "no hook {}: {}", name, mpv.lib().error_text(code));
     }
 }
 

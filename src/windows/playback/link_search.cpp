@@ -138,13 +138,13 @@ void prepare_link_search(const Mpv& mpv) {
     if (!ytdlp) return;  // as mpv will say
     const Result<> provided = provide_script(script, *ytdlp);
     if (!provided) {  // then mpv starts yt-dlp itself
-        platform::log_line("[quorvane mpv] a link that is left may hold up the next film: {}",
+        platform::log_warn("mpv", "a link that is left may hold up the next film: {}",
                            provided.error().message());
     }
     const std::string option = fmt::format("{}={}{}", path_option, provided ? first : "", chosen);
     const char* command[] = {"change-list", "script-opts", "append", option.c_str(), nullptr};
     const int code = mpv.lib().mpv_command(mpv.handle(), command);
-    if (code < 0) platform::log_line("[quorvane mpv] script-opts: {}", mpv.lib().error_text(code));
+    if (code < 0) platform::log_warn("mpv", "script-opts: {}", mpv.lib().error_text(code));
 }
 
 std::optional<int> run_link_search(const Words& arguments) {

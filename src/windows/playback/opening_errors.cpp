@@ -48,7 +48,7 @@ std::unique_ptr<Mpv> listen_to_errors(const Mpv& mpv) {
     auto log = mpv.create_client("opening_errors", {MPV_EVENT_LOG_MESSAGE});
     // A server's refusal is a warning.
     if (log && mpv.lib().mpv_request_log_messages((*log)->handle(), "warn") >= 0) return *std::move(log);
-    platform::log_line("[quorvane mpv] nothing tells why a link does not open");
+    platform::log_warn("mpv", "nothing tells why a link does not open");
     return nullptr;
 }
 
