@@ -54,7 +54,7 @@ std::shared_ptr<update::Updates> make_updates(const home::Services& services,
         update::UpdateSettings{.services = services, .close_window = std::move(close_window)});
 }
 
-// A torrent's thumbnails go with its folder.
+// With a torrent's folder go its fingerprints and the copies for receivers; its thumbnails stay.
 std::shared_ptr<torrent::TorrentModuleState> make_torrents(const fs::path& cache_folder,
                                                            const home::Services& services,
                                                            std::shared_ptr<media::MediaServices> media) {

@@ -32,8 +32,8 @@ struct MediaServices {
     // One film's storyboard and fingerprints. Posters go by their ids (PosterCache::forget); the viewer has
     // chosen the subtitles, and deletes them one by one.
     void forget_cached_thumbs_and_fingerprints(const std::string& source);
-    // For a torrent's file or folder that is removed or moved: of what is on the disk, only fingerprints
-    // and copies for receivers go.
+    // For a torrent's file or folder that is removed or moved. In spite of its name it deletes no thumbnails:
+    // of what is on the disk, only fingerprints and copies for receivers go.
     void forget_thumbs_for_source(const std::filesystem::path& path);
     // These two return how many storyboards were deleted.
     std::size_t forget_under(const std::string& folder);
