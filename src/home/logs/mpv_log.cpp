@@ -101,6 +101,7 @@ EarlierRun& earlier_run() {
     return run;
 }
 
+// What settle_private_mpv_log() does. False when that failed.
 bool settle_earlier_private_mark() { return earlier_run().settle(); }
 
 std::atomic<PrivacyRule>& the_privacy_rule() {

@@ -72,8 +72,8 @@ void note_mpv_log(const std::optional<std::string>& file);
 // waits.
 platform::Locked<std::optional<std::filesystem::path>>& current_mpv_log_file();
 
-// Masks everything private in the log in the folder and ends the private range. False when that failed; it
-// stays private then.
+// Its name says the opposite of what it does: it masks everything private in the log in the folder, and ends
+// the private range. False when that failed; it stays private then.
 bool mark_mpv_log_private(const std::filesystem::path& folder);
 
 // The same for a core that is left behind, since it does not end, and may still log: nothing that it writes
