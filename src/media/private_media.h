@@ -63,23 +63,24 @@ bool is_private_media(std::string_view source, platform::Links links = platform:
 // The same for what is to be deleted: what a silent disk hides is not private, and no disk is asked where the
 // source's own name tells. A source that was noted as indirect (see below) is private while anything is.
 bool is_known_as_private(std::string_view source);
-// Whether it could see where all folders of the list lie. A silent disk may hide that an allowed one is a
-// link.
-bool knows_private_folders();
 // That by the source's own name alone. Asks a disk only whether folders that differ in letter case are two.
 bool is_private_by_name(std::string_view source);
+// Whether is_known_as_private can see where all folders of the list lie. A silent disk may hide that an
+// allowed one is a link.
+bool knows_private_folders();
 
 // Keep for this run that mpv is about to open a source, and that it took a source's pictures from files that
 // it does not name (src/media/indirect_sources.h). While any file is private, those may be.
 void note_opened_source(std::string source);
 void note_indirect_source(std::string source);
+bool was_noted_as_opened(std::string_view source);
+bool was_noted_as_indirect(std::string_view source);
 // Keeps where the links in an open source lead, for is_known_as_private: its disk may fall silent later. Asks
 // the disk.
 void note_where_source_lies(std::string_view source);
-bool was_noted_as_opened(std::string_view source);
-// Those that are private now by their names. Asks no disk but for the folders of the list.
+// The sources noted as opened that are private now by their names. Asks no disk but for the folders of the
+// list.
 std::vector<std::string> opened_private_media();
-bool was_noted_as_indirect(std::string_view source);
 // Whether any source was opened and anything is private: all that can be said without asking the disk.
 bool may_have_opened_private_media();
 
@@ -101,6 +102,10 @@ bool may_lead_to_private_media(std::string_view source, const PrivateMediaList& 
 // see through, and endless texts, are private as soon as the list names anything.
 bool source_matches_private_list(std::string_view source, const PrivateMediaList& list);
 
+// The part of that rule for files, while folders are allowed: whether a path lies outside of them, or inside
+// in a private one. A path with "." or "..", and every "file:" address, counts as outside.
+bool lies_outside_allowed_folders(std::string_view path, const PrivateMediaList& list);
+
 // The rule for deleting what is already kept. While folders are allowed and nobody knows where torrents are,
 // nothing new is remembered of them, yet only those that `paths` names lose what they have.
 bool source_is_private_in(std::string_view source, const PrivateMediaList& list);
@@ -113,9 +118,5 @@ std::function<bool(std::string_view)> private_source_filter(PrivateMediaList lis
 // the names alone and asks no disk.
 std::function<bool(std::string_view)> forgotten_source_filter(
     PrivateMediaList list, platform::Links links = platform::Links::follow);
-
-// Whether a path lies outside of the allowed folders, or inside of them in a private one. A path with "." or
-// "..", and every "file:" address, counts as outside.
-bool lies_outside_allowed_folders(std::string_view path, const PrivateMediaList& list);
 
 }  // namespace qv::media
