@@ -69,6 +69,13 @@ bool is_private_by_name(std::string_view source);
 // allowed one is a link.
 bool knows_private_folders();
 
+// What is kept for this run of each film that mpv opens, as it may become private later. The hooks of mpv's
+// core do that (`load_hooks` in src/windows/playback/events.cpp), in this order:
+//
+//     note_opened_source, home::hide_in_mpv_logs_if_private      before mpv opens it
+//     note_indirect_source, home::hide_in_mpv_logs_if_private    if it turns out to be made of other files
+//     note_where_source_lies, note_open_film (moved_films.h)     when it is open, as its disk answers then
+
 // Keep for this run that mpv is about to open a source, and that it took a source's pictures from files that
 // it does not name (src/media/indirect_sources.h). While any file is private, those may be.
 void note_opened_source(std::string source);

@@ -205,7 +205,7 @@ void note_name(const std::string& source) {
     if (source.contains('\n')) names_with_lines().with([&](auto& names) { names.insert(source); });
 }
 
-void note_film(const std::string& source) {
+void hide_in_mpv_logs_if_private(const std::string& source) {
     note_name(source);
     if (source.empty() || !privacy_rule()(source, platform::Links::follow)) return;
     hide_in_mpv_logs(source);

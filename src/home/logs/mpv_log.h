@@ -15,8 +15,8 @@
 //
 // And what the viewer keeps to himself:
 //
-//     set_privacy_rule(is_private);          // at start-up
-//     note_film(source);                     // as soon as mpv opens a film
+//     set_privacy_rule(is_private);            // at start-up
+//     hide_in_mpv_logs_if_private(source);     // as soon as mpv opens a film
 //     mark_mpv_log_private(mpv_log_folder());  // masks everything that mpv logged of the private ones
 //
 // The file "mpv.private-film" lets the next run know of a crash in between, and the log is deleted then.
@@ -58,11 +58,12 @@ void settle_private_mpv_log();
 // Until there is a rule, no film is private. The player's is in src/commands/player/log_privacy.h.
 void set_privacy_rule(PrivacyRule is_private);
 PrivacyRule privacy_rule();
-void note_film(const std::string& source);
-// The same without asking the rule: for a film that may have become private since it was opened.
-void note_private_film();
+// By the rule. For a film that mpv is about to open.
+void hide_in_mpv_logs_if_private(const std::string& source);
 // Masks a film in this run's log, whatever the rule says.
 void hide_in_mpv_logs(const std::string& source);
+// For a film that may have become private since it was opened: the log is deleted after a crash.
+void note_private_film();
 // For what mpv reads without playing it. Asks no disk.
 void note_name(const std::string& source);
 

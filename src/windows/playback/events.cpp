@@ -134,7 +134,7 @@ void wait_for_free_thread(const CoreTask& task) {
 void prepare_load(const Mpv& mpv) {
     const std::string source = mpv.text("path").value_or("");
     media::note_opened_source(source);
-    home::note_film(source);
+    home::hide_in_mpv_logs_if_private(source);
     bypass_proxy_for_torrent(mpv, source);
 }
 
@@ -144,7 +144,7 @@ void note_indirect_film(const Mpv& mpv) {
     const std::string source = text("path");
     if (!media::is_indirect_source(source, text("current-demuxer"), text("file-format"))) return;
     media::note_indirect_source(source);
-    home::note_film(source);
+    home::hide_in_mpv_logs_if_private(source);
 }
 
 // The viewer may switch on another language, or the sound, when the whole link has come. Where mpv cannot go

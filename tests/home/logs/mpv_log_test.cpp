@@ -116,9 +116,9 @@ TEST_F(MpvLog, IsNotKeptOfAnUnfinishedPrivateFilm) {
         return test::say("rotated");
     }
     set_privacy_rule([](std::string_view film, platform::Links) { return film.starts_with("/secret/"); });
-    note_film("/open/a.mkv");
+    hide_in_mpv_logs_if_private("/open/a.mkv");
     EXPECT_EQ(content("mpv.private-film"), "none");
-    note_film("/secret/a.mkv");
+    hide_in_mpv_logs_if_private("/secret/a.mkv");
     EXPECT_EQ(content("mpv.private-film"), "");
     const std::string log = "[1][v][file] Opening /secret/a.mkv\n";
     write("mpv.log", log);
@@ -129,7 +129,7 @@ TEST_F(MpvLog, IsNotKeptOfAnUnfinishedPrivateFilm) {
     EXPECT_EQ(content("mpv.prev.log"), "before");
     EXPECT_EQ(content("mpv.private-film"), "none");
 
-    note_film("/secret/a.mkv");
+    hide_in_mpv_logs_if_private("/secret/a.mkv");
     write("mpv.log", log);
     EXPECT_TRUE(mark_mpv_log_private(folder()));
     EXPECT_EQ(content("mpv.log"), "[1][v][file] Opening**************\n");
