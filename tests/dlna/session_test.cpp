@@ -239,7 +239,7 @@ TEST_F(StubbornRenderer, GetsTheSeekAgainThatItHasSwallowed) {
     });
     session->status.with([](DlnaStatus& status) {
         status.begin_load(std::make_shared<Film>(Film{.start = 200}), "", 0);
-        status.former.emplace();
+        status.told_before_opening.emplace();
         status.accept_load();
     });
     const net::AbortOnDrop polling(net::spawn(run_dlna_session(session)));
@@ -251,7 +251,7 @@ TEST_F(StubbornRenderer, GetsNoSwallowedSeekOnceTheNextFilmIsExpected) {
     device.answer("/av", test::http_answer(200, "<e>" + playing + "</e>"));
     const auto next = session->status.with([](DlnaStatus& status) {
         status.begin_load(std::make_shared<Film>(Film{.start = 200}), "", 0);
-        status.former.emplace();
+        status.told_before_opening.emplace();
         status.accept_load();
         return status.expect_film(1, 50);
     });

@@ -55,7 +55,7 @@ TEST_F(RendererStatus, TheFilmBeforeDoesNotShowThroughALoad) {
     status.begin_load(film(30), "u", 0);
     EXPECT_EQ(poll("PLAYING", 99, 100), "loading");
     const Poll late{status.revision, {"PLAYING"}, {99, 100}};
-    status.former.emplace();
+    status.told_before_opening.emplace();
     status.accept_load();
     EXPECT_FALSE(status.apply(late));
     EXPECT_EQ(poll("STOPPED"), "buffering");
@@ -77,7 +77,7 @@ TEST_F(RendererStatus, TheLengthOfTheFilmBeforeIsNotTaken) {
         EXPECT_EQ(status.duration, 60);
     }
     status.begin_load(film(0), "u", 0);
-    status.former = PositionInfo{2, 60};
+    status.told_before_opening = PositionInfo{2, 60};
     status.accept_load();
     for (const char* state : {"PLAYING", "PAUSED_PLAYBACK", "PAUSED_PLAYBACK"}) poll(state, 2, 60);
     EXPECT_EQ(status.position + status.duration, 0);
@@ -87,7 +87,7 @@ TEST_F(RendererStatus, TheLengthOfTheFilmBeforeIsNotTaken) {
 
 TEST_F(RendererStatus, ASeekWaitsForAnOpeningFilmWhileThatCanTell) {
     status.begin_load(film(0), "u", 0);
-    status.former.emplace();
+    status.told_before_opening.emplace();
     status.opening_deadline = start + 12s;
     status.accept_load();
     EXPECT_TRUE(status.is_opening(start + 11s));
@@ -95,13 +95,13 @@ TEST_F(RendererStatus, ASeekWaitsForAnOpeningFilmWhileThatCanTell) {
     EXPECT_TRUE(status.is_opening(start + 900ms));
     EXPECT_FALSE(status.is_opening(start + 1s));
     poll("PAUSED_PLAYBACK", 20);  // where its own remote control has put it
-    EXPECT_FALSE(status.former);
+    EXPECT_FALSE(status.told_before_opening);
 }
 
 TEST_F(RendererStatus, AFilmThatNeverPlaysIsGivenUp) {
     for (int load = 0; load < 2; ++load) {
         status.begin_load(film(0), "u", 0);
-        status.former.emplace();
+        status.told_before_opening.emplace();
         status.accept_load();
         for (int polls = 0; polls < 69; ++polls) EXPECT_EQ(poll("STOPPED"), "buffering");
         EXPECT_EQ(poll("TRANSITIONING"), "buffering");  // it is awake, and may have been stopped
@@ -115,7 +115,7 @@ TEST_F(RendererStatus, AFilmThatNeverPlaysIsGivenUp) {
 
 TEST_F(RendererStatus, AFilmThatIsStoppedWhileItOpensIsNotWaitedFor) {
     status.begin_load(film(200), "u", 0);
-    status.former.emplace();
+    status.told_before_opening.emplace();
     status.opening_deadline = start + 12s;
     for (const char* state : {"STOPPED", "PLAYING"}) {
         status.follow_opening({0, {state}, {0, 0}, start});

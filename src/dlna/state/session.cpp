@@ -140,7 +140,7 @@ Task<Result<>> send_load(SharedSession session, DlnaTicket ticket, MediaResource
     if (!set) co_return fail(set.error());
     QV_CO_TRY(co_await start_playing(renderer, ticket, media.mime, deadline));
     session->status.with([&](DlnaStatus& status) {
-        status.former = former;
+        status.told_before_opening = former;
         status.opening_deadline = net::time_after(seekable_timeout);
     });
     co_await follow_opening(session);  // its own remote control may stop it before the next poll

@@ -71,7 +71,7 @@ SharedFilm DlnaStatus::newest_film() const {
 void DlnaStatus::begin_load(SharedFilm loaded, std::string url, double known_duration) {
     set_state("loading");
     film = std::move(loaded);
-    former.reset();
+    told_before_opening.reset();
     loaded_url = std::move(url);
     names_loaded_url = is_taken_over = false;
     duration = known_duration;
@@ -85,7 +85,7 @@ void DlnaStatus::begin_load(SharedFilm loaded, std::string url, double known_dur
 void DlnaStatus::accept_load() {
     ++revision;
     set_state("buffering");
-    awaits_first_play = awaits_first_play && former;
+    awaits_first_play = awaits_first_play && told_before_opening;
 }
 
 void DlnaStatus::fail_load() {
@@ -96,7 +96,7 @@ void DlnaStatus::fail_load() {
 void DlnaStatus::reopen(net::Clock::time_point deadline) {
     // One of unknown length may have ended.
     if (state != "stopped" || is_taken_over || duration == 0) return;
-    former = last_told;
+    told_before_opening = last_told;
     opening_deadline = deadline;
     note_seek(position);
 }
@@ -125,10 +125,10 @@ bool DlnaStatus::apply(const Poll& poll) {
         volume_known = true;
     }
     if (state == "loading") return false;
-    const bool was_opening = former.has_value();
+    const bool was_opening = told_before_opening.has_value();
     const double wanted = position;
     apply_transport(poll);
-    const bool has_opened = was_opening && !former;
+    const bool has_opened = was_opening && !told_before_opening;
     const double reached = poll.position.position.value_or(0) + max_seek_error_seconds;
     if (!has_opened || sought.lock() || reached >= wanted) return false;
     note_seek(wanted);
@@ -184,8 +184,8 @@ bool DlnaStatus::shows_loaded_film(const Poll& poll) {
     if (poll.transport.state == "PAUSED_PLAYBACK") {
         opening_deadline = std::min(opening_deadline, poll.measured_at + max_paused_opening);
     }
-    if (former && is_next(poll, *former)) former.reset();
-    return !former;
+    if (told_before_opening && is_next(poll, *told_before_opening)) told_before_opening.reset();
+    return !told_before_opening;
 }
 
 bool DlnaStatus::is_unreachable() const {
@@ -211,7 +211,7 @@ bool DlnaStatus::has_film() const {
 }
 
 bool DlnaStatus::is_opening(net::Clock::time_point now) const {
-    return former && !is_taken_over && now < opening_deadline &&
+    return told_before_opening && !is_taken_over && now < opening_deadline &&
            !is_one_of(state, "stopped", "ended", "error");
 }
 

@@ -71,9 +71,9 @@ struct DlnaStatus {
     std::vector<std::weak_ptr<const FilmLoad>> loads;  // those that have not begun yet are among them
     std::weak_ptr<const Wish> sought;                  // the last seek
     std::weak_ptr<const Wish> played;                  // the last play or pause
-    // What the renderer told of the film before. Set from the load's Play on, until it tells of the loaded
-    // one.
-    std::optional<PositionInfo> former;
+    // What the renderer told last before it was to open the film: of another film, or of this one before it
+    // was stopped. Set from the Play on, until it tells of the film anew.
+    std::optional<PositionInfo> told_before_opening;
     net::Clock::time_point opening_deadline;  // then it may have opened the film, and just not tell
     bool awaits_first_play = false;           // STOPPED is not yet the end …
     unsigned idle_polls = 0;                  // … until so many have said so
@@ -101,8 +101,8 @@ struct DlnaStatus {
     // Notes how far the renderer is with the film, and returns whether it plays what somebody else has
     // loaded.
     bool follow_film(const Poll& poll);
-    // For the time until the load is accepted: whether the film is open yet, or somebody has loaded another
-    // or stopped it.
+    // For a load or a seek that waits for the film: whether the renderer has opened it yet, or somebody has
+    // loaded another or stopped it.
     void follow_opening(const Poll& poll);
     bool is_unreachable() const;
     double position_now(net::Clock::time_point now) const;
