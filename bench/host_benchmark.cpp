@@ -45,7 +45,7 @@ bench.report("at-once command, record there and back", time(() => bench.same(tra
 
 let before = performance.now();
 for (let i = 0; i < 2000; ++i) await bench.later(i);
-bench.report("body command, one after the other", (performance.now() - before) / 2, "µs");
+bench.report("by-promise command, one after the other", (performance.now() - before) / 2, "µs");
 
 const count = 200000;
 let heard = 0;
@@ -91,14 +91,14 @@ int main() {
     bench.at_once("nothing", {}, [] {});
     bench.at_once("set", {"name", "value"}, [](std::string, double) {});
     bench.at_once("same", {"value"}, [](Json value) { return value; });
-    bench.body("later", {"value"}, [](int value) { return value; });
-    bench.body("emit", {"count"}, [](int count) {
+    bench.by_promise("later", {"value"}, [](int value) { return value; });
+    bench.by_promise("emit", {"count"}, [](int count) {
         for (int number = 0; number < count; ++number) {
             qv::host::emit_module_event("bench", "tick",
                                         JsonObject{{"name", "time-pos"}, {"number", number}});
         }
     });
-    bench.body("idle", {}, [] {
+    bench.by_promise("idle", {}, [] {
         std::this_thread::sleep_for(500ms);
         const double before = processor_ms();
         std::this_thread::sleep_for(5s);

@@ -31,7 +31,7 @@ void set_event_sink(std::shared_ptr<EventSink> sink);
 // neither.
 void record_with_turn(std::string name, Json record);
 
-// For body commands that may wait for long: a stop is requested when the window has closed. Any thread.
+// For by-promise commands that may wait for long: a stop is requested when the window has closed. Any thread.
 std::stop_token closing_token();
 
 }  // namespace qv::host

@@ -8,8 +8,8 @@
 //     Result<host::End> end = host::run(std::move(setup));
 //
 // Threads: `run` is called on the main thread and becomes the window's thread. The script has a thread of
-// its own, on which at-once commands run; body commands, whose calls answer a promise, run on workers. The
-// script's thread may wait for the window's; the window's thread never waits for the script's.
+// its own, on which at-once commands run; by-promise commands run on workers. The script's thread may wait
+// for the window's; the window's thread never waits for the script's.
 #pragma once
 
 #include <chrono>

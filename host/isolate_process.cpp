@@ -33,7 +33,7 @@ Command remote_command(const std::string& name, int count) {
         return [values = std::move(values)]() mutable -> Result<Json> { return Json(std::move(values)); };
     };
     const auto size = static_cast<std::size_t>(count);
-    return {name, std::vector<std::string>(size), CommandKind::body, size, prepare};
+    return {name, std::vector<std::string>(size), CommandKind::by_promise, size, prepare};
 }
 
 std::vector<Module> modules_of(const Start& start, const Send& send) {

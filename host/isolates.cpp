@@ -13,7 +13,7 @@ Result<std::shared_ptr<Isolates>> Isolates::make(const std::vector<Module>& modu
     for (const Module& module : modules) {
         if (module.name() == "pluginapi") for_plugins.push_back(module);
     }
-    for_plugins.emplace_back("isolate").body(
+    for_plugins.emplace_back("isolate").by_promise(
         "fetch", {"url", "options"},
         [fetch = std::move(fetch)](const Caller& caller, std::string url, Json options) -> Result<Json> {
             if (!fetch) return fail("this player gives plugins no network");

@@ -130,11 +130,11 @@ Module MainWindow::module() {
         const platform::WindowState state = window_->state();
         return size_record(state.client.size(), state.scale);
     });
-    module.body("fullscreen", {"on"}, [this](bool on) { return set_fullscreen(on); });
-    module.body("maximise", {"on"}, [this](bool on) { return set_maximised(on); });
+    module.by_promise("fullscreen", {"on"}, [this](bool on) { return set_fullscreen(on); });
+    module.by_promise("maximise", {"on"}, [this](bool on) { return set_maximised(on); });
     module.at_once("bounds", {}, [this] { return bounds_record(window_->state()); });
     module.at_once("onTop", {"on"}, [this](bool on) { window_->set_on_top(on); });
-    module.body("frame", {"on"}, [this](bool on) { return set_frame(on); });
+    module.by_promise("frame", {"on"}, [this](bool on) { return set_frame(on); });
     module.at_once("aspect", {"ratio"}, [this](std::optional<double> ratio) { return set_aspect(ratio); });
     module.at_once("title", {"text"}, [this](const std::optional<std::string>& text) {
         script_title_ = text.value_or(title_);

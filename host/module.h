@@ -5,8 +5,8 @@
 //     host::Module module("mpv");
 //     module.at_once("setProperty", {"name", "value"},
 //                    [player](std::string name, Json value) { return player->set(name, value); });
-//     module.body("trashFile", {"path"},
-//                 [](std::string path) -> Result<> { return platform::move_to_trash(path); });
+//     module.by_promise("trashFile", {"path"},
+//                       [](std::string path) -> Result<> { return platform::move_to_trash(path); });
 //     module.event("window");
 //
 // The script then calls `native("mpv").setProperty("pause", true)`.
@@ -47,8 +47,8 @@ struct Caller {
 };
 
 enum class CommandKind {
-    at_once,  // runs on the script's thread; its result is the call's answer
-    body,     // runs on a worker thread; the call answers a promise at once
+    at_once,     // runs on the script's thread; its result is the call's answer
+    by_promise,  // runs on a worker thread; the call answers a promise at once
 };
 
 // One command with its types erased. Built by make_command; run by the host.
@@ -66,8 +66,8 @@ struct Command {
         prepare;
 };
 
-// Makes a command of any callable, as Module::at_once and Module::body do; for those who have the work before
-// they have the module.
+// Makes a command of any callable, as Module::at_once and Module::by_promise do; for those who have the work
+// before they have the module.
 template <class Work>
 Command make_command(CommandKind kind, std::string name, std::vector<std::string> parameters, Work work);
 
@@ -84,8 +84,8 @@ public:
         add(make_command(CommandKind::at_once, std::move(name), std::move(parameters), std::move(work)));
     }
     template <class Work>
-    void body(std::string name, std::vector<std::string> parameters, Work work) {
-        add(make_command(CommandKind::body, std::move(name), std::move(parameters), std::move(work)));
+    void by_promise(std::string name, std::vector<std::string> parameters, Work work) {
+        add(make_command(CommandKind::by_promise, std::move(name), std::move(parameters), std::move(work)));
     }
     void add(Command command);
 

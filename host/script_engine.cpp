@@ -247,7 +247,7 @@ JSValueRef ScriptEngine::Insides::call(JSContextRef context, JSObjectRef functio
         return JSValueMakeUndefined(context);
     }
     if (!work) return refuse(fmt::format("{}: {}", command->name(), work.error().message()));
-    if (command->command->kind == CommandKind::body) {
+    if (command->command->kind == CommandKind::by_promise) {
         return engine.call_body(*command, *std::move(work));
     }
     Result<Json> answer = run_command(*command, *work);

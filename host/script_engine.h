@@ -19,7 +19,7 @@ namespace qv::host {
 
 class ScriptEngine {
 public:
-    // Does the work of a body command on another thread and brings its answer back through `settle`.
+    // Does the work of a by-promise command on another thread and brings its answer back through `settle`.
     using StartBody =
         std::function<void(const ModuleTable::Entry& command, Command::Job work, std::uint64_t call)>;
 
@@ -44,7 +44,7 @@ public:
     // Hands an event to the script's listeners.
     void deliver(std::size_t event, Json payload);
 
-    // Fulfils or rejects the promise that a body command's call has answered.
+    // Fulfils or rejects the promise that a by-promise command's call has answered.
     void settle(std::uint64_t call, Result<Json> answer);
 
 private:

@@ -1,7 +1,7 @@
 // The interface at work: its script on a thread of its own, and everything that comes to it, in order.
 //
-// Events, the answers of body commands and the end all reach the script through one queue, so a promise is
-// settled behind the events that its command sent.
+// Events, the answers of by-promise commands and the end all reach the script through one queue, so a promise
+// is settled behind the events that its command sent.
 #pragma once
 
 #include <condition_variable>
@@ -59,14 +59,14 @@ public:
     // Ends the script behind everything that is queued now. The last it hears is the event "close" of "ui".
     void close();
 
-    // Waits until the script's thread and all bodies have ended. False when the deadline comes first: what
-    // still runs is left behind then, and keeps alive what it uses.
+    // Waits until the script's thread and all by-promise commands have ended. False when the deadline comes
+    // first: what still runs is left behind then, and keeps alive what it uses.
     bool wait(platform::Deadline deadline);
 
 private:
     using Task = std::move_only_function<void(ScriptEngine&)>;
     using Timer = std::pair<platform::Clock::time_point, std::uint64_t>;
-    // The work of a body command's call.
+    // The work of a by-promise command's call.
     struct Body {
         const ModuleTable::Entry* command;
         Command::Job work;

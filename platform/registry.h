@@ -1,4 +1,5 @@
-// The user's settings tree, in which programs register themselves and the file types they open.
+// The user's settings tree, in which programs register themselves and the file types they open. It is not for
+// the player's own settings: those are in the interface's `localStorage` (host/storage.h).
 //
 // Keys are paths with "\" between their parts ("Software\Classes\.mkv"); each key holds named text values,
 // one of them under the empty name. Names of keys and values are compared without regard to case and keep the

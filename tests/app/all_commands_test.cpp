@@ -36,7 +36,7 @@ TEST(AllCommands, HaveTheirWorkAndNoneIsLost) {
         std::size_t promises = 0;
         std::size_t parameters = 0;
         for (const host::Command& command : module.commands()) {
-            promises += command.kind == host::CommandKind::body ? 1 : 0;
+            promises += command.kind == host::CommandKind::by_promise ? 1 : 0;
             parameters += command.parameters.size();
             if (module.name() == "mpv") ++of_player[command.parameters.size()];
         }

@@ -256,7 +256,7 @@ TEST_F(HostTest, LayersFollowTheirElement) {
 
 TEST_F(HostTest, AsksCommandsThatWaitToStopAtTheClose) {
     host::Setup whole = setup(R"(native("test").on("go", ui.close); native("test").wait();)");
-    whole.modules.back().body("wait", {}, [] {
+    whole.modules.back().by_promise("wait", {}, [] {
         const std::stop_token closing = closing_token();
         emit_module_event("test", "go", {});
         EXPECT_TRUE(test::eventually([&] { return closing.stop_requested(); }));

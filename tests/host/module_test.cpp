@@ -17,7 +17,7 @@ TEST(Module, KeepsTheFirstMistake) {
         {"sound",
          [](Module& module) {
              module.at_once("setProperty", {"name", "value"}, [](std::string, Json) {});
-             module.body("$work_2", {}, [](const Caller&) {});
+             module.by_promise("$work_2", {}, [](const Caller&) {});
              module.event("done");
          },
          ""},
@@ -28,7 +28,7 @@ TEST(Module, KeepsTheFirstMistake) {
         {"twice",
          [](Module& module) {
              module.at_once("list", {}, nothing);
-             module.body("list", {}, nothing);
+             module.by_promise("list", {}, nothing);
              module.at_once("2nd", {}, nothing);
          },
          "`list` stands twice"},

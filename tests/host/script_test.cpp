@@ -104,8 +104,8 @@ TEST_F(Script, BadCallsAnswerWithErrors) {
     });
     test.at_once("fails", {}, []() -> Result<int> { return fail("not connected"); });
     test.at_once("panics", {}, [] { throw std::runtime_error("out of cheese"); });
-    test.body("failsLater", {}, []() -> Result<> { return fail("no such file"); });
-    test.body("panicsLater", {}, [] { throw 5; });
+    test.by_promise("failsLater", {}, []() -> Result<> { return fail("no such file"); });
+    test.by_promise("panicsLater", {}, [] { throw 5; });
     EXPECT_THAT(
         run(R"(
         const attempt = (work) => {
@@ -141,7 +141,7 @@ TEST_F(Script, BadCallsAnswerWithErrors) {
 // Events keep the order in which they were sent, and a promise is settled behind those of its command.
 TEST_F(Script, EventsAndAnswersKeepTheirOrder) {
     test.event("tick");
-    test.body("count", {"to"}, [](int to) {
+    test.by_promise("count", {"to"}, [](int to) {
         for (int number = 1; number <= to; ++number) emit_module_event("test", "tick", number);
         emit_module_event("test", "undeclared", 0);
         emit_module_event("tset", "tick", 0);
@@ -182,10 +182,10 @@ private:
 // A body that blocks holds up neither the script nor other bodies. Thousands at once take turns.
 TEST_F(Script, BodiesRunSideBySide) {
     Crowd crowd;
-    test.body("count", {}, [&] { crowd.count([] { std::this_thread::sleep_for(1ms); }); });
+    test.by_promise("count", {}, [&] { crowd.count([] { std::this_thread::sleep_for(1ms); }); });
     std::promise<void> release;
-    test.body("wait", {}, [released = release.get_future().share()] { released.wait(); });
-    test.body("release", {}, [&] { release.set_value(); });
+    test.by_promise("wait", {}, [released = release.get_future().share()] { released.wait(); });
+    test.by_promise("release", {}, [&] { release.set_value(); });
     EXPECT_THAT(run(R"(
         const waiting = Array.from({ length: 40 }, () => test.wait());
         await test.release();
@@ -204,9 +204,9 @@ TEST_F(Script, CommandsCalledByTheHundredLeaveThreadsForOthersButAreFewTogether)
     std::promise<void> release;
     const auto released = release.get_future().share();
     for (const char name : std::string_view("abcdefghij")) {
-        test.body({name}, {}, [&crowd, released] { crowd.count([&] { released.wait(); }); });
+        test.by_promise({name}, {}, [&crowd, released] { crowd.count([&] { released.wait(); }); });
     }
-    test.body("release", {}, [&] { release.set_value(); });
+    test.by_promise("release", {}, [&] { release.set_value(); });
     EXPECT_THAT(run(R"(
         const calls = Array.from({ length: 1000 }, (_, i) => test["abcdefghij"[Math.floor(i / 100)]]());
         await test.release();

@@ -29,7 +29,8 @@ host::Command declared_command(const CommandEntry& entry) {
     command.name = entry.name;
     command.parameters = split(entry.parameters);
     command.argument_count = command.parameters.size();
-    command.kind = entry.answer == Answer::by_promise ? host::CommandKind::body : host::CommandKind::at_once;
+    command.kind =
+        entry.answer == Answer::by_promise ? host::CommandKind::by_promise : host::CommandKind::at_once;
     return command;
 }
 
