@@ -305,7 +305,7 @@ detail::ResultOf<Awaitable> block_on(Awaitable operation) {
 // Starts the shared runtime now, so that the first task need not wait for its threads.
 void start_net_runtime();
 
-// The same two by the names that say where the work runs.
+// block_on() and spawn_blocking() under names that tell a reader far from here where the work runs.
 template <class Awaitable>
 auto block_on_net_runtime(Awaitable operation) {
     return block_on(std::move(operation));

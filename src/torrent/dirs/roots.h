@@ -19,12 +19,13 @@
 
 #include "base/result.h"
 #include "engine/primitives/id160.h"
+#include "src/media/disk_wait.h"
 
 namespace qv::torrent {
 
 std::filesystem::path default_torrents_dir(const std::filesystem::path& cache_folder);
 
-inline constexpr std::chrono::seconds disk_timeout{10};  // a sleeping disk needs several to spin up
+inline constexpr auto disk_timeout = media::film_disk_timeout;
 // For what can do without the answer.
 inline constexpr std::chrono::seconds short_disk_timeout{1};
 
