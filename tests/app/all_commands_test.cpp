@@ -52,9 +52,11 @@ TEST(AllCommands, HaveTheirWorkAndNoneIsLost) {
                                     "importv1: 4 commands, 4 by promise, 6 parameters, 0 events",
                                     "plugins: 28 commands, 22 by promise, 62 parameters, 1 events",
                                     "pluginapi: 7 commands, 7 by promise, 12 parameters, 0 events",
-                                    "torrents: 27 commands, 0 by promise, 65 parameters, 1 events"));
-    EXPECT_EQ(of_player, (std::map<std::size_t, int>{
-                             {0, 69}, {1, 38}, {2, 16}, {3, 3}, {4, 3}, {5, 3}, {7, 1}, {8, 1}}));
+                                    "torrents: 27 commands, 0 by promise, 65 parameters, 1 events"))
+        << "After an addition, write the new totals here; else something is lost that interfaces use.";
+    EXPECT_EQ(of_player,
+              (std::map<std::size_t, int>{{0, 69}, {1, 38}, {2, 16}, {3, 3}, {4, 3}, {5, 3}, {7, 1}, {8, 1}}))
+        << "Likewise: {arguments, commands of \"mpv\" that take so many}";
 
     EXPECT_THAT(find(*modules, "mpv", "miniMorph").parameters,
                 ElementsAre("x", "y", "w", "h", "corner", "pad", "ms", "grow"));
