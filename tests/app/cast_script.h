@@ -19,7 +19,7 @@ inline std::string cast_script(const std::string& status_command) {
         try { return cast[command](...values); } catch (error) { return "!" + error.message; }
     };
     const becomes = async (...states) => {
-        await eventually(() => states.includes(statusNow().state), statusNow);
+        await until(() => states.includes(statusNow().state), statusNow);
         return statusNow();
     };
 )";

@@ -96,11 +96,11 @@ TEST_F(Casting, AReceiverThatAvahiAnnouncesIsListedOnceAndLeavesWithItsGoodbye) 
     auto running = start(command(opening + R"(
         const began = Date.now();
         cast.castDiscoverStart(["192.168.77.2", "no address"]);
-        await eventually(() => cast.castDevices()[0]?.model);
+        await until(() => cast.castDevices()[0]?.model);
         console.log(Date.now() - began);
         await sleep(500);
         console.log(JSON.stringify([cast.castDevices(), cast.castSecrets()]));
-        await eventually(() => cast.castDevices()[0]?.model === "");
+        await until(() => cast.castDevices()[0]?.model === "");
         console.log(JSON.stringify([cast.castDevices(), cast.castDiscoverStop(), cast.castDevices()]));
         ui.close();)"));
     fmt::print("listed after {} ms\n", running.output.next_line().value_or("?"));
@@ -158,7 +158,7 @@ TEST_F(Casting, ASessionIsControlledAndTheLastLoadWins) {
         expect([answers.pop(), answers.filter((answer) => answer !== null && answer !== "!superseded")], [null, []]);
         await becomes("playing");
         for (const [action, value] of [["pause"], ["seek", 1.5], ["volume", 0.25], ["mute", 1]]) cast.castControl(action, value);
-        await eventually(() => cast.castStatus().muted);
+        await until(() => cast.castStatus().muted);
         const status = cast.castStatus();
         expect({ ...status, duration: Math.round(status.duration), fetches: status.fetches > 0 },
                { state: "paused", error: null, time: 1.5, duration: 2, volume: 0.25, muted: true,
@@ -184,13 +184,13 @@ TEST_F(Casting, AReceiverThatMisbehavesEndsItsSessionAndTheLogKeepsTheIdSecret) 
             cast.castConnect(device);
             await ask("castLoad", film, 0, title, false);
             expect((await becomes("error")).error, "closed");
-            await eventually(() => call("castControl", "play") === "!session ended");
+            await until(() => call("castControl", "play") === "!session ended");
         }
         cast.castConnect(device);
         await ask("castLoad", film, 0, "flood", false);
         await becomes("playing");
         cast.castControl("seek", 1000);
-        await eventually(() => cast.castStatus().time >= 1000);
+        await until(() => cast.castStatus().time >= 1000);
         for (const wrong of [{ port: 9 }, { ip: "den.local" }]) {
             cast.castConnect({ ...device, ...wrong });
             expect((await becomes("error")).error, "unreachable");
@@ -269,7 +269,7 @@ TEST_F(Casting, EverythingThatIsPreparedPlaysToItsEnd) {
         await load(await ask("castPrepare", { ...args, sound: ["m4a", "aac"] }));
 
         cast.castDisconnect();
-        await eventually(async () => await cast.castClearCache() >= 0 && await cast.castCacheSize() === 0))");
+        await until(async () => await cast.castClearCache() >= 0 && await cast.castCacheSize() === 0))");
     const std::string whole = played(9, 225);
     EXPECT_THAT(receiver.diary("played"),
                 testing::ElementsAre(whole, whole, whole, whole, whole, HasSubstr(R"("seconds":9,)")));

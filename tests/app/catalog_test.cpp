@@ -206,7 +206,7 @@ TEST_F(CatalogInThePlayer, ALinkCanBeLeftWhileYtdlpSearches) {
         std::filesystem::remove(player.folder / "search/worker");
         return script_tools + "mpv.init([['ao', 'null']" + options + "], []); mpv.command('loadfile', ['" +
                site.url("/watch") + R"(']);
-            await eventually(async () => (await mpv.pathsExist([`${here}/search/worker`]))[0]);
+            await until(async () => (await mpv.pathsExist([`${here}/search/worker`]))[0]);
         )";
     };
     const std::string chosen = ", ['script-opts', 'ytdl_hook-ytdl_path=" + ytdlp + "']";
@@ -280,7 +280,7 @@ TEST_F(CatalogInThePlayer, AnUpdateOfYtdlpThatIsCutOffCostsNoCopyAndHoldsUpNoOth
     )");
     const std::string update = script_tools + "const update = askerOf(native('ytdlp'))('ytdlpUpdate');";
     run(update + R"(
-        await eventually(async () => (await mpv.pathsExist([`${here}/begun`]))[0]);
+        await until(async () => (await mpv.pathsExist([`${here}/begun`]))[0]);
         ui.close();
     )");
     EXPECT_EQ(run(update + "console.log(await update); ui.close();").output, "new\n");
@@ -290,8 +290,7 @@ TEST_F(CatalogInThePlayer, AnUpdateOfYtdlpThatIsCutOffCostsNoCopyAndHoldsUpNoOth
 TEST_F(CatalogInThePlayer, WhatACutOffUpdateOfYtdlpLeavesGoesWithTheNextStart) {
     const std::string copy = "data/bin/yt-dlp-staged-99999999-0.exe";  // no process has this number
     player.write(copy, "");
-    const std::string wait =
-        "await eventually(async () => !(await mpv.pathsExist([`${here}/" + copy + "`]))[0]);";
+    const std::string wait = "await until(async () => !(await mpv.pathsExist([`${here}/" + copy + "`]))[0]);";
     EXPECT_EQ(run(script_tools + wait + "ui.close();").output, "");
 }
 

@@ -24,7 +24,7 @@ constexpr const char* connect = R"(
     const film = here + "/film.mp4";
     const began = Date.now();
     cast.dlnaDiscoverStart([]);
-    await eventually(() => cast.dlnaDevices().length > 0);
+    await until(() => cast.dlnaDevices().length > 0);
     console.error(`listed after ${Date.now() - began} ms`);
     const [device, ...others] = cast.dlnaDevices();
     expect([Object.keys(device).join(), device.name, device.ip, device.mimes.length > 0, others],
@@ -43,13 +43,13 @@ constexpr const char* whole_evening = R"(
     expect(await ask("dlnaControl", "pause"), null);
     expect(await ask("dlnaControl", "volume", 0.25), null);
     await sleep(2000);  // so that the status is the renderer's own word
-    await eventually(() => statusNow().duration > 0);
+    await until(() => statusNow().duration > 0);
     const { state, time, duration, volume, fetches } = statusNow();
     expect([state, time >= 199 && time < 280 || time, Math.round(duration), Math.abs(volume - 0.25) < 0.02 || volume, fetches > 0],
            ["paused", true, 300, true, true]);
     expect([await ask("dlnaControl", "mute", 1), statusNow().muted], [null, true]);
     expect(await ask("dlnaControl", "play"), null);
-    await eventually(async () => await ask("dlnaControl", "seek", 297) === null);
+    await until(async () => await ask("dlnaControl", "seek", 297) === null);
     expect((await becomes("ended", "stopped", "error")).state, "ended");
     expect([await ask("dlnaDisconnect") >= 292, statusNow().state], [true, "idle"]);
 )";
@@ -144,7 +144,7 @@ TEST_F(Dlna, CaptionsAreOfferedAHiddenFilmIsNotNamedAndTheExitStopsTheRenderer) 
         expect(await ask("dlnaLoad", film, 0, "Secret", true, here + "/film.vtt"), null);
         await becomes("playing");
         console.log(device.control_url);
-        await eventually(() => statusNow().fetches >= 20))")));
+        await until(() => statusNow().fetches >= 20))")));
     const std::string control_url = running.output.next_line().value();
     const dlna::DeviceClient client(false);
     const auto ask = [&](const char* action, const char* value) {
@@ -195,7 +195,7 @@ TEST_F(Dlna, BadRequestsAndARendererThatIsGoneAreToldApart) {
         expect([await ask("dlnaControl", "volume", 1), await ask("dlnaControl", "eject"), await ask("dlnaLoadUrl", link)],
                ["!device has no volume control", "!unknown action eject",
                 "!SetAVTransportURI: refused: 11.0.0.1 resolves outside the local network"]);
-        await eventually(() => statusNow().error === "unreachable"))");
+        await until(() => statusNow().error === "unreachable"))");
 }
 
 // A renderer on this machine, which the fixed list names. The script finds it connected.
@@ -377,7 +377,7 @@ TEST_F(ListedRenderer, ASilentRendererIsToldInTimeAndItsDiagnosisTimesOut) {
             .slice(2).map(({ id, state }) => `${id} ${state}`).join();
         expect(await Promise.all([steps("silent"), steps("description")]), ["dlna_description timeout",
                "dlna_description ok,dlna_renderer ok,avtransport fail,formats warn,seeking timeout,volume info"]);
-        await eventually(() => statusNow().error === "unreachable");
+        await until(() => statusNow().error === "unreachable");
         expect(Date.now() - began < 15000, true))");
 }
 
@@ -400,7 +400,7 @@ TEST_F(Dlna, TheRouterTellsWhetherItForwardsTheTorrentPort) {
         expect([status.state, status.port > 0, status.detail], ["unmapped", true, null]);
         await answer("torrentSetPortForward", true);
         await add(true);
-        await eventually(async () => (status = await answer("torrentPortStatus", true)).state === "mapped");
+        await until(async () => (status = await answer("torrentPortStatus", true)).state === "mapped");
         expect(status.detail, "192.168.77.1:" + status.port))");
     EXPECT_THAT(log, HasSubstr("[upnp] 1 gateway(s) answered for port "));
 }

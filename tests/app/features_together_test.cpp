@@ -290,8 +290,8 @@ TEST_F(PrivateEvening, ThatEndsInACrashIsClearedAwayByTheNextStart) {
     end(first, SIGKILL);
     end(guest, SIGKILL);
     start_again(R"(
-        await eventually(async () => await cast.castCacheSize() === 0);
-        await eventually(async () => !(await mpv.pathsExist([")" +
+        await until(async () => await cast.castCacheSize() === 0);
+        await until(async () => !(await mpv.pathsExist([")" +
                 guest_folder.native() + R"("]))[0]);
         await plugins.list();  // masks what plugins left in the last log, and knows nothing of the film
         await mpv.mpvLogPath();
@@ -332,7 +332,7 @@ struct EverythingAtOnce : FeaturesTogether {
             await ask("castConvertStart", [`${here}/film.mkv`, "hls"]);
             cast.castConnect(device);
             expect(await ask("castLoadConverted", 0, null, false), null);
-            await eventually(() => statusNow().fetches > 0, statusNow);
+            await until(() => statusNow().fetches > 0, statusNow);
         )js",
                     R"(await install("one"))");
     }
@@ -358,7 +358,7 @@ struct EverythingAtOnce : FeaturesTogether {
             expect([created, await play(url)], [null, true]);
             await mpv.thumbStart(url, 300);
             await mpv.thumbGet(url, 0, false);
-            await eventually(async () => await cast.castCacheSize() === 0 && !(await mpv.pathsExist([guest]))[0]);
+            await until(async () => await cast.castCacheSize() === 0 && !(await mpv.pathsExist([guest]))[0]);
         )js");
         const auto views = split(next_log, '\n');
         const std::vector<std::string> lines(views.begin(), views.end());

@@ -1,4 +1,13 @@
-// The real program in a folder of its own, run as its viewer runs it.
+// The real program in a folder of its own, run as its viewer runs it. Which fixture for what:
+//
+//     Player           start and exit, the command line, an interface that is missing or damaged
+//     ScriptedPlayer   a script of the test's own calls commands and prints the answers (scripted_player.h)
+//     Playback         films play: in a script, or in the player's own interface while the test asks mpv
+//                      (playback_fixture.h)
+//     DesktopPlayer    one film plays, and the window is moved, sized and hidden under a window manager
+//                      (desktop_player.h)
+//
+// The first of them:
 //
 //     Player player;
 //     player.install("ui.close()");                 // puts this interface beside the program

@@ -164,17 +164,17 @@ TEST_F(PrivateFilms, LeaveNoPlaceWhenTheyAreHiddenWhileAFurtherWindowPlaysThem) 
             mpv.command("write-watch-later-config", []);
             await play(`${here}/secret/Night.mkv`);
             note("open.png");
-            await eventually(() => done("hidden.png"));
+            await until(() => done("hidden.png"));
             mpv.command("write-watch-later-config", []);
             note("kept.png");
         } else {
             await mpv.openWindow([]);
-            await eventually(() => done("open.png"));
+            await until(() => done("open.png"));
             mpv.setPrivatePaths([`${here}/secret`], false, [], false, "");
             await mpv.forgetPrivateThumbs();
             note("hidden.png");
-            await eventually(() => done("kept.png"));
-            await eventually(async () => !(await done("places/)" +
+            await until(() => done("kept.png"));
+            await until(async () => !(await done("places/)" +
                           place_of(player.folder / "secret/Night.mkv") + R"(")));
         }
         ui.close();
@@ -426,7 +426,7 @@ TEST_F(PrivateFilms, LeaveNoPictureForTheClipboardWhenThePlayerStartsRightAfterA
     const TemporaryVariable folder{"TMPDIR", player.folder.native()};
     ASSERT_OK(platform::create_file(home::clipboard_picture().value(), "a picture"));
     const auto done = run(script_tools + R"(
-        await eventually(async () => !(await mpv.pathsExist([mpv.screenshotClipPath()]))[0]);
+        await until(async () => !(await mpv.pathsExist([mpv.screenshotClipPath()]))[0]);
         ui.close();
     )");
     EXPECT_EQ(done.output, "") << done.errors;
@@ -537,7 +537,7 @@ TEST_F(ListsOfPrivateFilms, KeepNoPictureWhenAFolderBecomesPrivate) {
         await mpv.thumbStart(`${here}/a.m3u8`, 1);
         const storyboards = async () => (await mpv.folderEntries(`${here}/data/cache/thumbs/x`).catch(() => []))
             .filter((file) => file.endsWith(".ktb")).length;
-        await eventually(storyboards);
+        await until(storyboards);
         expect(await mpv.forgetPrivateThumbs(), 0);
         keepPrivate("secret");
         expect([await mpv.forgetPrivateThumbs(), await storyboards()], [1, 0]);
@@ -745,7 +745,7 @@ TEST_F(PrivateFilmsOfTorrents, AreHiddenInAFurtherWindowToo) {
             await askTorrents("torrentSetDir", `${here}/films`);
             await open("Night");
             await mpv.openWindow([]);
-            await eventually(async () => (await mpv.pathsExist([`${here}/used.png`]))[0]);
+            await until(async () => (await mpv.pathsExist([`${here}/used.png`]))[0]);
         }
         ui.close();
     )");

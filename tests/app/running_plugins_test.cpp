@@ -353,7 +353,7 @@ TEST_F(RunningPlugins, APluginThatIsInstalledAnewMeetsNothingOfTheEarlierOneInAn
             earlier.post("api.storeSet(false, 'key', 'mine')");
             await once(earlier, "message");
             await mpv.openWindow([]);
-            await eventually(async () => (await plugins.list()).some(({ id }) => id === "two"));
+            await until(async () => (await plugins.list()).some(({ id }) => id === "two"));
             console.log(await me(), await inside("one", "api.secretGet('key')"));
             earlier.post("api.storeSet(false, 'key', 'mine')");
             console.log(await once(earlier, "message"), await inside("one", "api.storeGet(false, 'key')"));

@@ -1,4 +1,5 @@
-// What the scripts of a ScriptedPlayer begin with, whichever module they test.
+// What the script of a ScriptedPlayer may use besides the script_start, whichever module it tests. It has to
+// be put in front: run(script_tools + "…").
 #pragma once
 
 #include <string>
@@ -7,7 +8,7 @@ namespace qv::test {
 
 // `once(source, event)` resolves to the next payload. `askerOf(module)` returns a function that calls a
 // command which answers by "done", and resolves to its value or to "!" and its error. `expect` compares JSON,
-// key order included, and `eventually` waits for a condition; both print what is wrong and nothing else.
+// key order included, and prints what is wrong and nothing else.
 inline const std::string script_tools = R"(
     const once = (source, event) => new Promise((done) => source.on(event, done));
     function askerOf(module) {
@@ -25,11 +26,6 @@ inline const std::string script_tools = R"(
     }
     const expect = (got, wanted) => {
         if (JSON.stringify(got) !== JSON.stringify(wanted)) console.log(JSON.stringify({ got, wanted }));
-    };
-    const eventually = async (condition, state = () => "") => {
-        for (const end = Date.now() + 120000; !(await condition()); await sleep(10)) {
-            if (Date.now() > end) return console.log("never " + condition + JSON.stringify(state()));
-        }
     };
     const torrentPrefs = { seeding: false, portForward: false, encryption: "on", proxy: "" };
 )";

@@ -36,12 +36,13 @@ struct ScriptedPlayer : testing::Test {
         command.environment.push_back({"QVUI_PAYLOAD", (player.folder / file).native()});
         return command;
     }
-    // A fault in the script fails the test: at its start by the exit code, later since the window never
-    // closes.
+    // A fault in the script fails the test: at its start by the exit code, an `until` in vain by its message,
+    // and any other since the window never closes.
     platform::Finished run(const std::string& script, std::vector<std::string> arguments = {},
                            int exit_code = 0) {
         auto done = platform::run_program(command(script, std::move(arguments))).value();
         EXPECT_EQ(done.exit_code, exit_code) << done.errors;
+        EXPECT_FALSE(done.errors.contains("in vain: ")) << done.errors;
         return done;
     }
     // Its standard output is a pipe.
