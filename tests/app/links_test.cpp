@@ -59,6 +59,7 @@ TEST_F(Links, OwnInterfaceSaysWhyALinkStandsStill) {
 }
 
 TEST_F(Links, ForgetsThePlacesInLinksThatAreHiddenLater) {
+    RUN_IN_OWN_NETWORK();
     test::StandInService server;
     for (const char* path : {"/Nights/1.mkv", "/Nights/2.mkv", "/Nights3.mkv", "/Day.mkv"})
         server.serve_file(path, player.folder / "film.mkv");
@@ -66,7 +67,7 @@ TEST_F(Links, ForgetsThePlacesInLinksThatAreHiddenLater) {
         "const here = '" + player.folder.native() + "', site = '" + server.url("") + R"(';
         mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
         const places = async () => (await mpv.folderEntries(`${here}/data/mpv-home/places/any`)).length;)";
-    const auto done = run(begin + R"(
+    const std::string hide = begin + R"(
         const links = ["Nights/1.mkv", "Nights/2.mkv", "Nights3.mkv", "Day.mkv"].map((link) => `${site}/${link}`);
         for (const film of [...links, "film.mkv"]) await play(film);
         mpv.setPrivatePaths([`${site}/nights/`, `${site}/Day.mkv`], false, [], false, "");
@@ -74,8 +75,8 @@ TEST_F(Links, ForgetsThePlacesInLinksThatAreHiddenLater) {
         console.log(await places());
         mpv.setPrivatePaths([], false, [here], false, "");  // the film lies there
         await mpv.forgetPrivateThumbs();
-        console.log(await places());)");
-    EXPECT_EQ(done.output, "1\n0\n") << done.errors;
+        console.log(await places());)";
+    EXPECT_EQ(run(hide).output, "1\n0\n");
     const auto places = [&] { return platform::readable_entries(player.folder / "data/mpv-home/places"); };
     EXPECT_EQ(places().size(), 1);
 
@@ -89,6 +90,9 @@ TEST_F(Links, ForgetsThePlacesInLinksThatAreHiddenLater) {
     run(begin +
         "mpv.setPrivatePaths([`${site}/Day.mkv`], false, [], false, ''); await mpv.forgetPrivateThumbs();");
     EXPECT_EQ(places().size(), 1);
+
+    test::configure_network("mount -t ramfs ramfs " + (player.folder / "data/mpv-home/places").native());
+    EXPECT_EQ(run(hide).output, "1\n0\n") << "on a disk without labels";
 }
 
 TEST_F(Links, TellsWhyALinkDoesNotOpen) {

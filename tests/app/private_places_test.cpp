@@ -257,6 +257,40 @@ TEST_F(PrivatePlaces, KeepsANewPlaceWhileMpvHangsInTheFilmElsewhereOnADiskWithou
     EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1.2\n");
 }
 
+TEST_F(PrivatePlaces, KeepsThePlaceOfAPublicWindowWhereAPrivateOneIsLeftLaterOnADiskWithoutLabels) {
+    RUN_IN_OWN_NETWORK();
+    const auto places = (player.folder / "data/mpv-home/places").native();
+    test::configure_network("mkdir -p " + places + "; mount -t ramfs ramfs " + places);
+    const std::string open = R"(
+        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        await play("film.mkv");)";
+    std::jthread first([&] {
+        run("mpv.setPrivatePaths([], true, [], false, '');" + open + R"(
+            mpv.command("seek", [0.5, "absolute+exact"]);
+            mpv.command("run", ["touch", "first plays"]);
+            while (!(await mpv.pathsExist([")" +
+            (player.folder / "second ended").native() + R"("]))[0]) await sleep(5);
+            mpv.command("quit-watch-later", []);)");
+    });
+    EXPECT_TRUE(eventually([&] { return player.has("first plays"); }));
+    run(open + "mpv.command('seek', [1, 'absolute+exact']);");
+    player.write("second ended", "");
+    first.join();
+    EXPECT_EQ(platform::readable_entries(places).size(), 1);
+    EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1\n");
+
+    player.write("allowed/film.mkv", player.text_of("film.mkv"));
+    run(open + "await play('allowed/film.mkv');");
+    run(open + "mpv.setProperty('pause', true);");
+    EXPECT_EQ(platform::readable_entries(places).size(), 2);
+    run("const allowed = '" + (player.folder / "allowed").native() + R"(';
+        mpv.init([["watch-later-directory", "~~/places"]], []);
+        mpv.setPrivatePaths([], false, [allowed], false, "");
+        await mpv.forgetPrivateThumbs();)");
+    EXPECT_THAT(kept_places(), HasSubstr("allowed/film.mkv"));
+    EXPECT_EQ(platform::readable_entries(places).size(), 1);
+}
+
 // Another window plays an episode that has a place from before everything was private there.
 TEST_F(PrivatePlaces, BeginsAFolderWithTheEpisodeThatIsPrivateInAnotherWindow) {
     for (const char* episode : {"series/1.mkv", "series/2.mkv"})

@@ -58,6 +58,7 @@ void label_places(const std::vector<NotedPlace>& places, bool is_all_private) {
                 if (is_private || !is_set_aside_elsewhere(file))
                     bring_place_back(file, place.name, is_private);
                 if (!is_private) label_place(file, place.name);
+                if (is_private_elsewhere(file)) copy_marked_place_aside(file);
             }
         // The film may have been moved and hidden while it played.
         const NotedPlace& film = places.back();

@@ -74,12 +74,14 @@ Result<> add_line(const fs::path& file, const std::string& line) {
     return added;
 }
 
+void add_comment(const fs::path& file, const std::string& line) {
+    const std::string place = read_place(file);
+    if (!place.empty() && !place.contains(line)) static_cast<void>(add_line(file, line));
+}
+
 // For delete_private_place.
 void label_with_itself(const fs::path& file) {
-    const std::string place = read_place(file);
-    if (platform::set_label(file, former_label, place) || place.empty() || place.contains(public_mark))
-        return;
-    static_cast<void>(add_line(file, public_mark));
+    if (!platform::set_label(file, former_label, read_place(file))) add_comment(file, public_mark);
 }
 
 // The last one in this file that was not private.
@@ -87,6 +89,31 @@ std::optional<std::string> read_public_place(const fs::path& file) {
     if (auto label = platform::read_label(file, former_label)) return *std::move(label);
     std::string place = read_place(file);
     return place.contains(public_mark) ? std::optional(std::move(place)) : std::nullopt;
+}
+
+// What a place is of. A disk that keeps no labels has this in comments, too.
+std::string comment(std::string_view name) { return fmt::format("# {}: ", name); }
+
+void set_place_label(const fs::path& file, std::string_view name, const std::string& label) {
+    const bool is_one_line = label.find('\n') == label.npos;  // mpv would obey the others
+    if (!platform::set_label(file, name, label) && is_one_line)
+        add_comment(file, comment(name) + label + '\n');
+}
+
+std::optional<std::string> read_place_label(const fs::path& file, std::string_view name) {
+    if (auto label = platform::read_label(file, name)) return *std::move(label);
+    const std::string place = read_place(file);
+    for (const std::string_view line : split(place, '\n'))
+        if (line.starts_with(comment(name))) return std::string(line.substr(comment(name).size()));
+    return std::nullopt;
+}
+
+Result<> write_aside(const FormerPlace& place) {
+    const fs::path aside = aside_of(place.file);
+    QV_TRY(platform::replace_file(aside, place.content, {.durable = false}));
+    std::error_code unknown;  // mpv may compare it with that of the film
+    fs::last_write_time(aside, place.modified, unknown);
+    return {};
 }
 
 // Whether mpv finds there what show_place_aside has copied, and nothing newer.
@@ -128,7 +155,7 @@ void take_up_last_place(const std::string& film, const fs::path& file) {
     std::error_code missing;  // counts as the oldest
     for (const platform::FolderEntry& entry : platform::readable_entries(file.parent_path())) {
         if (entry.path == file || !is_place_file(entry.path.stem())) continue;
-        const auto other = platform::read_label(entry.path, place_label);
+        const auto other = read_place_label(entry.path, place_label);
         if (!other || media::streamed_torrent_file(*other) != media::streamed_torrent_file(film)) continue;
         const bool is_newer = fs::last_write_time(entry.path, missing) > fs::last_write_time(file, missing);
         if (!is_newer || !platform::rename_path(entry.path, file)) delete_place(entry.path);
@@ -251,6 +278,16 @@ void set_place_aside(const fs::path& file) {
     show_place_aside(file);
 }
 
+void copy_marked_place_aside(const fs::path& file) {
+    std::string place = read_place(file);
+    const std::size_t mark = place.find(public_mark);
+    if (mark == place.npos) return;
+    place.resize(mark);  // else this would look like a place that show_place_aside has copied
+    std::error_code gone;
+    const auto modified = fs::last_write_time(file, gone);
+    static_cast<void>(write_aside({.file = file, .content = std::move(place), .modified = modified}));
+}
+
 void show_place_aside(const fs::path& file) {
     const fs::path aside = aside_of(file);
     std::error_code unknown;  // mpv may compare it with that of the film
@@ -275,12 +312,10 @@ void set_former_place_aside(const FormerPlace& place, const std::string& film) {
         return;
     }
     if (platform::path_exists(aside)) return;
-    if (const Result<> kept = platform::replace_file(aside, place.content, {.durable = false}); !kept) {
+    if (const Result<> kept = write_aside(place); !kept) {
         platform::log_line("[quorvane mpv] the place in a film is lost: {}", kept.error().message());
         return;
     }
-    std::error_code unknown;
-    fs::last_write_time(aside, place.modified, unknown);
     label_place(aside, film);
 }
 
@@ -315,11 +350,13 @@ bool delete_private_place(const fs::path& file, const std::string& film) {
 
 void label_place(const fs::path& file, const std::string& film) {
     if (!platform::path_exists(file)) return;
-    label_with_itself(file);
     if (is_address(film) && media::classify_media_source(film) == media::MediaSourceKind::link)
-        static_cast<void>(platform::set_label(file, link_label, link_marks(film)));
-    if (may_name_link(film)) return;
-    if (platform::set_label(file, place_label, film)) media::label_with_film(file, film);
+        set_place_label(file, link_label, link_marks(film));
+    if (!may_name_link(film)) {
+        set_place_label(file, place_label, film);
+        media::label_with_film(file, film);
+    }
+    label_with_itself(file);
 }
 
 void take_up_torrent_place(const std::string& film, const std::vector<fs::path>& files) {
@@ -334,9 +371,12 @@ void forget_places(const media::SourceFilter& filter, const media::FileFilter& m
     const bool misses_allowed_folder = std::ranges::any_of(
         std::exchange(named.allowed, {}), [](const std::string& folder) { return media::has_gone(folder); });
     const auto is_named = media::forgotten_source_filter(std::move(named));
-    // What lies on an absent disk may lie in an allowed folder that is a link there.
+    // What lies on an absent disk may lie in an allowed folder that is a link there. Without labels nobody
+    // knows.
     const auto may_be_allowed = [=](const fs::path& file, const std::string& film) {
-        return misses_allowed_folder && media::is_on_absent_disk(file) && !(is_named && is_named(film));
+        const bool may_be_absent =
+            media::is_on_absent_disk(file) || !platform::read_label(file, former_label);
+        return misses_allowed_folder && may_be_absent && !(is_named && is_named(film));
     };
     const auto forget = [filter, more, may_be_allowed, folders = place_folders().get(),
                          links = marks_of_hidden_links()] {
@@ -346,11 +386,11 @@ void forget_places(const media::SourceFilter& filter, const media::FileFilter& m
             for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
                 if (!is_place_file(entry.path.stem())) continue;
                 if (is_left_by_full_disk(entry.path) && delete_place(entry.path)) continue;
-                const auto marks = platform::read_label(entry.path, link_label);
+                const auto marks = read_place_label(entry.path, link_label);
                 const auto is_marked = [&](const std::string& link) { return marks->contains(link); };
                 if (marks && (hides_all_links || std::ranges::any_of(links, is_marked)))
                     delete_place(entry.path);
-                const auto film = platform::read_label(entry.path, place_label);
+                const auto film = read_place_label(entry.path, place_label);
                 if (!film && !marks) unlabelled.push_back(entry.path);
                 if (!film) continue;
                 if (!filter(*film) || may_be_allowed(entry.path, *film)) {

@@ -45,6 +45,9 @@ bool is_unlabelled_place(const std::filesystem::path& file);
 // … with a copy where mpv finds it. Other windows need one as well: mpv begins a folder with the first film
 // that has a place.
 void show_place_aside(const std::filesystem::path& file);
+// For a public place where another window has the film open as a private one: on a disk without labels, only
+// a copy outlasts what that keeps.
+void copy_marked_place_aside(const std::filesystem::path& file);
 // Where everything becomes private only while the film plays, its place from before has gone by then. So it
 // is read as the film is opened …
 struct FormerPlace {
