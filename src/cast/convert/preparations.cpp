@@ -35,9 +35,9 @@ Result<> check_output(Result<> made, const Path& output) {
     return made;
 }
 
-// ffmpeg follows a list to whatever files it names.
+// ffmpeg follows a list to whatever files it names. The film may be moved while it is converted.
 bool is_private(const std::string& film) {
-    return media::is_private_media(film) ||
+    return media::is_private_media(film) || media::is_hidden_after_move(film) ||
            media::may_list_private_media(local_file(film).native(), media::private_media());
 }
 

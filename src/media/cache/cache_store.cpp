@@ -47,7 +47,7 @@ bool CacheStore::ForgetTable::refuses(const CacheWrite& write) const {
     const SourceFilter was_forgotten =
         forgotten.paths.empty() ? [](std::string_view) { return false; } : private_source_filter(forgotten);
     const auto source_is_refused = [&](std::string_view source) {
-        return is_private_media(source) || was_forgotten(source);
+        return is_private_media(source) || was_forgotten(source) || is_hidden_after_move(source);
     };
     const auto tag_is_refused = [&](const std::string& tag) {
         const auto entry = tags.find(tag);

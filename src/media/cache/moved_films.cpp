@@ -142,6 +142,34 @@ bool has_left_its_disk(const Film& film) {
     return disks().ask(film.path, disk_is_there).value_or(false);
 }
 
+std::string_view own_identity(const Film& film) {
+    return std::string_view(film.identities).substr(0, film.identities.find(','));
+}
+
+bool another_has_its_name(const Film& film) {
+    const auto is_another = [own = std::string(own_identity(film))](const fs::path& place) {
+        const std::string now = platform::identity_on_disk(place);
+        return !now.empty() && now != own;
+    };
+    return disks().ask(film.path, is_another).value_or(false);
+}
+
+bool is_hidden_now(const Film& film, HiddenMarks& marks) {
+    const auto contain = [&](std::string_view mark) { return !mark.empty() && marks.contain(mark); };
+    if (!has_gone(film.path)) return another_has_its_name(film) && contain(own_identity(film));
+    if (std::ranges::any_of(split(film.identities, ','), contain)) return true;
+    const bool may_be_hidden = film.size == list_size || contain(film.size) ||
+                               (marks.are_incomplete() && platform::has_own_number(film.disk));
+    return may_be_hidden && has_left_its_disk(film);
+}
+
+Film known_film(std::string_view source) {
+    return known_films().with([&](const auto& films) {
+        const auto known = films.find(std::string(source));
+        return known == films.end() ? Film() : known->second;
+    });
+}
+
 }  // namespace
 
 bool is_on_absent_disk(const fs::path& cache_file) {
@@ -180,10 +208,7 @@ void note_open_film(std::string_view source) {
 
 void label_with_film(const fs::path& cache_file, std::string_view source) {
     note_open_film(source);
-    const Film film = known_films().with([&](const auto& films) {
-        const auto known = films.find(std::string(source));
-        return known == films.end() ? Film() : known->second;
-    });
+    const Film film = known_film(source);
     const std::string label = fmt::format("{} {} {}", film.identities, film.size, film.path);
     if (film.path.empty() || !platform::set_label(cache_file, film_label, label)) return;
     // The player may move a torrent with its film, and both are still there then.
@@ -193,26 +218,23 @@ void label_with_film(const fs::path& cache_file, std::string_view source) {
 
 bool is_labelled_with_film(const fs::path& cache_file) { return !film_of(cache_file).path.empty(); }
 
+bool is_hidden_after_move(std::string_view source) {
+    const Film film = known_film(source);
+    HiddenMarks marks(private_media());
+    return !film.path.empty() && is_hidden_now(film, marks);
+}
+
 FileFilter files_of_moved_films(PrivateMediaList hidden) {
     const auto marks = std::make_shared<HiddenMarks>(std::move(hidden));
-    const auto is_hidden_now = [marks](const Film& film) {
-        if (!has_gone(film.path)) return false;
-        const auto contain = [&](std::string_view mark) { return !mark.empty() && marks->contain(mark); };
-        const auto may_be_hidden = [&] {
-            return film.size == list_size || contain(film.size) ||
-                   (marks->are_incomplete() && platform::has_own_number(film.disk));
-        };
-        const bool is_hidden = std::ranges::any_of(split(film.identities, ','), contain) ||
-                               (may_be_hidden() && has_left_its_disk(film));
-        if (is_hidden) home::hide_in_mpv_logs(film.path);
-        return is_hidden;
-    };
     // The logs may name some of which nothing is kept.
     for (const auto& [source, film] : known_films().get())
-        if (is_hidden_now(film)) home::hide_in_mpv_logs(source);
-    return [is_hidden_now](const fs::path& file) {
+        if (is_hidden_now(film, *marks))
+            for (const std::string& name : {source, film.path}) home::hide_in_mpv_logs(name);
+    return [marks](const fs::path& file) {
         const Film film = film_of(file);
-        return !film.path.empty() && is_hidden_now(film);
+        if (film.path.empty() || !is_hidden_now(film, *marks)) return false;
+        home::hide_in_mpv_logs(film.path);
+        return true;
     };
 }
 

@@ -29,9 +29,12 @@ void note_open_film(std::string_view source);
 void label_with_film(const std::filesystem::path& cache_file, std::string_view source);
 bool is_labelled_with_film(const std::filesystem::path& cache_file);
 
-// Picks the files whose film has gone from its place and is one of the hidden ones now, or lies in a hidden
-// folder. Those are read when the first film has gone, for 3 seconds at most. mpv's logs hide the former
-// names from then on.
+// Whether such a film has moved since, and is hidden where it lies now: for what is still being made of it.
+bool is_hidden_after_move(std::string_view source);
+
+// Picks the files whose film has gone from its place, where another may lie by now, and is one of the hidden
+// ones, or lies in a hidden folder. Those are read when the first film has gone, for 3 seconds at most. mpv's
+// logs hide the former names from then on.
 //
 // A list or folder that has gone may have held any of them. Likewise any film may be hidden now if that was
 // too short, or if only some folders are not hidden. All this holds for what has left its disk: where that is

@@ -137,6 +137,28 @@ TEST_F(Forgetting, AFilmIsFoundWhereItWasMoved) {
     EXPECT_EQ(files_naming(kept), 0);
 }
 
+TEST_F(Forgetting, AFilmIsFoundWhereAnotherOneHasItsNameNow) {
+    namespace fs = std::filesystem;
+    fs::create_directory(folder / "hidden");
+    fs::rename(gone, folder / "hidden/a.mkv");
+    write("films/a.mkv", Bytes(3));
+    write("new.mkv", Bytes(4));
+    fs::rename(folder / "new.mkv", kept);  // changed, as editors do: nobody has hidden the former one
+    EXPECT_EQ(media.forget_private({.paths = {folder / "hidden"}}), 1U);
+    EXPECT_EQ(files_naming(gone), 0);
+    EXPECT_EQ(files_naming(kept), 5);
+}
+
+TEST_F(Forgetting, NothingIsKeptOfAFilmThatIsHiddenElsewhereWhileThatIsMade) {
+    std::filesystem::create_directory(folder / "hidden");
+    const auto began = media.store.generation();
+    std::filesystem::rename(gone, folder / "hidden/a.mkv");
+    set_private_media({.paths = {folder / "hidden"}});
+    media.forget_private(private_media());
+    EXPECT_EQ(media.posters.store("late", gone, "jpeg", PosterOrigin::chosen, began), false);
+    EXPECT_EQ(files_naming(gone), 0);
+}
+
 TEST_F(Forgetting, AFilmIsFoundThoughItHasChangedOrLeftItsFolderBehind) {
     namespace fs = std::filesystem;
     const std::string arriving = remember("c.mkv.part");
