@@ -147,9 +147,11 @@ TEST_F(StubbornRenderer, GetsNothingForAFilmThatAnotherWindowLoadsWhileOursOpens
         return test::http_answer(200, std::string("<e>") + (questions < 4 ? "" : playing) + film + "</e>");
     });
     EXPECT_TRUE(net::block_on(load_film(session, loads, 65)));
-    EXPECT_TRUE(net::block_on(pause->result()).value());
+    EXPECT_EQ(net::block_on(pause->result()).value().error().message(), "the renderer has another film");
+    for (const char* action : {"play", "pause", "seek"})
+        EXPECT_FALSE(net::block_on(control_renderer(session, action, 400)));
     EXPECT_TRUE(device.requests().back().contains("#GetPositionInfo"));
-    EXPECT_TRUE(session->status.get().is_taken_over);
+    EXPECT_EQ(session->status.get().position, 65);
 }
 
 // The other window has stopped it, so it refuses at first.
@@ -167,7 +169,8 @@ TEST_F(StubbornRenderer, IsNotPausedInAFilmThatAnotherWindowLoadsWhileItRefuses)
             status.accept_load();
         });
         net::block_on(poll_into_status(session));
-        EXPECT_FALSE(net::block_on(control_renderer(session, "pause", {})));
+        const auto paused = net::block_on(control_renderer(session, "pause", {}));
+        EXPECT_EQ(paused.error().message() == "the renderer has another film", afterwards != stopped);
         EXPECT_EQ(pauses, 1);
     }
 }

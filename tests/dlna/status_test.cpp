@@ -128,13 +128,31 @@ TEST_F(RendererStatus, AFilmThatIsStoppedWhileItOpensIsNotWaitedFor) {
     EXPECT_EQ(status.position, 200);
 }
 
-// That may have ended.
-TEST_F(RendererStatus, AStoppedFilmOfUnknownLengthIsNotSentBackToItsPlace) {
-    for (const double duration : {0, 100}) {
-        for (const char* state : {"PLAYING", "STOPPED"}) poll(state, 40, duration);
+TEST_F(RendererStatus, AStoppedFilmIsSentBackToItsPlaceUnlessItMayHaveEndedThere) {
+    const auto is_sent_back = [&](double duration) {
+        EXPECT_EQ(poll("STOPPED", 0, duration), "stopped");
         status.reopen(start);
-        EXPECT_EQ(status.apply({status.revision, {"PLAYING"}, {1, duration}, start}), duration > 0);
+        EXPECT_FALSE(status.apply({status.revision, {"PLAYING"}, {0, duration}, start}));  // not open yet
+        return status.apply({status.revision, {"PLAYING"}, {1, duration}, start});
+    };
+    status.begin_load(film(200), "u", 0);
+    status.accept_load();
+    EXPECT_TRUE(is_sent_back(600));  // it has never played
+    EXPECT_EQ(status.position, 200);
+    status.begin_load(film(0), "u", 0);
+    status.accept_load();
+    poll("PLAYING", 240);
+    EXPECT_FALSE(is_sent_back(0));
+
+    // Of 600 seconds an incomplete copy has 11.
+    status.begin_load(film(0), "u", 600);
+    status.accept_load();
+    for (const bool is_first : {true, false, false}) {
+        poll("PLAYING", is_first ? 10 : 11, 600);
+        EXPECT_EQ(is_sent_back(600), is_first);
     }
+    poll("PLAYING", 300, 600);
+    EXPECT_TRUE(is_sent_back(600));
 }
 
 TEST_F(RendererStatus, AFilmThatSomebodyElseLoadsStopsOurs) {
@@ -149,6 +167,7 @@ TEST_F(RendererStatus, AFilmThatSomebodyElseLoadsStopsOurs) {
     EXPECT_EQ(plays("", 41), "playing");
     EXPECT_EQ(plays("theirs", 5), "stopped");
     EXPECT_EQ(status.position, 41);
+    EXPECT_EQ(plays("", 0), "stopped");  // theirs is gone as well
     EXPECT_TRUE(status.is_taken_over);
     status.begin_load(film(41), "ours", 0);
     EXPECT_FALSE(status.is_taken_over);

@@ -1,6 +1,7 @@
 #include "src/dlna/renderer/renderer.h"
 
 #include "base/numbers.h"
+#include "base/text.h"
 #include "src/dlna/renderer/media_types.h"
 
 namespace qv::dlna {
@@ -52,6 +53,12 @@ Task<Result<unsigned>> ask_volume(DeviceClient client, SoapAction action) {
 }
 
 }  // namespace
+
+bool TransportInfo::is_open() const {
+    return is_one_of(state, "PLAYING", "PAUSED_PLAYBACK", "PAUSED_RECORDING");
+}
+
+bool TransportInfo::is_idle() const { return is_one_of(state, "STOPPED", "NO_MEDIA_PRESENT"); }
 
 Renderer::Renderer(DeviceClient client, std::string control_url, std::optional<std::string> rendering_url)
     : client_(std::move(client)),

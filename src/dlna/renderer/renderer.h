@@ -16,6 +16,9 @@ namespace qv::dlna {
 struct TransportInfo {
     std::string state;    // "PLAYING", "STOPPED" …
     bool failed = false;  // ERROR_OCCURRED
+
+    bool is_open() const;  // it plays a film, or holds it paused
+    bool is_idle() const;
 };
 
 struct PositionInfo {

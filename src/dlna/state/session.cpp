@@ -167,7 +167,7 @@ Task<Result<>> play_or_pause(SharedSession session, bool plays) {
         // Another window may have stopped it to load a film, which must not be paused.
         if (poll && session->status.with([&](DlnaStatus& status) { return status.follow_film(*poll); }))
             co_return sent;
-        if (poll && !plays && poll->transport.state == "STOPPED") co_return sent;
+        if (poll && !plays && poll->transport.is_idle()) co_return sent;
         if (poll && poll->transport.state == (plays ? "PLAYING" : "PAUSED_PLAYBACK")) co_return Result<>();
         if (!is_first) co_return sent;
     }
@@ -189,16 +189,20 @@ FilmControl take_control(DlnaStatus& status, std::string action, double position
             .is_early = film != status.film || status.state == "loading" || status.is_opening(net::now())};
 }
 
-// Not once the next film or a later control of its kind has taken its place, nor if another window has loaded
-// a film while this waited for its own.
+// Not once the next film or a later control of its kind has taken its place.
 bool is_wanted(const SharedSession& session, const FilmControl& control) {
     if (session->has_ended) return false;
     const DlnaStatus status = session->status.get();
-    if (control.is_early && status.is_taken_over) return false;
     const SharedFilm& film = control.wish->film;
     if (control.action == "seek") return status.film == film && status.sought.lock() == control.wish;
     // If the film has failed to come, the one before plays on.
     return status.film->number <= film->number && status.played.lock() == control.wish;
+}
+
+// The film is gone as soon as another window has loaded one.
+Result<> check_film(const SharedSession& session) {
+    if (session->status.get().is_taken_over) return fail("the renderer has another film");
+    return {};
 }
 
 Task<Result<>> control_film(SharedSession session, FilmControl control) {
@@ -208,10 +212,12 @@ Task<Result<>> control_film(SharedSession session, FilmControl control) {
     if (control.action == "seek") co_await wait_while_opening(session, is_still_wanted);
     if (session->has_ended) co_return fail("not connected");
     if (!is_still_wanted()) co_return Result<>();
+    QV_CO_TRY(check_film(session));
 
     if (control.action == "play")
         session->status.with([](DlnaStatus& status) { status.reopen(net::time_after(seekable_timeout)); });
     const auto sent = co_await send_control(session, control.action, control.wish->position);
+    QV_CO_TRY(check_film(session));
     // A film that was loaded plays by itself, and some renderers refuse to be told.
     if (!sent && !(control.is_early && control.action == "play")) co_return sent;
     session->status.with([&](DlnaStatus& status) {
@@ -230,8 +236,8 @@ Task<> wait_while_busy(Renderer renderer, LoadTicket ticket, std::chrono::millis
     for (const auto deadline = net::time_after(timeout); net::now() < deadline && ticket.check();) {
         const auto info = co_await renderer.transport_info();
         if (!info) co_return;
-        const bool plays = is_one_of(info->state, "PLAYING", "PAUSED_PLAYBACK");
-        if (info->state != "TRANSITIONING" && !(plays && with == Busy::opening_or_playing)) co_return;
+        if (info->state != "TRANSITIONING" && !(info->is_open() && with == Busy::opening_or_playing))
+            co_return;
         co_await net::sleep_for(busy_poll_interval);
     }
 }

@@ -27,12 +27,12 @@ bool is_near_end(double position, double duration) {
            position >= duration - std::clamp(duration / 4, min_end_margin_seconds, max_end_margin_seconds);
 }
 
-// Whether a poll tells of the next film by now. The place of the former one stands still.
-bool is_next(const Poll& poll, const PositionInfo& former) {
+// Whether a poll tells of the film that the renderer was to open. What it told before stands still.
+bool tells_anew(const Poll& poll, const PositionInfo& before) {
     const PositionInfo& told = poll.position;
-    if (!is_one_of(poll.transport.state, "PLAYING", "PAUSED_PLAYBACK")) return false;
-    if (told.duration > 0 && told.duration != former.duration) return true;
-    return told.position > 0.0 && told.position != former.position;
+    if (!poll.transport.is_open()) return false;
+    if (told.duration > 0 && told.duration != before.duration) return true;
+    return told.position > 0.0 && told.position != before.position;
 }
 
 }  // namespace
@@ -74,11 +74,12 @@ void DlnaStatus::begin_load(SharedFilm loaded, std::string url, double known_dur
     told_before_opening.reset();
     loaded_url = std::move(url);
     names_loaded_url = is_taken_over = false;
+    sent_back_to.reset();
     duration = known_duration;
     note_seek(film->start);
     last_told = {};
     awaits_first_play = true;
-    idle_polls = 0;
+    idle_polls_left = max_idle_polls;
     unanswered_time = {};
 }
 
@@ -94,8 +95,11 @@ void DlnaStatus::fail_load() {
 }
 
 void DlnaStatus::reopen(net::Clock::time_point deadline) {
-    // One of unknown length may have ended.
-    if (state != "stopped" || is_taken_over || duration == 0) return;
+    if (state != "stopped") return;
+    // Where it has played, it may have ended instead: of unknown length, or where it only stops again.
+    const bool stops_again = sent_back_to && std::abs(position - *sent_back_to) < min_end_margin_seconds;
+    if (measured_at && (duration == 0 || stops_again)) return;
+    sent_back_to = position;
     told_before_opening = last_told;
     opening_deadline = deadline;
     note_seek(position);
@@ -136,12 +140,11 @@ bool DlnaStatus::apply(const Poll& poll) {
 }
 
 bool DlnaStatus::follow_film(const Poll& poll) {
-    const std::string& reported = poll.transport.state;
-    if (is_one_of(reported, "PLAYING", "PAUSED_PLAYBACK", "PAUSED_RECORDING")) awaits_first_play = false;
-    if (reported == "TRANSITIONING") idle_polls = max_idle_polls - max_idle_polls_when_awake;
+    if (poll.transport.is_open()) awaits_first_play = false;
+    if (poll.transport.state == "TRANSITIONING") idle_polls_left = max_idle_polls_when_awake;
     const std::string& url = poll.position.url;
     names_loaded_url = names_loaded_url || (!url.empty() && url == loaded_url);
-    is_taken_over = names_loaded_url && !url.empty() && url != loaded_url;
+    if (!url.empty()) is_taken_over = names_loaded_url && url != loaded_url;
     return is_taken_over;
 }
 
@@ -149,14 +152,15 @@ void DlnaStatus::apply_transport(const Poll& poll) {
     const std::string& reported = poll.transport.state;
     if (follow_film(poll)) return set_state("stopped");
     if (poll.transport.failed) return set_state("error");
-    const bool is_idle = is_one_of(reported, "STOPPED", "NO_MEDIA_PRESENT");
-    if (is_idle) ++idle_polls;
-    if (is_one_of(reported, "PLAYING", "PAUSED_PLAYBACK", "PAUSED_RECORDING")) {
+    const bool is_idle = poll.transport.is_idle();
+    if (is_idle && idle_polls_left > 0) --idle_polls_left;
+    if (poll.transport.is_open()) {
         set_state(reported == "PLAYING" ? "playing" : "paused");
         if (shows_loaded_film(poll)) apply_position(poll);
     } else if (reported == "TRANSITIONING" && !awaits_first_play) {
         set_state("buffering");
-    } else if (is_idle && (!awaits_first_play || (idle_polls >= max_idle_polls && state != "error"))) {
+    } else if (is_idle && (!awaits_first_play || (idle_polls_left == 0 && state != "error"))) {
+        last_told = poll.position;
         set_state(is_near_end(position, duration) ? "ended" : "stopped");
     }
 }
@@ -176,7 +180,7 @@ void DlnaStatus::apply_position(const Poll& poll) {
 void DlnaStatus::follow_opening(const Poll& poll) {
     follow_film(poll);
     shows_loaded_film(poll);
-    const bool is_stopped = poll.transport.state == "STOPPED" && !awaits_first_play;
+    const bool is_stopped = poll.transport.is_idle() && !awaits_first_play;
     if (poll.transport.failed || is_stopped) opening_deadline = poll.measured_at;
 }
 
@@ -184,7 +188,7 @@ bool DlnaStatus::shows_loaded_film(const Poll& poll) {
     if (poll.transport.state == "PAUSED_PLAYBACK") {
         opening_deadline = std::min(opening_deadline, poll.measured_at + max_paused_opening);
     }
-    if (told_before_opening && is_next(poll, *told_before_opening)) told_before_opening.reset();
+    if (told_before_opening && tells_anew(poll, *told_before_opening)) told_before_opening.reset();
     return !told_before_opening;
 }
 

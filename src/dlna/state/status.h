@@ -55,13 +55,15 @@ struct Wish {
 };
 
 struct DlnaStatus {
-    // "connecting", "loading", "buffering", "playing", "paused", "stopped", "ended" or "error"
+    // "connecting", "loading", "buffering", "playing", "paused", "stopped", "ended" or "error". Near its
+    // known end a film has ended; elsewhere it was stopped, or somebody has loaded another.
     std::string state = "connecting";
     std::optional<std::string> error;  // "load_failed"
     double position = 0;               // the last one measured while it played: a stopped renderer reports 0
-    std::optional<net::Clock::time_point> measured_at;
+    std::optional<net::Clock::time_point> measured_at;  // none while the position is only asked for
+    std::optional<double> sent_back_to;                 // where the last Play of the stopped film was to lead
     double duration = 0;
-    PositionInfo last_told;  // by a poll: some details count only when two in a row tell them
+    PositionInfo last_told;  // of the film, by a poll: some details count only when two in a row tell them
     double volume = 1;
     bool volume_known = false;
     bool muted = false;
@@ -76,10 +78,10 @@ struct DlnaStatus {
     std::optional<PositionInfo> told_before_opening;
     net::Clock::time_point opening_deadline;  // then it may have opened the film, and just not tell
     bool awaits_first_play = false;           // STOPPED is not yet the end …
-    unsigned idle_polls = 0;                  // … until so many have said so
+    unsigned idle_polls_left = 0;             // … until so many more have said so
     std::string loaded_url;
     bool names_loaded_url = false;           // only then does another address tell of another film
-    bool is_taken_over = false;              // it plays what somebody else has loaded
+    bool is_taken_over = false;              // it has what somebody else has loaded: this film is gone
     net::Clock::duration unanswered_time{};  // that the last polls have taken, all without an answer
 
     std::shared_ptr<const FilmLoad> expect_film(std::uint64_t number, double start);
@@ -91,15 +93,15 @@ struct DlnaStatus {
     void accept_load();
     void fail_load();
 
-    // For a Play: a film that was stopped begins anew, and is sent back to its place once it is open.
+    // For a Play: a film that was stopped begins anew, and is sent back to its place once it is open. Where
+    // that has only led to the next stop, as at the end of an incomplete copy, it stays at its beginning.
     void reopen(net::Clock::time_point deadline);
     void note_state(std::string requested, net::Clock::time_point now);
     void note_seek(double target);
     // Returns whether the renderer has opened the film only now, and swallowed the seek to `position`.
     bool apply(const Poll& poll);
 
-    // Notes how far the renderer is with the film, and returns whether it plays what somebody else has
-    // loaded.
+    // Notes how far the renderer is with the film, and returns whether the film is gone.
     bool follow_film(const Poll& poll);
     // For a load or a seek that waits for the film: whether the renderer has opened it yet, or somebody has
     // loaded another or stopped it.
