@@ -139,9 +139,7 @@ const noFilm = {
     delay: undefined,  // why it waits before that
     hasEnded: true,  // mpv has left it …
     end: undefined,  // … for this reason
-    second: undefined,  // its "time-pos", as mpv has told it last …
-    toldAt: undefined,  // … at this time
-    fellFrom: undefined,  // the one before, if mpv went back from there by itself
+    second: undefined,  // its "time-pos", as mpv has told it last
     place: undefined,  // how far the viewer has come in it …
     lastPlace: undefined,  // … which stands here once a jump was taken back to there
     returnedTo: undefined,  // where it went on from, if the viewer had left it for another film
@@ -342,7 +340,7 @@ function openWithFilm(sources) {
     // counts as that.
     const { eof } = JSON.parse(property("demuxer-cache-state") ?? "{}");
     const isNearEnd = eof && property("pause", "flag") && property("time-remaining", "double") < 3;
-    const isOver = isAtEnd || standsAtEnd() || isNearEnd;
+    const isOver = standsAtEnd() || isNearEnd;
     const plays = (isSame || isItsFile) && staysOpen && !isOver && !film.hasEnded;
     const areForFilm = films.length === 0 && subtitles.length > 0 && !film.hasEnded;
     if (!plays && !areForFilm) return openAtOnce(sources);
@@ -452,23 +450,22 @@ function reportFault({ error, cause, playlist_entry_id: id }) {
 // mpv stays at the last film's end, and can be asked why it ends (`reportFalseEnd`). It leaves any other one at once
 // (`endFilm`), so `lookAhead` and `stayAtBreak` ask beforehand whether that breaks off.
 
-// mpv does not always report the end behind a jump at it. Behind one past it, it may show the last picture, but tell the
-// time of the last keyframe, and pause there.
+// mpv counts the rate of pictures anew with each jump.
+const hasJumpedPastPictures = () => isFilm() && property("estimated-vf-fps", "double") === null;
+
+// Behind a jump past a film's end mpv pauses without a new picture, but may tell the time of the last keyframe, and that
+// it is not at the end. Where there is sound for more than a minute yet, the viewer has paused.
 function standsAtEnd() {
     if (property("eof-reached", "flag")) return true;
-    const isPastEnd = isFilm() && film.fellFrom >= Math.floor(property("duration", "double"));
-    return isPastEnd && property("pause", "flag") === true && property("time-remaining", "double") < 12;
+    return property("pause", "flag") === true && property("time-remaining", "double") < 60 &&
+        property("seeking", "flag") === false && hasJumpedPastPictures();
 }
 
+// To be called before anything depends on it: mpv reports neither each end behind a jump nor each way back from there.
 function noteEnd() {
-    isAtEnd ||= !hang && standsAtEnd();
-}
-
-// Nor does it report that the viewer has gone back from an end that it has not reported. Right behind a jump to the end
-// it may leave that for a moment.
-function followJump(isSettled = false) {
-    const isReached = property("eof-reached", "flag") === true;
-    if (isReached ? !isAtEnd : isAtEnd && isSettled) onProperty["eof-reached"](isReached);
+    if (hang) return;
+    isAtEnd = standsAtEnd();
+    film.hasJumped = isAtEnd && endsBehindJump();
 }
 
 // What there is to say if a film ends here, or within two seconds, although there is more of it: its server has
@@ -511,7 +508,7 @@ function lookAhead(nextPause = 500) {
     if (secondsLeft === null) return;
     film.breaksOff = secondsLeft < nearEnd && (film.breaksOff || breaksOff());
     const place = property("time-pos", "double");
-    const plays = property("seeking", "flag") === false && property("eof-reached", "flag") === false;  // in this order
+    const plays = property("seeking", "flag") === false && !standsAtEnd();  // in this order
     if (!plays) return;
     film.place = place;
     const hasGoneBack = place > 5 && place < film.returnedTo - 1;  // at the beginning mpv has perhaps yet to go there
@@ -552,6 +549,8 @@ async function reportSilence() {
     report(`${property("path")} plays without sound: ${faults["-14"]}`);
 }
 
+let jumps = 0;  // all that mpv has made
+
 // Where a jump leads to what a link or a disk no longer gives, mpv reads nothing and stands at the film's end. This
 // goes back to where the viewer was. Behind the end of a whole film it still reads the last picture, if only after a
 // moment.
@@ -567,10 +566,11 @@ async function returnFromJump() {
     const staysInside = own.second < duration - 1 || hasYetToGoOn;
     let isIdle = false;
     for (let seconds = 0; !isIdle && seconds < 10; ++seconds) {
+        const jump = jumps;
         await sleep(1000);
         const { idle, "cache-end": end } = JSON.parse(property("demuxer-cache-state") ?? "{}");
-        if (own !== film || own.place !== place || !isAtEnd || idle === undefined || end !== undefined) return;
-        isIdle = idle;
+        if (own !== film || own.place !== place || !standsAtEnd() || idle === undefined || end !== undefined) return;
+        isIdle = idle && jump === jumps;  // between those of a held key it reads nothing, either
     }
     // Behind a whole film without sound it goes on trying, and of music it reads nothing there, either.
     if (!staysInside && (!isIdle || !isFilm())) return;
@@ -585,14 +585,14 @@ async function returnFromJump() {
 function endsBehindJump() {
     const duration = property("duration", "double");
     const isFarAhead = duration - film.place > 20 * property("speed", "double");  // the place is noted twice a second
-    return isFarAhead && haveLinks([film.address]) && isFilm() && property("time-pos", "double") === duration;
+    return isFarAhead && haveLinks([film.address]) && hasJumpedPastPictures();
 }
 
 // mpv takes it for a plain end when a film breaks off, also when it could read its index but none of its frames.
 function reportFalseEnd() {
     if (!property("eof-reached", "flag")) return;
     film.hasStayed = Boolean(film.keepOpen);
-    film.hasJumped = endsBehindJump();
+    noteEnd();
     const path = property("path");
     const isBehindJump = property("stream-pos", "int64") === null;
     if (isBehindJump && reopenFromEnd(path)) return;
@@ -636,9 +636,7 @@ const endedEarly = new Set();  // films that have, though they may be whole
 // "stream-pos" at all of some files.
 function notePlace(second) {
     const goesOn = second === film.second + 1 && !hang && !haveLinks([film.address]);
-    const now = performance.now();
-    film.fellFrom = second < film.second && now - film.toldAt < 200 ? film.second : undefined;  // no viewer is so quick
-    [film.second, film.toldAt] = [second, now];
+    film.second = second;
     if (goesOn && (film.place !== undefined || property("stream-pos", "int64") !== null)) film.place = second;
 }
 
@@ -1232,7 +1230,7 @@ function followArrow(touch = lastTouch) {
 }
 
 function hideArrow() {
-    if (isAtEnd || film.hasEnded || hang) return;
+    if (film.hasEnded || hang || standsAtEnd()) return;
     if (full || !property("cursor-autohide-fs-only", "flag")) ui.pointer(false);
 }
 
@@ -1458,9 +1456,8 @@ const onProperty = {
     "playlist-playing-pos": (place) => place < 0 && leaveSilentFilm(position < 0 ? patience : patienceWithCore),
     "seeking"(isSeeking) {
         followStall();
-        if (isSeeking) return;
-        followJump();
-        setTimeout(followJump, 300, true);
+        const isReached = !hang && standsAtEnd();
+        if (!isSeeking && isReached !== isAtEnd) onProperty["eof-reached"](isReached);
     },
     "paused-for-cache"() {
         followStall();
@@ -1483,6 +1480,7 @@ const onEvent = {
         [film.opens, film.hasEnded] = [false, false];
         nameWindow();  // mpv can show texts again
     },
+    "seek": () => ++jumps,
     "playback-restart": reportSilence,
     "end-file": endFilm,
     "idle"() {

@@ -287,24 +287,45 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsNoPlaceInAFilmThatHasEndedHoweverAKeyIsToldT
 }
 
 // Whether mpv tells its end there differs from time to time.
-TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAFilmWhoseEndWasJumpedPastOnlyIfTheViewerGoesBack) {
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAFilmWhoseEndWasJumpedPastOnlyIfTheViewerGoesOn) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=25:d=100", "-f", "lavfi", "-i", "sine=d=100",
-                      "-c:v", "libx264", "-preset", "ultrafast", "-g", "125", "-sc_threshold", "0",
+                      "-c:v", "libx264", "-preset", "ultrafast", "-g", "500", "-sc_threshold", "0",
                       player.folder / "film.mkv"});
+    enum Way { stays, goes_back, goes_a_little_back, plays };
     for (int i = 0; i < 12; ++i) {
-        const int last = std::array{60, -60, -5}[i % 3];
+        const Way way = std::array{stays, goes_back, goes_a_little_back, plays}[i % 4];
         auto mpv = start({"film.mkv"});
         ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-        for (const int seconds : {60, 60, last}) {
+        for (const int seconds : {60, 60, std::array{60, -60, -5, 60}[way]}) {
             mpv.command({"seek", seconds});
             std::this_thread::sleep_for(std::chrono::milliseconds(700));
         }
         EXPECT_EQ(mpv.property("pause"), Json(true));
+        if (way == plays) {
+            mpv.set("pause", false);
+            EXPECT_TRUE(plays_within(mpv, 82, 99));
+        }
         quit_with_capital_q();
         const auto places = platform::readable_entries(player.folder / "data/mpv-home/watch_later");
-        EXPECT_EQ(places.size(), last < 0 ? 1 : 0) << last;
+        EXPECT_EQ(places.size(), way == stays ? 0 : 1) << way;
         std::filesystem::remove_all(player.folder / "data/mpv-home/watch_later");
     }
+}
+
+// Between its jumps mpv has read nothing there, as where a film breaks off.
+TEST_F(KeptPlaces, OwnInterfaceFindsNoFaultInASilentFilmAtWhoseEndAKeyIsHeld) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=25:d=100", "-c:v", "libx264", "-preset",
+                      "ultrafast", player.folder / "film.mkv"});
+    auto mpv = start({"film.mkv"});
+    ASSERT_TRUE(plays_within(mpv, 2, 50));
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(4);
+    while (std::chrono::steady_clock::now() < end) {
+        mpv.command({"seek", 60});
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    quit_with_capital_q();
+    EXPECT_FALSE(player.text_of("errors").contains("its disk gives no more of it"));
+    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/watch_later"), testing::IsEmpty());
 }
 
 // libmpv quits twice then, and it is a matter of time what it still knows of the film. Without its picture it
