@@ -2,9 +2,13 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <stdlib.h>
 #include <unistd.h>
 
 #include <cstdio>
+#include <filesystem>
+
+#include "tests/support/temporary_folder.h"
 
 namespace qv::test {
 
@@ -22,7 +26,11 @@ void run_in_fresh_process(Test test) {
         ::_exit(result->Failed() ? 1 : 0);
     };
     GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const std::filesystem::path usual = std::filesystem::temp_directory_path();
+    const TemporaryFolder temporary;  // it leaves its fixture's folders behind in here
+    ::setenv("TMPDIR", temporary.path().c_str(), 1);
     EXPECT_EXIT(run_and_exit(), testing::ExitedWithCode(0), "");
+    ::setenv("TMPDIR", usual.c_str(), 1);
 }
 
 }  // namespace qv::test

@@ -32,6 +32,7 @@
 #include "platform/environment.h"
 #include "platform/processes.h"
 #include "platform/program.h"
+#include "tests/support/temporary_folder.h"
 
 namespace qv::test {
 
@@ -73,9 +74,11 @@ inline void rerun_test_in_own_network() {
         GTEST_SKIP() << "no network namespace: " << reason;
     }
     const auto* test = testing::UnitTest::GetInstance()->current_test_info();
+    const TemporaryFolder temporary;  // what is mounted in there, the test itself cannot clear away
     const auto rerun = platform::start_program(with_own_network(
         {.program = platform::program_path().value(),
          .arguments = {fmt::format("--gtest_filter={}.{}", test->test_suite_name(), test->name())},
+         .environment = {{"TMPDIR", temporary.path().native()}},
          .output = platform::Stream::same,
          .errors = platform::Stream::same}));
     EXPECT_EQ(rerun.value().process.wait(), 0) << "the test failed in its own network; see above";
