@@ -36,7 +36,7 @@ namespace fs = std::filesystem;
 
 constexpr std::string_view place_label = "place-in";
 constexpr std::string_view link_label = "place-in-link";
-constexpr std::string_view former_label = "place-before";
+constexpr std::string_view public_place_label = "place-before";
 // A comment to mpv, in place of the last one on a disk that keeps no labels. mpv writes a private place anew,
 // without it.
 constexpr const char* public_mark = "# public\n";
@@ -81,12 +81,12 @@ void add_comment(const fs::path& file, const std::string& line) {
 
 // For delete_private_place.
 void label_with_itself(const fs::path& file) {
-    if (!platform::set_label(file, former_label, read_place(file))) add_comment(file, public_mark);
+    if (!platform::set_label(file, public_place_label, read_place(file))) add_comment(file, public_mark);
 }
 
 // The last one in this file that was not private.
 std::optional<std::string> read_public_place(const fs::path& file) {
-    if (auto label = platform::read_label(file, former_label)) return *std::move(label);
+    if (auto label = platform::read_label(file, public_place_label)) return *std::move(label);
     std::string place = read_place(file);
     return place.contains(public_mark) ? std::optional(std::move(place)) : std::nullopt;
 }
@@ -199,7 +199,7 @@ bool tells_of(const fs::path& file, const media::SourceFilter& filter) {
 
 // mpv leaves an empty file on a full disk, which has no room for the labels of a film either.
 bool is_left_by_full_disk(const fs::path& file) {
-    return platform::read_label(file, former_label) == "" && !platform::read_label(file, link_label) &&
+    return platform::read_label(file, public_place_label) == "" && !platform::read_label(file, link_label) &&
            !media::is_labelled_with_film(file) && read_place(file).empty();
 }
 
@@ -375,7 +375,7 @@ void forget_places(const media::SourceFilter& filter, const media::FileFilter& m
     // knows.
     const auto may_be_allowed = [=](const fs::path& file, const std::string& film) {
         const bool may_be_absent =
-            media::is_on_absent_disk(file) || !platform::read_label(file, former_label);
+            media::is_on_absent_disk(file) || !platform::read_label(file, public_place_label);
         return misses_allowed_folder && may_be_absent && !(is_named && is_named(film));
     };
     const auto forget = [filter, more, may_be_allowed, folders = place_folders().get(),

@@ -3,8 +3,19 @@
 //     files.note_folder(mpv);
 //     files.find("/home/ada/film.mkv", PlaceFiles::Names::with_folders);  // where its place may lie
 //
-// mpv could delete them itself. But its log would name the film, and a key that the viewer has pressed may
-// keep the place anew after that.
+// mpv writes a place when a film is left, and deletes it as it opens the film. It could delete others itself,
+// but its log would name the film, and a key that the viewer has pressed may keep the place anew after that.
+//
+// The name of the file is a hash. What mpv does not know, the player adds as labels (extended attributes), or
+// as comments where the disk keeps none:
+//
+//     place-in       the film, or the list or folder that it was taken from: the viewer may hide it later
+//     place-in-link  the same for a link, which may carry a password: hashes alone
+//     place-before   the last place here that was not private: a private window may write its own over it.
+//                    The comment "# public" says the same of the whole file
+//
+// While everything is private, a place from before lies beside the file, under the ending ".before". mpv
+// finds a copy of it there, and the player brings it back when the film has ended.
 #pragma once
 
 #include <chrono>
@@ -34,37 +45,36 @@ bool delete_place(const std::filesystem::path& file);
 // Where mpv has kept a place without a time, adds it.
 void add_missing_time(const std::filesystem::path& file, double time);
 
-// mpv deletes a place as it opens the film. One from before everything became private for a while is set
-// aside meanwhile, or still is where mpv hangs in another player …
+// Sets a place aside under ".before", and leaves a copy for mpv. If there is one already, that alone counts.
 void set_place_aside(const std::filesystem::path& file);
-// Whether there is one, and what mpv finds is a copy of it, a private place or none.
-bool counts_aside(const std::filesystem::path& file);
-// Whether mpv has written one that no public window has labelled as its own. Not in this moment: such a
-// window may be about to.
-bool is_unlabelled_place(const std::filesystem::path& file);
-// … with a copy where mpv finds it. Other windows need one as well: mpv begins a folder with the first film
-// that has a place.
+// Puts the copy where mpv finds it, unless there is a place: other windows need it, too, since mpv begins a
+// folder with the first film that has one.
 void show_place_aside(const std::filesystem::path& file);
-// For a public place where another window has the film open as a private one: on a disk without labels, only
-// a copy outlasts what that keeps.
+// The same for a place that is not private, while another window has the film open as a private one. Does
+// nothing where the disk keeps labels: they outlast what that window writes.
 void copy_marked_place_aside(const std::filesystem::path& file);
-// Where everything becomes private only while the film plays, its place from before has gone by then. So it
-// is read as the film is opened …
+// Whether a place is set aside, and what mpv finds is a copy of it, a private place or none.
+bool counts_aside(const std::filesystem::path& file);
+// Whether mpv has written a place that no window has labelled as public. Not in this moment: one may be about
+// to.
+bool is_unlabelled_place(const std::filesystem::path& file);
+// When the film has ended: what is set aside comes back. It goes instead if the film is hidden now, or was
+// public again, since a new place counts then, or none. After a crash, or where mpv hangs in the film and the
+// viewer opens it anew, `film` is empty: nobody knows it, and forget_places will judge.
+void bring_place_back(const std::filesystem::path& file, const std::string& film, bool is_private);
+
+// Everything may become private only while the film plays, when mpv has deleted its place. So the player
+// reads that as it opens the film, and sets it aside then. That of a film that is hidden itself goes.
 struct FormerPlace {
     std::filesystem::path file;
     std::string content;
     std::filesystem::file_time_type modified;
 };
 std::optional<FormerPlace> read_former_place(const std::filesystem::path& file);
-// … and written at its end to where it would have been set aside. That of a film that is hidden now goes.
 void set_former_place_aside(const FormerPlace& place, const std::string& film);
-// … and comes back when the film has ended, unless the film is hidden now, or was public again: then a new
-// one counts, or none. After a crash `film` is empty: nobody knows it, and forget_places will judge. So it is
-// where mpv hangs in the film and the viewer opens it anew.
-void bring_place_back(const std::filesystem::path& file, const std::string& film, bool is_private);
-// Another window may have kept a place there that is not private, and this one another behind it. So the file
-// also has each of the former kind as a label, and gets that back instead, unless the film is hidden now.
-// False where the private one stays.
+
+// Deletes what a private window has kept. The file gets back the last place that was not private, unless the
+// film is hidden now. False where the private one stays.
 bool delete_private_place(const std::filesystem::path& file, const std::string& film);
 
 // Keeps with a place what it is of: the name of its file does not tell. Does nothing where there is no place.
