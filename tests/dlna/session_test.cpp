@@ -278,6 +278,23 @@ TEST_F(StubbornRenderer, MayRefuseWhatItDoesAlreadyAndForAMoment) {
     }
 }
 
+TEST_F(StubbornRenderer, MayRefuseAPauseForAsLongAsItOpensTheFilm) {
+    int pauses = 0;
+    device.answer_with("/av", [&](const std::string& request) {
+        if (request.contains("#Pause") && ++pauses < 5)
+            return test::http_answer(500, "<e><errorCode>701</errorCode></e>");
+        return test::http_answer(200, "<e><CurrentTransportState>TRANSITIONING</CurrentTransportState></e>");
+    });
+    session->status.with([](DlnaStatus& status) {
+        status.begin_load(std::make_shared<Film>(), "", 0);
+        status.told_before_opening.emplace();
+        status.opening_deadline = net::time_after(std::chrono::seconds(60));
+        status.accept_load();
+    });
+    EXPECT_TRUE(net::block_on(control_renderer(session, "pause", {})));
+    EXPECT_EQ(pauses, 5);
+}
+
 // It always says that it plays the first second.
 struct ConnectedRenderer : testing::Test {
     ConnectedRenderer() {

@@ -153,6 +153,15 @@ TEST_F(RendererStatus, AStoppedFilmIsSentBackToItsPlaceUnlessItMayHaveEndedThere
     }
     poll("PLAYING", 300, 600);
     EXPECT_TRUE(is_sent_back(600));
+    // Whoever comes back to a place that it has played on from does not stand at its end.
+    poll("PLAYING", 310, 600);
+    status.note_seek(301);
+    EXPECT_TRUE(is_sent_back(600));
+    // It is cast from behind its end, too.
+    status.begin_load(film(100), "u", 600);
+    status.accept_load();
+    EXPECT_TRUE(is_sent_back(600));
+    EXPECT_FALSE(is_sent_back(600));
 }
 
 TEST_F(RendererStatus, AFilmThatSomebodyElseLoadsStopsOurs) {

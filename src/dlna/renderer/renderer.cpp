@@ -41,6 +41,7 @@ Task<Result<PositionInfo>> ask_position(DeviceClient client, SoapAction action) 
     const auto time = [&](std::string_view name) { return parse_upnp_time(answer.value(name).value_or("")); };
     PositionInfo info{time("RelTime"), time("TrackDuration").value_or(0),
                       answer.value("TrackURI").value_or("")};
+    if (info.url == "NOT_IMPLEMENTED") info.url.clear();
     if (!info.position) info.position = time("AbsTime");
     co_return info;
 }

@@ -155,8 +155,9 @@ struct FilmControl {
     bool is_early = false;  // the film was still being opened
 };
 
-// A renderer may refuse to be told what it does already, or for a moment after the control before.
-Task<Result<>> play_or_pause(SharedSession session, bool plays) {
+// A renderer may refuse to be told what it does already, for a moment after the control before, or while it
+// opens the film.
+Task<Result<>> play_or_pause(SharedSession session, bool plays, std::function<bool()> is_wanted) {
     const Renderer& renderer = session->renderer;
     for (bool is_first = true;; is_first = false) {
         auto control = plays ? renderer.play() : renderer.pause();
@@ -169,13 +170,11 @@ Task<Result<>> play_or_pause(SharedSession session, bool plays) {
             co_return sent;
         if (poll && !plays && poll->transport.is_idle()) co_return sent;
         if (poll && poll->transport.state == (plays ? "PLAYING" : "PAUSED_PLAYBACK")) co_return Result<>();
-        if (!is_first) co_return sent;
+        const bool still_opens =
+            poll && poll->transport.state == "TRANSITIONING" && session->status.get().is_opening(net::now());
+        if (!is_wanted()) co_return Result<>();
+        if (!is_first && !still_opens) co_return sent;
     }
-}
-
-Task<Result<>> send_control(SharedSession session, std::string action, double position) {
-    if (action == "seek") co_return co_await session->renderer.seek_renderer(position);
-    co_return co_await play_or_pause(std::move(session), action == "play");
 }
 
 // From the call on, so that it is for the film of that moment.
@@ -216,7 +215,10 @@ Task<Result<>> control_film(SharedSession session, FilmControl control) {
 
     if (control.action == "play")
         session->status.with([](DlnaStatus& status) { status.reopen(net::time_after(seekable_timeout)); });
-    const auto sent = co_await send_control(session, control.action, control.wish->position);
+    auto sending = control.action == "seek"
+                       ? session->renderer.seek_renderer(control.wish->position)
+                       : play_or_pause(session, control.action == "play", is_still_wanted);
+    const auto sent = co_await std::move(sending);
     QV_CO_TRY(check_film(session));
     // A film that was loaded plays by itself, and some renderers refuse to be told.
     if (!sent && !(control.is_early && control.action == "play")) co_return sent;

@@ -98,7 +98,7 @@ void DlnaStatus::reopen(net::Clock::time_point deadline) {
     if (state != "stopped") return;
     // Where it has played, it may have ended instead: of unknown length, or where it only stops again.
     const bool stops_again = sent_back_to && std::abs(position - *sent_back_to) < min_end_margin_seconds;
-    if (measured_at && (duration == 0 || stops_again)) return;
+    if (stops_again || (measured_at && duration == 0)) return;
     sent_back_to = position;
     told_before_opening = last_told;
     opening_deadline = deadline;
@@ -175,6 +175,7 @@ void DlnaStatus::apply_position(const Poll& poll) {
         position = *told.position;
         measured_at = poll.measured_at;
     }
+    if (sent_back_to && position > *sent_back_to + min_end_margin_seconds) sent_back_to.reset();
 }
 
 void DlnaStatus::follow_opening(const Poll& poll) {
