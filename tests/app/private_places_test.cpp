@@ -278,17 +278,7 @@ TEST_F(PrivatePlaces, KeepsThePlaceOfAPublicWindowWhereAPrivateOneIsLeftLaterOnA
     first.join();
     EXPECT_EQ(platform::readable_entries(places).size(), 1);
     EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1\n");
-
-    player.write("allowed/film.mkv", player.text_of("film.mkv"));
-    run(open + "await play('allowed/film.mkv');");
-    run(open + "mpv.setProperty('pause', true);");
-    EXPECT_EQ(platform::readable_entries(places).size(), 2);
-    run("const allowed = '" + (player.folder / "allowed").native() + R"(';
-        mpv.init([["watch-later-directory", "~~/places"]], []);
-        mpv.setPrivatePaths([], false, [allowed], false, "");
-        await mpv.forgetPrivateThumbs();)");
-    EXPECT_THAT(kept_places(), HasSubstr("allowed/film.mkv"));
-    EXPECT_EQ(platform::readable_entries(places).size(), 1);
+    EXPECT_THAT(kept_places(), testing::Not(HasSubstr("film.mkv")));
 }
 
 // Another window plays an episode that has a place from before everything was private there.

@@ -221,7 +221,7 @@ bool is_labelled_with_film(const fs::path& cache_file) { return !film_of(cache_f
 bool is_hidden_after_move(std::string_view source) {
     const Film film = known_film(source);
     HiddenMarks marks(private_media());
-    return !film.path.empty() && is_hidden_now(film, marks);
+    return !film.path.empty() && has_gone(film.path) && is_hidden_now(film, marks);
 }
 
 FileFilter files_of_moved_films(PrivateMediaList hidden) {

@@ -29,7 +29,8 @@ void note_open_film(std::string_view source);
 void label_with_film(const std::filesystem::path& cache_file, std::string_view source);
 bool is_labelled_with_film(const std::filesystem::path& cache_file);
 
-// Whether such a film has moved since, and is hidden where it lies now: for what is still being made of it.
+// Whether such a film has gone from its place since, and is hidden where it lies now: for what is still being
+// made of it. Where another film has its name by now, that may be what something is made of.
 bool is_hidden_after_move(std::string_view source);
 
 // Picks the files whose film has gone from its place, where another may lie by now, and is one of the hidden

@@ -91,20 +91,19 @@ std::optional<std::string> read_public_place(const fs::path& file) {
     return place.contains(public_mark) ? std::optional(std::move(place)) : std::nullopt;
 }
 
-// What a place is of. A disk that keeps no labels has this in comments, too.
-std::string comment(std::string_view name) { return fmt::format("# {}: ", name); }
+// These hashes name nothing, and so may stand in a comment where the disk keeps no labels.
+constexpr std::string_view link_comment = "# place-in-link: ";
 
-void set_place_label(const fs::path& file, std::string_view name, const std::string& label) {
-    const bool is_one_line = label.find('\n') == label.npos;  // mpv would obey the others
-    if (!platform::set_label(file, name, label) && is_one_line)
-        add_comment(file, comment(name) + label + '\n');
+void label_with_link(const fs::path& file, const std::string& marks) {
+    if (!platform::set_label(file, link_label, marks))
+        add_comment(file, fmt::format("{}{}\n", link_comment, marks));
 }
 
-std::optional<std::string> read_place_label(const fs::path& file, std::string_view name) {
-    if (auto label = platform::read_label(file, name)) return *std::move(label);
+std::optional<std::string> read_link_marks(const fs::path& file) {
+    if (auto label = platform::read_label(file, link_label)) return *std::move(label);
     const std::string place = read_place(file);
     for (const std::string_view line : split(place, '\n'))
-        if (line.starts_with(comment(name))) return std::string(line.substr(comment(name).size()));
+        if (line.starts_with(link_comment)) return std::string(line.substr(link_comment.size()));
     return std::nullopt;
 }
 
@@ -155,7 +154,7 @@ void take_up_last_place(const std::string& film, const fs::path& file) {
     std::error_code missing;  // counts as the oldest
     for (const platform::FolderEntry& entry : platform::readable_entries(file.parent_path())) {
         if (entry.path == file || !is_place_file(entry.path.stem())) continue;
-        const auto other = read_place_label(entry.path, place_label);
+        const auto other = platform::read_label(entry.path, place_label);
         if (!other || media::streamed_torrent_file(*other) != media::streamed_torrent_file(film)) continue;
         const bool is_newer = fs::last_write_time(entry.path, missing) > fs::last_write_time(file, missing);
         if (!is_newer || !platform::rename_path(entry.path, file)) delete_place(entry.path);
@@ -351,11 +350,9 @@ bool delete_private_place(const fs::path& file, const std::string& film) {
 void label_place(const fs::path& file, const std::string& film) {
     if (!platform::path_exists(file)) return;
     if (is_address(film) && media::classify_media_source(film) == media::MediaSourceKind::link)
-        set_place_label(file, link_label, link_marks(film));
-    if (!may_name_link(film)) {
-        set_place_label(file, place_label, film);
+        label_with_link(file, link_marks(film));
+    if (!may_name_link(film) && platform::set_label(file, place_label, film))
         media::label_with_film(file, film);
-    }
     label_with_itself(file);
 }
 
@@ -371,12 +368,9 @@ void forget_places(const media::SourceFilter& filter, const media::FileFilter& m
     const bool misses_allowed_folder = std::ranges::any_of(
         std::exchange(named.allowed, {}), [](const std::string& folder) { return media::has_gone(folder); });
     const auto is_named = media::forgotten_source_filter(std::move(named));
-    // What lies on an absent disk may lie in an allowed folder that is a link there. Without labels nobody
-    // knows.
+    // What lies on an absent disk may lie in an allowed folder that is a link there.
     const auto may_be_allowed = [=](const fs::path& file, const std::string& film) {
-        const bool may_be_absent =
-            media::is_on_absent_disk(file) || !platform::read_label(file, public_place_label);
-        return misses_allowed_folder && may_be_absent && !(is_named && is_named(film));
+        return misses_allowed_folder && media::is_on_absent_disk(file) && !(is_named && is_named(film));
     };
     const auto forget = [filter, more, may_be_allowed, folders = place_folders().get(),
                          links = marks_of_hidden_links()] {
@@ -386,11 +380,11 @@ void forget_places(const media::SourceFilter& filter, const media::FileFilter& m
             for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
                 if (!is_place_file(entry.path.stem())) continue;
                 if (is_left_by_full_disk(entry.path) && delete_place(entry.path)) continue;
-                const auto marks = read_place_label(entry.path, link_label);
+                const auto marks = read_link_marks(entry.path);
                 const auto is_marked = [&](const std::string& link) { return marks->contains(link); };
                 if (marks && (hides_all_links || std::ranges::any_of(links, is_marked)))
                     delete_place(entry.path);
-                const auto film = read_place_label(entry.path, place_label);
+                const auto film = platform::read_label(entry.path, place_label);
                 if (!film && !marks) unlabelled.push_back(entry.path);
                 if (!film) continue;
                 if (!filter(*film) || may_be_allowed(entry.path, *film)) {

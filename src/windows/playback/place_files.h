@@ -6,8 +6,8 @@
 // mpv writes a place when a film is left, and deletes it as it opens the film. It could delete others itself,
 // but its log would name the film, and a key that the viewer has pressed may keep the place anew after that.
 //
-// The name of the file is a hash. What mpv does not know, the player adds as labels (extended attributes), or
-// as comments where the disk keeps none:
+// The name of the file is a hash. What mpv does not know, the player adds as labels (extended attributes).
+// Where the disk keeps none, comments in the file stand for all but the first, which would name the film:
 //
 //     place-in       the film, or the list or folder that it was taken from: the viewer may hide it later
 //     place-in-link  the same for a link, which may carry a password: hashes alone
