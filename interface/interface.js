@@ -454,11 +454,14 @@ function reportFault({ error, cause, playlist_entry_id: id }) {
 const hasJumpedPastPictures = () => isFilm() && property("estimated-vf-fps", "double") === null;
 
 // Behind a jump past a film's end mpv pauses without a new picture, but may tell the time of the last keyframe, and that
-// it is not at the end. Where there is sound for more than a minute yet, the viewer has paused.
+// it is not at the end. Some films have few pictures, and there the viewer may have paused: then mpv has read more of a
+// file, and of a link there may be more than a minute left.
 function standsAtEnd() {
     if (property("eof-reached", "flag")) return true;
-    return property("pause", "flag") === true && property("time-remaining", "double") < 60 &&
-        property("seeking", "flag") === false && hasJumpedPastPictures();
+    const hasLittleLeft = haveLinks([film.address]) ? property("time-remaining", "double") < 60
+                                                    : property("demuxer-cache-duration", "double") < readAhead + 0.5;
+    return hasLittleLeft && property("pause", "flag") === true && property("seeking", "flag") === false &&
+        hasJumpedPastPictures();
 }
 
 // To be called before anything depends on it: mpv reports neither each end behind a jump nor each way back from there.
