@@ -312,6 +312,22 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAFilmWhoseEndWasJumpedPastOnlyIfTh
     }
 }
 
+// mpv has no new picture there, either, but sound.
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceOfWhoPausesBehindTheLastKeyframe) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=100", "-f", "lavfi", "-i", "sine=d=100",
+                      "-c:v", "libx264", "-preset", "ultrafast", "-g", "250", "-sc_threshold", "0",
+                      player.folder / "film.mkv"});
+    auto mpv = start({"film.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 60, "absolute+exact"});
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    mpv.set("pause", true);
+    mpv.command({"seek", 5});
+    std::this_thread::sleep_for(std::chrono::milliseconds(700));
+    quit_with_capital_q();
+    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/watch_later").size(), 1);
+}
+
 // Between its jumps mpv has read nothing there, as where a film breaks off.
 TEST_F(KeptPlaces, OwnInterfaceFindsNoFaultInASilentFilmAtWhoseEndAKeyIsHeld) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=25:d=100", "-c:v", "libx264", "-preset",
