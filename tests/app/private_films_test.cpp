@@ -275,6 +275,52 @@ TEST_F(PrivateFilms, LeaveNoStoryboardThatIsKeptAfterTheyWereMoved) {
     player_with_board.process.wait();
 }
 
+TEST_F(PrivateFilms, LeaveNothingThatWasStillBeingMadeWhenAnotherFilmTookTheirName) {
+    player.write("ffmpeg",
+                 "#!/bin/sh\ncd \"${0%/*}\" && /usr/bin/ffmpeg \"$@\" && touch read\n"
+                 "until [ -e go.png ]; do sleep 0.05; done\n");
+    fs::permissions(player.folder / "ffmpeg", fs::perms::owner_all);
+    for (const std::string hide_first : {"true", "false"}) {
+        for (const char* film : {"open/Night.mkv", "open/Day.mkv", "open/Dusk.mkv"})
+            make_tagged_film(film, "title=A Film");
+        auto in_folder = command(cast_script("castStatus") + R"(
+            const film = `${here}/open/Night.mkv`;
+            const there = async (file) => (await mpv.pathsExist([`${here}/${file}`]))[0];
+            const hide = async () => {
+                mpv.setPrivatePaths([`${here}/secret`], false, [], false, "");
+                await mpv.forgetPrivateThumbs();
+            };
+            await mpv.thumbStart(film, 20);
+            mpv.thumbStop();
+            await mpv.thumbGet(film, 0, false);
+            const copy = ask("castPrepare", { path: film, audio_index: 0, transcode_audio: false, cap_bytes: 1e9 });
+            await until(() => there("read"));
+            console.log("begun");
+            await until(() => there("replaced"));
+            mpv.init([["ao", "null"], ["pause", true]], []);
+            await play(film);
+            if ()" + hide_first + R"() await hide();
+            await mpv.thumbStart(`${here}/open/Dusk.mkv`, 20);  // keeps the last one
+            mpv.command("screenshot-to-file", [`${here}/go.png`, "video"]);
+            console.log(await mpv.pathsExist([await copy]));
+            await hide();
+            ui.close();
+        )");
+        in_folder.environment.push_back({"QVUI_FFMPEG", (player.folder / "ffmpeg").native()});
+        auto started = start(std::move(in_folder));
+        ASSERT_EQ(started.output.next_line(), "begun");
+        fs::rename(player.folder / "open/Night.mkv", player.folder / "secret/Night.mkv");
+        fs::rename(player.folder / "open/Day.mkv", player.folder / "open/Night.mkv");
+        player.write("replaced", "");
+        EXPECT_EQ(started.output.next_line(), "[true]");
+        EXPECT_EQ(started.process.wait(), 0);
+        for (const auto& entry : fs::recursive_directory_iterator(player.folder / "data/cache"))
+            EXPECT_FALSE(entry.path().extension() == ".ktb" || entry.path().extension() == ".mp4")
+                << entry.path() << ", hidden first: " << hide_first;
+        for (const char* file : {"read", "replaced", "go.png"}) fs::remove(player.folder / file);
+    }
+}
+
 TEST_F(PrivateFilms, LeaveNoNameInThePlayersOwnLogsWhenTheyAreHiddenLater) {
     player.install("");
     for (const char* broken : {"secret/Night.mkv", "open/Day.mkv"}) player.write(broken, "no film");

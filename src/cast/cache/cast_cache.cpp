@@ -175,10 +175,10 @@ Result<> CastCache::publish_copy(const Claim& part, const fs::path& copy, std::u
     // ever.
     QV_TRY(const auto written, platform::File::open(part.path(), platform::OpenFor::reading));
     QV_TRY(written.flush());
-    if (!sources.empty()) media::label_with_film(part.path(), sources.front());
+    media::label_with_film(part.path(), sources.film);
     const std::scoped_lock turn(cache_lock_);
     QV_TRY(platform::rename_path(part.path(), copy));
-    note_sources(copy, sources);
+    note_sources(copy, sources.names);
     media::trim_cache_folder(folder_, byte_budget,
                              [&](const fs::path& file) { return file == copy || is_in_use(file); });
     return {};
@@ -195,11 +195,11 @@ Result<CastCache::SharedClaim> CastCache::make_package(std::string_view prefix, 
     std::unique_lock turn(cache_lock_);
     sweep_packages(prefix);
     QV_TRY(platform::create_folders(package, platform::Access::owner_only));
-    note_sources(package, sources);
+    note_sources(package, sources.names);
     own_packages_.insert(name);
     SharedClaim claimed = claim(package);
     turn.unlock();
-    if (!sources.empty()) media::label_with_film(package, sources.front());
+    media::label_with_film(package, sources.film);
     return claimed;
 }
 
@@ -224,15 +224,15 @@ bool CastCache::is_package(const fs::path& folder) const {
 
 std::uint64_t CastCache::size() const { return platform::directory_tree_size(resolved(folder_)); }
 
-void CastCache::note_sources(const fs::path& path, const Sources& sources) {
-    if (sources.empty()) return;
-    own_sources_[path] = sources;
+void CastCache::note_sources(const fs::path& path, const std::vector<std::string>& names) {
+    if (names.empty()) return;
+    own_sources_[path] = names;
     std::string label;
-    for (const std::string& source : sources) label += source + '\0';
+    for (const std::string& name : names) label += name + '\0';
     static_cast<void>(platform::set_label(path, sources_label, label));
 }
 
-std::optional<CastCache::Sources> CastCache::sources_of(const fs::path& path) {
+std::optional<std::vector<std::string>> CastCache::sources_of(const fs::path& path) {
     {
         const std::scoped_lock turn(cache_lock_);
         if (const auto own = own_sources_.find(path); own != own_sources_.end()) return own->second;
@@ -240,7 +240,7 @@ std::optional<CastCache::Sources> CastCache::sources_of(const fs::path& path) {
     const auto label = platform::read_label(path, sources_label);
     if (!label) return std::nullopt;
     const auto sources = split(*label, '\0');
-    return Sources(sources.begin(), std::prev(sources.end()));
+    return std::vector<std::string>(sources.begin(), std::prev(sources.end()));
 }
 
 void CastCache::forget(const media::SourceFilter& filter, const media::FileFilter& more) {

@@ -59,8 +59,12 @@ public:
         std::list<std::filesystem::path>::iterator entry_;
     };
     using SharedClaim = std::shared_ptr<const Claim>;
-    // The film first. As the interface named them, and the files of subtitles with "/" behind.
-    using Sources = std::vector<std::string>;
+    // What a copy or package is made of.
+    struct Sources {
+        // As the interface named them, and the files of subtitles with "/" behind.
+        std::vector<std::string> names;
+        media::FilmIdentity film;
+    };
 
     // Touches nothing yet.
     explicit CastCache(std::filesystem::path folder) : folder_(std::move(folder)) {}
@@ -122,8 +126,8 @@ private:
     void remove_leftovers();
     void remove_private_media();
     // The first is called with cache_lock_ held.
-    void note_sources(const std::filesystem::path& path, const Sources& sources);
-    std::optional<Sources> sources_of(const std::filesystem::path& path);
+    void note_sources(const std::filesystem::path& path, const std::vector<std::string>& names);
+    std::optional<std::vector<std::string>> sources_of(const std::filesystem::path& path);
     bool has_other_players() const { return instance_lock_ && instance_lock_->is_shared_with_others(); }
     void sweep_packages(std::string_view prefix);
     std::size_t count_claims_within(const std::filesystem::path& path);
@@ -140,7 +144,7 @@ private:
     std::set<std::string> own_packages_;   // by name; guarded by cache_lock_
     std::uint64_t part_name_counter_ = 0;  // likewise
     // Of what this player has made, by path; likewise. Some disks keep no labels.
-    std::map<std::filesystem::path, Sources> own_sources_;
+    std::map<std::filesystem::path, std::vector<std::string>> own_sources_;
 
     std::mutex claims_lock_;
     std::list<std::filesystem::path> claimed_;  // links resolved

@@ -9,7 +9,6 @@
 #include "src/cast/convert/copy_names.h"
 #include "src/cast/convert/hls_playlists.h"
 #include "src/cast/convert/stream_copy.h"
-#include "src/media/cache/moved_films.h"
 #include "src/media/disk_wait.h"
 #include "src/media/ffmpeg/locate_ffmpeg.h"
 #include "src/media/media_source.h"
@@ -35,9 +34,9 @@ Result<> check_output(Result<> made, const Path& output) {
     return made;
 }
 
-// ffmpeg follows a list to whatever files it names. The film may be moved while it is converted.
+// ffmpeg follows a list to whatever files it names.
 bool is_private(const std::string& film) {
-    return media::is_private_media(film) || media::is_hidden_after_move(film) ||
+    return media::is_private_media(film) ||
            media::may_list_private_media(local_file(film).native(), media::private_media());
 }
 
@@ -55,11 +54,12 @@ bool is_any_private(const std::string& film, const auto& tracks) {
 
 // Also as the disk names them now: links may go.
 CastCache::Sources sources_of(std::vector<std::string> films) {
-    for (const std::string& film : std::vector(films)) {
-        const auto real = platform::canonical_path(local_file(film));
-        if (real && *real != film) films.push_back(media::source_of_file(*real));
+    media::FilmIdentity film = media::identify_film(films.front());
+    for (const std::string& name : std::vector(films)) {
+        const auto real = platform::canonical_path(local_file(name));
+        if (real && *real != name) films.push_back(media::source_of_file(*real));
     }
-    return films;
+    return {.names = std::move(films), .film = std::move(film)};
 }
 
 CastCache::Sources sources_of(const std::string& film, const auto& tracks) {
@@ -201,12 +201,11 @@ Result<Path> Preparations::produce_prepared_copy(platform::Command command, cons
                                                  const CastCache::Sources& sources,
                                                  const std::function<bool()>& is_hidden, double duration,
                                                  double cap_bytes, Ticket ticket) {
-    if (!sources.empty()) media::note_open_film(sources.front());
     QV_TRY(const auto part, cache_->reserve_part_file(copy));
     command.arguments.push_back(part->path());
     auto made = slot.run_ffmpeg_child(std::move(command), duration, ticket);
     Path published = copy;
-    if (made && is_hidden()) {
+    if (made && (is_hidden() || media::is_hidden_after_move(sources.film))) {
         const auto folder = cache_->make_copies_folder(true);
         if (!folder)
             made = fail(folder.error());

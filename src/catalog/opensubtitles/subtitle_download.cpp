@@ -61,7 +61,7 @@ bool may_be_subtitle(const Bytes& content) {
 struct Destination {
     std::int64_t file;
     std::string language;
-    media::CacheGeneration began;
+    media::CacheJob job;
     std::optional<fs::path> video;     // when it is a local file
     std::vector<std::string> sources;  // for the cache; none of a private film, whose dialogue tells of it
 };
@@ -79,6 +79,7 @@ Result<Destination> choose_destination(const std::string& video, Destination to,
     if (video.empty()) return to;
     if (!may_be_private(video, torrents_folder)) {
         to.sources = sources_of_film(video, torrents_folder);
+        to.job.film = media::opened_film(to.sources.back());
     } else if (!to.video) {
         return fail("private");
     } else {
@@ -93,7 +94,7 @@ Result<fs::path> write_subtitle(media::SubtitleCache* cache, const Destination& 
         auto beside = write_beside_film(to, content);
         if (beside || to.sources.empty()) return beside;
     }
-    return cache->save(fmt::format("{}.{}", to.file, to.language), to.sources, content, to.began);
+    return cache->save(fmt::format("{}.{}", to.file, to.language), to.sources, content, to.job);
 }
 
 Result<SavedSubtitle> save_subtitle(media::SubtitleCache* cache, const Destination& to,
@@ -119,7 +120,7 @@ net::Task<Result<SavedSubtitle>> SubtitleDownloader::download(double file, std::
     if (!is_language_code(language)) co_return fail("bad_language");
     Destination wanted{.file = to_integer<std::int64_t>(file),
                        .language = std::move(language),
-                       .began = cache_.generation()};
+                       .job = {.began = cache_.generation(), .film = {}}};
     QV_CO_TRY(const Destination to, co_await net::on_pool(choose_destination, std::move(video),
                                                           std::move(wanted), torrents_folder_));
 

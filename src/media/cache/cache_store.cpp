@@ -8,7 +8,6 @@
 #include "platform/log.h"
 #include "platform/threads.h"
 #include "src/media/cache/cache_files.h"
-#include "src/media/cache/moved_films.h"
 #include "src/media/private_media.h"
 
 namespace qv::media {
@@ -42,19 +41,19 @@ std::optional<fs::path> CacheStore::make_folder(CacheKind kind) {
 bool CacheStore::ForgetTable::refuses(const CacheWrite& write) const {
     PrivateMediaList forgotten;
     for (const auto& [source, generation] : sources) {
-        if (generation > write.began) forgotten.paths.push_back(source);
+        if (generation > write.job.began) forgotten.paths.push_back(source);
     }
     const SourceFilter was_forgotten =
         forgotten.paths.empty() ? [](std::string_view) { return false; } : private_source_filter(forgotten);
     const auto source_is_refused = [&](std::string_view source) {
-        return is_private_media(source) || was_forgotten(source) || is_hidden_after_move(source);
+        return is_private_media(source) || was_forgotten(source);
     };
     const auto tag_is_refused = [&](const std::string& tag) {
         const auto entry = tags.find(tag);
-        return entry != tags.end() && entry->second > write.began;
+        return entry != tags.end() && entry->second > write.job.began;
     };
-    return write.began < cleared || std::ranges::any_of(write.sources, source_is_refused) ||
-           std::ranges::any_of(write.tags, tag_is_refused);
+    return write.job.began < cleared || std::ranges::any_of(write.sources, source_is_refused) ||
+           std::ranges::any_of(write.tags, tag_is_refused) || is_hidden_after_move(write.job.film);
 }
 
 // The disks are asked without the lock, for they may take seconds and the interface may wait for it. What is
@@ -80,7 +79,7 @@ Result<bool> CacheStore::install(const CacheWrite& write, ByteView content) {
 
     const fs::path temporary = new_temporary_path(write.target.parent_path(), write.sources.front());
     QV_TRY(platform::create_file(temporary, content, platform::Access::owner_only));
-    for (const std::string_view source : write.sources) label_with_film(temporary, source);
+    label_with_film(temporary, write.job.film);
     if (unless_refused(write, [&] { return platform::rename_path(temporary, write.target).has_value(); }))
         return true;
     remove_cache_file(temporary);

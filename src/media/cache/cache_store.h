@@ -4,7 +4,8 @@
 // Their work takes seconds or minutes, and the viewer may forget its source meanwhile. So a job reads the
 // generation when it begins, and every forget starts a new one. A file is written under a temporary name and
 // renamed under the cache lock, unless its source has been forgotten since or is private. Forgets delete
-// under the same lock: they either refuse a file or find it.
+// under the same lock: they either refuse a file or find it. The viewer may also move the film meanwhile and
+// hide it there, so a job notes as well which film it has opened.
 //
 // Any thread. All but `generation` may block on the disk. The privacy list is the only lock taken under this
 // one.
@@ -24,6 +25,7 @@
 
 #include "base/bytes.h"
 #include "base/result.h"
+#include "src/media/cache/moved_films.h"
 
 namespace qv::media {
 
@@ -35,9 +37,15 @@ inline constexpr std::array all_cache_kinds{CacheKind::thumbs, CacheKind::poster
 
 using CacheGeneration = std::uint64_t;
 
+// What a job carries from its beginning to the file that it makes.
+struct CacheJob {
+    CacheGeneration began = 0;
+    FilmIdentity film;
+};
+
 struct CacheWrite {
     std::filesystem::path target;
-    CacheGeneration began = 0;
+    CacheJob job;
     // What the file tells of; none of them may be private or forgotten. The first names the temporary file.
     std::vector<std::string_view> sources;
     // Whatever else the file can be forgotten by (CacheStore::Lock::note_forgotten_tag).

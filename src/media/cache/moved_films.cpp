@@ -36,22 +36,14 @@ constexpr std::string_view disk_label = "film-disk";
 constexpr std::string_view list_size = "list";
 constexpr std::string_view unknown_size = "-";
 
-struct Film {
-    std::string path;
-    std::string identities;  // its own and those of the folders above it, each followed by ","
-    std::string
-        size;  // in bytes: a copy has the same. Or "list" for what names or holds films: a list, a folder
-    std::string disk;  // as platform::disk_of has it, or empty
-};
-
 RealPaths& disks() {
     static auto& paths = *new RealPaths(std::chrono::seconds(1));
     return paths;
 }
 
-// Those of this run, by their sources.
-platform::Locked<std::map<std::string, Film>>& known_films() {
-    static auto& films = *new platform::Locked<std::map<std::string, Film>>;
+// Those that mpv opened in this run, by their sources.
+platform::Locked<std::map<std::string, FilmIdentity>>& opened_films() {
+    static auto& films = *new platform::Locked<std::map<std::string, FilmIdentity>>;
     return films;
 }
 
@@ -121,7 +113,7 @@ void HiddenMarks::read() {
 }
 
 // That of a cache file, by its label; without a path where there is none.
-Film film_of(const fs::path& cache_file) {
+FilmIdentity film_of(const fs::path& cache_file) {
     const std::string label = platform::read_label(cache_file, film_label).value_or("");
     const std::size_t size = label.find(' ') + 1;
     const std::size_t path = label.find(' ', size) + 1;
@@ -134,7 +126,7 @@ Film film_of(const fs::path& cache_file) {
 
 // Whether a film that has gone was on a disk that is there. Where the disk has no number of its own, the
 // film's folder must be there as well.
-bool has_left_its_disk(const Film& film) {
+bool has_left_its_disk(const FilmIdentity& film) {
     const auto disk_is_there = [disk = film.disk](const fs::path& place) {
         return (platform::has_own_number(disk) || platform::path_exists(place.parent_path())) &&
                (disk.empty() || platform::disk_of(place) == disk);
@@ -142,11 +134,11 @@ bool has_left_its_disk(const Film& film) {
     return disks().ask(film.path, disk_is_there).value_or(false);
 }
 
-std::string_view own_identity(const Film& film) {
+std::string_view own_identity(const FilmIdentity& film) {
     return std::string_view(film.identities).substr(0, film.identities.find(','));
 }
 
-bool another_has_its_name(const Film& film) {
+bool another_has_its_name(const FilmIdentity& film) {
     const auto is_another = [own = std::string(own_identity(film))](const fs::path& place) {
         const std::string now = platform::identity_on_disk(place);
         return !now.empty() && now != own;
@@ -154,7 +146,7 @@ bool another_has_its_name(const Film& film) {
     return disks().ask(film.path, is_another).value_or(false);
 }
 
-bool is_hidden_now(const Film& film, HiddenMarks& marks) {
+bool is_hidden_now(const FilmIdentity& film, HiddenMarks& marks) {
     const auto contain = [&](std::string_view mark) { return !mark.empty() && marks.contain(mark); };
     if (!has_gone(film.path)) return another_has_its_name(film) && contain(own_identity(film));
     if (std::ranges::any_of(split(film.identities, ','), contain)) return true;
@@ -163,17 +155,10 @@ bool is_hidden_now(const Film& film, HiddenMarks& marks) {
     return may_be_hidden && has_left_its_disk(film);
 }
 
-Film known_film(std::string_view source) {
-    return known_films().with([&](const auto& films) {
-        const auto known = films.find(std::string(source));
-        return known == films.end() ? Film() : known->second;
-    });
-}
-
 }  // namespace
 
 bool is_on_absent_disk(const fs::path& cache_file) {
-    const Film film = film_of(cache_file);
+    const FilmIdentity film = film_of(cache_file);
     return platform::has_own_number(film.disk) && has_gone(film.path) && !has_left_its_disk(film);
 }
 
@@ -187,14 +172,15 @@ bool has_gone(const fs::path& file) {
         .value_or(false);
 }
 
-void note_open_film(std::string_view source) {
+FilmIdentity identify_film(std::string_view source) {
     const auto path = file_of_source(source);
-    if (!path || !path->is_absolute()) return;
-    const auto film = std::make_shared<Film>(Film{.path = *path, .identities = {}, .size = {}, .disk = {}});
+    if (!path || !path->is_absolute()) return {};
+    const auto film = std::make_shared<FilmIdentity>();
     const auto is_film = disks().ask(*path, [film](const fs::path& place) {  // may answer too late
         const auto info = platform::file_info(place);
         if (!info || info->kind == FileKind::other) return false;
         const bool is_folder = info->kind == FileKind::folder;
+        film->path = place;
         film->identities = identities_of(place);
         film->disk = platform::disk_of(place);
         film->size = is_folder && !platform::has_own_number(film->disk) ? unknown_size
@@ -202,36 +188,57 @@ void note_open_film(std::string_view source) {
                                                                         : std::to_string(info->size);
         return true;
     });
-    if (is_film.value_or(false))
-        known_films().with([&](auto& films) { films.insert_or_assign(std::string(source), *film); });
+    if (!is_film.value_or(false)) return {};
+    film->is_of_torrent = classify_media_source(source) == MediaSourceKind::torrent;
+    return *film;
 }
 
-void label_with_film(const fs::path& cache_file, std::string_view source) {
-    note_open_film(source);
-    const Film film = known_film(source);
+bool are_two_films(const FilmIdentity& one, const FilmIdentity& other) {
+    const std::string_view identity = own_identity(one);
+    return !identity.empty() && !own_identity(other).empty() && identity != own_identity(other);
+}
+
+void note_open_film(std::string_view source) {
+    FilmIdentity film = identify_film(source);
+    if (film.path.empty()) return;
+    opened_films().with([&](auto& films) { films.insert_or_assign(std::string(source), std::move(film)); });
+}
+
+FilmIdentity opened_film(std::string_view source) {
+    const FilmIdentity now = identify_film(source);
+    return opened_films().with([&](const auto& films) {
+        const auto opened = films.find(std::string(source));
+        if (opened == films.end()) return now;
+        return now.path.empty() || are_two_films(opened->second, now) ? opened->second : now;
+    });
+}
+
+void label_with_film(const fs::path& cache_file, const FilmIdentity& film) {
     const std::string label = fmt::format("{} {} {}", film.identities, film.size, film.path);
     if (film.path.empty() || !platform::set_label(cache_file, film_label, label)) return;
     // The player may move a torrent with its film, and both are still there then.
-    const bool is_torrent = classify_media_source(source) == MediaSourceKind::torrent;
-    static_cast<void>(platform::set_label(cache_file, disk_label, is_torrent ? "" : film.disk));
+    static_cast<void>(platform::set_label(cache_file, disk_label, film.is_of_torrent ? "" : film.disk));
+}
+
+void label_with_film(const fs::path& cache_file, std::string_view source) {
+    label_with_film(cache_file, opened_film(source));
 }
 
 bool is_labelled_with_film(const fs::path& cache_file) { return !film_of(cache_file).path.empty(); }
 
-bool is_hidden_after_move(std::string_view source) {
-    const Film film = known_film(source);
+bool is_hidden_after_move(const FilmIdentity& film) {
     HiddenMarks marks(private_media());
-    return !film.path.empty() && has_gone(film.path) && is_hidden_now(film, marks);
+    return !film.path.empty() && is_hidden_now(film, marks);
 }
 
 FileFilter files_of_moved_films(PrivateMediaList hidden) {
     const auto marks = std::make_shared<HiddenMarks>(std::move(hidden));
     // The logs may name some of which nothing is kept.
-    for (const auto& [source, film] : known_films().get())
+    for (const auto& [source, film] : opened_films().get())
         if (is_hidden_now(film, *marks))
             for (const std::string& name : {source, film.path}) home::hide_in_mpv_logs(name);
     return [marks](const fs::path& file) {
-        const Film film = film_of(file);
+        const FilmIdentity film = film_of(file);
         if (film.path.empty() || !is_hidden_now(film, *marks)) return false;
         home::hide_in_mpv_logs(film.path);
         return true;

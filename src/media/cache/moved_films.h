@@ -1,11 +1,13 @@
 // What is kept of films that the viewer renamed or moved before he hid them.
 //
-//     label_with_film(file, source);                                      // for every file of a cache
+//     const FilmIdentity film = identify_film(source);                    // when a job opens it
+//     label_with_film(file, film);                                        // for every file of a cache
 //     remove_cache_files(folder, files_of_moved_films(private_media()));  // when something is hidden
 //
 // A cache file names the place where its film lay, and once the film has moved, no private folder does. So
 // the file is also labelled with what tells the film and the folders above it on their disk, which they keep
-// under new names, and with the film's size, which a copy has, too.
+// under new names, and with the film's size, which a copy has, too. Another film may have its name by the
+// time that the file is written, so a job takes that down when it begins.
 //
 // Any thread. Asks the disks, and goes on without those that do not answer in time.
 #pragma once
@@ -21,17 +23,36 @@ namespace qv::media {
 
 using FileFilter = std::function<bool(const std::filesystem::path& file)>;
 
-// To be called when a film is open: it may be moved while it plays or while something is made of it, which is
-// labelled with what the film was then.
-void note_open_film(std::string_view source);
+// A film as it lay on its disk once. Without a path it is none on this machine, or its disk did not answer.
+struct FilmIdentity {
+    std::string path;
+    std::string identities;  // its own and those of the folders above it, each followed by ","
+    // In bytes: a copy has the same. Or "list" for what names or holds films: a list, a folder.
+    std::string size;
+    std::string disk;  // as platform::disk_of has it, or empty
+    bool is_of_torrent = false;
+};
 
-// Only films on this machine have a label; some disks keep none.
+// The film that has this name now: for a job that opens it by that.
+FilmIdentity identify_film(std::string_view source);
+// Whether these are certain to be two films; one may have moved or grown in between.
+bool are_two_films(const FilmIdentity& one, const FilmIdentity& other);
+
+// To be called when mpv has opened a film, which may be moved while it plays.
+void note_open_film(std::string_view source);
+// The film that mpv opened under this name last, if any, else the one that has it now: for what is made of
+// the film that plays.
+FilmIdentity opened_film(std::string_view source);
+
+// Some disks keep no labels.
+void label_with_film(const std::filesystem::path& cache_file, const FilmIdentity& film);
+// The same with `opened_film`.
 void label_with_film(const std::filesystem::path& cache_file, std::string_view source);
 bool is_labelled_with_film(const std::filesystem::path& cache_file);
 
-// Whether such a film has gone from its place since, and is hidden where it lies now: for what is still being
-// made of it. Where another film has its name by now, that may be what something is made of.
-bool is_hidden_after_move(std::string_view source);
+// Whether the film has left its place since, and is hidden where it lies now: for what is still being made of
+// it.
+bool is_hidden_after_move(const FilmIdentity& film);
 
 // Picks the files whose film has gone from its place, where another may lie by now, and is one of the hidden
 // ones, or lies in a hidden folder. Those are read when the first film has gone, for 3 seconds at most. mpv's

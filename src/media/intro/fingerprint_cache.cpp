@@ -56,11 +56,10 @@ void FingerprintCache::keep_in_memory(const FingerprintKey& key, SoundWindow win
 }
 
 void FingerprintCache::write_file(const FingerprintKey& key, SoundWindow window,
-                                  const AudioFingerprint& fingerprint, CacheGeneration began) {
+                                  const AudioFingerprint& fingerprint, const CacheJob& job) {
     if (!store_.make_folder(CacheKind::intro)) return;
-    const CacheWrite write{.target = path_of(key.text, window),
-                           .began = began,
-                           .sources = {key.text, source_of_key_text(key.text)}};
+    const CacheWrite write{
+        .target = path_of(key.text, window), .job = job, .sources = {key.text, source_of_key_text(key.text)}};
     const auto installed = store_.install(write, build_fingerprint_file(key, fingerprint));
     if (!installed)
         platform::log_warn("media", "a fingerprint was not saved: {}", installed.error().message());

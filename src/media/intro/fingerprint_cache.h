@@ -26,9 +26,9 @@ public:
     SharedFingerprint find(const FingerprintKey& key, SoundWindow window);
 
     void keep_in_memory(const FingerprintKey& key, SoundWindow window, SharedFingerprint fingerprint);
-    // Does nothing when the source is private or was forgotten after `began`. A failure is logged.
+    // Does nothing when the source is private or was forgotten after the job began. A failure is logged.
     void write_file(const FingerprintKey& key, SoundWindow window, const AudioFingerprint& fingerprint,
-                    CacheGeneration began);
+                    const CacheJob& job);
 
     // Deletes the files of a source, also those made while it was a part of a torrent.
     void remove(const CacheStore::Lock& lock, const std::string& source);

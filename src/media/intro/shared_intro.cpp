@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "platform/threads.h"
-#include "src/media/cache/moved_films.h"
 #include "src/media/intro/audio_fingerprint.h"
 #include "src/media/private_media.h"
 
@@ -29,13 +28,13 @@ Result<SharedFingerprint> open_and_fingerprint_media(FingerprintCache& cache, co
     if (auto cached = cache.find(key, window)) return cached;
 
     QV_TRY(auto input, reading->open());
-    note_open_film(source_of_key_text(key.text));
+    const CacheJob job{began, identify_film(source_of_key_text(key.text))};
     // While this waited for its turn, another search may have done the work.
     if (auto cached = cache.find(key, window)) return cached;
     QV_TRY(auto computed, compute_audio_fingerprint(input, window));
     if (!computed || !reading->was_complete()) return nullptr;
     const auto fingerprint = std::make_shared<const AudioFingerprint>(*std::move(computed));
-    if (!began_private) reading->keep([&] { cache.write_file(key, window, *fingerprint, began); });
+    if (!began_private) reading->keep([&] { cache.write_file(key, window, *fingerprint, job); });
     cache.keep_in_memory(key, window, fingerprint);
     return fingerprint;
 }

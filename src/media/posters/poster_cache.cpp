@@ -37,9 +37,9 @@ fs::path PosterCache::path_of(std::string_view id, PosterFileKind kind) const {
 }
 
 Result<CacheWrite> PosterCache::prepare_write(std::string_view id, PosterFileKind kind,
-                                              std::string_view source, CacheGeneration began) {
+                                              std::string_view source, const CacheJob& job) {
     if (!store_.make_folder(CacheKind::posters)) return fail(no_folder);
-    CacheWrite write{.target = path_of(id, kind), .began = began, .sources = {source}, .tags = {tag_of(id)}};
+    CacheWrite write{.target = path_of(id, kind), .job = job, .sources = {source}, .tags = {tag_of(id)}};
     if (is_network_source(source)) write.tags.emplace_back(links_tag);
     return write;
 }
@@ -54,8 +54,8 @@ Result<Bytes> PosterCache::load(std::string_view id) {
 }
 
 Result<bool> PosterCache::store(std::string_view id, std::string_view source, ByteView jpeg,
-                                PosterOrigin origin, CacheGeneration began) {
-    QV_TRY(auto write, prepare_write(id, PosterFileKind::picture, source, began));
+                                PosterOrigin origin, const CacheJob& job) {
+    QV_TRY(auto write, prepare_write(id, PosterFileKind::picture, source, job));
     if (origin == PosterOrigin::decoded) {
         write.keep_existing = [&write] { return picture_in(content_of(write.target)).has_value(); };
     }
@@ -69,8 +69,8 @@ bool PosterCache::has_marker(std::string_view id, const PosterFileKey& key) cons
     return content_of(path_of(id, PosterFileKind::marker)) == ByteView(build_marker_file(key)).text();
 }
 
-Result<bool> PosterCache::store_marker(std::string_view id, const PosterFileKey& key, CacheGeneration began) {
-    QV_TRY(const auto write, prepare_write(id, PosterFileKind::marker, key.source, began));
+Result<bool> PosterCache::store_marker(std::string_view id, const PosterFileKey& key, const CacheJob& job) {
+    QV_TRY(const auto write, prepare_write(id, PosterFileKind::marker, key.source, job));
     return store_.install(write, build_marker_file(key));
 }
 

@@ -2,7 +2,8 @@
 // chooses. Any thread; everything blocks on the disk. Only the interface bounds the folder: it tells
 // `keep_only` which ids its library still has.
 //
-// A store succeeds and returns false when the source is private, or it or the id was forgotten after `began`.
+// A store succeeds and returns false when the source is private, or it or the id was forgotten after the job
+// began.
 #pragma once
 
 #include <cstddef>
@@ -31,11 +32,11 @@ public:
     // The JPEG as it was stored.
     Result<Bytes> load(std::string_view id);
     Result<bool> store(std::string_view id, std::string_view source, ByteView jpeg, PosterOrigin origin,
-                       CacheGeneration began);
+                       const CacheJob& job);
 
     // The memory that a file gives no picture. It holds until the file changes or the id gets a poster.
     bool has_marker(std::string_view id, const PosterFileKey& key) const;
-    Result<bool> store_marker(std::string_view id, const PosterFileKey& key, CacheGeneration began);
+    Result<bool> store_marker(std::string_view id, const PosterFileKey& key, const CacheJob& job);
 
     void forget(std::string_view id);
     // These return how many files were deleted.
@@ -47,7 +48,7 @@ public:
 private:
     std::filesystem::path path_of(std::string_view id, PosterFileKind kind) const;
     Result<CacheWrite> prepare_write(std::string_view id, PosterFileKind kind, std::string_view source,
-                                     CacheGeneration began);
+                                     const CacheJob& job);
 
     CacheStore& store_;
 };

@@ -154,38 +154,38 @@ Result<Picture> PosterMaker::saved_poster(std::string_view id, std::uint32_t wid
 Result<Picture> PosterMaker::decode_and_file_poster(const PosterRequest& request, const PosterFileKey& key,
                                                     std::uint32_t width) {
     const CacheGeneration now = posters_.generation();
-    const CacheGeneration began = std::min(request.epoch.value_or(now), now);
     if (budget_exhausted_files_.with([&](const auto& files) { return files.contains(key); })) {
         return fail("no poster: this file ran out of its read budget earlier in this run");
     }
     if (posters_.has_marker(request.id, key)) return fail("no poster: this file gave none before");
+    const CacheJob job{std::min(request.epoch.value_or(now), now), identify_film(request.source)};
     if (is_incomplete_download(key)) {
         log_line("[poster] {}: an incomplete download (holes in the file), not decoded",
                  name_for_log(key.source));
-        remember_posterless_file(request.id, key, began);
+        remember_posterless_file(request.id, key, job);
         return fail("no poster: the file is still being downloaded");
     }
 
     Decoded decoded = decode_poster(request, poster_box(max_poster_width), limits_);
     if (!decoded.picture) {
-        if (decoded.permanent) remember_posterless_file(request.id, key, began);
+        if (decoded.permanent) remember_posterless_file(request.id, key, job);
         if (decoded.out_of_budget) budget_exhausted_files_.with([&](auto& files) { files.insert(key); });
         return decoded.picture;
     }
-    file_decoded_poster(request, decoded.picture->jpeg, began);
+    file_decoded_poster(request, decoded.picture->jpeg, job);
     return fit_poster_answer(*std::move(decoded.picture), width);
 }
 
-void PosterMaker::file_decoded_poster(const PosterRequest& request, ByteView jpeg, CacheGeneration began) {
+void PosterMaker::file_decoded_poster(const PosterRequest& request, ByteView jpeg, const CacheJob& job) {
     const auto image = decode_jpeg(jpeg);
     if (!image || !picture_has_detail(*image)) return;
-    const auto stored = posters_.store(request.id, request.source, jpeg, PosterOrigin::decoded, began);
+    const auto stored = posters_.store(request.id, request.source, jpeg, PosterOrigin::decoded, job);
     if (!stored) log_line("[poster] filing a decoded poster failed: {}", stored.error().message());
 }
 
 void PosterMaker::remember_posterless_file(std::string_view id, const PosterFileKey& key,
-                                           CacheGeneration began) {
-    const auto stored = posters_.store_marker(id, key, began);
+                                           const CacheJob& job) {
+    const auto stored = posters_.store_marker(id, key, job);
     if (!stored)
         log_line("[poster] remembering a file without a poster failed: {}", stored.error().message());
 }

@@ -47,8 +47,8 @@ public:
 private:
     Result<Picture> decode_and_file_poster(const PosterRequest& request, const PosterFileKey& key,
                                            std::uint32_t width);
-    void file_decoded_poster(const PosterRequest& request, ByteView jpeg, CacheGeneration began);
-    void remember_posterless_file(std::string_view id, const PosterFileKey& key, CacheGeneration began);
+    void file_decoded_poster(const PosterRequest& request, ByteView jpeg, const CacheJob& job);
+    void remember_posterless_file(std::string_view id, const PosterFileKey& key, const CacheJob& job);
 
     PosterCache& posters_;
     ThumbCache& thumbs_;

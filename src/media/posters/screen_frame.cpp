@@ -61,7 +61,8 @@ Result<bool> ScreenFrame::save(const Pending& pending, std::string_view id, std:
         return false;
     }
     QV_TRY(const Bytes jpeg, encode_rgb_jpeg(poster));
-    QV_TRY(const bool stored, posters_.store(id, source, jpeg, PosterOrigin::chosen, pending.began));
+    const CacheJob job{pending.began, opened_film(source)};
+    QV_TRY(const bool stored, posters_.store(id, source, jpeg, PosterOrigin::chosen, job));
     if (stored)
         platform::log_line("[poster] {}: saved from the frame on screen", home::mask_link_secrets(id));
     return stored;

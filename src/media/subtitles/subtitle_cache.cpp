@@ -4,7 +4,6 @@
 
 #include "base/json_record.h"
 #include "platform/files.h"
-#include "src/media/cache/moved_films.h"
 #include "src/media/free_name.h"
 
 namespace qv::media {
@@ -45,20 +44,17 @@ Result<fs::path> write_with_record(const fs::path& folder, std::string_view stem
 }  // namespace
 
 Result<fs::path> SubtitleCache::save(std::string_view stem, const std::vector<std::string>& sources,
-                                     ByteView content, CacheGeneration began) {
+                                     ByteView content, const CacheJob& job) {
     const auto folder = store_.make_folder(CacheKind::subtitles);
     if (!folder) return fail("no cache directory");
-    const CacheWrite write{.began = began, .sources = {sources.begin(), sources.end()}};
+    const CacheWrite write{.job = job, .sources = {sources.begin(), sources.end()}};
     Result<fs::path> saved = fail("private");
     store_.unless_refused(write, [&] {
         saved = write_with_record(*folder, stem, sources, content);
         return saved.has_value();
     });
     if (!saved) return saved;
-    for (const std::string& source : sources) {
-        label_with_film(*saved, source);
-        label_with_film(record_of(*saved), source);
-    }
+    for (const fs::path& file : {*saved, record_of(*saved)}) label_with_film(file, job.film);
     enforce_cache_folder_limit(*saved, max_folder_bytes);
     return saved;
 }

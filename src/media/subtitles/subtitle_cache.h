@@ -24,9 +24,9 @@ public:
 
     // Returns the path of the new file, "STEM.srt" or with a number if that is taken. `sources` are the film
     // as the interface names it, and the folder in which it lies if that does not tell. Fails with "private"
-    // when one of them is, or was forgotten after `began`.
+    // when one of them is, or was forgotten after the job began.
     Result<std::filesystem::path> save(std::string_view stem, const std::vector<std::string>& sources,
-                                       ByteView content, CacheGeneration began);
+                                       ByteView content, const CacheJob& job);
 
     // Files whose film cannot be told go as well.
     void remove_where(const CacheStore::Lock& lock, const SourceFilter& filter);

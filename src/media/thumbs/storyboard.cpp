@@ -8,7 +8,6 @@
 #include "platform/machine.h"
 #include "platform/paths.h"
 #include "platform/threads.h"
-#include "src/media/cache/moved_films.h"
 #include "src/media/decode/frame_source.h"
 #include "src/media/disk_wait.h"
 #include "src/media/media_source.h"
@@ -116,7 +115,7 @@ Result<> Storyboard::start(Request request, double duration) {
 
     QV_TRY(const Lock held, lock_unless_stuck());
     serve(request);
-    began_ = request.began;
+    cache_job_.began = request.began;
     load_cells(duration);
     job_ = job;
     const std::uint32_t count = storyboard_cell_count(duration, board_.spacing);
@@ -251,6 +250,7 @@ void Storyboard::switch_source(const std::string& source) {
     duration_ = 0;
     file_.reset();
     dirty_ = false;
+    cache_job_ = {};
     status_.with([&](Status& status) {
         status.current = source;
         status.layered = false;
@@ -284,9 +284,15 @@ void Storyboard::close_film_when_unused(RequestQueue::Number job) {
     }
 }
 
+// Whether another film has the source's name by now.
+bool Storyboard::note_film() {
+    const FilmIdentity former = std::exchange(cache_job_.film, identify_film(board_.source));
+    return are_two_films(former, cache_job_.film);
+}
+
 void Storyboard::load_cells(double duration) {
     auto file = cache_.thumb_file_path(board_.source);
-    const bool film_changed = file_ && file && *file_ != *file;
+    const bool film_changed = note_film() || (file_ && file && *file_ != *file);
     const double spacing = storyboard_spacing(duration);
     if (film_changed) decoder_.reset();
     if (film_changed || std::abs(spacing - board_.spacing) > spacing_tolerance) board_.cells.clear();
@@ -304,7 +310,7 @@ void Storyboard::load_cells(double duration) {
 
 void Storyboard::save_cells() {
     if (!dirty_ || !file_) return;
-    const auto written = cache_.write(*file_, board_, began_);
+    const auto written = cache_.write(*file_, board_, cache_job_);
     if (!written) platform::log_warn("media", "a storyboard was not saved: {}", written.error().message());
     dirty_ = !written.value_or(false);
 }
@@ -316,7 +322,10 @@ Result<FrameSource*> Storyboard::open_decoder() {
     const bool from_network = !path_of_source(board_.source);
     ReadLimits limits{.cancelled = [this, from_network] { return should_give_up_read(from_network); }};
     QV_TRY(auto decoder, open_video_for_frames(board_.source, std::move(limits)));
-    note_open_film(board_.source);
+    if (note_film()) {
+        board_.cells.clear();
+        file_.reset();
+    }
     decoder_ = std::make_unique<FrameSource>(std::move(decoder));
     decoder_is_low_priority_ = in_background_;
     if (!from_network) watch_open_film();

@@ -126,6 +126,7 @@ private:
     void switch_source(const std::string& source);
     void close_file_elsewhere();
     void watch_open_film();
+    bool note_film();
     void load_cells(double duration);
     void save_cells();
     Result<FrameSource*> open_decoder();
@@ -143,7 +144,7 @@ private:
     double duration_ = 0;                        // 0 until the source is started
     std::optional<std::filesystem::path> file_;  // nothing until then, and for what is not to be kept
     std::optional<RequestQueue::Number> job_;    // of the start of this source
-    CacheGeneration began_ = 0;
+    CacheJob cache_job_;                         // with the film that the cells show
     bool dirty_ = false;
     std::uint64_t served_source_changes_ = 0;  // of the request that was served last
     bool in_background_ = false;               // the lock's holder is the storyboard's thread

@@ -49,9 +49,9 @@ std::optional<ThumbFile> ThumbCache::read(const fs::path& path) {
     return bytes ? parse_thumb_file(*bytes) : std::nullopt;
 }
 
-Result<bool> ThumbCache::write(const fs::path& path, const ThumbFile& file, CacheGeneration began) {
-    QV_TRY(const bool installed, store_.install({.target = path, .began = began, .sources = {file.source}},
-                                                build_thumb_file(file)));
+Result<bool> ThumbCache::write(const fs::path& path, const ThumbFile& file, const CacheJob& job) {
+    QV_TRY(const bool installed,
+           store_.install({.target = path, .job = job, .sources = {file.source}}, build_thumb_file(file)));
     if (installed) enforce_cache_folder_limit(path, max_folder_bytes);
     return installed;
 }

@@ -24,8 +24,8 @@ public:
 
     static std::optional<ThumbFile> read(const std::filesystem::path& path);
 
-    // False when the source was forgotten after `began`, or is private.
-    Result<bool> write(const std::filesystem::path& path, const ThumbFile& file, CacheGeneration began);
+    // False when the source was forgotten after the job began, or is private.
+    Result<bool> write(const std::filesystem::path& path, const ThumbFile& file, const CacheJob& job);
 
     // Deletes the files of a source, also those of its earlier versions.
     void remove(const CacheStore::Lock& lock, const std::string& source);

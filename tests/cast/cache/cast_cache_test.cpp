@@ -51,9 +51,9 @@ TEST_F(CastCacheTest, OnlyAPlayerThatIsAloneDeletesLeftovers) {
 }
 
 TEST_F(CastCacheTest, WhatWasMadeOfAFilmGoesWhenItIsHidden) {
-    const auto publish = [&](CastCache& cache, const std::string& name, const CastCache::Sources& sources) {
+    const auto publish = [&](CastCache& cache, const std::string& name, std::vector<std::string> names) {
         const auto part = cache.reserve_part_file(root / name).value();
-        EXPECT_OK(cache.publish_copy(*part, root / name, 1000, sources));
+        EXPECT_OK(cache.publish_copy(*part, root / name, 1000, {.names = std::move(names), .film = {}}));
     };
     const media::SourceFilter is_hidden = [](std::string_view source) { return source == "/secret.mkv"; };
     const media::FileFilter nothing_more = [](const fs::path&) { return false; };
@@ -63,7 +63,7 @@ TEST_F(CastCacheTest, WhatWasMadeOfAFilmGoesWhenItIsHidden) {
     publish(*cache, "moved subtitles.mp4", {"/day.mkv", "/moved.srt/"});
     publish(*cache, "unknown.mp4", {});
     publish(*cache, "on air.mp4", {"/secret.mkv"});
-    const fs::path package = cache->make_package("", {"/secret.mkv"}).value()->path();
+    const fs::path package = cache->make_package("", {.names = {"/secret.mkv"}, .film = {}}).value()->path();
     auto other = start_player();
     cache->forget(is_hidden, nothing_more);
     EXPECT_EQ(files().size(), 5);

@@ -25,7 +25,8 @@ class Cache : public MediaFixture {
 protected:
     Result<bool> install(std::string_view source, CacheGeneration began, ByteView content = "x") {
         const fs::path target = *media.store.make_folder(CacheKind::thumbs) / "file";
-        return media.store.install({.target = target, .began = began, .sources = {source}}, content);
+        return media.store.install(
+            {.target = target, .job = {began, identify_film(source)}, .sources = {source}}, content);
     }
 };
 
@@ -48,8 +49,9 @@ TEST_F(Cache, AForgetBeatsAWriteThatRacesWithIt) {
     const fs::path path = *media.thumbs.thumb_file_path(source);
     const ThumbFile board{.source = source, .cells = {{0, {.jpeg = Bytes(200'000)}}}};
     for (int round = 0; round < 200; ++round) {
-        std::jthread writer(
-            [&, began = media.store.generation()] { EXPECT_OK(media.thumbs.write(path, board, began)); });
+        std::jthread writer([&, began = media.store.generation()] {
+            EXPECT_OK(media.thumbs.write(path, board, {began, {}}));
+        });
         std::this_thread::sleep_for(round * 3us);
         media.forget_cached_thumbs_and_fingerprints(source);
         writer.join();

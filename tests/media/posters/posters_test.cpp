@@ -28,7 +28,7 @@ protected:
         return maker.capture_wide_poster({id, source, 1}, 0);
     }
     Result<bool> store(const std::string& id, const std::string& source, CacheGeneration began = 0) {
-        return media.posters.store(id, source, "jpeg", PosterOrigin::decoded, began);
+        return media.posters.store(id, source, "jpeg", PosterOrigin::decoded, {began, {}});
     }
     Result<bool> save_screen(const std::string& graph) {
         fs::copy_file(render("shot.jpg", graph, {"-frames:v", "1"}), screen.new_path());

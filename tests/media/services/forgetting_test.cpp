@@ -19,7 +19,7 @@ protected:
     // Writes five files: a storyboard, a poster, and fingerprints of the whole file and of a torrent's part.
     std::string remember(const std::string& name, ByteView content = Bytes(4)) {
         const std::string source = write(name, content);
-        const CacheGeneration now = media.store.generation();
+        const CacheJob now = job_for(source);
         EXPECT_EQ(media.thumbs.write(*media.thumbs.thumb_file_path(source), {.source = source}, now), true);
         EXPECT_EQ(media.posters.store(name, source, "jpeg", PosterOrigin::chosen, now), true);
         media.fingerprints.write_file({source}, SoundWindow::opening, {{1}}, now);
@@ -27,6 +27,8 @@ protected:
         media.fingerprints.write_file({source + "#pieces"}, SoundWindow::opening, {{1}}, now);
         return source;
     }
+
+    CacheJob job_for(const std::string& source) { return {media.store.generation(), identify_film(source)}; }
 
     int files_naming(const std::string& source) const {
         int count = 0;
@@ -43,7 +45,7 @@ protected:
 TEST_F(Forgetting, AFilmLeavesOnlyItsPosterEvenAfterItChanged) {
     write("films/a.mkv", "another film");
     media.forget_cached_thumbs_and_fingerprints(gone);
-    media.fingerprints.write_file({gone + "#pieces"}, SoundWindow::ending, {{1}}, 0);
+    media.fingerprints.write_file({gone + "#pieces"}, SoundWindow::ending, {{1}}, {});
     EXPECT_EQ(files_naming(gone), 1);
     EXPECT_EQ(files_naming(kept), 5);
     EXPECT_EQ(media.store.generation(), 1U);
@@ -66,7 +68,7 @@ TEST_F(Forgetting, AFolderTakesDamagedFilesAlong) {
 
 TEST_F(Forgetting, SubtitlesGoWithTheirFilms) {
     const auto save = [&](const std::vector<std::string>& sources, CacheGeneration began) {
-        return media.subtitles.save("7.en", sources, "Hello", began);
+        return media.subtitles.save("7.en", sources, "Hello", {began, {}});
     };
     const std::string link = "https://site.test/film.mkv";
     const std::string torrent = "http://127.0.0.1:9/t/" + std::string(40, 'a') + "/0";
@@ -99,7 +101,7 @@ TEST_F(Forgetting, WhatIsPrivateIsNeitherReadNorKept) {
     EXPECT_FALSE(media.fingerprints.find({gone + "#pieces"}, SoundWindow::opening));
     EXPECT_FALSE(media.thumbs.thumb_file_path(gone));
     EXPECT_EQ(media.forget_private(private_media()), 1U);
-    media.fingerprints.write_file({gone + "#pieces"}, SoundWindow::ending, {{1}}, 0);
+    media.fingerprints.write_file({gone + "#pieces"}, SoundWindow::ending, {{1}}, {});
     EXPECT_EQ(files_naming(gone), 0);
     EXPECT_EQ(files_naming(kept), 5);
 }
@@ -115,7 +117,7 @@ TEST_F(Forgetting, AFilmIsFoundWhereItWasMoved) {
     namespace fs = std::filesystem;
     const std::string list = remember("list.m3u8", "#EXTM3U\nfilms/a.mkv\n");
     const std::string shown = remember("shown/d.mkv", Bytes(5));
-    ASSERT_TRUE(media.subtitles.save("7.en", {gone}, "Hello", media.store.generation()));
+    ASSERT_TRUE(media.subtitles.save("7.en", {gone}, "Hello", job_for(gone)));
     fs::rename(folder / "films", folder / "other");
     fs::create_directories(folder / "hidden/deep");
     fs::remove(list);
@@ -129,10 +131,10 @@ TEST_F(Forgetting, AFilmIsFoundWhereItWasMoved) {
     EXPECT_EQ(files_naming(kept), 5);
     EXPECT_EQ(files_naming(shown), 5);
     // What is made of a film that has moved while it played, too; and where a copy took its place.
+    const CacheJob job = job_for(kept);
     fs::copy_file(kept, folder / "b.mkv");
     fs::remove(kept);
-    EXPECT_EQ(media.posters.store("late", kept, "jpeg", PosterOrigin::chosen, media.store.generation()),
-              true);
+    EXPECT_EQ(media.posters.store("late", kept, "jpeg", PosterOrigin::chosen, job), true);
     EXPECT_EQ(media.forget_private({.paths = {folder / "b.mkv"}}), 1U);
     EXPECT_EQ(files_naming(kept), 0);
 }
@@ -140,8 +142,11 @@ TEST_F(Forgetting, AFilmIsFoundWhereItWasMoved) {
 TEST_F(Forgetting, AFilmIsFoundWhereAnotherOneHasItsNameNow) {
     namespace fs = std::filesystem;
     fs::create_directory(folder / "hidden");
+    note_open_film(gone);
     fs::rename(gone, folder / "hidden/a.mkv");
     write("films/a.mkv", Bytes(3));
+    const CacheJob job{media.store.generation(), opened_film(gone)};  // it plays on
+    EXPECT_EQ(media.posters.store("late", gone, "jpeg", PosterOrigin::chosen, job), true);
     write("new.mkv", Bytes(4));
     fs::rename(folder / "new.mkv", kept);  // changed, as editors do: nobody has hidden the former one
     EXPECT_EQ(media.forget_private({.paths = {folder / "hidden"}}), 1U);
@@ -151,11 +156,15 @@ TEST_F(Forgetting, AFilmIsFoundWhereAnotherOneHasItsNameNow) {
 
 TEST_F(Forgetting, NothingIsKeptOfAFilmThatIsHiddenElsewhereWhileThatIsMade) {
     std::filesystem::create_directory(folder / "hidden");
-    const auto began = media.store.generation();
+    const CacheJob job = job_for(gone);
     std::filesystem::rename(gone, folder / "hidden/a.mkv");
     set_private_media({.paths = {folder / "hidden"}});
     media.forget_private(private_media());
-    EXPECT_EQ(media.posters.store("late", gone, "jpeg", PosterOrigin::chosen, began), false);
+    EXPECT_EQ(media.posters.store("late", gone, "jpeg", PosterOrigin::chosen, job), false);
+    write("films/a.mkv", Bytes(3));
+    EXPECT_EQ(media.posters.store("late", gone, "jpeg", PosterOrigin::chosen, job), false);
+    EXPECT_EQ(media.posters.store("late", gone, "jpeg", PosterOrigin::chosen, job_for(gone)), true);
+    media.posters.forget("late");
     EXPECT_EQ(files_naming(gone), 0);
 }
 
@@ -244,7 +253,7 @@ TEST_F(Forgetting, AFolderIsForgottenUnderEverySpelling) {
     const std::vector<std::string> spellings{source_of_file(folder / "films/caf\xe9.mkv"),
                                              folder / "filmsx/../films/a.mkv", folder / "link/a.mkv"};
     const auto store = [&](const std::string& source) {
-        return media.posters.store(source, source, "jpeg", PosterOrigin::chosen, 0);
+        return media.posters.store(source, source, "jpeg", PosterOrigin::chosen, {});
     };
     for (const std::string& source : spellings) ASSERT_EQ(store(source), true);
     media.forget_under(folder / "films");
@@ -270,7 +279,7 @@ TEST_F(Forgetting, WhatACrashLeftHalfWrittenGoesToo) {
 
 TEST_F(Forgetting, APluginLosesItsFingerprintsInMemoryToo) {
     for (const char* text : {"plugin://a/1", "plugin://ab/1"}) {
-        media.fingerprints.write_file({text}, SoundWindow::opening, {{1}}, 0);
+        media.fingerprints.write_file({text}, SoundWindow::opening, {{1}}, {});
         ASSERT_TRUE(media.fingerprints.find({text}, SoundWindow::opening));
     }
     media.fingerprints.forget_keys_with_prefix("plugin://a/");

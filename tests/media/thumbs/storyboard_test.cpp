@@ -153,6 +153,10 @@ TEST_F(Storyboards, AReplacedFilmGetsNewCells) {
     std::filesystem::rename(film("other.mkv", "96x48"), path);
     start_stopped(path);
     EXPECT_NE(hover(path, 1).value().jpeg, before);
+
+    board.stop_thread();  // closes the film
+    std::filesystem::rename(film("other.mkv"), path);
+    EXPECT_TRUE(eventually([&] { return hover(path, 1, Precision::exact) && board.cells_made() == 0; }));
 }
 
 // What is open keeps a disk from being ejected.
