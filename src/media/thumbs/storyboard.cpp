@@ -284,17 +284,14 @@ void Storyboard::close_film_when_unused(RequestQueue::Number job) {
     }
 }
 
-// Whether another film has the source's name by now.
-bool Storyboard::note_film() {
-    const FilmIdentity former = std::exchange(cache_job_.film, identify_film(board_.source));
-    return are_two_films(former, cache_job_.film);
-}
-
 void Storyboard::load_cells(double duration) {
     auto file = cache_.thumb_file_path(board_.source);
-    const bool film_changed = note_film() || (file_ && file && *file_ != *file);
+    const bool film_changed = file_ && file && *file_ != *file;
     const double spacing = storyboard_spacing(duration);
-    if (film_changed) decoder_.reset();
+    if (film_changed) {
+        decoder_.reset();
+        cache_job_.film = {};
+    }
     if (film_changed || std::abs(spacing - board_.spacing) > spacing_tolerance) board_.cells.clear();
     board_.spacing = spacing;
     duration_ = duration;
@@ -322,7 +319,8 @@ Result<FrameSource*> Storyboard::open_decoder() {
     const bool from_network = !path_of_source(board_.source);
     ReadLimits limits{.cancelled = [this, from_network] { return should_give_up_read(from_network); }};
     QV_TRY(auto decoder, open_video_for_frames(board_.source, std::move(limits)));
-    if (note_film()) {
+    const FilmIdentity former = std::exchange(cache_job_.film, identify_film(board_.source));
+    if (are_two_films(former, cache_job_.film)) {  // the new one's cells are kept once it is started
         board_.cells.clear();
         file_.reset();
     }

@@ -126,7 +126,6 @@ private:
     void switch_source(const std::string& source);
     void close_file_elsewhere();
     void watch_open_film();
-    bool note_film();
     void load_cells(double duration);
     void save_cells();
     Result<FrameSource*> open_decoder();
