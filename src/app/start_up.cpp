@@ -58,7 +58,7 @@
 #include "src/windows/effects/window_effects.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/link_search.h"
-#include "src/windows/playback/place_journal.h"
+#include "src/windows/playback/place_folder.h"
 #include "src/windows/playback/player_state.h"
 #include "src/windows/preview/preview_selftest.h"
 
@@ -266,7 +266,7 @@ void window_setup_hook(Running& running, host::Window& window) {
     home::log_start_mark(
         fmt::format("setup: the window's handle, visible {}", window.window().state().visible));
     home::claim_mpv_log_folder();  // not earlier: a launch that is handed over leaves the log alone
-    windows::delete_left_places();
+    windows::remove_left_place_folders();
     running.subsystems.media->screen_frame.sweep_poster_frame_files();  // a crash leaves the last one
     if (running.storage) delete_left_clipboard_picture();               // likewise
     running.subsystems.casting->open_cache_in_background();
@@ -317,7 +317,6 @@ void run_exit_cleanup(Running& running, Result<host::End>& end) {
     if (torrents_end.wait_until(torrents_deadline.at()) != std::future_status::ready) {
         log_line("[torrent] the disk does not answer: the latest pieces are not recorded");
     }
-    windows::finish_noting_places(deadline);
     running.subsystems.media->screen_frame.discard();
     delete_clipboard_picture();
     if (closed) running.subsystems.updates->apply_update_at_quit();

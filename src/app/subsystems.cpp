@@ -25,8 +25,8 @@
 #include "src/torrent/dirs/roots.h"
 #include "src/torrent/http/file_request.h"
 #include "src/update/state/updates.h"
+#include "src/windows/playback/film_places.h"
 #include "src/windows/playback/place_files.h"
-#include "src/windows/playback/place_journal.h"
 #include "src/windows/preview/preview_player.h"
 #include "src/windows/render/render_thread.h"
 

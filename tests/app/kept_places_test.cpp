@@ -571,7 +571,6 @@ TEST_F(KeptPlaces, KeepsTheEditionWithThePlaceInALinkWhoseServerIsSilent) {
         << done.errors;
 }
 
-// The place in a private film is deleted as soon as the disk answers, or at the next start.
 TEST_F(KeptPlaces, TellsOfAFilmsEndWhileTheDiskWithThePlacesIsSilent) {
     RUN_IN_OWN_NETWORK();
     const std::string film = player.folder / "film.mkv";
@@ -601,8 +600,6 @@ TEST_F(KeptPlaces, TellsOfAFilmsEndWhileTheDiskWithThePlacesIsSilent) {
         disk.answer();
         for (const char* file : {"plays", "silent"}) std::filesystem::remove(player.folder / file);
     }
-    EXPECT_FALSE(std::filesystem::is_empty(player.folder / "places"));
-    run("await sleep(500);");
     EXPECT_TRUE(std::filesystem::is_empty(player.folder / "places"));
 }
 

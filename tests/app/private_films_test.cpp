@@ -133,10 +133,8 @@ TEST_F(PrivateFilms, LeaveNoPlaceThatBearsNoLabelWhenTheyAreHidden) {
 TEST_F(PrivateFilms, LeaveNoPlaceFromAFullDiskWhenTheyAreHiddenUnderAnotherName) {
     const std::string film = place_of(player.folder / "open/Night.mkv");
     const std::string broadcast = place_of("udp://127.0.0.1:1234");
-    for (const std::string& place : {film, broadcast}) {
-        player.write("places/" + place, "");
-        ASSERT_TRUE(platform::set_label(player.folder / "places" / place, "place-before", ""));
-    }
+    for (const std::string& place : {film, broadcast}) player.write("places/" + place, "");
+    ASSERT_TRUE(platform::set_label(player.folder / "places" / film, "place-unnamed", ""));
     ASSERT_TRUE(
         platform::set_label(player.folder / "places" / broadcast, "place-in-link", "0123456789abcdef "));
     player.write("secret/Night.mkv", "");

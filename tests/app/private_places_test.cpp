@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <chrono>
 #include <csignal>
 #include <filesystem>
@@ -23,6 +24,8 @@ namespace {
 using test::eventually;
 using PrivatePlaces = test::Playback;
 using testing::HasSubstr;
+
+namespace fs = std::filesystem;
 
 constexpr int killed = 128 + SIGKILL;  // as an exit code
 
@@ -214,18 +217,13 @@ TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeEverythingWasPrivateWhereMpvHangs) 
     std::jthread first([&] {
         run(open + R"(
             mpv.setPrivatePaths([], true, [], false, "");
-            while (!(await mpv.pathsExist([")" +
-                (player.folder / "place is set aside").native() + R"("]))[0]) await sleep(5);
+            await sleep(200);
+            mpv.command("run", ["touch", "all is hidden"]);
             try { mpv.command("loadlist", ["lavf://silent.m3u"]); } catch {})",
             1);
         player.write("first ended", "");
     });
-    const auto is_set_aside = [&] {
-        const auto places = platform::readable_entries(player.folder / "data/mpv-home/places");
-        return !places.empty() && places.front().path.extension() == ".before";
-    };
-    EXPECT_TRUE(eventually(is_set_aside));
-    player.write("place is set aside", "");
+    EXPECT_TRUE(eventually([&] { return player.has("all is hidden"); }));
     EXPECT_EQ(run(open + tell_place).output, "1\n");
     EXPECT_FALSE(player.has("first ended"));
     first.join();
@@ -299,9 +297,7 @@ TEST_F(PrivatePlaces, BeginsAFolderWithTheEpisodeThatIsPrivateInAnotherWindow) {
             (player.folder / "second ended").native() + R"("]))[0]) await sleep(5);)");
     });
     EXPECT_TRUE(eventually([&] { return player.has("first plays"); }));
-    EXPECT_EQ(
-        run(start + "await play('series'); tell(); mpv.setProperty('save-position-on-quit', false);").output,
-        "2.mkv 1\n");
+    EXPECT_EQ(run(start + "await play('series'); tell();").output, "2.mkv 1\n");
     player.write("second ended", "");
     first.join();
     EXPECT_EQ(run(start + "await play('series'); tell();").output, "2.mkv 1\n");
@@ -373,7 +369,7 @@ TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmThatPlaysWhileTheInterfaceBegins
         await open("film.mkv");
         mpv.command("quit", []);
         mpv.destroy();)");
-    EXPECT_FALSE(exists(player.folder / "data/mpv-home/places/none"));
+    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places/none"), testing::IsEmpty());
     for (const char* way : {"0", "1"})
         EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places" / way).size(), 1)
             << done.errors;
@@ -413,10 +409,11 @@ TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmThatIsLeftAsSoonAsItBegins) {
 }
 
 // The viewer may also hide the film, or hide it no longer, while it plays.
-TEST_F(PrivatePlaces, DeletesThePlaceInAPrivateFilmAfterACrash) {
-    const auto places = [&] {
-        return platform::readable_entries(player.folder / "data/mpv-home/places").size();
-    };
+TEST_F(PrivatePlaces, LeavesNoPlaceInAPrivateFilmAfterACrash) {
+    const fs::path session = player.folder / "session";
+    std::filesystem::create_directory(session);
+    std::filesystem::permissions(session, std::filesystem::perms::owner_all);
+    set("XDG_RUNTIME_DIR", session);
     struct {
         std::string changes;
         bool keeps;
@@ -447,58 +444,18 @@ TEST_F(PrivatePlaces, DeletesThePlaceInAPrivateFilmAfterACrash) {
             mpv.command("run", ["kill", "-KILL", String(mpv.getProperty("pid", "int64"))]);
             await until(() => false);)",
             killed);
-        // The list has a place of its own, and so have the folders that it lies in.
-        const std::size_t private_places = source == "film.mkv" ? 1 : 2;
-        const std::size_t kept = places() - (keeps ? 0 : private_places);
-        ASSERT_GE(places(), private_places) << changes;
-        // The next start doesn't wait for the disk.
-        const auto next_start = [&] {
-            run("await sleep(100);");
-            return places() == kept;
-        };
-        EXPECT_TRUE(eventually(next_start)) << changes << ignores_folders;
-        EXPECT_THAT(platform::readable_entries(player.folder / "data/private-places"), testing::IsEmpty());
-        std::filesystem::remove_all(player.folder / "data/mpv-home/places");
+        const fs::path places = player.folder / "data/mpv-home/places";
+        EXPECT_EQ(platform::readable_entries(places).size(), keeps) << changes << ignores_folders;
+        std::filesystem::remove_all(places);
     }
-}
-
-// A crash has left the film on the list there.
-TEST_F(PrivatePlaces, OpensFilmsAtOnceAndKeepsThePlaceInOneThatIsHiddenNoLongerWhereTheListsDiskIsSilent) {
-    RUN_IN_OWN_NETWORK();
-    const auto lists = player.folder / "data/private-places";
-    const std::string open = "const folder = '" + player.folder.native() + R"(', film = `${folder}/film.mkv`;
-        mpv.init([["pause", true], ["watch-later-directory", "~~/places"]], []);
-        const open = async (...hidden) => {
-            mpv.setPrivatePaths(hidden, false, [], false, "");
-            await play(film);
-        };)";
-    run(open + R"(
-        await open(film);
-        await sleep(200);
-        mpv.command("run", ["kill", "-KILL", String(mpv.getProperty("pid", "int64"))]);
-        await until(() => false);)",
-        killed);
-    ASSERT_EQ(platform::readable_entries(lists).size(), 1);
-
-    test::SilentDisk disk(lists);
-    disk.fall_silent();
-    const std::jthread sleeper([&] {
-        EXPECT_TRUE(eventually([&] { return player.has("films were open"); }));
-        disk.answer();
-    });
-    const auto done = run(open + R"(
-        const start = Date.now();
-        await open(film);
-        await open();
-        await open(folder);
-        await open();
-        console.log(Date.now() - start < 3000 || Date.now() - start);
-        mpv.command("write-watch-later-config", []);
-        mpv.command("run", ["touch", `${folder}/films were open`]);
-        await sleep(300);)");
-    EXPECT_EQ(done.output, "true\n") << done.errors;
-    EXPECT_THAT(platform::readable_entries(lists), testing::IsEmpty());
-    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
+    const auto count_left = [&] {
+        return std::ranges::count_if(
+            platform::readable_entries(session / "quorvane2/places"),
+            [](const platform::FolderEntry& entry) { return entry.is(platform::FileKind::folder); });
+    };
+    EXPECT_EQ(count_left(), 1);
+    run("await sleep(300);");  // the next start does not wait for it
+    EXPECT_EQ(count_left(), 0);
 }
 
 TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmWhoseNameIsNotUtf8) {

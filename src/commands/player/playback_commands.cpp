@@ -14,7 +14,7 @@
 #include "src/home/switches.h"
 #include "src/media/private_media.h"
 #include "src/windows/playback/core.h"
-#include "src/windows/playback/place_journal.h"
+#include "src/windows/playback/film_places.h"
 #include "src/windows/playback/properties.h"
 
 namespace qv::commands {
@@ -94,7 +94,7 @@ void set_private_media(media::PrivateMediaList list) {
     if (!changed) return;
     // mpv's log may already name a film that is private only now.
     if (media::may_have_opened_private_media()) home::note_private_film();
-    windows::judge_noted_places();
+    windows::judge_open_places();
 }
 
 void add_privacy_command(Commands& commands) {

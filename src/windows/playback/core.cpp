@@ -78,9 +78,9 @@ struct MpvCore {
         // libmpv quits once more at its end.
         mpv->lib().mpv_wait_async_requests(mpv->handle());
         mpv->lib().mpv_set_property_string(mpv->handle(), "save-position-on-quit", "no");
-        kept_place.note_options();
+        kept_place.note_names();
         mpv.reset();
-        kept_place.forget_left_film();
+        kept_place.close_left_film();
         --count;
     }
 
@@ -339,7 +339,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     core->calls = std::make_unique<BoundedCalls>(*core->mpv);
     keep_ytdlp_from_current_folder(*core->mpv);
     append_to_list(*core->mpv, "watch-later-options", "start");  // see kept_place.h
-    core->kept_place.note_options();
+    core->kept_place.install();
     core->kept_place.observe_names();
     core->kept_force_window.observe();
     add_load_hooks(*core->mpv);

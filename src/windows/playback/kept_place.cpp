@@ -3,22 +3,17 @@
 #include <fmt/core.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstddef>
-#include <functional>
 #include <iterator>
 #include <memory>
-#include <ranges>
 #include <string_view>
 #include <utility>
 
 #include "base/text_parsing.h"
-#include "platform/files.h"
-#include "platform/interruptible.h"
+#include "platform/log.h"
 #include "src/media/cache/moved_films.h"
 #include "src/windows/playback/opening_errors.h"
 #include "src/windows/playback/own_observers.h"
-#include "src/windows/playback/place_journal.h"
 
 namespace qv::windows {
 
@@ -28,47 +23,6 @@ using namespace std::string_view_literals;
 
 constexpr const char* name_option = "ignore-path-in-watch-later-config";
 constexpr const char* edition = "edition";
-constexpr std::chrono::milliseconds places_disk_moment{200};
-
-// If the player ends before the disk answers, the next start deletes them.
-void delete_places(std::vector<NotedPlace> leaving) {
-    if (leaving.empty()) return;
-    const auto places = std::make_shared<const std::vector<NotedPlace>>(std::move(leaving));
-    note_places(places.get(), *places);
-    ask_places_disk([places] {
-        for (const NotedPlace& place : *places)
-            for (const std::filesystem::path& file : place.files) delete_private_place(file, place.name);
-        note_places(places.get(), {});
-    });
-}
-
-// Another player that has the film open as a private one brings its place back itself.
-bool is_set_aside_elsewhere(const std::filesystem::path& file) {
-    return counts_aside(file) && is_private_elsewhere(file);
-}
-
-// For when the viewer hides the film later. mpv has written the places by now, and none comes after this.
-void label_places(const std::vector<NotedPlace>& places, bool is_all_private) {
-    if (places.empty()) return;
-    const auto label = [places, is_all_private] {
-        if (is_all_private) set_former_places_aside(places);
-        for (const NotedPlace& place : places | std::views::reverse)  // as there
-            for (const std::filesystem::path& file : place.files) {
-                const bool is_private = place.is_private == true;
-                if (is_private || !is_set_aside_elsewhere(file))
-                    bring_place_back(file, place.name, is_private);
-                if (!is_private) label_place(file, place.name);
-                if (is_private_elsewhere(file)) copy_marked_place_aside(file);
-            }
-        // The film may have been moved and hidden while it played.
-        const NotedPlace& film = places.back();
-        if (is_address(film.name) || platform::path_exists(film.name)) return;
-        const auto is_of_hidden_film = media::files_of_moved_films(media::private_media());
-        for (const std::filesystem::path& file : film.files)
-            if (is_of_hidden_film(file)) delete_place(file);
-    };
-    ask_places_disk(label, places_disk_moment);
-}
 
 // Whether the film came to its end, where the viewer may have set it. Nothing but mpv's log tells: elsewhere,
 // whoever quits or opens another film right after the end hides it.
@@ -85,30 +39,35 @@ bool has_come_to_end(const Mpv& log) {
 
 }  // namespace
 
-KeptPlace::~KeptPlace() { windows::note_places(this, {}); }
+void KeptPlace::install() const {
+    const Result<> installed = folder_->install(mpv_);
+    if (!installed)
+        platform::log_line("[quorvane mpv] places are not kept apart: {}", installed.error().message());
+}
 
 void KeptPlace::note_film(std::int64_t number, std::string path) {
     const std::int64_t id = mpv_.integer(fmt::format("playlist/{}/id", number).c_str());
     film_ = {.path = std::move(path),
              .number_in_list = number,
              .origin = std::prev(origins_.upper_bound(id))->second,
-             .is_named_without_folders = false,
-             .places = {},
-             .judged_by = {},
-             .is_judged_for_good = true,
+             .names = {},
+             .places = nullptr,
              .time = {},
              .log = {},
              .starts_in_list = 0,
              .keeps_edition = false};
-    const auto former = std::make_shared<FormerPlaces>();
     // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
     for (std::string name = film_.origin; !name.empty();) {
-        film_.places.push_back({.name = name, .files = {}, .former = former});
+        film_.names.push_back(name);
         // An address has no folders, and may be a whole list. mpv takes one slash at a time.
         if (is_address(name) || name == "/" || !name.contains('/')) break;
         name.resize(std::max<std::size_t>(name.rfind('/'), 1));
     }
-    if (!film_.path.empty()) film_.places.push_back({.name = film_.path, .files = {}, .former = former});
+    if (!film_.path.empty()) film_.names.push_back(film_.path);
+    if (film_.names.empty()) return;
+    const bool has_folders = !mpv_.flag(name_option);
+    film_.places = FilmPlaces::open(
+        folder_, film_.names, has_folders ? PlaceNames::with_folders : PlaceNames::perhaps_without_folders);
 }
 
 // The answers are not for the interface.
@@ -118,53 +77,15 @@ void KeptPlace::run_later(const char** command) const {
 
 void KeptPlace::note_next_film() {
     const std::int64_t number = mpv_.integer("playlist-current-pos");
-    note_film(number, mpv_.raw_text(fmt::format("playlist/{}/filename", number).c_str()).value_or(""));
-    note_options();
-    note_places();
-    if (!film_.path.empty()) take_up_torrent_place(film_.path, film_.places.back().files);
-    const auto keep = [places = film_.places, is_all_private = media::private_media().all] {
-        // A window that has crashed may have left a private place there, with the former one aside.
-        finish_deleting_left_places(places_disk_moment);
-        std::vector<FormerPlace> former;
-        for (const NotedPlace& place : places)
-            for (const std::filesystem::path& file : place.files) {
-                if (!is_all_private)
-                    if (auto found = read_former_place(file)) former.push_back(*std::move(found));
-                // A key of the viewer's may have kept one in another private window.
-                if (is_all_private && is_unlabelled_place(file) && is_private_elsewhere(file))
-                    delete_place(file);
-                if (is_all_private || is_set_aside_elsewhere(file)) {
-                    set_place_aside(file);
-                } else {  // a player may have crashed where everything was private for a while
-                    bring_place_back(file, "", false);
-                }
-            }
-        return former;
-    };
-    auto former = platform::run_with_timeout("kept-place", places_disk_patience, keep);
-    if (!former || former->empty()) return;
-    const std::scoped_lock lock(film_.places.front().former->mutex);
-    film_.places.front().former->places = *std::move(former);
+    std::string path = mpv_.raw_text(fmt::format("playlist/{}/filename", number).c_str()).value_or("");
+    folder_->note_choice(mpv_, path);
+    note_film(number, std::move(path));
 }
 
-void KeptPlace::note_places() {
-    for (NotedPlace& place : film_.places) place.files = files_of(place.name);
-    windows::note_places(this, film_.places);
-}
-
-void KeptPlace::judge_open_film() {
-    for (const NotedPlace& place : film_.places) media::note_where_source_lies(place.name);
+void KeptPlace::judge_open_film() const {
+    for (const std::string& name : film_.names) media::note_where_source_lies(name);
     for (const std::string& name : {film_.origin, film_.path}) media::note_open_film(name);
-    judge_film();
-}
-
-void KeptPlace::judge_film() {
-    do {
-        film_.judged_by = media::private_media();
-        film_.is_judged_for_good = media::knows_private_folders();
-        judge_places(film_.places);
-        note_places();
-    } while (film_.judged_by != media::private_media());
+    if (film_.places) film_.places->judge_again();
 }
 
 void KeptPlace::restore() {
@@ -172,9 +93,7 @@ void KeptPlace::restore() {
     // may name it no more, or the next one by its number.
     if (std::string path = mpv_.raw_text("path").value_or(""); path != film_.path)
         note_film(mpv_.integer("playlist-playing-pos"), std::move(path));
-    files_.settle_folder(mpv_);
-    note_options();
-    judge_film();
+    if (film_.places) film_.places->begin_loading();
     const std::string list = mpv_.raw_text("watch-later-options").value_or("");
     const auto kept = split(list, ',');
     film_.starts_in_list = std::ranges::count(kept, "start");
@@ -184,7 +103,7 @@ void KeptPlace::restore() {
     const bool is_for_film = mpv_.flag("option-info/start/set-locally") && mpv_.text("start") != "none";
     const char* command[] = {"write-watch-later-config", nullptr};
     // It may also come from whoever opens the film, and of a private one nothing is to stay.
-    if (is_for_film && mpv_.flag("resume-playback") && !film_.is_private())
+    if (is_for_film && mpv_.flag("resume-playback") && film_.places && !film_.places->is_private())
         mpv_.lib().mpv_command(mpv_.handle(), command);
     // Where the last film had another edition, mpv 0.35 would crash as it keeps the place in one that has
     // none.
@@ -235,6 +154,7 @@ void KeptPlace::note_time(const mpv_event_property& time) {
 }
 
 void KeptPlace::release() {
+    if (film_.places) film_.places->note_open();
     // This is no film's name where the film had no place, since another window may have kept one meanwhile;
     // where the viewer has left the film by now; and where he has mpv ignore all places.
     const char* forget[] = {"expand-properties", "delete-watch-later-config",
@@ -265,82 +185,36 @@ void KeptPlace::note_end(const mpv_event_end_file& end) {
 }
 
 void KeptPlace::end_film() {
-    note_options();
-    forget_private_places();
-    add_missing_time();
-    label_places(film_.places, film_.judged_by.all);
+    note_names();
+    if (film_.places) film_.places->close(missing_time());
     mpv_.lib().mpv_unobserve_property(mpv_.handle(), place_time_observer);
     film_ = {};
-    windows::note_places(this, {});
-}
-
-void KeptPlace::note_options() {
-    files_.note_folder(mpv_);
-    film_.is_named_without_folders |= mpv_.flag(name_option);
 }
 
 void KeptPlace::observe_names() const {
     mpv_.lib().mpv_observe_property(mpv_.handle(), place_name_observer, name_option, MPV_FORMAT_FLAG);
 }
 
-void KeptPlace::note_names(const mpv_event_property& option) {
-    if (option.format != MPV_FORMAT_FLAG || *static_cast<int*>(option.data) == 0) return;
-    film_.is_named_without_folders = true;
-    note_places();
-    judge_noted_places();  // the list of what is private may have changed
+void KeptPlace::note_names(const mpv_event_property& option) const {
+    const bool has_no_folders = option.format == MPV_FORMAT_FLAG && *static_cast<int*>(option.data) != 0;
+    if (has_no_folders && film_.places) film_.places->note_names_without_folders();
 }
 
-std::vector<std::filesystem::path> KeptPlace::files_of(const std::string& name) const {
-    auto files = files_.find(name, PlaceFiles::Names::with_folders);
-    // Perhaps for a part of the film alone.
-    if (film_.is_named_without_folders)
-        std::ranges::copy(files_.find(name, PlaceFiles::Names::without_folders), std::back_inserter(files));
-    return files;
+void KeptPlace::note_names() const {
+    if (film_.places && mpv_.flag(name_option)) film_.places->note_names_without_folders();
 }
 
-NotedPlace KeptPlace::private_place(const std::string& name) const {
-    return {.name = name, .files = files_of(name), .is_private = true};
-}
-
-void KeptPlace::add_missing_time() {
+std::optional<double> KeptPlace::missing_time() {
     const auto log = std::move(film_.log);
-    if (!film_.time || !log || film_.is_private() || has_come_to_end(*log)) return;
-    ask_places_disk([files = files_of(film_.path), time = *film_.time] {
-        for (const std::filesystem::path& file : files) windows::add_missing_time(file, time);
-    });
-}
-
-void KeptPlace::forget_private_places() {
-    if (film_.places.empty()) return;
-    // A disk that has been silent since could not say it again.
-    if (film_.judged_by != media::private_media() || !film_.is_judged_for_good) judge_film();
-    std::vector<NotedPlace> leaving;
-    for (const NotedPlace& place : film_.places)
-        if (place.is_private == true) leaving.push_back(private_place(place.name));
-    delete_places(std::move(leaving));
+    return log && !has_come_to_end(*log) ? film_.time : std::nullopt;
 }
 
 void KeptPlace::leave_last_film() {
-    forget_private_places();
-    add_missing_time();
-    if (!film_.is_private()) return;
-    // mpv may hang, and the player end without it: then the next one brings them back.
-    if (film_.judged_by.all)
-        ask_places_disk([places = film_.places] { set_former_places_aside(places); }, places_disk_moment);
-    // mpv has yet to quit, and would keep the place again.
-    const char* command[] = {"set", "save-position-on-quit", "no", nullptr};
-    run_later(command);
+    if (film_.places) film_.places->close(missing_time());
 }
 
-void KeptPlace::forget_left_film() const {
-    std::vector<NotedPlace> now = film_.places;
-    if (film_.judged_by != media::private_media()) judge_places(now);
-    std::vector<NotedPlace> leaving;
-    for (std::size_t i = 0; i < now.size(); ++i)
-        if (film_.places[i].is_private == true && now[i].is_private == true)
-            leaving.push_back(private_place(now[i].name));
-    delete_places(std::move(leaving));
-    label_places(now, film_.judged_by.all);
+void KeptPlace::close_left_film() const {
+    if (film_.places) film_.places->close();
 }
 
 }  // namespace qv::windows

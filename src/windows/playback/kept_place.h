@@ -5,22 +5,20 @@
 // its "watch-later-options" too, which mpv writes when the viewer quits. But once the film is open, mpv 0.35
 // would write it behind the place that the viewer has reached, and it would win.
 //
-// mpv writes a new place as soon as a film is left. That of a private film is deleted when the film has
-// ended. Its option "save-position-on-quit" stays the viewer's and the interface's until mpv quits.
+// mpv writes a new place as soon as a film is left; those in private films it keeps apart (film_places.h).
+// Its option "save-position-on-quit" stays the viewer's and the interface's.
 #pragma once
 
 #include <cstdint>
-#include <filesystem>
 #include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
-#include "src/media/private_media.h"
 #include "src/windows/mpv/mpv.h"
-#include "src/windows/playback/place_files.h"
-#include "src/windows/playback/place_journal.h"
+#include "src/windows/playback/film_places.h"
+#include "src/windows/playback/place_folder.h"
 
 namespace qv::windows {
 
@@ -29,9 +27,11 @@ namespace qv::windows {
 class KeptPlace {
 public:
     explicit KeptPlace(const Mpv& mpv) : mpv_(mpv) {}
-    ~KeptPlace();
     KeptPlace(const KeptPlace&) = delete;
     KeptPlace& operator=(const KeptPlace&) = delete;
+
+    // Before mpv is told of any film. Asks mpv.
+    void install() const;
 
     // For mpv's hook "on_before_start_file": a core may end before "on_load". Asks mpv.
     void note_next_film();
@@ -40,7 +40,7 @@ public:
     void restore();
 
     // For "on_preloaded". The disk may have slept until now, and the film may be made of others.
-    void judge_open_film();
+    void judge_open_film() const;
 
     // For "on_preloaded". Has mpv keep the film's edition with its place, if it has several. Asks mpv.
     void keep_edition();
@@ -72,50 +72,38 @@ public:
     // When the core ends, perhaps with a film. mpv may hang, or obey a key of the viewer's later than this.
     void leave_last_film();
     // So this is for its last moment. Asks mpv.
-    void note_options();
-    // And this for when it is gone, perhaps hours later: the viewer may have kept other places since.
-    void forget_left_film() const;
+    void note_names() const;
+    // And this for when it is gone, perhaps hours later.
+    void close_left_film() const;
 
     // mpv tells of its option "ignore-path-in-watch-later-config" under `place_name_observer`: a key may
     // change it.
     void observe_names() const;
-    void note_names(const mpv_event_property& option);
+    void note_names(const mpv_event_property& option) const;
 
 private:
     // What mpv opened last, or is about to open.
     struct Film {
         std::string path;
         std::int64_t number_in_list = 0;
-        std::string origin;  // the list that mpv took it from
-        bool is_named_without_folders = false;
-        std::vector<NotedPlace> places;     // the film's is the last (place_journal.h)
-        media::PrivateMediaList judged_by;  // the list of what is private
-        bool is_judged_for_good = true;     // else a disk of that list was silent
-        std::optional<double> time;         // if mpv is to keep it
-        std::unique_ptr<Mpv> log;           // mpv's, to see there whether the film came to its end
+        std::string origin;                  // the list that mpv took it from
+        std::vector<std::string> names;      // of all that has a place with it (film_places.h)
+        std::shared_ptr<FilmPlaces> places;  // nothing where no film is open
+        std::optional<double> time;          // if mpv is to keep it
+        std::unique_ptr<Mpv> log;            // mpv's, to see there whether the film came to its end
         // How often "start" stands among the "watch-later-options": the viewer may have added it, too.
         std::ptrdiff_t starts_in_list = 0;
         bool keeps_edition = false;  // "edition" stands there
-
-        // One that comes out of a private list may be public, and keeps its place then.
-        bool is_private() const { return !places.empty() && places.back().is_private == true; }
     };
 
     void note_film(std::int64_t number, std::string path);
-    void judge_film();
-    // For the case that the player ends before it can forget them.
-    void note_places();
-    // Asks the disk if the list of what is private has changed.
-    void forget_private_places();
-    std::vector<std::filesystem::path> files_of(const std::string& name) const;
-    NotedPlace private_place(const std::string& name) const;
-    void add_missing_time();
+    std::optional<double> missing_time();
     void run_later(const char** command) const;
     void change_kept_options(const char* operation, const char* option) const;
 
     const Mpv& mpv_;
     Film film_;
-    PlaceFiles files_;
+    const std::shared_ptr<PlaceFolder> folder_ = std::make_shared<PlaceFolder>();
     // Such lists by the ids of their first films; an empty text where one ends.
     std::map<std::int64_t, std::string> origins_{{0, ""}};
 };

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <map>
+#include <set>
 #include <stop_token>
 #include <string_view>
 #include <system_error>
@@ -36,11 +37,7 @@ namespace fs = std::filesystem;
 
 constexpr std::string_view place_label = "place-in";
 constexpr std::string_view link_label = "place-in-link";
-constexpr std::string_view public_place_label = "place-before";
-// A comment to mpv, in place of the last one on a disk that keeps no labels. mpv writes a private place anew,
-// without it.
-constexpr const char* public_mark = "# public\n";
-constexpr const char* aside_ending = ".before";
+constexpr std::string_view unnamed_label = "place-unnamed";
 constexpr std::uint64_t max_place_size = 1 << 20;
 
 // What a relative path begins at for mpv.
@@ -59,12 +56,7 @@ platform::Locked<std::set<fs::path>>& place_folders() {
     return folders;
 }
 
-// Under which mpv does not find it.
-fs::path aside_of(const fs::path& file) { return fs::path(file).concat(aside_ending); }
-
-std::string read_place(const fs::path& file) {
-    return platform::read_file(file, max_place_size).value_or("");
-}
+std::string text_of(const fs::path& file) { return platform::read_file(file, max_place_size).value_or(""); }
 
 Result<> add_line(const fs::path& file, const std::string& line) {
     std::error_code unknown;  // mpv may compare it with that of the film
@@ -75,20 +67,8 @@ Result<> add_line(const fs::path& file, const std::string& line) {
 }
 
 void add_comment(const fs::path& file, const std::string& line) {
-    const std::string place = read_place(file);
+    const std::string place = text_of(file);
     if (!place.empty() && !place.contains(line)) static_cast<void>(add_line(file, line));
-}
-
-// For delete_private_place.
-void label_with_itself(const fs::path& file) {
-    if (!platform::set_label(file, public_place_label, read_place(file))) add_comment(file, public_mark);
-}
-
-// The last one in this file that was not private.
-std::optional<std::string> read_public_place(const fs::path& file) {
-    if (auto label = platform::read_label(file, public_place_label)) return *std::move(label);
-    std::string place = read_place(file);
-    return place.contains(public_mark) ? std::optional(std::move(place)) : std::nullopt;
 }
 
 // These hashes name nothing, and so may stand in a comment where the disk keeps no labels.
@@ -101,44 +81,15 @@ void label_with_link(const fs::path& file, const std::string& marks) {
 
 std::optional<std::string> read_link_marks(const fs::path& file) {
     if (auto label = platform::read_label(file, link_label)) return *std::move(label);
-    const std::string place = read_place(file);
+    const std::string place = text_of(file);
     for (const std::string_view line : split(place, '\n'))
         if (line.starts_with(link_comment)) return std::string(line.substr(link_comment.size()));
     return std::nullopt;
 }
 
-Result<> write_aside(const FormerPlace& place) {
-    const fs::path aside = aside_of(place.file);
-    QV_TRY(platform::replace_file(aside, place.content, {.durable = false}));
-    std::error_code unknown;  // mpv may compare it with that of the film
-    fs::last_write_time(aside, place.modified, unknown);
-    return {};
-}
-
-// Whether mpv finds there what show_place_aside has copied, and nothing newer.
-bool shows_place_aside(const fs::path& file) {
-    const fs::path aside = aside_of(file);
-    std::error_code missing;
-    const bool is_as_old = fs::last_write_time(file, missing) == fs::last_write_time(aside, missing);
-    return !missing && is_as_old && read_place(file) == read_place(aside);
-}
-
-// Keeps its labels.
-Result<> write_place(const fs::path& file, const std::string& place) {
-    QV_TRY(auto opened, platform::File::open(file, platform::OpenFor::writing));
-    QV_TRY(opened.write_at(0, place));
-    return opened.resize(place.size());
-}
-
 bool has_time(const fs::path& file) {
-    const std::string place = read_place(file);
+    const std::string place = text_of(file);
     return place.starts_with("start=") || place.contains("\nstart=");
-}
-
-// By itself, not since everything is private.
-bool is_hidden(const std::string& film) {
-    const auto filter = media::forgotten_source_filter(media::private_media());
-    return filter && filter(film);
 }
 
 // Itself, or inside of an address such as "lavf://…".
@@ -148,17 +99,6 @@ bool may_name_link(std::string_view source) {
         return media::classify_media_source(part) == media::MediaSourceKind::link;
     };
     return !parts || (parts->empty() ? is_link(source) : std::ranges::any_of(*parts, is_link));
-}
-
-void take_up_last_place(const std::string& film, const fs::path& file) {
-    std::error_code missing;  // counts as the oldest
-    for (const platform::FolderEntry& entry : platform::readable_entries(file.parent_path())) {
-        if (entry.path == file || !is_place_file(entry.path.stem())) continue;
-        const auto other = platform::read_label(entry.path, place_label);
-        if (!other || media::streamed_torrent_file(*other) != media::streamed_torrent_file(film)) continue;
-        const bool is_newer = fs::last_write_time(entry.path, missing) > fs::last_write_time(file, missing);
-        if (!is_newer || !platform::rename_path(entry.path, file)) delete_place(entry.path);
-    }
 }
 
 std::string link_mark(std::string_view text) { return fmt::format("{:016x}", media::stable_str_hash(text)); }
@@ -188,7 +128,7 @@ std::vector<std::string> marks_of_hidden_links() {
 // Whether mpv has written a name into the place, as it can be told to, that `filter` picks.
 bool tells_of(const fs::path& file, const media::SourceFilter& filter) {
     constexpr std::string_view comment = "# ";
-    const std::string place = read_place(file);
+    const std::string place = text_of(file);
     return std::ranges::any_of(split(place, '\n'), [&](std::string_view line) {
         if (!line.starts_with(comment)) return false;
         const std::string_view name = line.substr(comment.size());
@@ -196,10 +136,8 @@ bool tells_of(const fs::path& file, const media::SourceFilter& filter) {
     });
 }
 
-// mpv leaves an empty file on a full disk, which has no room for the labels of a film either.
 bool is_left_by_full_disk(const fs::path& file) {
-    return platform::read_label(file, public_place_label) == "" && !platform::read_label(file, link_label) &&
-           !media::is_labelled_with_film(file) && read_place(file).empty();
+    return platform::read_label(file, unnamed_label) && text_of(file).empty();
 }
 
 // Deletes those of hidden films among the places that bear no label: mpv has kept them without this player,
@@ -211,7 +149,7 @@ void forget_unlabelled_places(std::vector<fs::path> places, const media::SourceF
     std::erase_if(places, [&](const fs::path& file) { return tells_of(file, filter) && delete_place(file); });
     if (places.empty()) return;
     std::multimap<std::string, fs::path> by_name;
-    for (const fs::path& file : places) by_name.emplace(file.stem(), file);
+    for (const fs::path& file : places) by_name.emplace(file.filename(), file);
     const auto forget = [by_name](const fs::path& hidden) {
         for (const fs::path& name : {hidden, hidden / ""}) {
             const auto [begin, end] = by_name.equal_range(file_name(name.native()));
@@ -257,110 +195,29 @@ bool delete_place(const fs::path& file) {
     return false;
 }
 
-bool counts_aside(const fs::path& file) {
-    return platform::path_exists(aside_of(file)) && !read_public_place(file);
-}
-
-bool is_unlabelled_place(const fs::path& file) {
-    constexpr std::chrono::seconds moment{1};
-    std::error_code missing;
-    const auto modified = fs::last_write_time(file, missing);
-    return !missing && modified + moment < fs::file_time_type::clock::now() && !read_public_place(file);
-}
-
-void set_place_aside(const fs::path& file) {
-    if (counts_aside(file)) {
-        delete_place(file);
-    } else {
-        static_cast<void>(platform::rename_path(file, aside_of(file)));
-    }
-    show_place_aside(file);
-}
-
-void copy_marked_place_aside(const fs::path& file) {
-    std::string place = read_place(file);
-    const std::size_t mark = place.find(public_mark);
-    if (mark == place.npos) return;
-    place.resize(mark);  // else this would look like a place that show_place_aside has copied
-    std::error_code gone;
-    const auto modified = fs::last_write_time(file, gone);
-    static_cast<void>(write_aside({.file = file, .content = std::move(place), .modified = modified}));
-}
-
-void show_place_aside(const fs::path& file) {
-    const fs::path aside = aside_of(file);
-    std::error_code unknown;  // mpv may compare it with that of the film
-    const auto modified = fs::last_write_time(aside, unknown);
-    const auto place = platform::read_file(aside, max_place_size);
-    // Another window may have brought it back by now.
-    if (place && platform::create_file(file, *place)) fs::last_write_time(file, modified, unknown);
-}
-
-std::optional<FormerPlace> read_former_place(const fs::path& file) {
-    const fs::path source = counts_aside(file) ? aside_of(file) : file;
-    std::error_code gone;
-    const auto modified = fs::last_write_time(source, gone);
-    if (gone) return std::nullopt;
-    return FormerPlace{.file = file, .content = read_place(source), .modified = modified};
-}
-
-void set_former_place_aside(const FormerPlace& place, const std::string& film) {
-    const fs::path aside = aside_of(place.file);
-    if (is_hidden(film)) {
-        delete_place(aside);
-        return;
-    }
-    if (platform::path_exists(aside)) return;
-    if (const Result<> kept = write_aside(place); !kept) {
-        platform::log_line("[quorvane mpv] the place in a film is lost: {}", kept.error().message());
-        return;
-    }
-    label_place(aside, film);
-}
-
-void bring_place_back(const fs::path& file, const std::string& film, bool is_private) {
-    const fs::path aside = aside_of(file);
-    if (!platform::path_exists(aside)) return;
-    if (!film.empty() && (!is_private || is_hidden(film))) {
-        if (shows_place_aside(file)) delete_place(file);
-        delete_place(aside);
-    } else if (!counts_aside(file)) {
-        delete_place(aside);
-    } else if (const Result<> back = platform::rename_path(aside, file); !back) {
-        platform::log_line("[quorvane mpv] the place in a film is lost: {}", back.error().message());
-    } else {
-        label_with_itself(file);
-    }
-}
-
-bool delete_private_place(const fs::path& file, const std::string& film) {
-    const auto former = read_public_place(file);
-    if (!former || (!film.empty() && is_hidden(film))) return delete_place(file);
-    std::error_code unknown;  // mpv may compare it with that of the film
-    const auto modified = fs::last_write_time(file, unknown);
-    const Result<> restored = write_place(file, *former);
-    if (!restored) {
-        platform::log_line("[quorvane mpv] the place in a film is lost: {}", restored.error().message());
-        return delete_place(file);
-    }
-    fs::last_write_time(file, modified, unknown);
-    return true;
-}
-
 void label_place(const fs::path& file, const std::string& film) {
     if (!platform::path_exists(file)) return;
     if (is_address(film) && media::classify_media_source(film) == media::MediaSourceKind::link)
         label_with_link(file, link_marks(film));
-    if (!may_name_link(film) && platform::set_label(file, place_label, film))
+    if (may_name_link(film)) return;
+    if (platform::set_label(file, place_label, film)) {
         media::label_with_film(file, film);
-    label_with_itself(file);
+    } else {
+        static_cast<void>(platform::set_label(file, unnamed_label, ""));
+    }
 }
 
-void take_up_torrent_place(const std::string& film, const std::vector<fs::path>& files) {
-    if (media::streamed_torrent_file(film).empty()) return;
-    ask_places_disk([film, files] {
-        for (const fs::path& file : files) take_up_last_place(film, file);
-    });
+void take_up_torrent_place(const std::string& film, const fs::path& file) {
+    const auto streamed = media::streamed_torrent_file(film);
+    if (streamed.empty()) return;
+    std::error_code missing;  // counts as the oldest
+    for (const platform::FolderEntry& entry : platform::readable_entries(file.parent_path())) {
+        if (entry.path == file || !is_place_file(entry.path)) continue;
+        const auto other = platform::read_label(entry.path, place_label);
+        if (!other || media::streamed_torrent_file(*other) != streamed) continue;
+        const bool is_newer = fs::last_write_time(entry.path, missing) > fs::last_write_time(file, missing);
+        if (!is_newer || !platform::rename_path(entry.path, file)) delete_place(entry.path);
+    }
 }
 
 void forget_places(const media::SourceFilter& filter, const media::FileFilter& more) {
@@ -378,7 +235,7 @@ void forget_places(const media::SourceFilter& filter, const media::FileFilter& m
         const bool hides_all_links = filter("http://link");  // as where only some folders are allowed
         for (const fs::path& folder : folders)
             for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
-                if (!is_place_file(entry.path.stem())) continue;
+                if (!is_place_file(entry.path)) continue;
                 if (is_left_by_full_disk(entry.path) && delete_place(entry.path)) continue;
                 const auto marks = read_link_marks(entry.path);
                 const auto is_marked = [&](const std::string& link) { return marks->contains(link); };
@@ -411,38 +268,36 @@ void add_missing_time(const fs::path& file, double time) {
     if (!added) platform::log_line("[quorvane mpv] the place in a film is lost: {}", added.error().message());
 }
 
-void PlaceFiles::note_folder(const Mpv& mpv) {
-    if (is_settled_) return;
-    const std::string folder = mpv.raw_text("watch-later-directory").value_or("");
-    std::error_code gone;
-    if (auto expanded = mpv.expand_path(folder.empty() ? "~~home/watch_later" : folder))
-        folders_.insert(fs::absolute(*expanded, gone));
-    place_folders().with([this](auto& all) { all.insert(folders_.begin(), folders_.end()); });
+void note_place_folder(const fs::path& folder) {
+    place_folders().with([&](auto& all) { all.insert(folder); });
 }
 
-void PlaceFiles::settle_folder(const Mpv& mpv) {
-    note_folder(mpv);
-    if (std::exchange(is_settled_, true)) return;
-    // mpv deletes this from the one that it uses. A folder that cannot be written to goes on counting. It is
-    // no film's name, nor that of another window, which may look for its own folder at the same moment.
-    const std::string probe = fmt::format("probe://{:x}", platform::random_number<std::uint64_t>());
-    const auto file_in = [&](const fs::path& folder) { return folder / file_name(probe); };
-    if (folders_.size() > 1)
-        for (const fs::path& folder : folders_) static_cast<void>(platform::create_file(file_in(folder), ""));
-    const char* command[] = {"delete-watch-later-config", probe.c_str(), nullptr};
-    mpv.lib().mpv_command(mpv.handle(), command);
-    std::erase_if(folders_,
-                  [&](const fs::path& folder) { return platform::remove_file(file_in(folder)).has_value(); });
-}
-
-std::vector<fs::path> PlaceFiles::find(const std::string& film, Names names) const {
-    std::string name = film;
-    if (!is_address(film))
-        name = names == Names::with_folders ? (current_folder() / film).native()
-                                            : film.substr(film.rfind('/') + 1);
-    std::vector<fs::path> files;
-    for (const fs::path& folder : folders_) files.push_back(folder / file_name(name));
+std::vector<std::string> place_file_names(const std::string& film, PlaceNames names) {
+    if (is_address(film)) return {file_name(film)};
+    std::vector<std::string> files{file_name((current_folder() / film).native())};
+    if (names == PlaceNames::perhaps_without_folders)
+        files.push_back(file_name(std::string_view(film).substr(film.rfind('/') + 1)));
     return files;
+}
+
+std::optional<SavedPlace> read_place(const fs::path& file) {
+    std::error_code unknown;
+    const auto modified = fs::last_write_time(file, unknown);
+    auto content = platform::read_file(file, max_place_size);
+    if (unknown || !content) return std::nullopt;
+    return SavedPlace{.name = file.filename(), .content = *std::move(content), .modified = modified};
+}
+
+void write_place(const fs::path& folder, const SavedPlace& place) {
+    const fs::path file = folder / place.name;
+    Result<> written = platform::create_folders(folder);
+    if (written) written = platform::replace_file(file, place.content, {.durable = false});
+    if (!written) {
+        platform::log_line("[quorvane mpv] the place in a film is lost: {}", written.error().message());
+        return;
+    }
+    std::error_code unknown;  // mpv may compare it with that of the film
+    fs::last_write_time(file, place.modified, unknown);
 }
 
 }  // namespace qv::windows

@@ -1,0 +1,65 @@
+// Where one core of mpv finds and keeps places ("watch later"): in the viewer's folder, or apart from it
+// while something private is open.
+//
+//     PlaceFolder folder;
+//     folder.install(mpv);            // before mpv is told of any film
+//     folder.note_choice(mpv, film);  // before it opens its first one
+//     folder.set_apart();             // until lead_to_viewers()
+//
+// mpv 0.35 takes the folder that it uses first for good. So that is a link of the player's, which leads to
+// the viewer's folder or to an empty one of this core's. Whenever and however mpv is then told to keep a
+// private place, none of the viewer's changes. The empty one lies where all ends with the user's session;
+// what a crash leaves there goes at the next start.
+//
+// For one thread at a time. Does not ask the disk with the viewer's folder.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "base/result.h"
+#include "platform/file_lock.h"
+#include "src/windows/mpv/mpv.h"
+
+namespace qv::windows {
+
+class PlaceFolder {
+public:
+    PlaceFolder() = default;
+    ~PlaceFolder();
+    PlaceFolder(const PlaceFolder&) = delete;
+    PlaceFolder& operator=(const PlaceFolder&) = delete;
+
+    // Fails where the system has no folder for it. mpv then uses the viewer's alone.
+    Result<> install(const Mpv& mpv);
+    // The viewer's scripts may have chosen another folder by the first film, which may be of a kind that has
+    // one of its own (a profile such as "extension.mkv"). What they choose later counts for nothing to mpv.
+    void note_choice(const Mpv& mpv, const std::string& film);
+
+    const std::filesystem::path& viewers() const { return viewers_; }
+
+    void lead_to_viewers();
+    // False where mpv goes on using the viewer's.
+    bool set_apart();
+    // The folder that is used meanwhile.
+    std::filesystem::path apart() const { return own_ / "apart"; }
+    // Empties it.
+    void begin_film();
+
+private:
+    std::filesystem::path link() const { return own_ / "places"; }
+    bool lead_to(const std::filesystem::path& folder);
+    void choose(const Mpv& mpv, const std::string& folder);
+
+    std::filesystem::path own_;  // empty where there is none
+    std::optional<platform::FileLock> lock_;
+    std::filesystem::path viewers_;
+    std::filesystem::path target_;  // where the link leads
+    bool has_chosen_ = false;
+};
+
+// Deletes what players that crashed have kept apart, on a thread of its own.
+void remove_left_place_folders();
+
+}  // namespace qv::windows
