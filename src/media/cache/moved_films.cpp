@@ -138,17 +138,14 @@ std::string_view own_identity(const FilmIdentity& film) {
     return std::string_view(film.identities).substr(0, film.identities.find(','));
 }
 
-bool another_has_its_name(const FilmIdentity& film) {
-    const auto is_another = [own = std::string(own_identity(film))](const fs::path& place) {
-        const std::string now = platform::identity_on_disk(place);
-        return !now.empty() && now != own;
-    };
-    return disks().ask(film.path, is_another).value_or(false);
-}
-
 bool is_hidden_now(const FilmIdentity& film, HiddenMarks& marks) {
     const auto contain = [&](std::string_view mark) { return !mark.empty() && marks.contain(mark); };
-    if (!has_gone(film.path)) return another_has_its_name(film) && contain(own_identity(film));
+    if (!has_gone(film.path)) {
+        const FilmIdentity now = identify_film(film.path);
+        // It has another number on another disk.
+        return are_two_films(film, now) &&
+               (contain(own_identity(film)) || (film.size != now.size && contain(film.size)));
+    }
     if (std::ranges::any_of(split(film.identities, ','), contain)) return true;
     const bool may_be_hidden = film.size == list_size || contain(film.size) ||
                                (marks.are_incomplete() && platform::has_own_number(film.disk));

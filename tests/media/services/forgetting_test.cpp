@@ -142,15 +142,20 @@ TEST_F(Forgetting, AFilmIsFoundWhereItWasMoved) {
 TEST_F(Forgetting, AFilmIsFoundWhereAnotherOneHasItsNameNow) {
     namespace fs = std::filesystem;
     fs::create_directory(folder / "hidden");
-    note_open_film(gone);
-    fs::rename(gone, folder / "hidden/a.mkv");
-    write("films/a.mkv", Bytes(3));
-    const CacheJob job{media.store.generation(), opened_film(gone)};  // it plays on
-    EXPECT_EQ(media.posters.store("late", gone, "jpeg", PosterOrigin::chosen, job), true);
     write("new.mkv", Bytes(4));
     fs::rename(folder / "new.mkv", kept);  // changed, as editors do: nobody has hidden the former one
-    EXPECT_EQ(media.forget_private({.paths = {folder / "hidden"}}), 1U);
-    EXPECT_EQ(files_naming(gone), 0);
+    for (const bool is_other_disk : {false, true}) {
+        note_open_film(gone);
+        const fs::path hidden = folder / (is_other_disk ? "hidden/b.mkv" : "hidden/a.mkv");
+        if (is_other_disk) fs::copy(gone, hidden);
+        if (is_other_disk) fs::remove(gone);
+        if (!is_other_disk) fs::rename(gone, hidden);
+        write("films/a.mkv", Bytes(is_other_disk ? 7 : 6));
+        const CacheJob job{media.store.generation(), opened_film(gone)};  // it plays on
+        EXPECT_EQ(media.posters.store("late", gone, "jpeg", PosterOrigin::chosen, job), true);
+        EXPECT_EQ(media.forget_private({.paths = {folder / "hidden"}}), is_other_disk ? 0U : 1U);
+        EXPECT_EQ(files_naming(gone), 0);
+    }
     EXPECT_EQ(files_naming(kept), 5);
 }
 
