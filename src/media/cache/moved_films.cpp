@@ -33,6 +33,7 @@ using platform::FolderEntry;
 
 constexpr std::string_view film_label = "film";  // "IDENTITIES SIZE PATH"
 constexpr std::string_view disk_label = "film-disk";
+constexpr std::string_view real_path_label = "film-real-path";  // where links lead to it
 constexpr std::string_view list_size = "list";
 constexpr std::string_view unknown_size = "-";
 
@@ -121,17 +122,18 @@ FilmIdentity film_of(const fs::path& cache_file) {
     return {.path = label.substr(path),
             .identities = label.substr(0, size - 1),
             .size = label.substr(size, path - 1 - size),
-            .disk = platform::read_label(cache_file, disk_label).value_or("")};
+            .disk = platform::read_label(cache_file, disk_label).value_or(""),
+            .real_path = platform::read_label(cache_file, real_path_label).value_or(label.substr(path))};
 }
 
-// Whether a film that has gone was on a disk that is there. Where the disk has no number of its own, the
-// film's folder must be there as well.
+// Whether a film has gone from a disk that is there, and not just a link to it. Where the disk has no number
+// of its own, the film's folder must be there as well.
 bool has_left_its_disk(const FilmIdentity& film) {
     const auto disk_is_there = [disk = film.disk](const fs::path& place) {
         return (platform::has_own_number(disk) || platform::path_exists(place.parent_path())) &&
                (disk.empty() || platform::disk_of(place) == disk);
     };
-    return disks().ask(film.path, disk_is_there).value_or(false);
+    return has_gone(film.real_path) && disks().ask(film.real_path, disk_is_there).value_or(false);
 }
 
 std::string_view own_identity(const FilmIdentity& film) {
@@ -156,7 +158,7 @@ bool is_hidden_now(const FilmIdentity& film, HiddenMarks& marks) {
 
 bool is_on_absent_disk(const fs::path& cache_file) {
     const FilmIdentity film = film_of(cache_file);
-    return platform::has_own_number(film.disk) && has_gone(film.path) && !has_left_its_disk(film);
+    return platform::has_own_number(film.disk) && has_gone(film.real_path) && !has_left_its_disk(film);
 }
 
 bool has_gone(const fs::path& file) {
@@ -180,6 +182,7 @@ FilmIdentity identify_film(std::string_view source) {
         film->path = place;
         film->identities = identities_of(place);
         film->disk = platform::disk_of(place);
+        film->real_path = platform::canonical_path(place).value_or(place);
         film->size = is_folder && !platform::has_own_number(film->disk) ? unknown_size
                      : is_folder || is_list_file(place)                 ? list_size
                                                                         : std::to_string(info->size);
@@ -215,6 +218,7 @@ void label_with_film(const fs::path& cache_file, const FilmIdentity& film) {
     if (film.path.empty() || !platform::set_label(cache_file, film_label, label)) return;
     // The player may move a torrent with its film, and both are still there then.
     static_cast<void>(platform::set_label(cache_file, disk_label, film.is_of_torrent ? "" : film.disk));
+    static_cast<void>(platform::set_label(cache_file, real_path_label, film.real_path));
 }
 
 void label_with_film(const fs::path& cache_file, std::string_view source) {

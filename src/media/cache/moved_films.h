@@ -29,7 +29,8 @@ struct FilmIdentity {
     std::string identities;  // its own and those of the folders above it, each followed by ","
     // In bytes: a copy has the same. Or "list" for what names or holds films: a list, a folder.
     std::string size;
-    std::string disk;  // as platform::disk_of has it, or empty
+    std::string disk;       // as platform::disk_of has it, or empty
+    std::string real_path;  // without links
     bool is_of_torrent = false;
 };
 
