@@ -6,17 +6,15 @@
 #include <iterator>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <numeric>
 #include <set>
 #include <system_error>
 
 #include "base/text.h"
-#include "base/text_parsing.h"
 #include "platform/clock.h"
+#include "platform/interruptible.h"
 #include "platform/locked.h"
-#include "platform/log.h"
-#include "src/home/folders.h"
+#include "src/media/folder_links.h"
 #include "src/media/indirect_sources.h"
 #include "src/media/media_source.h"
 #include "src/media/real_paths.h"
@@ -52,7 +50,6 @@ FindOtherNames& torrent_names() {
     return find;
 }
 
-// Keeps for later runs where allowed folders that are links led last: "FOLDER\0REAL PATH\0…".
 fs::path& folder_links_file() {
     static auto& file = *new fs::path;
     return file;
@@ -111,30 +108,40 @@ std::optional<std::string> noted_real_path(std::string_view source) {
     });
 }
 
-// Where a folder led when this run could last see it, or an earlier one.
-std::optional<std::string> last_real_path(const std::string& lost_folder) {
-    if (auto noted = noted_real_path(lost_folder); noted || folder_links_file().empty()) return noted;
-    const auto take_up = [lost_folder](const fs::path& file) {
-        const std::string links = platform::read_file(file).value_or("");
-        const auto texts = split(links, '\0');
-        noted_sources().with([&](NotedSources& noted) {
-            for (std::size_t i = 0; i + 1 < texts.size(); i += 2)
-                if (texts[i] == lost_folder) noted.real_paths.emplace(texts[i], texts[i + 1]);
-        });
-        return true;
-    };
-    static_cast<void>(real_paths().ask(folder_links_file(), take_up));  // else nobody knows
-    return noted_real_path(lost_folder);
-}
-
 // Gone, or on a silent disk.
 bool is_out_of_reach(const fs::path& path) {
     const auto exists = [](const fs::path& file) { return platform::path_exists(file); };
     return !real_paths().ask(path, exists).value_or(false);
 }
 
+// Whether a folder that has gone may be on a disk that is away: then the one above it has gone as well, or is
+// the empty one where the disk was mounted.
+bool may_be_on_absent_disk(const fs::path& folder) {
+    const auto is_disk_away = [](const fs::path& place) {
+        std::error_code missing;
+        const bool is_empty = fs::is_empty(place.parent_path(), missing);
+        return !platform::path_exists(place) && (is_empty || missing);
+    };
+    return real_paths().ask(folder, is_disk_away).value_or(false);
+}
+
+// Where an allowed folder that is out of reach leads, as far as any run has seen it. `found` is what its disk
+// says now.
+std::optional<std::string> last_real_path(const std::string& folder, const Result<std::string>& found) {
+    const auto links = std::make_shared<FolderLinks>();
+    const auto read = [links](const fs::path& file) {
+        *links = read_folder_links(file);
+        return true;
+    };
+    if (!folder_links_file().empty() && !real_paths().ask(folder_links_file(), read)) return std::nullopt;
+    if (const auto link = links->find(folder); link != links->end()) return link->second;
+    if (!found || may_be_on_absent_disk(*found)) return std::nullopt;
+    return *found;
+}
+
 // False when a disk did not answer.
-bool add_real_folders(PrivateMediaList& list, RealPaths& disks = real_paths()) {
+bool add_real_folders(PrivateMediaList& list) {
+    RealPaths& disks = real_paths();
     bool complete = true;
     for (std::vector<std::string>* folders : {&list.paths, &list.allowed}) {
         for (const std::string& folder : std::vector(*folders)) {
@@ -146,7 +153,11 @@ bool add_real_folders(PrivateMediaList& list, RealPaths& disks = real_paths()) {
             if (timed_out(found)) complete = false;
             // The disk may have been pulled, with the film that a link there hides.
             auto last = noted_real_path(folder);
-            if (!last && folders == &list.allowed && is_out_of_reach(*path)) last = last_real_path(folder);
+            if (!last && folders == &list.allowed && is_out_of_reach(*path)) {
+                last = last_real_path(folder, found);
+                if (!last) continue;
+                note_real_path(folder, *last);
+            }
             if (last && *last != real && is_out_of_reach(*path)) {
                 folders->push_back(*last);
             } else if (found) {
@@ -162,15 +173,6 @@ bool add_real_folders(PrivateMediaList& list, RealPaths& disks = real_paths()) {
     if (has_entry(list.paths) && torrent_names())
         std::ranges::move(torrent_names()(list.paths), std::back_inserter(list.paths));
     return complete;
-}
-
-// Those folders, and where they lie, for whoever has just heard from a disk. A moment is enough then, and
-// what is silent still must not use up the patience with other disks.
-std::vector<std::string> allowed_now(const std::vector<std::string>& folders) {
-    static auto& disks = *new RealPaths(std::chrono::milliseconds(200));
-    PrivateMediaList list{.allowed = folders};
-    add_real_folders(list, disks);
-    return list.allowed;
 }
 
 // Interfaces may spell a folder in another letter case, which most disks take for another folder. It is one
@@ -215,41 +217,37 @@ bool is_listed(std::string_view source, const PrivateMediaList& list) {
     return direct != source && lies_in_any(direct, list.paths);
 }
 
-// Names none that is hidden, or allowed no more. False where there is another list by now.
-bool write_folder_links(const fs::path& file, const CurrentList& current) {
-    static auto& turn = *new std::mutex;  // at the file
-    const std::scoped_lock lock(turn);
-    if (the_list().get().as_set != current.as_set) return false;
-    const PrivateMediaList& list = *current.resolved;
-    const std::string former = platform::read_file(file).value_or("");
-    std::string links;
-    const auto add = [&](std::string_view folder, std::string_view real) {
-        if (real == folder || is_listed(folder, list) || is_listed(real, list)) return;
-        for (const std::string_view text : {folder, real}) links.append(text).push_back('\0');
-    };
-    if (home::guest_dir_env_is_set()) {  // it does not hear of it when a folder is allowed no more
-        const auto texts = split(former, '\0');
-        for (std::size_t i = 0; i + 1 < texts.size(); i += 2) add(texts[i], texts[i + 1]);
-    } else {
-        for (const std::string& folder : list.allowed) add(folder, noted_real_path(folder).value_or(folder));
-    }
-    if (links == former) return true;
-    const Result<> done =
-        links.empty() ? platform::remove_file(file) : platform::replace_file(file, links, {.durable = false});
-    if (!done)
-        platform::log_warn("media", "where allowed folders lead is not kept: {}", done.error().message());
-    return true;
+// With "" for the real path of one that no run has seen yet.
+FolderLinks links_of_folders(const std::vector<std::string>& allowed) {
+    FolderLinks links;
+    for (const std::string& folder : allowed)
+        if (const auto path = path_of_source(folder); path && path->is_absolute())
+            links.emplace(folder, noted_real_path(folder).value_or(""));
+    return links;
+}
+
+// Whether one of them may be a link that nobody could follow yet, since its disk has been silent or away. Any
+// film may lie in that.
+bool may_hold_any_film(const std::vector<std::string>& allowed) {
+    return std::ranges::any_of(links_of_folders(allowed),
+                               [](const auto& link) { return link.second.empty(); });
 }
 
 // Asks no disk where the folders are those of the last time, or none.
-void keep_folder_links(const CurrentList& current, bool may_be_same = true) {
+void keep_links_of_folders(const CurrentList& current) {
     if (folder_links_file().empty()) return;
-    static auto& kept = *new platform::Locked<PrivateMediaList>;
-    const PrivateMediaList folders{
-        .paths = current.resolved->paths, .all = current.resolved->all, .allowed = current.resolved->allowed};
-    if (may_be_same && folders == kept.get()) return;
-    const auto write = [current](const fs::path& file) { return write_folder_links(file, current); };
-    if (real_paths().ask(folder_links_file(), write).value_or(false)) kept.set(folders);
+    using Folders = std::pair<PrivateMediaList, FolderLinks>;  // hidden and allowed ones
+    static auto& kept = *new platform::Locked<std::optional<Folders>>(Folders());
+    const PrivateMediaList hidden{.paths = current.resolved->paths, .all = current.resolved->all};
+    const Folders folders(hidden, links_of_folders(current.as_set->allowed));
+    if (folders == kept.get()) return;
+    kept.set(std::nullopt);  // the disk may answer too late
+    const auto keep = [current, allowed = folders.second](const fs::path& file) {
+        const auto is_hidden = [&](const std::string& path) { return is_listed(path, *current.resolved); };
+        const auto is_current = [&] { return the_list().get().as_set == current.as_set; };
+        return keep_folder_links(file, allowed, is_hidden, is_current);
+    };
+    if (real_paths().ask(folder_links_file(), keep).value_or(false)) kept.set(folders);
 }
 
 // The disk is asked without the lock.
@@ -265,7 +263,7 @@ CurrentList resolved_list(platform::Links links) {
     the_list().with([&](CurrentList& latest) {
         if (latest.as_set == current.as_set) latest = renewed;
     });
-    keep_folder_links(renewed);
+    keep_links_of_folders(renewed);
     return renewed;
 }
 
@@ -351,11 +349,12 @@ bool is_private_on_disk(std::string_view source, const PrivateMediaList& list, R
 bool PrivateMediaList::has_allowed_folders() const { return has_entry(allowed); }
 
 void set_private_media(PrivateMediaList list) {
-    const auto as_set = std::make_shared<PrivateMediaList>(std::move(list));
-    const bool ends_allowing = private_media().has_allowed_folders() && !as_set->has_allowed_folders();
-    the_list().set({.as_set = as_set});
-    // Perhaps nobody asks for the list any more.
-    if (ends_allowing) keep_folder_links({.as_set = as_set, .resolved = as_set}, false);
+    const bool allows_folders = list.has_allowed_folders() || private_media().has_allowed_folders();
+    the_list().set({.as_set = std::make_shared<PrivateMediaList>(std::move(list))});
+    if (!allows_folders || folder_links_file().empty()) return;
+    // Perhaps nobody asks for the list before their disks fall silent or the window closes.
+    platform::run_with_timeout("allowed-folders", std::chrono::milliseconds(200),
+                               [] { return resolved_list(platform::Links::follow).complete; });
 }
 
 void set_torrent_names(FindOtherNames find) { torrent_names() = std::move(find); }
@@ -383,7 +382,10 @@ bool is_private_media(std::string_view source, platform::Links links) {
     return is_private_on_disk(source, *list, real_paths(), [](std::string_view) { return true; });
 }
 
-bool knows_private_folders() { return resolved_list(platform::Links::follow).complete; }
+bool knows_private_folders() {
+    const CurrentList list = resolved_list(platform::Links::follow);
+    return list.complete && !may_hold_any_film(list.as_set->allowed);
+}
 
 bool is_private_by_name(std::string_view source) {
     return source_matches_private_list(source, without_allowed_folders(private_media()));
@@ -391,7 +393,9 @@ bool is_private_by_name(std::string_view source) {
 
 bool is_known_as_private(std::string_view source) {
     if (is_private_by_name(source)) return true;
-    const PrivateMediaList list = *resolved_list(platform::Links::follow).resolved;
+    const CurrentList current = resolved_list(platform::Links::follow);
+    PrivateMediaList list = *current.resolved;
+    if (may_hold_any_film(current.as_set->allowed)) list.allowed.emplace_back("/");
     RealPaths& disks = real_paths_for_deleting();
     const auto lay_in_private_folder = [&](std::string_view part) {
         const auto last = noted_real_path(part);
@@ -478,24 +482,19 @@ bool source_is_private_in(std::string_view source, const PrivateMediaList& list)
 }
 
 std::function<bool(std::string_view)> private_source_filter(PrivateMediaList list) {
-    PrivateMediaList resolved = list;
-    const bool is_complete = add_real_folders(resolved);
-    const PrivateMediaList named = without_allowed_folders(resolved);
-    return [list = std::move(list), resolved = std::move(resolved), is_complete,
-            named](std::string_view source) {
-        return holds_for_any_part(source, resolved, [&](std::string_view part) {
+    const std::vector<std::string> allowed = list.allowed;
+    add_real_folders(list);
+    if (may_hold_any_film(allowed)) list.allowed.emplace_back("/");
+    const PrivateMediaList named = without_allowed_folders(list);
+    return [list = std::move(list), named](std::string_view source) {
+        return holds_for_any_part(source, list, [&](std::string_view part) {
             if (matches_for_deleting(part, named)) return true;
             const auto real = real_path_of_source(part, real_paths_for_deleting());
             if (timed_out(real)) {  // it may lie in an allowed folder
                 const auto last = noted_real_path(part);
                 return last && matches_for_deleting(*last, named);
             }
-            if (!matches_for_deleting(real ? *real : part, resolved)) return false;
-            if (is_complete) return true;
-            // An allowed folder may be waking up together with the source.
-            PrivateMediaList now = resolved;
-            now.allowed = allowed_now(list.allowed);
-            return matches_for_deleting(real ? *real : part, now);
+            return matches_for_deleting(real ? *real : part, list);
         });
     };
 }

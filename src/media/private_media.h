@@ -43,8 +43,8 @@ PrivateMediaList private_media();
 using FindOtherNames = std::function<std::vector<std::string>(const std::vector<std::string>& names)>;
 void set_torrent_names(FindOtherNames find);
 
-// Keeps there, for later runs, where allowed folders that are links lead: such a link may lie on a disk that
-// is silent then. Likewise set before any other thread asks.
+// Keeps there, for later runs, where allowed folders lead (src/media/folder_links.h). Likewise set before any
+// other thread asks.
 void set_folder_links_file(std::filesystem::path file);
 
 // The file on this machine that a film is read from: also that of a torrent, and an archive. Of several the
@@ -61,7 +61,9 @@ std::vector<std::string> private_names();
 bool is_private_media(std::string_view source, platform::Links links = platform::Links::follow);
 
 // The same for what is to be deleted: what a silent disk hides is not private, and no disk is asked where the
-// source's own name tells. A source that was noted as indirect (see below) is private while anything is.
+// source's own name tells. While nobody has seen yet where an allowed folder leads, since its disk has been
+// silent or away, no film is private for lying outside. A source that was noted as indirect (see below) is
+// private while anything is.
 bool is_known_as_private(std::string_view source);
 // That by the source's own name alone. Asks a disk only whether folders that differ in letter case are two.
 bool is_private_by_name(std::string_view source);
@@ -117,7 +119,7 @@ bool lies_outside_allowed_folders(std::string_view path, const PrivateMediaList&
 // nothing new is remembered of them, yet only those that `paths` names lose what they have.
 bool source_is_private_in(std::string_view source, const PrivateMediaList& list);
 
-// That rule for many sources, seeing through symbolic links as is_private_media does.
+// That rule for many sources, seeing through symbolic links as is_known_as_private does.
 std::function<bool(std::string_view)> private_source_filter(PrivateMediaList list);
 
 // Picks what is not to be kept any longer: what the list names, and lists of it. That everything is private

@@ -733,17 +733,19 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAFilmOfAnAllowedFolderThatIsALink) {
     EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1) << done.errors;
 }
 
-// While the share sleeps, it tells nobody where the allowed folder leads.
-TEST_F(PrivatePlaces, KeepsThePlaceInAFilmOfAnAllowedFolderThatIsALinkOnASleepingShare) {
-    RUN_IN_OWN_NETWORK();
-    for (const char* film : {"disk/film.mkv", "secret/film.mkv"})
-        player.write(film, player.text_of("film.mkv"));
-    std::filesystem::create_directory(player.folder / "share");
-    std::filesystem::create_directory_symlink(player.folder / "disk", player.folder / "share/videos");
-    test::SilentDisk share(player.folder / "share");
-    const auto evening = [&](const std::string& script) {
+// A film in "disk", one in "secret", and an empty folder "share". What is allowed may be a link to "disk".
+struct AllowedLinks : PrivatePlaces {
+    AllowedLinks() {
+        for (const char* film : {"disk/film.mkv", "secret/film.mkv"})
+            player.write(film, player.text_of("film.mkv"));
+        std::filesystem::create_directory(player.folder / "share");
+    }
+
+    // Returns the films that were seen, with the places where they began.
+    std::string evening(const std::string& script) {
         return run("const folder = '" + player.folder.native() + R"(';
-            const allow = (...folders) => mpv.setPrivatePaths([], false, folders, false, "");
+            const allow = (...names) =>
+                mpv.setPrivatePaths([], false, names.map((name) => `${folder}/${name}`), false, "");
             mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
             const see = async (film, ...options) => {
                 await play(`${folder}/${film}/film.mkv`, "replace", ...options);
@@ -751,8 +753,21 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAFilmOfAnAllowedFolderThatIsALinkOnASleepin
             };)" + script +
                    "mpv.destroy();")
             .output;
-    };
-    const std::string allow = "allow(`${folder}/share/videos`);";
+    }
+    void make_link(const std::string& name) const {
+        std::filesystem::create_directory_symlink(player.folder / "disk", player.folder / name);
+    }
+    void rename(const std::string& from, const std::string& to) const {
+        std::filesystem::rename(player.folder / from, player.folder / to);
+    }
+};
+
+// While the share sleeps, it tells nobody where the allowed folder leads.
+TEST_F(AllowedLinks, KeepThePlacesInTheirFilmsWhileTheirShareSleeps) {
+    RUN_IN_OWN_NETWORK();
+    make_link("share/videos");
+    test::SilentDisk share(player.folder / "share");
+    const std::string allow = "allow('share/videos');";
     evening(allow + "await see('disk', 'start=1');");
     evening("await see('secret', 'start=1');");
     share.fall_silent();
@@ -763,16 +778,61 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAFilmOfAnAllowedFolderThatIsALinkOnASleepin
     evening(allow + "await mpv.forgetPrivateThumbs(); allow();");
     EXPECT_FALSE(player.has("data/allowed-folders"));
 
-    // One that is not mounted yet.
+    // One that is not mounted yet. A film may also have been opened through the link.
     std::filesystem::create_directory(player.folder / "nas");
-    std::filesystem::create_directory_symlink(player.folder / "disk", player.folder / "nas/videos");
-    const std::string allow_on_nas = "allow(`${folder}/nas/videos`);";
-    evening(allow_on_nas + "await see('disk');");
-    std::filesystem::rename(player.folder / "nas", player.folder / "away");
+    make_link("nas/videos");
+    const std::string allow_on_nas = "allow('nas/videos');";
+    evening(allow_on_nas + "await see('disk'); await see('nas/videos', 'start=1');");
+    rename("nas", "away");
     evening(allow_on_nas + "await mpv.forgetPrivateThumbs(); await see('disk');");
-    EXPECT_EQ(evening("await see('disk');"), "disk 1\n");
+    rename("away", "nas");
+    EXPECT_EQ(evening("await see('disk'); await see('nas/videos');"), "disk 1\nnas/videos 1\n");
     evening("mpv.setPrivatePaths([], true, [], false, ''); await see('disk');");
     EXPECT_FALSE(player.has("data/allowed-folders"));
+}
+
+// Until somebody sees where the folder leads, it may be to any film.
+TEST_F(AllowedLinks, KeepThePlacesInTheirFilmsWhenTheirShareHasSleptEverSince) {
+    RUN_IN_OWN_NETWORK();
+    make_link("share/videos");
+    evening("await see('disk', 'start=1'); await see('secret', 'start=1');");
+    const std::string forget = "allow('share/videos'); await mpv.forgetPrivateThumbs();";
+    {
+        test::SilentDisk share(player.folder / "share");
+        share.fall_silent();
+        evening(forget + "await see('disk');");
+    }
+    rename("share", "away");
+    evening(forget + "await see('disk');");
+    // It comes back while the player runs, and has gone again the next evening.
+    evening(R"(
+        allow("share/videos");
+        mpv.command("run", ["mv", `${folder}/away`, `${folder}/share`]);
+        await sleep(2500);
+        await see("disk");)");
+    rename("share", "away");
+    evening(forget);
+    EXPECT_EQ(evening("await see('disk'); await see('secret');"), "disk 1\nsecret 0\n");
+}
+
+TEST_F(AllowedLinks, KeepThePlacesInTheirFilmsWhenAFurtherWindowHasAllowedThem) {
+    RUN_IN_OWN_NETWORK();
+    make_link("share/videos");
+    evening("await see('disk', 'start=1'); await see('secret', 'start=1');");
+    evening(R"(
+        if (mpv.isGuest()) {
+            allow("disk", "share/videos");
+            mpv.command("run", ["touch", `${folder}/allowed`]);
+        } else {
+            allow("disk");
+            await mpv.openWindow([]);
+            await until(async () => (await mpv.pathsExist([`${folder}/allowed`]))[0]);
+            allow("disk", "others");
+        })");
+    EXPECT_TRUE(eventually([&] { return player.text_of("data/allowed-folders").contains("share/videos"); }));
+    rename("share", "away");
+    evening("allow('share/videos'); await mpv.forgetPrivateThumbs();");
+    EXPECT_EQ(evening("await see('disk'); await see('secret');"), "disk 1\nsecret 0\n");
 }
 
 // While it sleeps, nobody knows whether the film is private.

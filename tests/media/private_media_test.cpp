@@ -369,6 +369,13 @@ TEST(PrivateMedia, IsKnownThoughManyFoldersOfTheListLieOnASilentDisk) {
                                                  home / "films"};
         const std::string local = home / "local/a.mkv";
         set_private_media({.allowed = silent});
+        // Nobody has seen yet where they lead: to any film that is not hidden itself.
+        EXPECT_FALSE(private_source_filter(private_media())(local));
+        EXPECT_FALSE(is_known_as_private(local));
+        EXPECT_TRUE(private_source_filter({.paths = {local}, .allowed = silent})(local));
+        share.answer();
+        EXPECT_TRUE(test::eventually([&] { return is_known_as_private(local); }));
+        share.fall_silent();
         const auto is_deleted = private_source_filter(private_media());
         EXPECT_TRUE(is_deleted(local));
         EXPECT_TRUE(is_known_as_private(local));
