@@ -156,11 +156,6 @@ bool is_hidden_now(const FilmIdentity& film, HiddenMarks& marks) {
 
 }  // namespace
 
-bool is_on_absent_disk(const fs::path& cache_file) {
-    const FilmIdentity film = film_of(cache_file);
-    return platform::has_own_number(film.disk) && has_gone(film.real_path) && !has_left_its_disk(film);
-}
-
 bool has_gone(const fs::path& file) {
     return disks()
         .ask(file,

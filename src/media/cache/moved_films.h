@@ -64,9 +64,6 @@ bool is_hidden_after_move(const FilmIdentity& film);
 // away, or nobody knows, everything stays.
 FileFilter files_of_moved_films(PrivateMediaList hidden);
 
-// Whether the film of a labelled file lies on a disk that is away.
-bool is_on_absent_disk(const std::filesystem::path& cache_file);
-
 // Whether a file is certain not to be there: a silent disk tells nothing.
 bool has_gone(const std::filesystem::path& file);
 

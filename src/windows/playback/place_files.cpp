@@ -221,16 +221,7 @@ void take_up_torrent_place(const std::string& film, const fs::path& file) {
 }
 
 void forget_places(const media::SourceFilter& filter, const media::FileFilter& more) {
-    media::PrivateMediaList named = media::private_media();
-    const bool misses_allowed_folder = std::ranges::any_of(
-        std::exchange(named.allowed, {}), [](const std::string& folder) { return media::has_gone(folder); });
-    const auto is_named = media::forgotten_source_filter(std::move(named));
-    // What lies on an absent disk may lie in an allowed folder that is a link there.
-    const auto may_be_allowed = [=](const fs::path& file, const std::string& film) {
-        return misses_allowed_folder && media::is_on_absent_disk(file) && !(is_named && is_named(film));
-    };
-    const auto forget = [filter, more, may_be_allowed, folders = place_folders().get(),
-                         links = marks_of_hidden_links()] {
+    const auto forget = [filter, more, folders = place_folders().get(), links = marks_of_hidden_links()] {
         std::vector<fs::path> unlabelled;
         const bool hides_all_links = filter("http://link");  // as where only some folders are allowed
         for (const fs::path& folder : folders)
@@ -244,7 +235,7 @@ void forget_places(const media::SourceFilter& filter, const media::FileFilter& m
                 const auto film = platform::read_label(entry.path, place_label);
                 if (!film && !marks) unlabelled.push_back(entry.path);
                 if (!film) continue;
-                if (!filter(*film) || may_be_allowed(entry.path, *film)) {
+                if (!filter(*film)) {
                     if (!more(entry.path)) continue;
                     home::hide_in_mpv_logs(*film);  // nothing else knows an archive or a stream by this name
                 }

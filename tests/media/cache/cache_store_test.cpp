@@ -77,18 +77,6 @@ TEST_F(Cache, AFilmWhoseDiskIsSilentHoldsUpNoOther) {
     });
 }
 
-TEST_F(Cache, AFilmIsAwayWithItsDiskOrHasGoneFromIt) {
-    const std::string film = write("films/film.mkv", "x");
-    const std::string kept = write("kept", "x");
-    label_with_film(kept, film);
-    fs::remove_all(folder / "films");
-    EXPECT_FALSE(is_on_absent_disk(kept));
-    ASSERT_TRUE(platform::set_label(kept, "film-disk", "another's /films"));
-    EXPECT_TRUE(is_on_absent_disk(kept));
-    write("films/film.mkv", "x");
-    EXPECT_FALSE(is_on_absent_disk(kept));
-}
-
 TEST_F(Cache, AFullDiskKeepsTheOldFileAndLeavesNoOther) {
     ASSERT_EQ(install("/a", 0, "old"), true);
     const test::FullDisk full;
