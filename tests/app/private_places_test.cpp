@@ -22,24 +22,58 @@ namespace qv::app {
 namespace {
 
 using test::eventually;
-using PrivatePlaces = test::Playback;
 using testing::HasSubstr;
+using testing::IsEmpty;
 
 namespace fs = std::filesystem;
 
 constexpr int killed = 128 + SIGKILL;  // as an exit code
 
+class PrivatePlaces : public test::Playback {
+protected:
+    // Scripts find these. `signal` and `waitFor` talk with other windows, and with the test, which asks
+    // `player.has(sign)` and answers with `player.write(sign, "")`.
+    platform::Finished run(const std::string& script, int exit_code = 0) {
+        return Playback::run("const here = '" + player.folder.native() + R"(';
+            const begin = (...options) => mpv.init([["pause", true], ["save-position-on-quit", true],
+                                                    ["watch-later-directory", "~~/places"], ...options], []);
+            const hide = (...paths) => mpv.setPrivatePaths(paths, false, [], false, "");
+            const hideAll = (all = true) => mpv.setPrivatePaths([], all, [], false, "");
+            const seek = (seconds) => mpv.command("seek", [seconds, "absolute+exact"]);
+            const tellPlace = () => console.log(mpv.getProperty("time-pos", "double"));
+            const crash = async () => {
+                mpv.command("run", ["kill", "-KILL", String(mpv.getProperty("pid", "int64"))]);
+                await until(() => false);
+            };
+            const signal = (sign) => mpv.command("run", ["touch", `${here}/${sign}`]);
+            const waitFor = (sign) => until(async () => (await mpv.pathsExist([`${here}/${sign}`]))[0]);
+            )" + script,
+                             exit_code);
+    }
+
+    // In a network of its own (RUN_IN_OWN_NETWORK).
+    void put_places_on_disk_without_labels() const {
+        const std::string folder = player.folder / "data/mpv-home/places";
+        test::configure_network("mkdir -p " + folder + "; mount -t ramfs ramfs " + folder);
+    }
+
+    // The files that mpv has kept, in a folder of their own or not.
+    std::vector<platform::FolderEntry> places(const fs::path& folder = "") const {
+        return platform::readable_entries(player.folder / "data/mpv-home/places" / folder);
+    }
+};
+
 TEST_F(PrivatePlaces, LeavesNoTraceOfAPrivateFilmThatCannotBeOpened) {
     const auto done = run("const folder = '" + player.folder.native() + R"(';
         let hasEnded = false;
         mpv.on("event", ({ event }) => (hasEnded ||= event === "end-file"));
-        mpv.setPrivatePaths([folder], false, [], false, "");
+        hide(folder);
         mpv.init([["idle", true], ["watch-later-directory", "~~/places"]], []);
         mpv.command("loadfile", ["gone.mkv", "replace", "start=1"]);
         await until(() => hasEnded);
         console.log(hasEnded);)");
     EXPECT_EQ(done.output, "true\n") << done.errors;
-    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty());
+    EXPECT_THAT(places(), IsEmpty());
 }
 
 // Both films have a place from before. They are watched, and then left while they open.
@@ -50,131 +84,117 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAFilmButNotInAPrivateOne) {
         let events = [];
         mpv.on("event", ({ event }) => events.push(event));
         const open = async (film, end, ...options) => {
-            mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"],
-                      ...options], []);
+            begin(...options);
             events = [];
             mpv.command("loadfile", [film]);
             await until(() => events.includes(end));
-            if (end === "playback-restart") console.log(mpv.getProperty("time-pos", "double"));
+            if (end === "playback-restart") tellPlace();
             mpv.destroy();
         };
         const films = ["film.mkv", "secret/film.mkv"];
         for (const film of films) await open(film, "playback-restart", ["start", 1]);
-        mpv.setPrivatePaths([secret], false, [], false, "");
+        hide(secret);
         for (const film of films) await open(film, "playback-restart");
         for (const film of films) await open(film, "end-file", ["scripts", "leave.lua"]);
         console.log("left");
         for (const film of films) await open(film, "playback-restart");)");
     EXPECT_EQ(done.output, "1\n1\n1\n1\nleft\n1\n0\n") << done.errors;
-    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
+    EXPECT_EQ(places().size(), 1);
 }
 
 TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeEverythingWasPrivateForAWhile) {
     const std::string start = R"(
-        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        begin();
         const open = async (film, ...options) => {
             await play(film, "replace", ...options);
-            console.log(mpv.getProperty("time-pos", "double"));
+            tellPlace();
         };
-        const hideAll = (all) => mpv.setPrivatePaths([], all, [], false, "");)";
+)";
     player.write("other.mkv", player.text_of("film.mkv"));
     const auto evenings = {
         "await open('film.mkv', 'start=1');",
-        "hideAll(true); await open('film.mkv'); mpv.command('seek', [0.5, 'absolute+exact']);"
+        "hideAll(true); await open('film.mkv'); seek(0.5);"
         "await open('other.mkv'); await open('film.mkv');",
         "hideAll(true); await open('film.mkv'); await sleep(200);"
-        "mpv.command('run', ['kill', '-KILL', String(mpv.getProperty('pid', 'int64'))]);"
-        "await until(() => false);",
+        "await crash();",
         "await sleep(200); await open('film.mkv'); hideAll(true); mpv.command('seek', [0.5, "
         "'absolute+exact']);"
         "await open('other.mkv');",
-        "await open('film.mkv'); hideAll(true); mpv.command('seek', [0.5, 'absolute+exact']);"
+        "await open('film.mkv'); hideAll(true); seek(0.5);"
         "mpv.command('quit', []);",
         "await open('film.mkv');",
         "hideAll(true); await open('film.mkv'); hideAll(false); mpv.setProperty('pause', false);"
         "await until(() => mpv.getProperty('idle-active', 'flag'));",
         "await open('film.mkv');"};
-    std::string places;
+    std::string seen;
     for (const std::string evening : evenings)
-        places += run(start + evening, evening.contains("KILL") ? killed : 0).output;
-    EXPECT_EQ(places, "1\n1\n0\n1\n1\n1\n0\n1\n1\n1\n0\n");
-    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
+        seen += run(start + evening, evening.contains("crash") ? killed : 0).output;
+    EXPECT_EQ(seen, "1\n1\n0\n1\n1\n1\n0\n1\n1\n1\n0\n");
+    EXPECT_EQ(places().size(), 1);
 }
 
 TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeEverythingWasPrivateWhereTwoWindowsPlayTheFilm) {
     const std::string open = R"(
-        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        begin();
         await play("film.mkv");)";
-    const std::string hide = "mpv.setPrivatePaths([], true, [], false, '');";
-    run(open + "mpv.command('seek', [1, 'absolute+exact']);");
+    const std::string hide = "hideAll();";
+    run(open + "seek(1);");
     std::jthread first([&] {
         run(hide + open + R"(
-            mpv.command("seek", [0.5, "absolute+exact"]);
+            seek(0.5);
             mpv.command("write-watch-later-config", []);
-            mpv.command("run", ["touch", "first plays"]);
-            await until(() => {
-                try { mpv.command("sub-add", ["second ended.srt"]); } catch { return false; }
-                return true;
-            });)");
+            signal("first plays");
+            await waitFor("second ended");)");
     });
     EXPECT_TRUE(eventually([&] { return player.has("first plays"); }));
     run(hide + open);
-    player.write("second ended.srt", "1\n00:00:00,000 --> 00:00:01,000\nThe end\n");
+    player.write("second ended", "");
     first.join();
-    EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1\n");
+    EXPECT_EQ(run(open + "tellPlace();").output, "1\n");
 }
 
 TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeWhereEverythingBecomesPrivateWhileTwoWindowsPlayTheFilm) {
     const std::string open = R"(
-        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        begin();
         await play("film.mkv");)";
-    const std::string subtitles = "1\n00:00:00,000 --> 00:00:01,000\nNow\n";
-    player.write("sign", subtitles);
     const std::string leave_as_private = R"(
-        mpv.setPrivatePaths([], true, [], false, '');
-        mpv.command("seek", [0.5, "absolute+exact"]);)";
-    run(open + "mpv.command('seek', [1, 'absolute+exact']);");
+        hideAll();
+        seek(0.5);)";
+    run(open + "seek(1);");
     std::jthread first([&] {
         run(open + R"(
-            mpv.command("run", ["touch", "first plays"]);
-            await until(() => {
-                try { mpv.command("sub-add", ["second plays.srt"]); } catch { return false; }
-                return true;
-            });)" +
+            signal("first plays");
+            await waitFor("second plays");)" +
             leave_as_private);
-        player.write("first ended.srt", subtitles);
+        player.write("first ended", "");
     });
     EXPECT_TRUE(eventually([&] { return player.has("first plays"); }));
     run(open + R"(
-        mpv.command("run", ["cp", "sign", "second plays.srt"]);
-        await until(() => {
-            try { mpv.command("sub-add", ["first ended.srt"]); } catch { return false; }
-            return true;
-        });)" +
+        signal("second plays");
+        await waitFor("first ended");)" +
         leave_as_private);
     first.join();
-    EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1\n");
+    EXPECT_EQ(run(open + "tellPlace();").output, "1\n");
 }
 
 TEST_F(PrivatePlaces, TakesUpNoPlaceThatAKeyHasKeptInAnotherPrivateWindowButThatOfAPublicOne) {
-    const std::string hide = "mpv.setPrivatePaths([], true, [], false, '');";
+    const std::string hide = "hideAll();";
     const std::string open = R"(
-        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        begin();
         await play("film.mkv");)";
-    const std::string tell = "console.log(mpv.getProperty('time-pos', 'double'));";
+    const std::string tell = "tellPlace();";
     std::jthread first([&] {
         run(hide + open + R"(
-            mpv.command("seek", [0.5, "absolute+exact"]);
+            seek(0.5);
             mpv.command("write-watch-later-config", []);
             await sleep(1200);
-            mpv.command("run", ["touch", "first plays"]);
-            while (!(await mpv.pathsExist([")" +
-            (player.folder / "others ended").native() + R"("]))[0]) await sleep(5);)");
+            signal("first plays");
+            await waitFor("others ended");)");
     });
     EXPECT_TRUE(eventually([&] { return player.has("first plays"); }));
     EXPECT_EQ(run(hide + open + tell).output, "0\n");
-    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty());
-    run(open + "mpv.command('seek', [1, 'absolute+exact']);");
+    EXPECT_THAT(places(), IsEmpty());
+    run(open + "seek(1);");
     EXPECT_EQ(run(hide + open + tell).output, "1\n");
     player.write("others ended", "");
     first.join();
@@ -183,25 +203,22 @@ TEST_F(PrivatePlaces, TakesUpNoPlaceThatAKeyHasKeptInAnotherPrivateWindowButThat
 
 TEST_F(PrivatePlaces, ForgetsThePlaceFromBeforeEverythingWasPrivateWhereAnotherWindowHidesTheFilmMeanwhile) {
     const std::string start = "const film = '" + (player.folder / "film.mkv").native() + R"(';
-        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);)";
+        begin();)";
     const std::string open = "await play(film);";
-    const std::string hide_all = "mpv.setPrivatePaths([], true, [], false, '');";
+    const std::string hide_all = "hideAll();";
     for (const std::string& begin : {hide_all + open, open + hide_all + "await sleep(200);"}) {
-        run(start + open + "mpv.command('seek', [1, 'absolute+exact']);");
+        run(start + open + "seek(1);");
         std::jthread first([&] {
             run(start + begin + R"(
-                mpv.command("run", ["touch", "first plays"]);
-                while (!(await mpv.pathsExist([")" +
-                (player.folder / "film is hidden").native() + R"("]))[0]) await sleep(5);)");
+                signal("first plays");
+                await waitFor("film is hidden");)");
         });
         EXPECT_TRUE(eventually([&] { return player.has("first plays"); }));
-        run(start + "mpv.setPrivatePaths([film], false, [], false, ''); await mpv.forgetPrivateThumbs();");
+        run(start + "hide(film); await mpv.forgetPrivateThumbs();");
         player.write("film is hidden", "");
         first.join();
-        EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty())
-            << begin;
-        for (const char* sign : {"first plays", "film is hidden"})
-            std::filesystem::remove(player.folder / sign);
+        EXPECT_THAT(places(), IsEmpty()) << begin;
+        for (const char* sign : {"first plays", "film is hidden"}) fs::remove(player.folder / sign);
     }
 }
 
@@ -210,15 +227,15 @@ TEST_F(PrivatePlaces, ForgetsThePlaceFromBeforeEverythingWasPrivateWhereAnotherW
 TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeEverythingWasPrivateWhereMpvHangs) {
     ASSERT_EQ(::mkfifo((player.folder / "silent.m3u").c_str(), 0600), 0);
     const std::string open = R"(
-        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        begin();
         await play("film.mkv");)";
-    const std::string tell_place = "console.log(mpv.getProperty('time-pos', 'double'));";
-    run(open + "mpv.command('seek', [1, 'absolute+exact']);");
+    const std::string tell_place = "tellPlace();";
+    run(open + "seek(1);");
     std::jthread first([&] {
         run(open + R"(
-            mpv.setPrivatePaths([], true, [], false, "");
+            hideAll();
             await sleep(200);
-            mpv.command("run", ["touch", "all is hidden"]);
+            signal("all is hidden");
             try { mpv.command("loadlist", ["lavf://silent.m3u"]); } catch {})",
             1);
         player.write("first ended", "");
@@ -233,49 +250,46 @@ TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeEverythingWasPrivateWhereMpvHangs) 
 // The next start takes up what the player has left whose mpv hung.
 TEST_F(PrivatePlaces, KeepsANewPlaceWhileMpvHangsInTheFilmElsewhereOnADiskWithoutLabels) {
     RUN_IN_OWN_NETWORK();
-    const auto places = (player.folder / "data/mpv-home/places").native();
-    test::configure_network("mkdir -p " + places + "; mount -t ramfs ramfs " + places);
+    put_places_on_disk_without_labels();
     ASSERT_EQ(::mkfifo((player.folder / "silent.m3u").c_str(), 0600), 0);
     const std::string open = R"(
-        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        begin();
         await play("film.mkv");)";
-    run(open + "mpv.command('seek', [1, 'absolute+exact']);");
+    run(open + "seek(1);");
     std::jthread first([&] {
-        run(R"(mpv.setPrivatePaths([], true, [], false, "");)" + open + R"(
-            mpv.command("run", ["touch", "first plays"]);
+        run(R"(hideAll();)" + open + R"(
+            signal("first plays");
             try { mpv.command("loadlist", ["lavf://silent.m3u"]); } catch {})",
             1);
         player.write("first ended", "");
     });
     EXPECT_TRUE(eventually([&] { return player.has("first plays"); }));
-    run(open + "mpv.command('seek', [1.2, 'absolute+exact']);");
+    run(open + "seek(1.2);");
     EXPECT_FALSE(player.has("first ended"));
     first.join();
     run("await sleep(200);");
-    EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1.2\n");
+    EXPECT_EQ(run(open + "tellPlace();").output, "1.2\n");
 }
 
 TEST_F(PrivatePlaces, KeepsThePlaceOfAPublicWindowWhereAPrivateOneIsLeftLaterOnADiskWithoutLabels) {
     RUN_IN_OWN_NETWORK();
-    const auto places = (player.folder / "data/mpv-home/places").native();
-    test::configure_network("mkdir -p " + places + "; mount -t ramfs ramfs " + places);
+    put_places_on_disk_without_labels();
     const std::string open = R"(
-        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        begin();
         await play("film.mkv");)";
     std::jthread first([&] {
-        run("mpv.setPrivatePaths([], true, [], false, '');" + open + R"(
-            mpv.command("seek", [0.5, "absolute+exact"]);
-            mpv.command("run", ["touch", "first plays"]);
-            while (!(await mpv.pathsExist([")" +
-            (player.folder / "second ended").native() + R"("]))[0]) await sleep(5);
+        run("hideAll();" + open + R"(
+            seek(0.5);
+            signal("first plays");
+            await waitFor("second ended");
             mpv.command("quit-watch-later", []);)");
     });
     EXPECT_TRUE(eventually([&] { return player.has("first plays"); }));
-    run(open + "mpv.command('seek', [1, 'absolute+exact']);");
+    run(open + "seek(1);");
     player.write("second ended", "");
     first.join();
-    EXPECT_EQ(platform::readable_entries(places).size(), 1);
-    EXPECT_EQ(run(open + "console.log(mpv.getProperty('time-pos', 'double'));").output, "1\n");
+    EXPECT_EQ(places().size(), 1);
+    EXPECT_EQ(run(open + "tellPlace();").output, "1\n");
     EXPECT_THAT(kept_places(), testing::Not(HasSubstr("film.mkv")));
 }
 
@@ -284,17 +298,16 @@ TEST_F(PrivatePlaces, BeginsAFolderWithTheEpisodeThatIsPrivateInAnotherWindow) {
     for (const char* episode : {"series/1.mkv", "series/2.mkv"})
         player.write(episode, player.text_of("film.mkv"));
     const std::string start = R"(
-        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        begin();
         const tell = () => console.log(mpv.getProperty("filename", "string"), mpv.getProperty("time-pos", "double"));)";
-    run(start + "await play('series/2.mkv'); mpv.command('seek', [1, 'absolute+exact']);");
+    run(start + "await play('series/2.mkv'); seek(1);");
     std::jthread first([&] {
-        run(R"(mpv.setPrivatePaths([], true, [], false, "");)" + start + R"(
+        run(R"(hideAll();)" + start + R"(
             await play("series");
-            mpv.command("seek", [0.5, "absolute+exact"]);
+            seek(0.5);
             mpv.command("write-watch-later-config", []);
-            mpv.command("run", ["touch", "first plays"]);
-            while (!(await mpv.pathsExist([")" +
-            (player.folder / "second ended").native() + R"("]))[0]) await sleep(5);)");
+            signal("first plays");
+            await waitFor("second ended");)");
     });
     EXPECT_TRUE(eventually([&] { return player.has("first plays"); }));
     EXPECT_EQ(run(start + "await play('series'); tell();").output, "2.mkv 1\n");
@@ -306,32 +319,30 @@ TEST_F(PrivatePlaces, BeginsAFolderWithTheEpisodeThatIsPrivateInAnotherWindow) {
 TEST_F(PrivatePlaces, OpensAFilmAtItsPlaceFromBeforeEverythingWasPrivateWhereAnotherWindowHasCrashedInIt) {
     const std::string open = R"(
         await play("film.mkv");
-        console.log(mpv.getProperty("time-pos", "double"));)";
+        tellPlace();)";
     const std::string start = R"(
         mpv.init([["idle", true], ["pause", true], ["save-position-on-quit", true],
                   ["watch-later-directory", "~~/places"]], []);)";
-    run(start + open + "mpv.command('seek', [1, 'absolute+exact']);");
+    run(start + open + "seek(1);");
     std::jthread crash([&] {
         EXPECT_TRUE(eventually([&] { return player.has("other window is open"); }));
-        run(start + "mpv.setPrivatePaths([], true, [], false, '');" + open + R"(
-            mpv.command("seek", [0.5, "absolute+exact"]);
+        run(start + "hideAll();" + open + R"(
+            seek(0.5);
             mpv.command("write-watch-later-config", []);
-            mpv.command("run", ["kill", "-KILL", String(mpv.getProperty("pid", "int64"))]);
-            await until(() => false);)",
+            await crash();)",
             killed);
         player.write("crashed", "");
     });
     const auto done = run(start + R"(
-        mpv.command("run", ["touch", "other window is open"]);
-        while (!(await mpv.pathsExist([")" +
-                          (player.folder / "crashed").native() + R"("]))[0]) await sleep(5);)" + open);
+        signal("other window is open");
+        await waitFor("crashed");)" +
+                          open);
     EXPECT_EQ(done.output, "1\n") << done.errors;
 }
 
 // The interface leaves it in the moment that changes this.
 TEST_F(PrivatePlaces, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
     const auto done = run("const film = '" + (player.folder / "film.mkv").native() + R"(';
-        const hide = (...films) => mpv.setPrivatePaths(films, false, [], false, "");
         for (const [before, after, keeps] of [[[], [film], false], [[film], [], true]]) {
             hide(...before);
             mpv.init([["pause", true], ["save-position-on-quit", true],
@@ -341,9 +352,8 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAFilmAsItIsPrivateOrNotAtTheEnd) {
             mpv.command("quit", []);
             mpv.destroy();
         })");
-    const auto places = player.folder / "data/mpv-home/places";
-    EXPECT_THAT(platform::readable_entries(places / "false"), testing::IsEmpty()) << done.errors;
-    EXPECT_EQ(platform::readable_entries(places / "true").size(), 1) << done.errors;
+    EXPECT_THAT(places("false"), IsEmpty()) << done.errors;
+    EXPECT_EQ(places("true").size(), 1) << done.errors;
 }
 
 TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmThatPlaysWhileTheInterfaceBeginsToKeepPlaces) {
@@ -352,7 +362,7 @@ TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmThatPlaysWhileTheInterfaceBegins
         const open = async (film) => {
             await play(film);
         };
-        mpv.setPrivatePaths([secret], false, [], false, "");
+        hide(secret);
         const option = "save-position-on-quit";
         const ways = [() => mpv.setProperty(option, true), () => mpv.command("set", [option, "yes"])];
         for (const [i, begin] of ways.entries()) {
@@ -369,10 +379,8 @@ TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmThatPlaysWhileTheInterfaceBegins
         await open("film.mkv");
         mpv.command("quit", []);
         mpv.destroy();)");
-    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places/none"), testing::IsEmpty());
-    for (const char* way : {"0", "1"})
-        EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places" / way).size(), 1)
-            << done.errors;
+    EXPECT_THAT(places("none"), IsEmpty());
+    for (const char* way : {"0", "1"}) EXPECT_EQ(places(way).size(), 1) << done.errors;
 }
 
 // mpv keeps a place at once then, and the film's list with it. One core has to end before the player hears
@@ -389,7 +397,7 @@ TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmThatIsLeftAsSoonAsItBegins) {
     const auto done = run("const secret = '" + (player.folder / "secret").native() + R"(';
         let begun = 0;
         mpv.on("event", ({ event }) => (begun += event === "start-file"));
-        mpv.setPrivatePaths([secret], false, [], false, "");
+        hide(secret);
         for (const script of ["next.lua", "leave.lua", "wait.lua"]) {
             begun = 0;
             mpv.init([["save-position-on-quit", true], ["watch-later-directory", `~~/${script}`],
@@ -411,25 +419,25 @@ TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmThatIsLeftAsSoonAsItBegins) {
 // The viewer may also hide the film, or hide it no longer, while it plays.
 TEST_F(PrivatePlaces, LeavesNoPlaceInAPrivateFilmAfterACrash) {
     const fs::path session = player.folder / "session";
-    std::filesystem::create_directory(session);
-    std::filesystem::permissions(session, std::filesystem::perms::owner_all);
+    fs::create_directory(session);
+    fs::permissions(session, fs::perms::owner_all);
     set("XDG_RUNTIME_DIR", session);
     struct {
         std::string changes;
         bool keeps;
         std::string ignores_folders = "no";  // as mpv names the places from the middle of the film on
         std::string source = "film.mkv";
-    } const cases[]{{"hide(film), hide(film)", false},
-                    {"hide(film), hide(film)", false, "yes"},
-                    {"hide(), hide(film)", false},
-                    {"hide(film), hide()", true},
-                    {"hide(), allow('/elsewhere')", false},
-                    {"hide(film), hide(film, '/elsewhere')", false, "no", "list.m3u"}};
+    } const cases[]{{"hidden(film), hidden(film)", false},
+                    {"hidden(film), hidden(film)", false, "yes"},
+                    {"hidden(), hidden(film)", false},
+                    {"hidden(film), hidden()", true},
+                    {"hidden(), allowed('/elsewhere')", false},
+                    {"hidden(film), hidden(film, '/elsewhere')", false, "no", "list.m3u"}};
     player.write("list.m3u", "#EXTM3U\nfilm.mkv\n");
     for (const auto& [changes, keeps, ignores_folders, source] : cases) {
         run("const film = '" + (player.folder / "film.mkv").native() + R"(';
-            const hide = (...films) => [films, false, [], false, ""];
-            const allow = (folder) => [[], false, [folder], false, ""];
+            const hidden = (...films) => [films, false, [], false, ""];
+            const allowed = (folder) => [[], false, [folder], false, ""];
             const [before, after] = [)" +
                 changes + R"(];
             mpv.setPrivatePaths(...before);
@@ -441,12 +449,10 @@ TEST_F(PrivatePlaces, LeavesNoPlaceInAPrivateFilmAfterACrash) {
                 ignores_folders + R"(");
             await sleep(100);
             mpv.command("write-watch-later-config", []);
-            mpv.command("run", ["kill", "-KILL", String(mpv.getProperty("pid", "int64"))]);
-            await until(() => false);)",
+            await crash();)",
             killed);
-        const fs::path places = player.folder / "data/mpv-home/places";
-        EXPECT_EQ(platform::readable_entries(places).size(), keeps) << changes << ignores_folders;
-        std::filesystem::remove_all(places);
+        EXPECT_EQ(places().size(), keeps) << changes << ignores_folders;
+        fs::remove_all(player.folder / "data/mpv-home/places");
     }
     const auto count_left = [&] {
         return std::ranges::count_if(
@@ -461,7 +467,7 @@ TEST_F(PrivatePlaces, LeavesNoPlaceInAPrivateFilmAfterACrash) {
 TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmWhoseNameIsNotUtf8) {
     player.write("secret/caf\xe9.mkv", player.text_of("film.mkv"));
     const auto done = run("const secret = '" + (player.folder / "secret").native() + R"(';
-        mpv.setPrivatePaths([secret], false, [], false, "");
+        hide(secret);
         mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"],
                   ["write-filename-in-watch-later-config", true]], []);
         for (const film of [secret, "film.mkv"]) {
@@ -470,7 +476,7 @@ TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmWhoseNameIsNotUtf8) {
         }
         mpv.destroy();)");
     EXPECT_EQ(done.output, "true\nfalse\n") << done.errors;
-    for (const auto& place : platform::readable_entries(player.folder / "data/mpv-home/places"))
+    for (const auto& place : places())
         EXPECT_THAT(platform::read_file(place.path).value(), testing::Not(testing::HasSubstr("caf")));
 }
 
@@ -479,8 +485,8 @@ TEST_F(PrivatePlaces, GoesOnInAFolderOfListsWhereThePublicFilmWasLeft) {
     player.write("lists/1.m3u", (player.folder / "secret.mkv").native());
     player.write("lists/2.m3u", (player.folder / "film.mkv").native());
     const auto done = run("const folder = '" + player.folder.native() + R"(';
-        mpv.setPrivatePaths([`${folder}/secret.mkv`], false, [], false, "");
-        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        hide(`${folder}/secret.mkv`);
+        begin();
         for (const list of ["lists/2.m3u", "lists/1.m3u", "lists"]) {
             await play(`${folder}/${list}`);
             console.log(mpv.getProperty("filename", "string"));
@@ -490,7 +496,7 @@ TEST_F(PrivatePlaces, GoesOnInAFolderOfListsWhereThePublicFilmWasLeft) {
 
 TEST_F(PrivatePlaces, LeavesAPrivateFilmAtOnceWhereTheDiskOfOtherPrivateFoldersIsSilent) {
     RUN_IN_OWN_NETWORK();
-    std::filesystem::create_directory(player.folder / "share");
+    fs::create_directory(player.folder / "share");
     test::SilentDisk disk(player.folder / "share");
     const std::jthread sleeper([&] {
         EXPECT_TRUE(eventually([&] { return player.has("film plays"); }));
@@ -518,8 +524,8 @@ TEST_F(PrivatePlaces, LeavesAPrivateFilmAtOnceWhereTheDiskOfOtherPrivateFoldersI
 TEST_F(PrivatePlaces, KeepsNoPlaceInAFilmThatALinkHidesWhereTheDiskOfOtherPrivateFoldersIsSilent) {
     RUN_IN_OWN_NETWORK();
     player.write("secret/film.mkv", player.text_of("film.mkv"));
-    std::filesystem::create_directory_symlink("secret", player.folder / "link");
-    std::filesystem::create_directory(player.folder / "share");
+    fs::create_directory_symlink("secret", player.folder / "link");
+    fs::create_directory(player.folder / "share");
     test::SilentDisk disk(player.folder / "share");
     disk.fall_silent();
     const auto done = run("const folder = '" + player.folder.native() + R"(';
@@ -531,16 +537,15 @@ TEST_F(PrivatePlaces, KeepsNoPlaceInAFilmThatALinkHidesWhereTheDiskOfOtherPrivat
             mpv.command("quit", []);
             mpv.destroy();
         })");
-    const auto places = player.folder / "data/mpv-home/places";
-    EXPECT_EQ(platform::readable_entries(places / "film.mkv").size(), 1) << done.errors;
-    EXPECT_THAT(platform::readable_entries(places / "link/film.mkv"), testing::IsEmpty()) << done.errors;
+    EXPECT_EQ(places("film.mkv").size(), 1) << done.errors;
+    EXPECT_THAT(places("link/film.mkv"), IsEmpty()) << done.errors;
 }
 
 TEST_F(PrivatePlaces, KeepsNoPlaceInAFilmThatALinkHidesAfterItsDiskHasFallenSilent) {
     RUN_IN_OWN_NETWORK();
     for (const char* file : {"secret/film.mkv", "public/film.mkv"})
         player.write("share/" + std::string(file), player.text_of("film.mkv"));
-    std::filesystem::create_directory_symlink("share", player.folder / "link");
+    fs::create_directory_symlink("share", player.folder / "link");
     test::SilentDisk disk(player.folder / "share", player.folder / "link");
     for (const char* kind : {"secret", "public"}) {
         const std::jthread sleeper([&] {
@@ -553,14 +558,13 @@ TEST_F(PrivatePlaces, KeepsNoPlaceInAFilmThatALinkHidesAfterItsDiskHasFallenSile
                       ["watch-later-directory", `~~/places/${kind}`]], []);
             await play(`${folder}/link/${kind}/film.mkv`);
             mpv.command("run", ["touch", `${folder}/plays`]);
-            while (!(await mpv.pathsExist([`${folder}/silent`]))[0]) await sleep(5);
-            mpv.setPrivatePaths([`${folder}/share/secret`], false, [], false, "");
+            await waitFor("silent");
+            hide(`${folder}/share/secret`);
             mpv.command("quit", []);
             mpv.destroy();)");
         disk.answer();
-        const auto places = platform::readable_entries(player.folder / "data/mpv-home/places" / kind);
-        EXPECT_EQ(places.size(), kind == std::string("public")) << done.errors;
-        for (const char* file : {"plays", "silent"}) std::filesystem::remove(player.folder / file);
+        EXPECT_EQ(places(kind).size(), kind == std::string("public")) << done.errors;
+        for (const char* file : {"plays", "silent"}) fs::remove(player.folder / file);
     }
 }
 
@@ -569,10 +573,10 @@ TEST_F(PrivatePlaces, KeepsTheInterfacesLastChoiceForTheNextFilmsAfterOneIsHidde
         mpv.init([["pause", true]], []);
         await play(film);
         for (const choice of [true, false]) mpv.setProperty("save-position-on-quit", choice);
-        mpv.setPrivatePaths([film], false, [], false, "");
+        hide(film);
         mpv.setProperty("save-position-on-quit", true);
         await play(film);
-        mpv.setPrivatePaths([], false, [], false, "");
+        hide();
         await sleep(100);
         console.log(mpv.getProperty("save-position-on-quit", "string"));)");
     EXPECT_EQ(done.output, "yes\n") << done.errors;
@@ -597,7 +601,7 @@ TEST_F(PrivatePlaces,
     });
     player.write("secret.mkv", player.text_of("film.mkv"));
     const auto done = run("const folder = '" + player.folder.native() + R"(';
-        mpv.setPrivatePaths([`${folder}/secret.mkv`], false, [], false, "");
+        hide(`${folder}/secret.mkv`);
         for (const film of ["share/film.mkv", "secret.mkv"]) {
             mpv.init([["pause", true], ["watch-later-directory", `~~/places/${film}`]], []);
             await play(`${folder}/${film}`);
@@ -609,9 +613,8 @@ TEST_F(PrivatePlaces,
             await sleep(3000);
             mpv.destroy();
         })");
-    const auto places = player.folder / "data/mpv-home/places";
-    EXPECT_EQ(platform::readable_entries(places / "share/film.mkv").size(), 1) << done.errors;
-    EXPECT_THAT(platform::readable_entries(places / "secret.mkv"), testing::IsEmpty()) << done.errors;
+    EXPECT_EQ(places("share/film.mkv").size(), 1) << done.errors;
+    EXPECT_THAT(places("secret.mkv"), IsEmpty()) << done.errors;
 }
 
 // mpv waits for a list, and obeys the key only later. By then the player has left this core behind, and the
@@ -627,7 +630,7 @@ TEST_F(PrivatePlaces, ForgetsThePlaceThatAKeyKeepsLateInAPrivateFilmAndNoneThatT
             await play(`${folder}/${film}`);
         };
         const attempt = (...command) => { try { mpv.command(...command); } catch {} };
-        mpv.setPrivatePaths([`${folder}/secret`], false, [], false, "");
+        hide(`${folder}/secret`);
         for (const [film, key] of [["secret/film.mkv", "y"], ["secret/list.m3u", "n"]]) {
             await open(film);
             mpv.command("keybind", ["y", "quit-watch-later"]);
@@ -666,7 +669,7 @@ TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmWithAFolderForPlacesOfItsOwn) {
         })");
     EXPECT_EQ(done.output, "0\n1\n") << done.errors;
     EXPECT_TRUE(player.has("data/mpv-home/places"));
-    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty());
+    EXPECT_THAT(places(), IsEmpty());
 }
 
 // The first film of a list is hidden while mpv already begins to open the next one.
@@ -689,7 +692,7 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAFilmWhoseForerunnerIsHiddenWhileItOpens) {
         events = [];
         mpv.command("playlist-next", []);
         await until(() => events.includes("start-file"));
-        mpv.setPrivatePaths([film], false, [], false, "");
+        hide(film);
         await sleep(100);
         mpv.command("script-message", ["go on"]);
         await until(() => events.includes("playback-restart"));
@@ -704,7 +707,7 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAPublicFilmWhileOthersAndItsListArePrivate)
     const auto done = run("const secret = '" + (player.folder / "secret").native() + R"(';
         let events = [];
         mpv.on("event", ({ event }) => events.push(event));
-        mpv.setPrivatePaths([secret], false, [], false, "");
+        hide(secret);
         const open = async (end, option, ...film) => {
             events = [];
             mpv.init([["pause", true], ["watch-later-directory", `~~/places/${end}`],
@@ -724,13 +727,13 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAPublicFilmWhileOthersAndItsListArePrivate)
 // Whoever opens the film by its real path does not name the allowed folder.
 TEST_F(PrivatePlaces, KeepsThePlaceInAFilmOfAnAllowedFolderThatIsALink) {
     player.write("disk/film.mkv", player.text_of("film.mkv"));
-    std::filesystem::create_directory_symlink(player.folder / "disk", player.folder / "videos");
+    fs::create_directory_symlink(player.folder / "disk", player.folder / "videos");
     const auto done = run("const folder = '" + player.folder.native() + R"(';
         mpv.setPrivatePaths([], false, [`${folder}/videos`], false, "");
-        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        begin();
         await play(`${folder}/disk/film.mkv`);
         mpv.destroy();)");
-    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1) << done.errors;
+    EXPECT_EQ(places().size(), 1) << done.errors;
 }
 
 // A film in "disk", one in "secret", and an empty folder "share". What is allowed may be a link to "disk".
@@ -738,7 +741,7 @@ struct AllowedLinks : PrivatePlaces {
     AllowedLinks() {
         for (const char* film : {"disk/film.mkv", "secret/film.mkv"})
             player.write(film, player.text_of("film.mkv"));
-        std::filesystem::create_directory(player.folder / "share");
+        fs::create_directory(player.folder / "share");
     }
 
     // Returns the films that were seen, with the places where they began.
@@ -746,7 +749,7 @@ struct AllowedLinks : PrivatePlaces {
         return run("const folder = '" + player.folder.native() + R"(';
             const allow = (...names) =>
                 mpv.setPrivatePaths([], false, names.map((name) => `${folder}/${name}`), false, "");
-            mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+            begin();
             const see = async (film, ...options) => {
                 await play(`${folder}/${film}/film.mkv`, "replace", ...options);
                 console.log(film, mpv.getProperty("time-pos", "double"));
@@ -755,10 +758,10 @@ struct AllowedLinks : PrivatePlaces {
             .output;
     }
     void make_link(const std::string& name) const {
-        std::filesystem::create_directory_symlink(player.folder / "disk", player.folder / name);
+        fs::create_directory_symlink(player.folder / "disk", player.folder / name);
     }
     void rename(const std::string& from, const std::string& to) const {
-        std::filesystem::rename(player.folder / from, player.folder / to);
+        fs::rename(player.folder / from, player.folder / to);
     }
 };
 
@@ -779,7 +782,7 @@ TEST_F(AllowedLinks, KeepThePlacesInTheirFilmsWhileTheirShareSleeps) {
     EXPECT_FALSE(player.has("data/allowed-folders"));
 
     // One that is not mounted yet. A film may also have been opened through the link.
-    std::filesystem::create_directory(player.folder / "nas");
+    fs::create_directory(player.folder / "nas");
     make_link("nas/videos");
     const std::string allow_on_nas = "allow('nas/videos');";
     evening(allow_on_nas + "await see('disk'); await see('nas/videos', 'start=1');");
@@ -787,7 +790,7 @@ TEST_F(AllowedLinks, KeepThePlacesInTheirFilmsWhileTheirShareSleeps) {
     evening(allow_on_nas + "await mpv.forgetPrivateThumbs(); await see('disk');");
     rename("away", "nas");
     EXPECT_EQ(evening("await see('disk'); await see('nas/videos');"), "disk 1\nnas/videos 1\n");
-    evening("mpv.setPrivatePaths([], true, [], false, ''); await see('disk');");
+    evening("hideAll(); await see('disk');");
     EXPECT_FALSE(player.has("data/allowed-folders"));
 }
 
@@ -826,7 +829,7 @@ TEST_F(AllowedLinks, KeepThePlacesInTheirFilmsWhenAFurtherWindowHasAllowedThem) 
         } else {
             allow("disk");
             await mpv.openWindow([]);
-            await until(async () => (await mpv.pathsExist([`${folder}/allowed`]))[0]);
+            await waitFor("allowed");
             allow("disk", "others");
         })");
     EXPECT_TRUE(eventually([&] { return player.text_of("data/allowed-folders").contains("share/videos"); }));
@@ -846,18 +849,18 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAFilmWhoseDiskHadToWakeUp) {
         disk.answer();
     });
     const auto done = run("const film = '" + (player.folder / "share/film.mkv").native() + R"(';
-        mpv.setPrivatePaths(["/secret"], false, [], false, "");
-        mpv.init([["pause", true], ["save-position-on-quit", true], ["watch-later-directory", "~~/places"]], []);
+        hide("/secret");
+        begin();
         await play(film, "replace", "start=1");
         mpv.destroy();)");
-    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/places").size(), 1);
+    EXPECT_EQ(places().size(), 1);
 }
 
 // What is decided for the last film reaches mpv when the disk answers for this one. mpv then works out anew
 // what the interface observes: whoever waits for mpv in that moment may never hear that it is done.
 TEST_F(PrivatePlaces, OpensEachFilmWhoseForerunnerIsHiddenWhileItsDiskIsSlow) {
     RUN_IN_OWN_NETWORK();
-    std::filesystem::create_directory(player.folder / "share");
+    fs::create_directory(player.folder / "share");
     test::SilentDisk disk(player.folder / "share");
     const std::jthread slow([&](const std::stop_token& stop) {
         while (!stop.stop_requested()) {
@@ -871,15 +874,15 @@ TEST_F(PrivatePlaces, OpensEachFilmWhoseForerunnerIsHiddenWhileItsDiskIsSlow) {
         let events = [];
         mpv.on("event", ({ event }) => events.push(event));
         mpv.init([["idle", true], ["osd-level", 0], ["save-position-on-quit", true]], Array(2000).fill(["sub-text", "string"]));
-        const begin = Date.now();
+        const started = Date.now();
         let film = 0;
         do {
             events = [];
             mpv.command("loadfile", [`${share}/${++film}`]);
             await until(() => events.includes("start-file"));
-            mpv.setPrivatePaths([`${share}/${film - 1}`], false, [], false, "");
+            hide(`${share}/${film - 1}`);
             await until(() => events.includes("end-file"));
-        } while (events.includes("end-file") && Date.now() < begin + 6000);
+        } while (events.includes("end-file") && Date.now() < started + 6000);
         console.log(events.includes("end-file"));)");
     EXPECT_EQ(done.output, "true\n") << done.errors;
 }
