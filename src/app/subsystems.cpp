@@ -27,6 +27,7 @@
 #include "src/update/state/updates.h"
 #include "src/windows/playback/film_places.h"
 #include "src/windows/playback/place_files.h"
+#include "src/windows/playback/place_folder.h"
 #include "src/windows/preview/preview_player.h"
 #include "src/windows/render/render_thread.h"
 
@@ -125,6 +126,7 @@ Subsystems::Subsystems(const fs::path& data_folder, const fs::path& cache_folder
     media->forget_places = [](const auto& filter, const auto& more) {
         windows::forget_open_places(filter);
         windows::forget_places(filter, more);
+        windows::remove_left_place_folders();
     };
 }
 

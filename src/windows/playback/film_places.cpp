@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <condition_variable>
+#include <mutex>
 #include <ranges>
 #include <utility>
 
@@ -11,6 +13,8 @@
 #include "platform/threads.h"
 #include "src/media/cache/moved_films.h"
 #include "src/media/disk_wait.h"
+#include "src/media/indirect_sources.h"
+#include "src/media/media_source.h"
 
 namespace qv::windows {
 namespace {
@@ -35,6 +39,33 @@ std::vector<std::shared_ptr<FilmPlaces>> films_open_now() {
     });
 }
 
+// Those that write the viewer's places, which must not be cut short by the player's end.
+class Updates {
+public:
+    void begin() {
+        const std::scoped_lock lock(mutex_);
+        ++running_;
+    }
+    void end() {
+        const std::scoped_lock lock(mutex_);
+        if (--running_ == 0) all_ended_.notify_all();
+    }
+    void finish(platform::Deadline deadline) {
+        std::unique_lock lock(mutex_);
+        all_ended_.wait_until(lock, deadline.at(), [this] { return running_ == 0; });
+    }
+
+private:
+    std::mutex mutex_;
+    std::condition_variable all_ended_;
+    int running_ = 0;
+};
+
+Updates& updates() {
+    static auto& all = *new Updates;
+    return all;
+}
+
 std::vector<fs::path> files_in(const fs::path& folder, const std::vector<std::string>& names) {
     std::vector<fs::path> files;
     for (const std::string& name : names) files.push_back(folder / name);
@@ -45,6 +76,11 @@ std::vector<fs::path> files_in(const fs::path& folder, const std::vector<std::st
 bool is_hidden(const std::string& source) {
     const auto filter = media::forgotten_source_filter(media::private_media());
     return filter && filter(source);
+}
+
+bool may_be_list(const std::string& source) {
+    return is_address(source) ? media::classify_media_source(source) != media::MediaSourceKind::torrent
+                              : platform::is_folder(source) || media::is_list_file(source);
 }
 
 // The film may have been moved and hidden while it played.
@@ -102,15 +138,16 @@ void FilmPlaces::follow(const std::vector<bool>& judgement) {
 }
 
 void FilmPlaces::find_film() {
-    const auto find = [film = shared_from_this(), viewers = folder_->viewers(), is_apart = is_apart_,
-                       name = places_.back().name, files = places_.back().files] {
+    const auto find = [film = shared_from_this(), viewers = folder_->viewers(),
+                       needed = folder_->needed_folder(), is_apart = is_apart_, name = places_.back().name,
+                       files = places_.back().files] {
         take_up_torrent_place(name, viewers / files.front());
         std::vector<SavedPlace> found;
         for (const std::string& file : files)
             if (auto place = read_place(viewers / file)) found.push_back(*std::move(place));
-        const auto all =
-            is_apart ? platform::readable_entries(viewers) : std::vector<platform::FolderEntry>();
-        static_cast<void>(platform::create_folders(viewers));  // mpv makes none behind a link
+        std::vector<platform::FolderEntry> all;
+        if (is_apart && may_be_list(name)) all = platform::readable_entries(viewers);
+        static_cast<void>(platform::create_folders(needed));
         const std::scoped_lock lock(film->mutex_);
         film->found_ = std::move(found);
         if (is_apart && film->stage_ == Stage::found) film->show_places(all);
@@ -204,6 +241,7 @@ void FilmPlaces::close(std::optional<double> time) {
 // With `mutex_` held.
 std::vector<SavedPlace> FilmPlaces::take_kept_apart() const {
     std::vector<SavedPlace> kept;
+    if (places_.back().is_private) return kept;
     for (const Place& place : places_) {
         if (place.is_private) continue;
         for (const std::string& file : place.files) {
@@ -240,12 +278,14 @@ void FilmPlaces::update_viewers(std::optional<double> time) {
         for (const SavedPlace& place : leaving)
             if (read_place(viewers / place.name) == place) delete_place(viewers / place.name);
         for (const SavedPlace& place : kept) write_place(viewers, place);
+        const bool is_film_hidden = is_film_private && is_hidden(places.back().name);
         for (const SavedPlace& place : returning)
-            if (!platform::path_exists(viewers / place.name)) write_place(viewers, place);
+            if (!is_film_hidden && !platform::path_exists(viewers / place.name)) write_place(viewers, place);
         if (time && !is_film_private)
             for (const fs::path& file : files_in(viewers, places.back().files)) add_missing_time(file, *time);
         for (const Place& place : places | std::views::reverse) {  // the film first, in case time runs out
-            const bool must_go = place.is_private && is_hidden(place.name);
+            // Not before: the interface may set the list of what is private in several steps.
+            const bool must_go = is_closed && place.is_private && is_hidden(place.name);
             for (const std::string& file : place.files) {
                 if (must_go) delete_place(viewers / file);
                 // Else its label is there, unless it comes back.
@@ -254,7 +294,13 @@ void FilmPlaces::update_viewers(std::optional<double> time) {
         }
         if (is_closed) forget_if_moved(places.back().name, files_in(viewers, places.back().files));
     };
-    ask_places_disk(update, kept.empty() && !time ? places_disk_moment : places_disk_patience);
+    const bool has_places = !kept.empty() || !returning.empty() || time;
+    if (!has_places) return ask_places_disk(update, places_disk_moment);
+    updates().begin();
+    ask_places_disk([update] {
+        update();
+        updates().end();
+    });
 }
 
 void FilmPlaces::forget(const media::SourceFilter& filter) const {
@@ -267,6 +313,8 @@ void FilmPlaces::forget(const media::SourceFilter& filter) const {
             ask_places_disk(
                 [files = files_in(viewers, place.files)] { std::ranges::for_each(files, delete_place); });
 }
+
+void finish_updating_places(platform::Deadline deadline) { updates().finish(deadline); }
 
 void judge_open_places() {
     const auto films = films_open_now();

@@ -22,6 +22,8 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/clock.h"
+#include "platform/files.h"
 #include "src/media/cache/cache_files.h"
 #include "src/media/private_media.h"
 #include "src/windows/playback/place_files.h"
@@ -90,6 +92,8 @@ private:
 
 // To be called when there is another list of what is private: judges the films that are open in this process.
 void judge_open_places();
+// For the player's end: waits until the viewer's places are up to date.
+void finish_updating_places(platform::Deadline deadline);
 // FilmPlaces::forget for all of them.
 void forget_open_places(const media::SourceFilter& filter);
 

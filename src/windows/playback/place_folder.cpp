@@ -4,9 +4,9 @@
 
 #include <chrono>
 #include <cstdint>
-#include <string_view>
 #include <system_error>
 #include <utility>
+#include <vector>
 
 #include "base/json.h"
 #include "platform/files.h"
@@ -14,6 +14,8 @@
 #include "platform/log.h"
 #include "platform/random.h"
 #include "platform/threads.h"
+#include "src/home/folders.h"
+#include "src/media/media_source.h"
 #include "src/windows/playback/place_files.h"
 
 namespace qv::windows {
@@ -23,9 +25,13 @@ namespace fs = std::filesystem;
 
 constexpr const char* folder_option = "watch-later-directory";
 
-Result<fs::path> folders_of_all_cores() {
-    QV_TRY(const fs::path session, platform::runtime_folder());
-    return session / "places";
+// The first is right; the others are for where that is full.
+std::vector<fs::path> folders_of_all_cores() {
+    std::vector<fs::path> folders;
+    for (const auto& session : {platform::runtime_folder(), platform::temporary_folder()})
+        if (session) folders.push_back(*session / "places");
+    folders.push_back(home::resolve_first_player_dir() / "private-places");
+    return folders;
 }
 
 fs::path lock_file_in(const fs::path& folder) { return folder / "lock"; }
@@ -35,36 +41,44 @@ Result<platform::FileLock> take_turn(const fs::path& folders) {
     return platform::FileLock::exclusive_before(lock_file_in(folders), std::chrono::seconds(1));
 }
 
-// mpv's options for films of that kind, which it takes up by the profile's name.
-std::optional<std::string> folder_in_profile(const Mpv& mpv, const std::string& film) {
-    const std::string name = "extension." + film.substr(film.rfind('.') + 1);
+std::map<std::string, std::string> folders_in_profiles(const Mpv& mpv) {
+    std::map<std::string, std::string> folders;
     const auto profiles = parse_json(mpv.raw_text("profile-list").value_or(""));
-    if (!profiles || !profiles->is_array()) return std::nullopt;
-    std::optional<std::string> folder;
+    if (!profiles || !profiles->is_array()) return folders;
     for (const Json& profile : profiles->array()) {
-        const Json* its_name = profile.find("name");
+        const Json* name = profile.find("name");
         const Json* options = profile.find("options");
-        if (!its_name || *its_name != Json(name) || !options || !options->is_array()) continue;
+        if (!name || !name->is_text() || !options || !options->is_array()) continue;
         for (const Json& option : options->array()) {
             const Json* key = option.find("key");
             const Json* value = option.find("value");
-            if (key && *key == Json(folder_option) && value && value->is_text()) folder = value->text();
+            if (key && *key == Json(folder_option) && value && value->is_text())
+                folders[name->text()] = value->text();
         }
     }
-    return folder;
+    return folders;
+}
+
+std::optional<fs::path> expand_folder(const Mpv& mpv, const std::string& folder) {
+    const auto expanded = mpv.expand_path(folder.empty() ? "~~home/watch_later" : folder);
+    if (!expanded) return std::nullopt;
+    std::error_code gone;
+    const fs::path absolute = fs::absolute(*expanded, gone).lexically_normal();
+    return absolute.has_filename() ? absolute : absolute.parent_path();
 }
 
 void remove_left_folders() {
-    const auto folders = folders_of_all_cores();
-    if (!folders || !platform::path_exists(*folders)) return;
-    const auto turn = take_turn(*folders);
-    if (!turn) return;
-    for (const platform::FolderEntry& entry : platform::readable_entries(*folders)) {
-        if (!entry.is(platform::FileKind::folder)) continue;
-        const auto lock = platform::FileLock::try_exclusive(lock_file_in(entry.path));
-        if (!lock) continue;  // its player lives
-        const Result<> removed = platform::remove_tree(entry.path);
-        if (!removed) platform::log_line("[quorvane mpv] places stay: {}", removed.error().message());
+    for (const fs::path& folders : folders_of_all_cores()) {
+        if (!platform::path_exists(lock_file_in(folders))) continue;
+        const auto turn = take_turn(folders);
+        if (!turn) continue;
+        for (const platform::FolderEntry& entry : platform::readable_entries(folders)) {
+            if (!entry.is(platform::FileKind::folder)) continue;
+            const auto lock = platform::FileLock::try_exclusive(lock_file_in(entry.path));
+            if (!lock) continue;  // its player lives
+            const Result<> removed = platform::remove_tree(entry.path);
+            if (!removed) platform::log_line("[quorvane mpv] places stay: {}", removed.error().message());
+        }
     }
 }
 
@@ -77,59 +91,100 @@ PlaceFolder::~PlaceFolder() {
 Result<> PlaceFolder::install(const Mpv& mpv) {
     const std::string chosen = mpv.raw_text(folder_option).value_or("");
     choose(mpv, chosen);
-    QV_TRY(const fs::path folders, folders_of_all_cores());
-    QV_TRY(platform::create_folders(folders, platform::Access::owner_only));
-    {
-        QV_TRY(const auto turn, take_turn(folders));
-        const fs::path folder = folders / fmt::format("{:016x}", platform::random_number<std::uint64_t>());
-        QV_TRY(platform::create_folder(folder, platform::Access::owner_only));
-        QV_TRY(lock_, platform::FileLock::try_exclusive(lock_file_in(folder)));
-        own_ = folder;
+    folders_of_kinds_ = folders_in_profiles(mpv);
+    for (const auto& [_, folder] : folders_of_kinds_)
+        if (const auto expanded = expand_folder(mpv, folder)) note_place_folder(*expanded);
+    name_ = viewers_.filename();
+
+    const std::string own_name = fmt::format("{:016x}", platform::random_number<std::uint64_t>());
+    Result<> made = fail("no folder");
+    for (const fs::path& folders : folders_of_all_cores()) {
+        own_ = folders / own_name;
+        made = make_own_folder();
+        if (made) break;
+        static_cast<void>(platform::remove_tree(std::exchange(own_, {})));
     }
-    begin_film();
-    lead_to_viewers();
+    QV_TRY(made);
     // mpv chooses its folder as it looks there for the first time. This is no film's name.
     const char* look[] = {"delete-watch-later-config", "probe://", nullptr};
-    for (const int code :
-         {mpv.set_property(folder_option, link().native()), mpv.lib().mpv_command(mpv.handle(), look),
-          mpv.set_property(folder_option, chosen)})
+    const std::string used = link() / name_;
+    for (const int code : {mpv.set_property(folder_option, used), mpv.lib().mpv_command(mpv.handle(), look),
+                           mpv.set_property(folder_option, chosen)})
         if (code < 0) return fail(mpv.lib().error_text(code));
+    lead_to_viewers();
     return {};
 }
 
+// It leads apart then. The viewer's folder may have a path that is too long for a full disk.
+Result<> PlaceFolder::make_own_folder() {
+    QV_TRY(platform::create_folders(own_.parent_path(), platform::Access::owner_only));
+    QV_TRY(const auto turn, take_turn(own_.parent_path()));
+    QV_TRY(platform::create_folders(own_ / "apart" / name_, platform::Access::owner_only));
+    QV_TRY(lock_, platform::FileLock::try_exclusive(lock_file_in(own_)));
+    QV_TRY(lead_to(viewers_.parent_path()));
+    return lead_to(own_ / "apart");
+}
+
 void PlaceFolder::choose(const Mpv& mpv, const std::string& folder) {
-    const auto expanded = mpv.expand_path(folder.empty() ? "~~home/watch_later" : folder);
-    if (!expanded) return;
-    std::error_code gone;
-    fs::path absolute = fs::absolute(*expanded, gone);
-    note_place_folder(absolute);
-    viewers_ = std::move(absolute);
+    const auto chosen = expand_folder(mpv, folder);
+    if (!chosen) return;
+    note_place_folder(*chosen);
+    viewers_ = *chosen;
 }
 
 void PlaceFolder::note_choice(const Mpv& mpv, const std::string& film) {
     if (std::exchange(has_chosen_, true)) return;
-    const auto own_of_kind = folder_in_profile(mpv, film);
-    choose(mpv, own_of_kind ? *own_of_kind : mpv.raw_text(folder_option).value_or(""));
+    std::string folder = mpv.raw_text(folder_option).value_or("");
+    // In the order in which mpv takes them up.
+    for (const std::string& kind : {"protocol." + std::string(media::address_scheme(film)),
+                                    "extension." + film.substr(film.rfind('.') + 1)})
+        if (const auto own = folders_of_kinds_.find(kind); own != folders_of_kinds_.end())
+            folder = own->second;
+    choose(mpv, folder);
 }
 
-bool PlaceFolder::lead_to(const fs::path& folder) {
-    if (own_.empty()) return false;
-    if (target_ == folder) return true;
+fs::path PlaceFolder::needed_folder() const { return has_viewers_name() ? viewers_.parent_path() : viewers_; }
+
+fs::path PlaceFolder::apart() const {
+    const bool is_link_there = !platform::read_link(link()).empty();
+    return (is_link_there ? own_ / "apart" : link()) / name_;
+}
+
+Result<> PlaceFolder::lead_to(const fs::path& folder) {
+    if (platform::read_link(link()) == folder) return {};
     const fs::path next = own_ / "next";
     static_cast<void>(platform::remove_file(next));
-    const Result<> linked = platform::link_folder(folder, next);
-    const Result<> led = linked ? platform::rename_path(next, link()) : linked;
+    QV_TRY(platform::link_folder(folder, next));
+    return platform::rename_path(next, link());
+}
+
+void PlaceFolder::lead_to_viewers() {
+    if (own_.empty()) return;
+    const fs::path other_name = own_ / "viewers";
+    Result<> led;
+    if (!has_viewers_name() && platform::read_link(other_name / name_).empty()) {
+        led = platform::create_folders(other_name, platform::Access::owner_only);
+        if (led) led = platform::link_folder(viewers_, other_name / name_);
+    }
+    if (led) led = lead_to(has_viewers_name() ? viewers_.parent_path() : other_name);
+    if (!led) platform::log_line("[quorvane mpv] no place is kept: {}", led.error().message());
+}
+
+bool PlaceFolder::set_apart() {
+    if (own_.empty()) return false;
+    const Result<> led = lead_to(own_ / "apart");
     if (!led) platform::log_line("[quorvane mpv] places are not kept apart: {}", led.error().message());
-    if (led) target_ = folder;
     return led.has_value();
 }
 
-void PlaceFolder::lead_to_viewers() { lead_to(viewers_); }
-
-bool PlaceFolder::set_apart() { return lead_to(apart()); }
-
 void PlaceFolder::begin_film() {
     if (own_.empty()) return;
+    if (platform::read_link(link()).empty()) {
+        static_cast<void>(platform::remove_tree(own_));
+        const Result<> made = make_own_folder();
+        if (!made) platform::log_line("[quorvane mpv] no place is kept: {}", made.error().message());
+        return;
+    }
     static_cast<void>(platform::remove_tree(apart()));
     static_cast<void>(platform::create_folders(apart(), platform::Access::owner_only));
 }

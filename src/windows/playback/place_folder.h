@@ -6,15 +6,16 @@
 //     folder.note_choice(mpv, film);  // before it opens its first one
 //     folder.set_apart();             // until lead_to_viewers()
 //
-// mpv 0.35 takes the folder that it uses first for good. So that is a link of the player's, which leads to
-// the viewer's folder or to an empty one of this core's. Whenever and however mpv is then told to keep a
-// private place, none of the viewer's changes. The empty one lies where all ends with the user's session;
-// what a crash leaves there goes at the next start.
+// mpv 0.35 takes the folder that it uses first for good. So that lies behind a link of the player's, which
+// leads to the viewer's folder or to one of this core's. Whenever and however mpv is then told to keep a
+// private place, none of the viewer's changes. The core's own folder lies where all ends with the user's
+// session; what a crash leaves there goes at the next start.
 //
 // For one thread at a time. Does not ask the disk with the viewer's folder.
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <optional>
 #include <string>
 
@@ -31,31 +32,37 @@ public:
     PlaceFolder(const PlaceFolder&) = delete;
     PlaceFolder& operator=(const PlaceFolder&) = delete;
 
-    // Fails where the system has no folder for it. mpv then uses the viewer's alone.
+    // Fails where no disk has room for a link. mpv then uses the viewer's folder alone.
     Result<> install(const Mpv& mpv);
     // The viewer's scripts may have chosen another folder by the first film, which may be of a kind that has
     // one of its own (a profile such as "extension.mkv"). What they choose later counts for nothing to mpv.
     void note_choice(const Mpv& mpv, const std::string& film);
 
     const std::filesystem::path& viewers() const { return viewers_; }
+    // What must be there for mpv to keep a place: it makes no folder behind a link.
+    std::filesystem::path needed_folder() const;
 
     void lead_to_viewers();
     // False where mpv goes on using the viewer's.
     bool set_apart();
-    // The folder that is used meanwhile.
-    std::filesystem::path apart() const { return own_ / "apart"; }
+    // The folder that is used meanwhile. Where somebody has cleared the session's folder, it is what mpv has
+    // made instead of the link, for any film.
+    std::filesystem::path apart() const;
     // Empties it.
     void begin_film();
 
 private:
     std::filesystem::path link() const { return own_ / "places"; }
-    bool lead_to(const std::filesystem::path& folder);
+    bool has_viewers_name() const { return viewers_.filename() == name_; }
+    Result<> make_own_folder();
+    Result<> lead_to(const std::filesystem::path& folder);
     void choose(const Mpv& mpv, const std::string& folder);
 
-    std::filesystem::path own_;  // empty where there is none
+    std::filesystem::path own_;   // empty where there is none
+    std::filesystem::path name_;  // of mpv's folder, behind the link
     std::optional<platform::FileLock> lock_;
     std::filesystem::path viewers_;
-    std::filesystem::path target_;  // where the link leads
+    std::map<std::string, std::string> folders_of_kinds_;  // by the names of their profiles
     bool has_chosen_ = false;
 };
 
