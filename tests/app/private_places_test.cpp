@@ -51,6 +51,14 @@ protected:
                              exit_code);
     }
 
+    // Where mpv keeps private places for as long as a film plays.
+    void use_own_session() {
+        const fs::path session = player.folder / "session";
+        fs::create_directory(session);
+        fs::permissions(session, fs::perms::owner_all);
+        set("XDG_RUNTIME_DIR", session);
+    }
+
     // In a network of its own (RUN_IN_OWN_NETWORK).
     void put_places_on_disk_without_labels() const {
         const std::string folder = player.folder / "data/mpv-home/places";
@@ -418,10 +426,7 @@ TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmThatIsLeftAsSoonAsItBegins) {
 
 // The viewer may also hide the film, or hide it no longer, while it plays.
 TEST_F(PrivatePlaces, LeavesNoPlaceInAPrivateFilmAfterACrash) {
-    const fs::path session = player.folder / "session";
-    fs::create_directory(session);
-    fs::permissions(session, fs::perms::owner_all);
-    set("XDG_RUNTIME_DIR", session);
+    use_own_session();
     struct {
         std::string changes;
         bool keeps;
@@ -456,12 +461,45 @@ TEST_F(PrivatePlaces, LeavesNoPlaceInAPrivateFilmAfterACrash) {
     }
     const auto count_left = [&] {
         return std::ranges::count_if(
-            platform::readable_entries(session / "quorvane2/places"),
+            platform::readable_entries(player.folder / "session/quorvane2/places"),
             [](const platform::FolderEntry& entry) { return entry.is(platform::FileKind::folder); });
     };
     EXPECT_EQ(count_left(), 1);
     run("await sleep(300);");  // the next start does not wait for it
     EXPECT_EQ(count_left(), 0);
+}
+
+// Somebody cleans up while the film plays, or a session ends before the player does.
+TEST_F(PrivatePlaces, KeepsThePlaceInAFilmWhereTheFoldersForPlacesAreClearedWhileItPlays) {
+    use_own_session();
+    for (const char* folder : {"session/quorvane2", "data/mpv-home/places"}) {
+        run("begin(); await play('film.mkv', 'replace', 'start=1'); mpv.command('run', ['rm', '-r', "
+            "`${here}/" +
+            std::string(folder) + "`]); await sleep(300);");
+        EXPECT_EQ(run("begin(); await play('film.mkv'); tellPlace();").output, "1\n") << folder;
+    }
+}
+
+TEST_F(PrivatePlaces, LeavesNoTraceOfAHiddenFolderInThoseAboveIt) {
+    player.write("films/secret/film.mkv", player.text_of("film.mkv"));
+    run("hide(`${here}/films/secret`); begin(); await play(`${here}/films/secret`);");
+    EXPECT_THAT(places(), IsEmpty());
+}
+
+TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeWhereItsDiskSleepsAsEverythingIsHiddenAndThePlayerEnds) {
+    RUN_IN_OWN_NETWORK();
+    fs::create_directories(player.folder / "data/mpv-home/places");
+    test::SilentDisk disk(player.folder / "data/mpv-home/places");
+    run("begin(); await play('film.mkv', 'replace', 'start=1');");
+    const std::jthread sleeper([&] {
+        EXPECT_TRUE(eventually([&] { return player.has("film plays"); }));
+        disk.fall_silent();
+        player.write("disk sleeps", "");
+        std::this_thread::sleep_for(std::chrono::seconds(2));
+        disk.answer();
+    });
+    run("begin(); await play('film.mkv'); signal('film plays'); await waitFor('disk sleeps'); hideAll();");
+    EXPECT_EQ(run("begin(); await play('film.mkv'); tellPlace();").output, "1\n");
 }
 
 TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmWhoseNameIsNotUtf8) {
