@@ -58,8 +58,8 @@
 #include "src/windows/effects/window_effects.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/link_search.h"
-#include "src/windows/playback/film_places.h"
 #include "src/windows/playback/place_folder.h"
+#include "src/windows/playback/places_disk.h"
 #include "src/windows/playback/player_state.h"
 #include "src/windows/preview/preview_selftest.h"
 
@@ -318,7 +318,7 @@ void run_exit_cleanup(Running& running, Result<host::End>& end) {
     if (torrents_end.wait_until(torrents_deadline.at()) != std::future_status::ready) {
         log_line("[torrent] the disk does not answer: the latest pieces are not recorded");
     }
-    windows::finish_updating_places(deadline);
+    windows::finish_places_work(deadline);
     running.subsystems.media->screen_frame.discard();
     delete_clipboard_picture();
     if (closed) running.subsystems.updates->apply_update_at_quit();

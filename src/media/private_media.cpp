@@ -391,11 +391,12 @@ bool is_private_by_name(std::string_view source) {
     return source_matches_private_list(source, without_allowed_folders(private_media()));
 }
 
-bool is_known_as_private(std::string_view source) {
+bool is_known_as_private(std::string_view source, UnseenFolders unseen) {
     if (is_private_by_name(source)) return true;
     const CurrentList current = resolved_list(platform::Links::follow);
     PrivateMediaList list = *current.resolved;
-    if (may_hold_any_film(current.as_set->allowed)) list.allowed.emplace_back("/");
+    if (unseen == UnseenFolders::hold_any_film && may_hold_any_film(current.as_set->allowed))
+        list.allowed.emplace_back("/");
     RealPaths& disks = real_paths_for_deleting();
     const auto lay_in_private_folder = [&](std::string_view part) {
         const auto last = noted_real_path(part);

@@ -61,10 +61,11 @@ std::vector<std::string> private_names();
 bool is_private_media(std::string_view source, platform::Links links = platform::Links::follow);
 
 // The same for what is to be deleted: what a silent disk hides is not private, and no disk is asked where the
-// source's own name tells. While nobody has seen yet where an allowed folder leads, since its disk has been
-// silent or away, no film is private for lying outside. A source that was noted as indirect (see below) is
-// private while anything is.
-bool is_known_as_private(std::string_view source);
+// source's own name tells. A source that was noted as indirect (see below) is private while anything is. An
+// allowed folder whose disk was silent or away ever since may lead anywhere, and so hold any film; for what
+// is to be kept anew, it holds none.
+enum class UnseenFolders { hold_any_film, hold_nothing };
+bool is_known_as_private(std::string_view source, UnseenFolders unseen = UnseenFolders::hold_any_film);
 // That by the source's own name alone. Asks a disk only whether folders that differ in letter case are two.
 bool is_private_by_name(std::string_view source);
 // Whether is_known_as_private can see where all folders of the list lie. A silent disk may hide that an

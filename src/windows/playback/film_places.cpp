@@ -2,19 +2,17 @@
 
 #include <algorithm>
 #include <atomic>
-#include <condition_variable>
-#include <mutex>
 #include <ranges>
 #include <utility>
 
 #include "platform/files.h"
-#include "platform/interruptible.h"
 #include "platform/locked.h"
 #include "platform/threads.h"
 #include "src/media/cache/moved_films.h"
 #include "src/media/disk_wait.h"
 #include "src/media/indirect_sources.h"
 #include "src/media/media_source.h"
+#include "src/windows/playback/places_disk.h"
 
 namespace qv::windows {
 namespace {
@@ -39,39 +37,6 @@ std::vector<std::shared_ptr<FilmPlaces>> films_open_now() {
     });
 }
 
-// Those that write the viewer's places, which must not be cut short by the player's end.
-class Updates {
-public:
-    void begin() {
-        const std::scoped_lock lock(mutex_);
-        ++running_;
-    }
-    void end() {
-        const std::scoped_lock lock(mutex_);
-        if (--running_ == 0) all_ended_.notify_all();
-    }
-    void finish(platform::Deadline deadline) {
-        std::unique_lock lock(mutex_);
-        all_ended_.wait_until(lock, deadline.at(), [this] { return running_ == 0; });
-    }
-
-private:
-    std::mutex mutex_;
-    std::condition_variable all_ended_;
-    int running_ = 0;
-};
-
-Updates& updates() {
-    static auto& all = *new Updates;
-    return all;
-}
-
-std::vector<fs::path> files_in(const fs::path& folder, const std::vector<std::string>& names) {
-    std::vector<fs::path> files;
-    for (const std::string& name : names) files.push_back(folder / name);
-    return files;
-}
-
 // By itself, not since everything is private.
 bool is_hidden(const std::string& source) {
     const auto filter = media::forgotten_source_filter(media::private_media());
@@ -83,37 +48,47 @@ bool may_be_list(const std::string& source) {
                               : platform::is_folder(source) || media::is_list_file(source);
 }
 
+// Leaves one that has been kept there since.
+void put_back(const fs::path& folder, const SavedPlace& place, const std::string& film) {
+    if (platform::path_exists(folder / place.name)) return;
+    write_place(folder, place);
+    label_place(folder / place.name, film);
+}
+
 // The film may have been moved and hidden while it played.
-void forget_if_moved(const std::string& film, const std::vector<fs::path>& files) {
+void forget_if_moved(const std::string& film, const fs::path& folder, const std::vector<std::string>& files) {
     if (is_address(film) || platform::path_exists(film)) return;
     const auto is_of_hidden_film = media::files_of_moved_films(media::private_media());
-    for (const fs::path& file : files)
-        if (is_of_hidden_film(file)) delete_place(file);
+    for (const std::string& file : files)
+        if (is_of_hidden_film(folder / file)) delete_place(folder / file);
 }
 
 }  // namespace
 
 FilmPlaces::FilmPlaces(std::shared_ptr<PlaceFolder> folder, std::vector<std::string> names, PlaceNames kind)
-    : folder_(std::move(folder)) {
+    : folder_(std::move(folder)), apart_(folder_->begin_film()) {
     for (std::string& name : names) {
         auto files = place_file_names(name, kind);
         places_.push_back({.name = std::move(name), .files = std::move(files)});
     }
 }
 
+FilmPlaces::~FilmPlaces() { folder_->end_film(apart_); }
+
 std::shared_ptr<FilmPlaces> FilmPlaces::open(std::shared_ptr<PlaceFolder> folder,
                                              std::vector<std::string> names, PlaceNames kind) {
-    folder->begin_film();
     const std::shared_ptr<FilmPlaces> film(new FilmPlaces(std::move(folder), std::move(names), kind));
     {
         const std::scoped_lock lock(film->mutex_);
         film->follow(film->judge_names(media::is_private_by_name));
-        film->has_taken_found_ = !film->is_apart_;
     }
     open_films().with([&](auto& films) { films.push_back(film); });
-    film->find_film();
+    // Apart from the viewer's places mpv finds what is there by then. Else it waits for that disk itself.
+    film->ask_disk(&FilmPlaces::find, film->is_apart() ? media::film_disk_timeout : places_disk_patience);
     return film;
 }
+
+// --- What is private ------------------------------------------------------------------------------
 
 // A folder that holds something public is public, and a list counts as private beside a private film: a
 // folder goes on with the list that has a place, and there with the film that was taken from it.
@@ -131,92 +106,24 @@ std::vector<bool> FilmPlaces::judge_names(const Names& are_private) const {
 
 // With `mutex_` held.
 void FilmPlaces::follow(const std::vector<bool>& judgement) {
-    for (std::size_t i = 0; i < places_.size(); ++i) places_[i].is_private = judgement[i];
-    if (stage_ == Stage::closed) return;  // mpv may have opened another film by now
-    is_apart_ = std::ranges::count(judgement, true) > 0 && folder_->set_apart();
-    if (!is_apart_) folder_->lead_to_viewers();
-}
-
-void FilmPlaces::find_film() {
-    const auto find = [film = shared_from_this(), viewers = folder_->viewers(),
-                       needed = folder_->needed_folder(), is_apart = is_apart_, name = places_.back().name,
-                       files = places_.back().files] {
-        take_up_torrent_place(name, viewers / files.front());
-        std::vector<SavedPlace> found;
-        for (const std::string& file : files)
-            if (auto place = read_place(viewers / file)) found.push_back(*std::move(place));
-        std::vector<platform::FolderEntry> all;
-        if (is_apart && may_be_list(name)) all = platform::readable_entries(viewers);
-        static_cast<void>(platform::create_folders(needed));
-        const std::scoped_lock lock(film->mutex_);
-        film->found_ = std::move(found);
-        if (is_apart && film->stage_ == Stage::found) film->show_places(all);
-        return true;
-    };
-    // Apart from them mpv finds what is there by then. Else it waits for that disk itself.
-    platform::run_with_timeout("kept-place", is_apart_ ? media::film_disk_timeout : places_disk_patience,
-                               find);
-}
-
-// mpv begins a list with the first film that has a place, and asks for no more than the file. With `mutex_`
-// held.
-void FilmPlaces::show_places(const std::vector<platform::FolderEntry>& all) const {
-    const auto is_own = [this](const std::string& file) {
-        return std::ranges::any_of(
-            places_, [&](const Place& place) { return std::ranges::count(place.files, file) > 0; });
-    };
-    for (const SavedPlace& place : found_) write_place(folder_->apart(), place);
-    for (const platform::FolderEntry& entry : all)
-        if (is_place_file(entry.path) && !is_own(entry.name()))
-            static_cast<void>(platform::create_file(folder_->apart() / entry.name(), ""));
-}
-
-void FilmPlaces::note_names_without_folders() {
-    const std::scoped_lock lock(mutex_);
-    for (Place& place : places_)
-        place.files = place_file_names(place.name, PlaceNames::perhaps_without_folders);
-}
-
-bool FilmPlaces::is_private() const {
-    const std::scoped_lock lock(mutex_);
-    return places_.back().is_private;
-}
-
-void FilmPlaces::hide() {
-    const std::scoped_lock lock(mutex_);
-    follow(std::vector<bool>(places_.size(), true));
-}
-
-void FilmPlaces::begin_loading() {
-    {
-        const std::scoped_lock lock(mutex_);
-        stage_ = Stage::loading;
-    }
-    judge();
-    update_viewers();
-}
-
-void FilmPlaces::note_open() {
-    const std::scoped_lock lock(mutex_);
-    stage_ = Stage::open;
-    has_played_ = true;
-    has_taken_found_ |= !is_apart_;
-}
-
-void FilmPlaces::judge_again() {
-    {
-        const std::scoped_lock lock(mutex_);
-        if (stage_ == Stage::closed) return;  // `folder_` may serve another film by now
-    }
-    judge();
-    update_viewers();
+    const bool is_closed = stage_ == Stage::closed;
+    for (std::size_t i = 0; i < places_.size(); ++i)  // what was left as private stays so
+        places_[i].is_private = judgement[i] || (is_closed && places_[i].is_private);
+    if (is_closed) return;
+    is_apart_ = std::ranges::count(judgement, true) > 0 && folder_->set_apart(apart_);
+    was_apart_ |= is_apart_;
+    if (is_apart_) return;
+    folder_->lead_to_viewers(apart_);
+    has_taken_found_ |= stage_ == Stage::found;  // mpv deletes it as it looks for it
 }
 
 void FilmPlaces::judge() {
     for (;;) {
         const media::PrivateMediaList list = media::private_media();
         const bool knows_all = media::knows_private_folders();
-        const auto judgement = judge_names(media::is_known_as_private);
+        const auto judgement = judge_names([](std::string_view name) {
+            return media::is_known_as_private(name, media::UnseenFolders::hold_nothing);
+        });
         const std::scoped_lock lock(mutex_);
         if (list != media::private_media()) continue;
         follow(judgement);
@@ -224,6 +131,50 @@ void FilmPlaces::judge() {
         is_judged_for_good_ = knows_all;
         return;
     }
+}
+
+void FilmPlaces::note_another_list() {
+    const std::scoped_lock lock(mutex_);
+    if (places_.back().is_private && stage_ >= Stage::loading)
+        for (const Place& place : places_)
+            for (const std::string& file : place.files)
+                static_cast<void>(platform::remove_file(folder_->kept_by(apart_) / file));
+    if (media::private_media().all) follow(std::vector<bool>(places_.size(), true));
+}
+
+void FilmPlaces::judge_again() {
+    judge();
+    ask_disk(&FilmPlaces::update_viewers, places_disk_moment);
+}
+
+bool FilmPlaces::is_apart() const {
+    const std::scoped_lock lock(mutex_);
+    return is_apart_;
+}
+
+// --- How far the film has come --------------------------------------------------------------------
+
+void FilmPlaces::note_names_without_folders() {
+    const std::scoped_lock lock(mutex_);
+    for (Place& place : places_)
+        place.files = place_file_names(place.name, PlaceNames::perhaps_without_folders);
+}
+
+void FilmPlaces::begin_loading() {
+    {
+        const std::scoped_lock lock(mutex_);
+        stage_ = Stage::loading;
+    }
+    judge_again();
+}
+
+void FilmPlaces::note_put_back() { ask_disk(&FilmPlaces::read_found, places_disk_patience); }
+
+void FilmPlaces::note_open() {
+    const std::scoped_lock lock(mutex_);
+    stage_ = Stage::open;
+    has_played_ = true;
+    has_taken_found_ |= !is_apart_;
 }
 
 void FilmPlaces::close(std::optional<double> time) {
@@ -234,92 +185,154 @@ void FilmPlaces::close(std::optional<double> time) {
     if (!is_judged) judge();
     lock.lock();
     stage_ = Stage::closed;
+    time_ = time;
+    const bool has_places = time || was_apart_;
     lock.unlock();
-    update_viewers(time);
+    ask_disk(&FilmPlaces::update_viewers, has_places ? places_disk_patience : places_disk_moment);
 }
 
-// With `mutex_` held.
-std::vector<SavedPlace> FilmPlaces::take_kept_apart() const {
+// --- On the disk ----------------------------------------------------------------------------------
+
+void FilmPlaces::ask_disk(void (FilmPlaces::*work)(), std::chrono::milliseconds patience) {
+    std::unique_lock lock(mutex_);
+    const auto unfinished = time_ || was_apart_ ? std::make_shared<PlacesWork>() : nullptr;
+    lock.unlock();
+    ask_places_disk_in_turn([film = shared_from_this(), work, unfinished] { ((*film).*work)(); }, patience);
+}
+
+std::vector<FilmPlaces::Place> FilmPlaces::places() const {
+    const std::scoped_lock lock(mutex_);
+    return places_;
+}
+
+void FilmPlaces::find() {
+    const fs::path viewers = folder_->viewers();
+    static_cast<void>(platform::create_folders(folder_->needed_folder()));
+    const Place film = places().back();
+    take_up_torrent_place(film.name, viewers / film.files.front());
+    read_found();
+    std::vector<platform::FolderEntry> all;
+    if (is_apart() && may_be_list(film.name)) all = platform::readable_entries(viewers);
+    const std::scoped_lock lock(mutex_);
+    if (is_apart_ && stage_ == Stage::found) show_places(all);
+}
+
+void FilmPlaces::read_found() {
+    found_.clear();
+    const Place film = places().back();
+    for (const std::string& file : film.files)
+        if (auto place = read_place(folder_->viewers() / file)) found_.push_back(*std::move(place));
+}
+
+// mpv begins a list with the first film that has a place, and asks for no more than the file. With `mutex_`
+// held.
+void FilmPlaces::show_places(const std::vector<platform::FolderEntry>& all) const {
+    const auto is_own = [this](const std::string& file) {
+        return std::ranges::any_of(
+            places_, [&](const Place& place) { return std::ranges::count(place.files, file) > 0; });
+    };
+    for (const SavedPlace& place : found_) write_place(apart_, place);
+    for (const platform::FolderEntry& entry : all)
+        if (is_place_file(entry.path) && !is_own(entry.name()))
+            static_cast<void>(platform::create_file(apart_ / entry.name(), ""));
+}
+
+// What mpv has kept apart and is the viewer's.
+std::vector<SavedPlace> FilmPlaces::take_kept() {
+    const std::scoped_lock lock(mutex_);
     std::vector<SavedPlace> kept;
     if (places_.back().is_private) return kept;
+    const fs::path folder = folder_->kept_by(apart_);
     for (const Place& place : places_) {
-        if (place.is_private) continue;
         for (const std::string& file : place.files) {
-            auto saved = read_place(folder_->apart() / file);
+            auto saved = place.is_private ? std::nullopt : read_place(folder / file);
             if (!saved) continue;
-            static_cast<void>(platform::remove_file(folder_->apart() / file));
+            static_cast<void>(platform::remove_file(folder / file));
             kept.push_back(*std::move(saved));
         }
     }
     return kept;
 }
 
-// Has the viewer's places follow the judgement.
-void FilmPlaces::update_viewers(std::optional<double> time) {
-    const std::scoped_lock turn(update_);  // the player may end as soon as the film is closed
+// Has the viewer's places follow the judgement and the film.
+void FilmPlaces::update_viewers() {
+    const std::vector<Place> places = this->places();
+    const Place& film = places.back();
+    const fs::path viewers = folder_->viewers();
+    std::vector<std::string> hidden;
+    for (const Place& place : places)
+        if (place.is_private && is_hidden(place.name)) hidden.push_back(place.name);
+    const auto must_go = [&](const std::string& name) { return std::ranges::count(hidden, name) > 0; };
+
     std::unique_lock lock(mutex_);
     if (stage_ == Stage::found) return;  // mpv has yet to look for the film's place
-    const std::vector<SavedPlace> kept = take_kept_apart();
-    std::vector<SavedPlace> returning;
-    std::vector<SavedPlace> leaving;
-    const bool is_film_private = places_.back().is_private;
-    if (is_film_private && std::exchange(has_taken_found_, false)) returning = found_;
-    // As mpv does with the place in a film that plays.
-    if (!is_film_private && has_played_ && !std::exchange(has_taken_found_, true)) leaving = found_;
     const bool is_closed = stage_ == Stage::closed;
-    const std::vector<Place> places = places_;
-    const fs::path viewers = folder_->viewers();
+    const bool has_played = has_played_;
+    const bool is_found_missed =
+        film.is_private && !must_go(film.name) && std::exchange(has_taken_found_, false);
+    has_taken_found_ |= !film.is_private && has_played;
+    const auto time = std::exchange(time_, std::nullopt);
     lock.unlock();
 
-    const bool are_all_public =
-        std::ranges::none_of(places, [](const Place& place) { return place.is_private; });
-    if (are_all_public && kept.empty() && leaving.empty() && !is_closed) return;
-    const auto update = [=] {
-        for (const SavedPlace& place : leaving)
-            if (read_place(viewers / place.name) == place) delete_place(viewers / place.name);
-        for (const SavedPlace& place : kept) write_place(viewers, place);
-        const bool is_film_hidden = is_film_private && is_hidden(places.back().name);
-        for (const SavedPlace& place : returning)
-            if (!is_film_hidden && !platform::path_exists(viewers / place.name)) write_place(viewers, place);
-        if (time && !is_film_private)
-            for (const fs::path& file : files_in(viewers, places.back().files)) add_missing_time(file, *time);
-        for (const Place& place : places | std::views::reverse) {  // the film first, in case time runs out
-            // Not before: the interface may set the list of what is private in several steps.
-            const bool must_go = is_closed && place.is_private && is_hidden(place.name);
-            for (const std::string& file : place.files) {
-                if (must_go) delete_place(viewers / file);
-                // Else its label is there, unless it comes back.
-                if (!place.is_private || !returning.empty()) label_place(viewers / file, place.name);
-            }
+    for (const Place& place : places | std::views::reverse) {  // the film first, in case time runs out
+        if (must_go(place.name)) {
+            hide(place);
+        } else {
+            show(place.name);
         }
-        if (is_closed) forget_if_moved(places.back().name, files_in(viewers, places.back().files));
-    };
-    const bool has_places = !kept.empty() || !returning.empty() || time;
-    if (!has_places) return ask_places_disk(update, places_disk_moment);
-    updates().begin();
-    ask_places_disk([update] {
-        update();
-        updates().end();
+    }
+    if (is_found_missed)
+        for (const SavedPlace& place : found_) put_back(viewers, place, film.name);
+    // As mpv does with the place in a film that plays.
+    if (!film.is_private && has_played)
+        for (const SavedPlace& place : found_)
+            if (read_place(viewers / place.name) == place) delete_place(viewers / place.name);
+    for (const SavedPlace& place : take_kept()) carry_over(place);
+    if (time && !film.is_private)
+        for (const std::string& file : film.files) add_missing_time(viewers / file, *time);
+    if (!is_closed) return;
+    for (const Place& place : places | std::views::reverse)
+        if (!place.is_private)
+            for (const std::string& file : place.files) label_place(viewers / file, place.name);
+    forget_if_moved(film.name, viewers, film.files);
+}
+
+void FilmPlaces::hide(const Place& place) {
+    for (const std::string& file : place.files) {
+        auto saved = read_place(folder_->viewers() / file);
+        if (saved && delete_place(folder_->viewers() / file))
+            hidden_.emplace_back(place.name, *std::move(saved));
+    }
+}
+
+// The interface may set the list of what is private in several steps.
+void FilmPlaces::show(const std::string& name) {
+    std::erase_if(hidden_, [&](const auto& hidden) {
+        if (hidden.first == name) put_back(folder_->viewers(), hidden.second, name);
+        return hidden.first == name;
     });
 }
 
-void FilmPlaces::forget(const media::SourceFilter& filter) const {
-    std::unique_lock lock(mutex_);
-    const std::vector<Place> places = places_;
-    const fs::path viewers = folder_->viewers();
-    lock.unlock();
-    for (const Place& place : places)
-        if (filter(place.name))
-            ask_places_disk(
-                [files = files_in(viewers, place.files)] { std::ranges::for_each(files, delete_place); });
+// Unless another window has kept one since.
+void FilmPlaces::carry_over(const SavedPlace& place) {
+    const auto now = read_place(folder_->viewers() / place.name);
+    if (now && std::ranges::count(carried_over_, *now) == 0) return;
+    write_place(folder_->viewers(), place);
+    carried_over_.push_back(place);
 }
 
-void finish_updating_places(platform::Deadline deadline) { updates().finish(deadline); }
+void FilmPlaces::forget(const media::SourceFilter& filter) const {
+    for (const Place& place : places()) {
+        if (!filter(place.name)) continue;
+        ask_places_disk([folder = folder_->viewers(), files = place.files] {
+            for (const std::string& file : files) delete_place(folder / file);
+        });
+    }
+}
 
 void judge_open_places() {
     const auto films = films_open_now();
-    if (media::private_media().all)
-        for (const auto& film : films) film->hide();
+    for (const auto& film : films) film->note_another_list();
     static std::atomic<bool> is_due = false;
     if (films.empty() || is_due.exchange(true)) return;
     const auto judge = [films] {

@@ -6,23 +6,25 @@
 //     places->note_open();      // when it plays
 //     places->close();          // when mpv keeps no more of them
 //
-// As long as any of them is private, mpv keeps them apart from the viewer's (place_folder.h). Those stay as
-// they were when the film was opened, and only what is hidden by itself loses its place. As soon as nothing
-// is private any more, what mpv has kept apart becomes the viewer's. So does the place in a public film of a
-// private list when it has ended.
+// As long as any of them is private, mpv keeps them apart from the viewer's (place_folder.h). What it keeps
+// while the film is private is nobody's; what it keeps in a public film of a private list becomes the
+// viewer's when the film has ended. The viewer's stay as they were when the film was opened, but for what is
+// hidden by itself: that has none for as long as it is.
 //
 // Any thread. What asks a disk waits a moment for it, and then goes on without the caller.
 #pragma once
 
+#include <chrono>
+#include <filesystem>
 #include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
-#include "platform/clock.h"
 #include "platform/files.h"
 #include "src/media/cache/cache_files.h"
 #include "src/media/private_media.h"
@@ -37,22 +39,23 @@ public:
     // place where it looks next.
     static std::shared_ptr<FilmPlaces> open(std::shared_ptr<PlaceFolder> folder,
                                             std::vector<std::string> names, PlaceNames kind);
+    ~FilmPlaces();
 
     // mpv's "ignore-path-in-watch-later-config" has been switched on.
     void note_names_without_folders();
 
-    // Each judges anew what is private, and asks the disks for it.
     void begin_loading();
-    void judge_again();
-    // The same at once where everything is private, which no disk needs to tell.
-    void hide();
-    // Whether the film is. One of a private list may be public, and keeps its place then.
-    bool is_private() const;
-
+    // Where mpv does not work apart, the player has it put the film's place back until it plays.
+    bool is_apart() const;
+    void note_put_back();
     void note_open();
     // Adds the time to a place in a public film that mpv has kept without one. May be called again: mpv can
     // hang, and keep a place later than it should.
     void close(std::optional<double> time = std::nullopt);
+
+    // There is another list of what is private. The first does what no disk needs to be asked for.
+    void note_another_list();
+    void judge_again();
     // Deletes those in what `filter` picks: they have no label yet (forget_places in place_files.h).
     void forget(const media::SourceFilter& filter) const;
 
@@ -62,38 +65,49 @@ private:
         std::vector<std::string> files;  // as mpv names them
         bool is_private = false;
     };
+    enum class Stage { found, loading, open, closed };
+    using Names = std::function<bool(std::string_view)>;
 
     FilmPlaces(std::shared_ptr<PlaceFolder> folder, std::vector<std::string> names, PlaceNames kind);
 
-    enum class Stage { found, loading, open, closed };
-
-    using Names = std::function<bool(std::string_view)>;
-
-    void find_film();
-    void show_places(const std::vector<platform::FolderEntry>& all) const;
     void judge();
     std::vector<bool> judge_names(const Names& are_private) const;
     void follow(const std::vector<bool>& judgement);
-    void update_viewers(std::optional<double> time = std::nullopt);
-    std::vector<SavedPlace> take_kept_apart() const;
+    std::vector<Place> places() const;
+
+    // These wait for the disk, one after another.
+    void ask_disk(void (FilmPlaces::*work)(), std::chrono::milliseconds patience);
+    void find();
+    void read_found();
+    void show_places(const std::vector<platform::FolderEntry>& all) const;
+    void update_viewers();
+    std::vector<SavedPlace> take_kept();
+    void hide(const Place& place);
+    void show(const std::string& name);
+    void carry_over(const SavedPlace& place);
 
     const std::shared_ptr<PlaceFolder> folder_;
-    std::mutex update_;         // locked before the other one
-    mutable std::mutex mutex_;  // of all below, and of what `folder_` leads to
+    const std::filesystem::path apart_;  // where mpv keeps them apart
+
+    mutable std::mutex mutex_;  // of these
     std::vector<Place> places_;
     Stage stage_ = Stage::found;
-    bool is_apart_ = false;
     bool has_played_ = false;
-    std::vector<SavedPlace> found_;      // the film's, as it was looked up
-    bool has_taken_found_ = false;       // mpv, or the player for it: they are not among the viewer's now
+    bool is_apart_ = false;
+    bool was_apart_ = false;
+    bool has_taken_found_ = false;       // mpv, or the player for it: the viewer has `found_` no more
+    std::optional<double> time_;         // to add
     media::PrivateMediaList judged_by_;  // the list of what is private
     bool is_judged_for_good_ = false;    // else a disk of that list was silent
+
+    // Only for what waits for the disk.
+    std::vector<SavedPlace> found_;                           // the film's, as it was opened
+    std::vector<std::pair<std::string, SavedPlace>> hidden_;  // what was deleted, with the names
+    std::vector<SavedPlace> carried_over_;                    // to the viewer's
 };
 
 // To be called when there is another list of what is private: judges the films that are open in this process.
 void judge_open_places();
-// For the player's end: waits until the viewer's places are up to date.
-void finish_updating_places(platform::Deadline deadline);
 // FilmPlaces::forget for all of them.
 void forget_open_places(const media::SourceFilter& filter);
 

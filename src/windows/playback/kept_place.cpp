@@ -46,6 +46,7 @@ void KeptPlace::install() const {
 }
 
 void KeptPlace::note_film(std::int64_t number, std::string path) {
+    if (film_.places) film_.places->close();
     const std::int64_t id = mpv_.integer(fmt::format("playlist/{}/id", number).c_str());
     film_ = {.path = std::move(path),
              .number_in_list = number,
@@ -103,8 +104,10 @@ void KeptPlace::restore() {
     const bool is_for_film = mpv_.flag("option-info/start/set-locally") && mpv_.text("start") != "none";
     const char* command[] = {"write-watch-later-config", nullptr};
     // It may also come from whoever opens the film, and of a private one nothing is to stay.
-    if (is_for_film && mpv_.flag("resume-playback") && film_.places && !film_.places->is_private())
+    if (is_for_film && mpv_.flag("resume-playback") && film_.places && !film_.places->is_apart()) {
         mpv_.lib().mpv_command(mpv_.handle(), command);
+        film_.places->note_put_back();
+    }
     // Where the last film had another edition, mpv 0.35 would crash as it keeps the place in one that has
     // none.
     for (std::ptrdiff_t i = 0; i < editions_in_list; ++i) change_kept_options("remove", edition);

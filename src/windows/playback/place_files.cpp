@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <set>
 #include <stop_token>
 #include <string_view>
@@ -19,7 +20,6 @@
 #include "platform/environment.h"
 #include "platform/file_tree.h"
 #include "platform/files.h"
-#include "platform/interruptible.h"
 #include "platform/locked.h"
 #include "platform/log.h"
 #include "platform/open_file.h"
@@ -28,6 +28,7 @@
 #include "src/media/media_source.h"
 #include "src/media/private_media.h"
 #include "src/media/wrapped_sources.h"
+#include "src/windows/playback/places_disk.h"
 
 namespace qv::windows {
 
@@ -221,7 +222,8 @@ void take_up_torrent_place(const std::string& film, const fs::path& file) {
 }
 
 void forget_places(const media::SourceFilter& filter, const media::FileFilter& more) {
-    const auto forget = [filter, more, folders = place_folders().get(), links = marks_of_hidden_links()] {
+    const auto forget = [filter, more, unfinished = std::make_shared<PlacesWork>(),
+                         folders = place_folders().get(), links = marks_of_hidden_links()] {
         std::vector<fs::path> unlabelled;
         const bool hides_all_links = filter("http://link");  // as where only some folders are allowed
         for (const fs::path& folder : folders)
@@ -244,13 +246,6 @@ void forget_places(const media::SourceFilter& filter, const media::FileFilter& m
         forget_unlabelled_places(std::move(unlabelled), filter);
     };
     ask_places_disk(forget, std::chrono::seconds(3));
-}
-
-void ask_places_disk(const std::function<void()>& work, std::chrono::milliseconds patience) {
-    platform::run_with_timeout("kept-place", patience, [work] {
-        work();
-        return true;
-    });
 }
 
 void add_missing_time(const fs::path& file, double time) {

@@ -14,9 +14,7 @@
 //     place-unnamed  the disk was full: there was room neither for the place nor for the film's name
 #pragma once
 
-#include <chrono>
 #include <filesystem>
-#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -59,13 +57,6 @@ void take_up_torrent_place(const std::string& film, const std::filesystem::path&
 // Deletes the places, wherever a core of this process keeps any, that were labelled with a film which
 // `filter` picks, or that `more` picks. One without a label goes if what is private now has its name.
 void forget_places(const media::SourceFilter& filter, const media::FileFilter& more);
-
-// Does the work on a thread of its own, since the disk with the places may be silent, and waits for it no
-// longer than that: then it goes on without the caller, who may serve the interface.
-constexpr std::chrono::seconds places_disk_patience{1};
-constexpr std::chrono::milliseconds places_disk_moment{200};
-void ask_places_disk(const std::function<void()>& work,
-                     std::chrono::milliseconds patience = places_disk_patience);
 
 // forget_places looks there, too.
 void note_place_folder(const std::filesystem::path& folder);

@@ -111,18 +111,18 @@ Result<> PlaceFolder::install(const Mpv& mpv) {
     for (const int code : {mpv.set_property(folder_option, used), mpv.lib().mpv_command(mpv.handle(), look),
                            mpv.set_property(folder_option, chosen)})
         if (code < 0) return fail(mpv.lib().error_text(code));
-    lead_to_viewers();
+    lead_to_viewers(film_);  // for a list that comes before a film
     return {};
 }
 
-// It leads apart then. The viewer's folder may have a path that is too long for a full disk.
+// mpv finds no place then. The viewer's folder may have a path that is too long for a full disk.
 Result<> PlaceFolder::make_own_folder() {
     QV_TRY(platform::create_folders(own_.parent_path(), platform::Access::owner_only));
     QV_TRY(const auto turn, take_turn(own_.parent_path()));
-    QV_TRY(platform::create_folders(own_ / "apart" / name_, platform::Access::owner_only));
+    QV_TRY(platform::create_folders(own_ / "none" / name_, platform::Access::owner_only));
     QV_TRY(lock_, platform::FileLock::try_exclusive(lock_file_in(own_)));
     QV_TRY(lead_to(viewers_.parent_path()));
-    return lead_to(own_ / "apart");
+    return lead_to(own_ / "none");
 }
 
 void PlaceFolder::choose(const Mpv& mpv, const std::string& folder) {
@@ -145,11 +145,6 @@ void PlaceFolder::note_choice(const Mpv& mpv, const std::string& film) {
 
 fs::path PlaceFolder::needed_folder() const { return has_viewers_name() ? viewers_.parent_path() : viewers_; }
 
-fs::path PlaceFolder::apart() const {
-    const bool is_link_there = !platform::read_link(link()).empty();
-    return (is_link_there ? own_ / "apart" : link()) / name_;
-}
-
 Result<> PlaceFolder::lead_to(const fs::path& folder) {
     if (platform::read_link(link()) == folder) return {};
     const fs::path next = own_ / "next";
@@ -158,8 +153,26 @@ Result<> PlaceFolder::lead_to(const fs::path& folder) {
     return platform::rename_path(next, link());
 }
 
-void PlaceFolder::lead_to_viewers() {
-    if (own_.empty()) return;
+fs::path PlaceFolder::begin_film() {
+    const std::scoped_lock lock(mutex_);
+    if (own_.empty()) return {};
+    if (platform::read_link(link()).empty()) {
+        static_cast<void>(platform::remove_tree(own_));
+        const Result<> made = make_own_folder();
+        if (!made) platform::log_line("[quorvane mpv] no place is kept: {}", made.error().message());
+    }
+    film_ = own_ / std::to_string(++films_) / name_;
+    static_cast<void>(platform::create_folders(film_, platform::Access::owner_only));
+    return film_;
+}
+
+void PlaceFolder::end_film(const fs::path& film) const {
+    if (!film.empty()) static_cast<void>(platform::remove_tree(film.parent_path()));
+}
+
+void PlaceFolder::lead_to_viewers(const fs::path& film) {
+    const std::scoped_lock lock(mutex_);
+    if (own_.empty() || film != film_) return;
     const fs::path other_name = own_ / "viewers";
     Result<> led;
     if (!has_viewers_name() && platform::read_link(other_name / name_).empty()) {
@@ -170,23 +183,18 @@ void PlaceFolder::lead_to_viewers() {
     if (!led) platform::log_line("[quorvane mpv] no place is kept: {}", led.error().message());
 }
 
-bool PlaceFolder::set_apart() {
-    if (own_.empty()) return false;
-    const Result<> led = lead_to(own_ / "apart");
+bool PlaceFolder::set_apart(const fs::path& film) {
+    const std::scoped_lock lock(mutex_);
+    if (own_.empty() || film != film_) return false;
+    const Result<> led = lead_to(film.parent_path());
     if (!led) platform::log_line("[quorvane mpv] places are not kept apart: {}", led.error().message());
     return led.has_value();
 }
 
-void PlaceFolder::begin_film() {
-    if (own_.empty()) return;
-    if (platform::read_link(link()).empty()) {
-        static_cast<void>(platform::remove_tree(own_));
-        const Result<> made = make_own_folder();
-        if (!made) platform::log_line("[quorvane mpv] no place is kept: {}", made.error().message());
-        return;
-    }
-    static_cast<void>(platform::remove_tree(apart()));
-    static_cast<void>(platform::create_folders(apart(), platform::Access::owner_only));
+fs::path PlaceFolder::kept_by(const fs::path& film) const {
+    const std::scoped_lock lock(mutex_);
+    const bool is_cleared = film == film_ && platform::read_link(link()).empty();
+    return is_cleared ? link() / name_ : film;
 }
 
 void remove_left_place_folders() {

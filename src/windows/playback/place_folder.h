@@ -4,18 +4,20 @@
 //     PlaceFolder folder;
 //     folder.install(mpv);            // before mpv is told of any film
 //     folder.note_choice(mpv, film);  // before it opens its first one
-//     folder.set_apart();             // until lead_to_viewers()
+//     const auto apart = folder.begin_film();
+//     folder.set_apart(apart);        // until lead_to_viewers(apart)
 //
 // mpv 0.35 takes the folder that it uses first for good. So that lies behind a link of the player's, which
 // leads to the viewer's folder or to one of this core's. Whenever and however mpv is then told to keep a
 // private place, none of the viewer's changes. The core's own folder lies where all ends with the user's
 // session; what a crash leaves there goes at the next start.
 //
-// For one thread at a time. Does not ask the disk with the viewer's folder.
+// Does not ask the disk with the viewer's folder. Any thread, once the first film is being opened.
 #pragma once
 
 #include <filesystem>
 #include <map>
+#include <mutex>
 #include <optional>
 #include <string>
 
@@ -42,14 +44,16 @@ public:
     // What must be there for mpv to keep a place: it makes no folder behind a link.
     std::filesystem::path needed_folder() const;
 
-    void lead_to_viewers();
+    // A folder for the places in the film that mpv is about to open. From here on no other one decides where
+    // mpv keeps them.
+    std::filesystem::path begin_film();
+    void lead_to_viewers(const std::filesystem::path& film);
     // False where mpv goes on using the viewer's.
-    bool set_apart();
-    // The folder that is used meanwhile. Where somebody has cleared the session's folder, it is what mpv has
-    // made instead of the link, for any film.
-    std::filesystem::path apart() const;
-    // Empties it.
-    void begin_film();
+    bool set_apart(const std::filesystem::path& film);
+    // Where mpv has kept places for this film, but for the viewer's folder. It makes one instead of the link
+    // where somebody has cleared the session's.
+    std::filesystem::path kept_by(const std::filesystem::path& film) const;
+    void end_film(const std::filesystem::path& film) const;
 
 private:
     std::filesystem::path link() const { return own_ / "places"; }
@@ -60,10 +64,14 @@ private:
 
     std::filesystem::path own_;   // empty where there is none
     std::filesystem::path name_;  // of mpv's folder, behind the link
-    std::optional<platform::FileLock> lock_;
     std::filesystem::path viewers_;
     std::map<std::string, std::string> folders_of_kinds_;  // by the names of their profiles
     bool has_chosen_ = false;
+
+    mutable std::mutex mutex_;  // of these, and of the link
+    std::optional<platform::FileLock> lock_;
+    std::filesystem::path film_;  // the last one's folder
+    int films_ = 0;
 };
 
 // Deletes what players that crashed have kept apart, on a thread of its own.
