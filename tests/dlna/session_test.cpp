@@ -295,6 +295,27 @@ TEST_F(StubbornRenderer, MayRefuseAPauseForAsLongAsItOpensTheFilm) {
     EXPECT_EQ(pauses, 5);
 }
 
+TEST_F(StubbornRenderer, IsHeardWhileTheViewerDragsTheVolume) {
+    const auto with_sound = std::make_shared<DlnaSession>(
+        DeviceClient(true),
+        DlnaDeviceInfo{.control_url = device.url("/av"), .rendering_url = device.url("/rc")});
+    device.answer("/av", test::http_answer(200, stopped));
+    device.answer("/rc", test::http_answer(200, "<e><CurrentVolume>4294967295</CurrentVolume></e>"));
+    net::block_on(poll_into_status(with_sound));
+    EXPECT_EQ(with_sound->status.get().volume, 1);
+
+    with_sound->status.with([](DlnaStatus& status) { status.state = "playing"; });
+    device.answer_with("/rc", [&](const std::string& request) {
+        if (request.contains("#GetVolume")) {
+            EXPECT_TRUE(net::block_on(control_renderer(with_sound, "volume", 0.25)));
+        }
+        return test::http_answer(200, "<e><CurrentVolume>90</CurrentVolume></e>");
+    });
+    net::block_on(poll_into_status(with_sound));
+    EXPECT_EQ(with_sound->status.get().state, "stopped");
+    EXPECT_EQ(with_sound->status.get().volume, 0.25);
+}
+
 // It always says that it plays the first second.
 struct ConnectedRenderer : testing::Test {
     ConnectedRenderer() {

@@ -51,7 +51,7 @@ Task<Result<>> control_sound(SharedSession session, std::string action, std::opt
         const auto volume = round_to_integer<unsigned>(clamp_number(value.value_or(1), 0, 1) * full_volume);
         QV_CO_TRY(co_await session->renderer.set_volume(volume));
         session->status.with([&](DlnaStatus& status) {
-            ++status.revision;
+            ++status.volume_revision;
             status.volume = volume / full_volume;
         });
     }
@@ -245,7 +245,7 @@ Task<> wait_while_busy(Renderer renderer, LoadTicket ticket, std::chrono::millis
 }
 
 Task<bool> poll_into_status(SharedSession session) {
-    const std::uint64_t revision = session->status.get().revision;
+    const DlnaStatus before = session->status.get();
     const auto began = net::now();
     auto poll = co_await poll_playback(session->renderer);
     if (!poll) {
@@ -253,10 +253,11 @@ Task<bool> poll_into_status(SharedSession session) {
         session->status.with([&](DlnaStatus& status) { status.unanswered_time += time; });
         co_return false;
     }
-    poll->revision = revision;
+    poll->revision = before.revision;
+    poll->volume_revision = before.volume_revision;
     if (session->renderer.rendering_url()) {
         const auto volume = co_await session->renderer.volume();
-        if (volume) poll->volume = *volume / full_volume;
+        if (volume) poll->volume = std::min(*volume / full_volume, 1.0);
     }
     co_return session->status.with([&](DlnaStatus& status) { return status.apply(*poll); });
 }

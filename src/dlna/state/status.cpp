@@ -123,11 +123,11 @@ double DlnaStatus::within_film(double seconds) const {
 
 bool DlnaStatus::apply(const Poll& poll) {
     unanswered_time = {};
-    if (poll.revision != revision) return false;
-    if (poll.volume) {
+    if (poll.volume && poll.volume_revision == volume_revision) {
         volume = *poll.volume;
         volume_known = true;
     }
+    if (poll.revision != revision) return false;
     if (state == "loading") return false;
     const bool was_opening = told_before_opening.has_value();
     const double wanted = position;

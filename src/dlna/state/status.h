@@ -19,6 +19,7 @@ struct Poll {
     TransportInfo transport;
     PositionInfo position;
     net::Clock::time_point measured_at;
+    std::uint64_t volume_revision = 0;
     std::optional<double> volume;
 };
 
@@ -69,6 +70,7 @@ struct DlnaStatus {
     bool muted = false;
 
     std::uint64_t revision = 0;
+    std::uint64_t volume_revision = 0;                 // of the volume alone
     SharedFilm film = std::make_shared<Film>();        // on the renderer
     std::vector<std::weak_ptr<const FilmLoad>> loads;  // those that have not begun yet are among them
     std::weak_ptr<const Wish> sought;                  // the last seek
