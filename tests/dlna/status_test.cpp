@@ -126,6 +126,17 @@ TEST_F(RendererStatus, AFilmThatIsStoppedWhileItOpensIsNotWaitedFor) {
     status.accept_load();
     EXPECT_EQ(poll("STOPPED"), "stopped");
     EXPECT_EQ(status.position, 200);
+
+    // It has never played.
+    status.begin_load(film(200), "u", 0);
+    status.told_before_opening.emplace();
+    status.opening_deadline = start + 12s;
+    status.follow_opening({0, {"TRANSITIONING"}, {0, 0}, start});
+    for (int polls = 0; polls < 5; ++polls) {
+        EXPECT_TRUE(status.is_opening(start));
+        poll("STOPPED");
+    }
+    EXPECT_FALSE(status.is_opening(start));
 }
 
 TEST_F(RendererStatus, AStoppedFilmIsSentBackToItsPlaceUnlessItMayHaveEndedThere) {

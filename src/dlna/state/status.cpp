@@ -128,7 +128,10 @@ bool DlnaStatus::apply(const Poll& poll) {
         volume_known = true;
     }
     if (poll.revision != revision) return false;
-    if (state == "loading") return false;
+    if (state == "loading") {
+        if (told_before_opening && has_stopped(poll)) opening_deadline = poll.measured_at;
+        return false;
+    }
     const bool was_opening = told_before_opening.has_value();
     const double wanted = position;
     apply_transport(poll);
@@ -148,18 +151,23 @@ bool DlnaStatus::follow_film(const Poll& poll) {
     return is_taken_over;
 }
 
+bool DlnaStatus::has_stopped(const Poll& poll) {
+    if (!poll.transport.is_idle()) return false;
+    if (idle_polls_left > 0) --idle_polls_left;
+    return !awaits_first_play || idle_polls_left == 0;
+}
+
 void DlnaStatus::apply_transport(const Poll& poll) {
     const std::string& reported = poll.transport.state;
     if (follow_film(poll)) return set_state("stopped");
     if (poll.transport.failed) return set_state("error");
-    const bool is_idle = poll.transport.is_idle();
-    if (is_idle && idle_polls_left > 0) --idle_polls_left;
+    const bool is_over = has_stopped(poll);
     if (poll.transport.is_open()) {
         set_state(reported == "PLAYING" ? "playing" : "paused");
         if (shows_loaded_film(poll)) apply_position(poll);
     } else if (reported == "TRANSITIONING" && !awaits_first_play) {
         set_state("buffering");
-    } else if (is_idle && (!awaits_first_play || (idle_polls_left == 0 && state != "error"))) {
+    } else if (is_over && (!awaits_first_play || state != "error")) {
         last_told = poll.position;
         set_state(is_near_end(position, duration) ? "ended" : "stopped");
     }

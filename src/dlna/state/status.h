@@ -120,6 +120,8 @@ struct DlnaStatus {
 private:
     // Whether the renderer tells of the loaded film by now, in this poll or an earlier one.
     bool shows_loaded_film(const Poll& poll);
+    // Whether a renderer that plays nothing is through with the film, and not still to begin it.
+    bool has_stopped(const Poll& poll);
     void set_state(std::string next);
     double within_film(double seconds) const;
     void apply_transport(const Poll& poll);
