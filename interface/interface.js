@@ -400,9 +400,12 @@ const withoutPasswords = (text) =>
     text.replace(/:\/\/[^/?#\s]*@/g, "://").replace(/([?&][^=&#\s]*=)([^&#\s]*[^&#\s:,.])/g,
         (pair, name, value) => (isSecret(name, value) ? `${name}…` : pair));
 
+let lastReport = "";
+
 function report(message) {
     const text = withoutPasswords(message);
-    console.error(text);
+    if (text !== lastReport) console.error(text);  // where a film breaks off, a held key brings it over and over
+    lastReport = text;
     try {
         mpv.command("show-text", [text, 5000]);
     } catch {  // there is no mpv, or it hangs
@@ -453,15 +456,16 @@ function reportFault({ error, cause, playlist_entry_id: id }) {
 // mpv counts the rate of pictures anew with each jump.
 const hasJumpedPastPictures = () => isFilm() && property("estimated-vf-fps", "double") === null;
 
-// Behind a jump past a film's end mpv pauses without a new picture, but may tell the time of the last keyframe, and that
-// it is not at the end. Some films have few pictures, and there the viewer may have paused: then mpv has read more of a
-// file, and of a link there may be more than a minute left.
+// In seconds: most films have a keyframe more often.
+const littleLeft = 30;
+
+// Behind a jump past a film's last keyframe mpv pauses without a new picture. It may tell the time of that keyframe,
+// and that it is not at the end; where little is left, it is. Else the film may still be being copied, or have few
+// keyframes, and the viewer has paused.
 function standsAtEnd() {
     if (property("eof-reached", "flag")) return true;
-    const hasLittleLeft = haveLinks([film.address]) ? property("time-remaining", "double") < 60
-                                                    : property("demuxer-cache-duration", "double") < readAhead + 0.5;
-    return hasLittleLeft && property("pause", "flag") === true && property("seeking", "flag") === false &&
-        hasJumpedPastPictures();
+    return property("pause", "flag") === true && property("time-remaining", "double") < littleLeft &&
+        property("seeking", "flag") === false && hasJumpedPastPictures();
 }
 
 // To be called before anything depends on it: mpv reports neither each end behind a jump nor each way back from there.
@@ -583,12 +587,15 @@ async function returnFromJump() {
     if (!playingTorrent) report(leadsNowhere(own.address));  // for torrents followDownload does
 }
 
-// A jump that leads behind the end of a link, or to what its server no longer gives: mpv tells no difference once it has
-// read the rest. The viewer may want to go on from where he was.
+// A jump that leads behind the end of a link, or to what its server no longer gives: mpv tells no difference once it
+// has read the rest. In a file with more behind its last keyframe, any jump from there leads to the end. The viewer may
+// want to go on from where he was.
 function endsBehindJump() {
     const duration = property("duration", "double");
     const isFarAhead = duration - film.place > 20 * property("speed", "double");  // the place is noted twice a second
-    return isFarAhead && haveLinks([film.address]) && hasJumpedPastPictures();
+    if (!isFarAhead || !hasJumpedPastPictures()) return false;
+    const { "reader-pts": lastKeyframe } = JSON.parse(property("demuxer-cache-state") ?? "{}");
+    return haveLinks([film.address]) || duration - lastKeyframe > littleLeft;
 }
 
 // mpv takes it for a plain end when a film breaks off, also when it could read its index but none of its frames.
@@ -644,14 +651,20 @@ function notePlace(second) {
 }
 
 // What mpv is to keep in place of where it is, if anything: where a film breaks off, or a jump led to nothing, it
-// stands at the end. And one that has begun anew may still be being copied: whoever leaves it in the first 20 s loses
-// nothing.
+// stands at the end. While a jump past the end waits for its disk or server, mpv tells a place behind the film, and one
+// before it if sound begins there: that would count from the end. And a film that has begun anew may still be being
+// copied: whoever leaves it in the first 20 s loses nothing.
 function formerPlace() {
-    const { restartedFrom, opens } = film;
-    const second = restartedFrom && !hang ? property("time-pos", "double") ?? (opens ? 0 : Infinity) : Infinity;
-    if (!isAtEnd) return second < 20 ? restartedFrom : undefined;
-    if (!film.breaksOff && !film.hasStopped && !film.hasJumped) return undefined;
-    return film.place ?? film.lastPlace ?? (film.hasStopped ? startOf(film) || 0 : undefined);
+    const place = film.place ?? film.lastPlace;
+    if (isAtEnd) {
+        if (!film.breaksOff && !film.hasStopped && !film.hasJumped) return undefined;
+        return place ?? (film.hasStopped ? startOf(film) || 0 : undefined);
+    }
+    if (hang) return undefined;
+    const second = property("time-pos", "double") ?? (film.opens ? 0 : NaN);
+    if (second < 20 && film.restartedFrom) return film.restartedFrom;
+    const isPastEnd = second >= (property("duration", "double") ?? Infinity) && viewerWaits();
+    return second < 0 || isPastEnd ? place ?? (startOf(film) || 0) : undefined;
 }
 
 // To be called before mpv keeps the present one. What it writes behind that counts.

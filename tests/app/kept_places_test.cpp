@@ -659,5 +659,104 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAFilmThatIsQuitAfterItsDiskHasFall
     EXPECT_THAT(platform::read_file(places[0].path).value(), HasSubstr("start="));
 }
 
+// Where no keyframe follows, mpv pauses at the last one, or says that it is at the end; which, differs from
+// time to time.
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceOfWhoJumpsToWhereNoKeyframeFollowsIfMoreIsLeft) {
+    const auto make = [&](const std::string& film, const std::string& rate) {
+        test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:d=100:r=" + rate, "-f", "lavfi", "-i",
+                          "sine=d=100", "-c:v", "libx264", "-preset", "ultrafast", "-g", "250",
+                          "-sc_threshold", "0", "-c:a", "aac", player.folder / film});
+    };
+    make("whole.mkv", "25");
+    make("few keyframes.mp4", "5");
+    make("slides.mp4", "1");
+    const std::string whole = player.text_of("whole.mkv");
+    player.write("part.mkv", whole.substr(0, whole.size() * 9 / 20));  // it is still being copied
+
+    struct Case {
+        std::string film;
+        int place;
+        bool pauses;
+        int jump;
+        int earliest, latest;  // where it goes on
+    };
+    for (int i = 0; i < 3; ++i) {
+        for (const auto& [film, place, pauses, jump, earliest, latest] :
+             {Case{"part.mkv", 20, false, 60, 20, 50}, Case{"few keyframes.mp4", 61, true, 5, 49, 90},
+              Case{"slides.mp4", 50, true, 5, 50, 90}, Case{"whole.mkv", 20, false, 90, 0, 10}}) {
+            auto mpv = start({film});
+            ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+            mpv.command({"seek", place, "absolute+exact"});
+            ASSERT_TRUE(plays_within(mpv, place + 2, place + 20));
+            if (pauses) mpv.set("pause", true);
+            mpv.command({"seek", jump});
+            std::this_thread::sleep_for(std::chrono::milliseconds(700));
+            ASSERT_TRUE(eventually([&] {
+                return mpv.property("seeking") == Json(false) && mpv.property("pause") == Json(true);
+            }));
+            quit_with_capital_q();
+            mpv = start({film});
+            ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+            EXPECT_GE(mpv.number("time-pos"), earliest) << film;
+            EXPECT_LT(mpv.number("time-pos"), latest) << film;
+            running->process.ask_to_end();
+            running->process.wait();
+            std::filesystem::remove_all(player.folder / "data/mpv-home/watch_later");
+        }
+    }
+
+    // At its end, each further jump of a held key leads to between the last keyframe and the end, or back.
+    auto mpv = start({"whole.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 70, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 71, 99));
+    ASSERT_TRUE(eventually([&] {
+        mpv.command({"seek", 5});
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        const double place = mpv.number("time-pos");
+        return place > 92 && place < 98 && mpv.property("pause") == Json(true);
+    }));
+    quit_with_capital_q();
+    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/watch_later"), testing::IsEmpty());
+}
+
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceBeforeAJumpPastTheEndOfALinkWhoseServerHasYetToAnswer) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-c:v", "mpeg4", "-q:v", "2",
+                      "-movflags", "faststart", player.folder / "long.mp4"});
+    player.write("data/config/mpv.conf", "demuxer-max-bytes=500KiB\n");
+    test::StandInService server;
+    server.serve_file("/long.mp4", player.folder / "long.mp4");
+    auto mpv = start({server.url("/long.mp4")});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 100, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 102, 120));
+    server.answer("/long.mp4", test::http_silence);
+    mpv.command({"seek", 600});
+    ASSERT_TRUE(eventually([&] { return mpv.number("time-pos") > 600; }));
+    quit_with_capital_q();
+    server.serve_file("/long.mp4", player.folder / "long.mp4");
+    mpv = start({server.url("/long.mp4")});
+    EXPECT_TRUE(plays_within(mpv, 100, 130));
+    quit_with_capital_q();
+}
+
+TEST_F(KeptPlaces, OwnInterfaceSaysOnceThatAFilmBreaksOffWhereAKeyIsHeld) {
+    test::make_film(player.folder / "whole.mkv", "60");
+    const std::string whole = player.text_of("whole.mkv");
+    player.write("film.mkv", whole.substr(0, whole.size() / 2));
+    auto mpv = start({"film.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 28, "absolute+exact"});
+    const std::string text = "film.mkv ends here, before";
+    ASSERT_TRUE(eventually([&] { return player.text_of("errors").contains(text); }));
+    for (int i = 0; i < 40; ++i) {
+        mpv.command({"seek", 5});
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
+    quit_with_capital_q();
+    const std::string errors = player.text_of("errors");
+    EXPECT_EQ(errors.find(text), errors.rfind(text)) << errors;
+}
+
 }  // namespace
 }  // namespace qv::app
