@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstddef>
+#include <cstdint>
 #include <mutex>
 #include <optional>
 #include <utility>
@@ -17,6 +18,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr std::uint64_t max_file_size = 1 << 20;
+
 // "FOLDER\0REAL PATH\0…".
 Result<> write_folder_links(const fs::path& file, const FolderLinks& links) {
     if (links.empty()) return platform::remove_file(file);
@@ -28,7 +31,7 @@ Result<> write_folder_links(const fs::path& file, const FolderLinks& links) {
 }  // namespace
 
 FolderLinks read_folder_links(const fs::path& file) {
-    const std::string content = platform::read_file(file).value_or("");
+    const std::string content = platform::read_file(file, max_file_size).value_or("");
     const auto texts = split(content, '\0');
     FolderLinks links;
     for (std::size_t i = 0; i + 1 < texts.size(); i += 2) links.emplace(texts[i], texts[i + 1]);

@@ -11,8 +11,9 @@ namespace qv::test {
 
 class TemporaryFolder {
 public:
-    TemporaryFolder() {
-        std::string name = std::filesystem::temp_directory_path() / "qv-test-XXXXXX";
+    // "/dev/shm" is another disk than the usual one.
+    explicit TemporaryFolder(const std::filesystem::path& parent = std::filesystem::temp_directory_path()) {
+        std::string name = parent / "qv-test-XXXXXX";
         if (!::mkdtemp(name.data())) ADD_FAILURE() << "no temporary folder";
         path_ = name;
     }

@@ -9,6 +9,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <utility>
 
 #include "base/text_parsing.h"
@@ -71,6 +72,15 @@ public:
         if (!marks_) read();
         return std::ranges::binary_search(*marks_, stable_str_hash(mark));
     }
+    // Whether a file of that size is hidden on any other disk.
+    bool contain_size_elsewhere(const std::string& size, const std::string& disk) {
+        std::unique_lock lock(mutex_);
+        if (!marks_) read();
+        const std::set<std::string> disks = disks_;
+        lock.unlock();
+        return std::ranges::any_of(
+            disks, [&](const std::string& other) { return other != disk && contain(size + ' ' + other); });
+    }
     // Whether films may be hidden that were not read. To be asked after that.
     bool are_incomplete() const { return are_incomplete_; }
 
@@ -78,23 +88,32 @@ private:
     using Marks = std::vector<std::uint64_t>;  // hashes, since a folder may hold a great many films
 
     void read();
-    static Result<Marks> read_place(const fs::path& place, platform::Deadline deadline);
+    struct Found {
+        std::string disk;
+        Marks marks;
+    };
+    static Result<Found> read_place(const fs::path& place, platform::Deadline deadline);
 
     const std::vector<std::string> hidden_;
     bool are_incomplete_;
     std::mutex mutex_;
     std::optional<Marks> marks_;
+    std::set<std::string> disks_;  // with hidden places
 };
 
-Result<HiddenMarks::Marks> HiddenMarks::read_place(const fs::path& place, platform::Deadline deadline) {
+Result<HiddenMarks::Found> HiddenMarks::read_place(const fs::path& place, platform::Deadline deadline) {
+    const std::string disk = platform::disk_of(place);
     Marks marks;
     platform::visit_tree({place, platform::file_info(place)}, [&](const FolderEntry& entry) {
         if (!entry.is(FileKind::link))  // what that leads to is not hidden by it
             marks.push_back(stable_str_hash(platform::identity_on_disk(entry.path)));
-        if (entry.is(FileKind::file)) marks.push_back(stable_str_hash(std::to_string(entry.info->size)));
+        if (entry.is(FileKind::file)) {
+            const std::string size = std::to_string(entry.info->size);
+            for (const std::string& mark : {size, size + ' ' + disk}) marks.push_back(stable_str_hash(mark));
+        }
         return !deadline.passed();
     });
-    return marks;
+    return Found{disk, std::move(marks)};
 }
 
 void HiddenMarks::read() {
@@ -107,7 +126,9 @@ void HiddenMarks::read() {
         // Longer than the deadline only where the disk falls silent meanwhile.
         const auto found = net::block_on(
             answer_in_time(net::on_pool(read_place, *path, deadline), wanted_until_closing, longest + 1s));
-        if (found) marks_->insert(marks_->end(), found->begin(), found->end());
+        if (!found) continue;
+        marks_->insert(marks_->end(), found->marks.begin(), found->marks.end());
+        disks_.insert(found->disk);
     }
     are_incomplete_ |= deadline.passed();
     std::ranges::sort(*marks_);
@@ -123,30 +144,43 @@ FilmIdentity film_of(const fs::path& cache_file) {
             .identities = label.substr(0, size - 1),
             .size = label.substr(size, path - 1 - size),
             .disk = platform::read_label(cache_file, disk_label).value_or(""),
-            .real_path = platform::read_label(cache_file, real_path_label).value_or(label.substr(path))};
+            .real_path = platform::read_label(cache_file, real_path_label).value_or("")};
 }
 
 // Whether a film has gone from a disk that is there, and not just a link to it. Where the disk has no number
-// of its own, the film's folder must be there as well.
+// of its own, or an older version has not said where links led, the film's folder must be there as well.
 bool has_left_its_disk(const FilmIdentity& film) {
-    const auto disk_is_there = [disk = film.disk](const fs::path& place) {
-        return (platform::has_own_number(disk) || platform::path_exists(place.parent_path())) &&
+    const bool is_disk_enough = platform::has_own_number(film.disk) && !film.real_path.empty();
+    const auto disk_is_there = [disk = film.disk, is_disk_enough](const fs::path& place) {
+        return (is_disk_enough || platform::path_exists(place.parent_path())) &&
                (disk.empty() || platform::disk_of(place) == disk);
     };
-    return has_gone(film.real_path) && disks().ask(film.real_path, disk_is_there).value_or(false);
+    const std::string& path = film.real_path.empty() ? film.path : film.real_path;
+    return has_gone(path) && disks().ask(path, disk_is_there).value_or(false);
 }
 
 std::string_view own_identity(const FilmIdentity& film) {
     return std::string_view(film.identities).substr(0, film.identities.find(','));
 }
 
+bool has_another_its_name(const FilmIdentity& film) {
+    const auto is_another = [own = std::string(own_identity(film))](const fs::path& place) {
+        const std::string now = platform::identity_on_disk(place);
+        return !now.empty() && now != own;
+    };
+    return disks().ask(film.path, is_another).value_or(false);
+}
+
 bool is_hidden_now(const FilmIdentity& film, HiddenMarks& marks) {
     const auto contain = [&](std::string_view mark) { return !mark.empty() && marks.contain(mark); };
     if (!has_gone(film.path)) {
+        if (!has_another_its_name(film)) return false;
+        if (contain(own_identity(film))) return true;
+        // On another disk it has another number. That may be a copy of an older version, or its own disk
+        // away.
         const FilmIdentity now = identify_film(film.path);
-        // It has another number on another disk.
-        return are_two_films(film, now) &&
-               (contain(own_identity(film)) || (film.size != now.size && contain(film.size)));
+        return film.disk == now.disk && film.size != now.size &&
+               marks.contain_size_elsewhere(film.size, film.disk);
     }
     if (std::ranges::any_of(split(film.identities, ','), contain)) return true;
     const bool may_be_hidden = film.size == list_size || contain(film.size) ||
@@ -208,11 +242,14 @@ FilmIdentity opened_film(std::string_view source) {
     });
 }
 
-void label_with_film(const fs::path& cache_file, const FilmIdentity& film) {
+void label_with_film(const fs::path& cache_file, const FilmIdentity& identified) {
+    // It may have grown since.
+    const FilmIdentity now = identify_film(identified.path);
+    const FilmIdentity& film = now.path.empty() || are_two_films(identified, now) ? identified : now;
     const std::string label = fmt::format("{} {} {}", film.identities, film.size, film.path);
     if (film.path.empty() || !platform::set_label(cache_file, film_label, label)) return;
     // The player may move a torrent with its film, and both are still there then.
-    static_cast<void>(platform::set_label(cache_file, disk_label, film.is_of_torrent ? "" : film.disk));
+    static_cast<void>(platform::set_label(cache_file, disk_label, identified.is_of_torrent ? "" : film.disk));
     static_cast<void>(platform::set_label(cache_file, real_path_label, film.real_path));
 }
 

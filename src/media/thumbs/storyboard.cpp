@@ -296,6 +296,7 @@ void Storyboard::load_cells(double duration) {
     board_.spacing = spacing;
     duration_ = duration;
     file_ = std::move(file);
+    if (file_ && cache_job_.film.path.empty()) cache_job_.film = identify_film(board_.source);
 
     auto saved = file_ ? ThumbCache::read(*file_) : std::nullopt;
     if (!saved) return;

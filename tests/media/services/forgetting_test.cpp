@@ -144,16 +144,17 @@ TEST_F(Forgetting, AFilmIsFoundWhereAnotherOneHasItsNameNow) {
     fs::create_directory(folder / "hidden");
     write("new.mkv", Bytes(4));
     fs::rename(folder / "new.mkv", kept);  // changed, as editors do: nobody has hidden the former one
+    const test::TemporaryFolder other_disk("/dev/shm");
     for (const bool is_other_disk : {false, true}) {
         note_open_film(gone);
-        const fs::path hidden = folder / (is_other_disk ? "hidden/b.mkv" : "hidden/a.mkv");
+        const fs::path hidden = (is_other_disk ? other_disk.path() : folder / "hidden") / "a.mkv";
         if (is_other_disk) fs::copy(gone, hidden);
         if (is_other_disk) fs::remove(gone);
         if (!is_other_disk) fs::rename(gone, hidden);
         write("films/a.mkv", Bytes(is_other_disk ? 7 : 6));
         const CacheJob job{media.store.generation(), opened_film(gone)};  // it plays on
         EXPECT_EQ(media.posters.store("late", gone, "jpeg", PosterOrigin::chosen, job), true);
-        EXPECT_EQ(media.forget_private({.paths = {folder / "hidden"}}), is_other_disk ? 0U : 1U);
+        EXPECT_EQ(media.forget_private({.paths = {hidden.parent_path()}}), is_other_disk ? 0U : 1U);
         EXPECT_EQ(files_naming(gone), 0);
     }
     EXPECT_EQ(files_naming(kept), 5);
