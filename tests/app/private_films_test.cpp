@@ -794,7 +794,8 @@ TEST_F(PrivateFilmsOfTorrents, AreHiddenInAFurtherWindowToo) {
         ui.close();
     )");
     EXPECT_EQ(done.output, "") << done.errors;
-    EXPECT_TRUE(eventually([&] { return fs::is_empty(player.folder / "data/places"); }));
+    EXPECT_TRUE(
+        eventually([&] { return platform::readable_entries(player.folder / "data/places").empty(); }));
 }
 
 // mpv begins each line of a name anew, so the log cannot be masked.
