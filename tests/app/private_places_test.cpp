@@ -486,6 +486,18 @@ TEST_F(PrivatePlaces, LeavesNoTraceOfAHiddenFolderInThoseAboveIt) {
     EXPECT_THAT(places(), IsEmpty());
 }
 
+// The interface may set the list of what is private in several steps.
+TEST_F(PrivatePlaces, KeepsThePlaceInAFilmThatWasHiddenForAMomentUnlessItWasForgotten) {
+    for (const bool is_forgotten : {false, true}) {
+        run("begin(); await play('film.mkv', 'replace', 'start=1');");
+        run("begin(); hide(`${here}/film.mkv`); await play('film.mkv'); seek(0.5); await sleep(200);" +
+            std::string(is_forgotten ? "await mpv.forgetPrivateThumbs();" : "") +
+            "hideAll(); await sleep(200);");
+        EXPECT_EQ(places().size(), is_forgotten ? 0 : 1);
+        run("begin(); await play('film.mkv'); mpv.setProperty('save-position-on-quit', false);");
+    }
+}
+
 TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeWhereItsDiskSleepsAsEverythingIsHiddenAndThePlayerEnds) {
     RUN_IN_OWN_NETWORK();
     fs::create_directories(player.folder / "data/mpv-home/places");

@@ -321,13 +321,17 @@ void FilmPlaces::carry_over(const SavedPlace& place) {
     carried_over_.push_back(place);
 }
 
-void FilmPlaces::forget(const media::SourceFilter& filter) const {
-    for (const Place& place : places()) {
-        if (!filter(place.name)) continue;
-        ask_places_disk([folder = folder_->viewers(), files = place.files] {
-            for (const std::string& file : files) delete_place(folder / file);
-        });
-    }
+void FilmPlaces::forget(const media::SourceFilter& filter) {
+    const auto forget = [film = shared_from_this(), filter] {
+        const std::vector<Place> places = film->places();
+        for (const Place& place : places) {
+            if (!filter(place.name)) continue;
+            for (const std::string& file : place.files) delete_place(film->folder_->viewers() / file);
+            std::erase_if(film->hidden_, [&](const auto& hidden) { return hidden.first == place.name; });
+            if (&place == &places.back()) film->found_.clear();
+        }
+    };
+    ask_places_disk_in_turn(forget, places_disk_patience);
 }
 
 void judge_open_places() {

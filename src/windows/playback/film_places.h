@@ -57,7 +57,7 @@ public:
     void note_another_list();
     void judge_again();
     // Deletes those in what `filter` picks: they have no label yet (forget_places in place_files.h).
-    void forget(const media::SourceFilter& filter) const;
+    void forget(const media::SourceFilter& filter);
 
 private:
     struct Place {
