@@ -655,16 +655,13 @@ function notePlace(second) {
 // before it if sound begins there: that would count from the end. And a film that has begun anew may still be being
 // copied: whoever leaves it in the first 20 s loses nothing.
 function formerPlace() {
-    const place = film.place ?? film.lastPlace;
-    if (isAtEnd) {
-        if (!film.breaksOff && !film.hasStopped && !film.hasJumped) return undefined;
-        return place ?? (film.hasStopped ? startOf(film) || 0 : undefined);
-    }
+    const place = film.place ?? film.lastPlace ?? (startOf(film) || 0);
+    if (isAtEnd) return film.breaksOff || film.hasStopped || film.hasJumped ? place : undefined;
     if (hang) return undefined;
     const second = property("time-pos", "double") ?? (film.opens ? 0 : NaN);
     if (second < 20 && film.restartedFrom) return film.restartedFrom;
     const isPastEnd = second >= (property("duration", "double") ?? Infinity) && viewerWaits();
-    return second < 0 || isPastEnd ? place ?? (startOf(film) || 0) : undefined;
+    return second < 0 || isPastEnd ? place : undefined;
 }
 
 // To be called before mpv keeps the present one. What it writes behind that counts.
