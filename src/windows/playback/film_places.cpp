@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "platform/files.h"
+#include "platform/interruptible.h"
 #include "platform/locked.h"
 #include "platform/threads.h"
 #include "src/media/cache/moved_films.h"
@@ -44,20 +45,19 @@ bool is_hidden(const std::string& source) {
 }
 
 bool may_be_list(const std::string& source) {
-    return is_address(source) ? media::classify_media_source(source) != media::MediaSourceKind::torrent
-                              : platform::is_folder(source) || media::is_list_file(source);
+    if (is_address(source)) return media::classify_media_source(source) != media::MediaSourceKind::torrent;
+    const auto is_list = [source] { return platform::is_folder(source) || media::is_list_file(source); };
+    return platform::run_with_timeout("kept-place", places_disk_patience, is_list).value_or(false);
 }
 
 // Leaves one that has been kept there since.
 void put_back(const fs::path& folder, const SavedPlace& place, const std::string& film) {
-    if (platform::path_exists(folder / place.name)) return;
-    write_place(folder, place);
-    label_place(folder / place.name, film);
+    if (restore_place(folder, place)) label_place(folder / place.name, film);
 }
 
 // The film may have been moved and hidden while it played.
 void forget_if_moved(const std::string& film, const fs::path& folder, const std::vector<std::string>& files) {
-    if (is_address(film) || platform::path_exists(film)) return;
+    if (is_address(film) || !media::has_gone(film)) return;
     const auto is_of_hidden_film = media::files_of_moved_films(media::private_media());
     for (const std::string& file : files)
         if (is_of_hidden_film(folder / file)) delete_place(folder / file);
@@ -114,7 +114,7 @@ void FilmPlaces::follow(const std::vector<bool>& judgement) {
     was_apart_ |= is_apart_;
     if (is_apart_) return;
     folder_->lead_to_viewers(apart_);
-    has_taken_found_ |= stage_ == Stage::found;  // mpv deletes it as it looks for it
+    may_have_taken_found_ |= stage_ == Stage::found;
 }
 
 void FilmPlaces::judge() {
@@ -160,10 +160,12 @@ void FilmPlaces::note_names_without_folders() {
         place.files = place_file_names(place.name, PlaceNames::perhaps_without_folders);
 }
 
-void FilmPlaces::begin_loading() {
+void FilmPlaces::begin_loading(bool has_used_place) {
     {
         const std::scoped_lock lock(mutex_);
         stage_ = Stage::loading;
+        has_used_found_ = has_used_place;
+        has_taken_found_ = has_used_place && may_have_taken_found_;
     }
     judge_again();
 }
@@ -171,10 +173,18 @@ void FilmPlaces::begin_loading() {
 void FilmPlaces::note_put_back() { ask_disk(&FilmPlaces::read_found, places_disk_patience); }
 
 void FilmPlaces::note_open() {
-    const std::scoped_lock lock(mutex_);
+    std::unique_lock lock(mutex_);
     stage_ = Stage::open;
     has_played_ = true;
-    has_taken_found_ |= !is_apart_;
+    has_taken_found_ |= has_used_found_ && !is_apart_;
+    if (!is_apart_) return;
+    lock.unlock();
+    ask_disk(&FilmPlaces::show_others, {});  // for a list that is opened next
+}
+
+void FilmPlaces::end(std::optional<double> time) {
+    close(time);
+    folder_->lead_to_viewers(apart_);
 }
 
 void FilmPlaces::close(std::optional<double> time) {
@@ -211,27 +221,29 @@ void FilmPlaces::find() {
     const Place film = places().back();
     take_up_torrent_place(film.name, viewers / film.files.front());
     read_found();
-    std::vector<platform::FolderEntry> all;
-    if (is_apart() && may_be_list(film.name)) all = platform::readable_entries(viewers);
+    if (is_apart() && may_be_list(film.name)) show_others();
     const std::scoped_lock lock(mutex_);
-    if (is_apart_ && stage_ == Stage::found) show_places(all);
+    if (!is_apart_ || stage_ != Stage::found) return;
+    for (const SavedPlace& place : found_) write_place(apart_, place);
 }
 
 void FilmPlaces::read_found() {
-    found_.clear();
+    std::vector<SavedPlace> found;
     const Place film = places().back();
     for (const std::string& file : film.files)
-        if (auto place = read_place(folder_->viewers() / file)) found_.push_back(*std::move(place));
+        if (auto place = read_place(folder_->viewers() / file)) found.push_back(*std::move(place));
+    const std::scoped_lock lock(mutex_);
+    if (stage_ < Stage::open) found_ = std::move(found);  // else the disk was too late
 }
 
-// mpv begins a list with the first film that has a place, and asks for no more than the file. With `mutex_`
-// held.
-void FilmPlaces::show_places(const std::vector<platform::FolderEntry>& all) const {
+// mpv begins a list with the first film that has a place, and asks for no more than the file.
+void FilmPlaces::show_others() {
+    const auto all = platform::readable_entries(folder_->viewers());
+    const std::scoped_lock lock(mutex_);
     const auto is_own = [this](const std::string& file) {
         return std::ranges::any_of(
             places_, [&](const Place& place) { return std::ranges::count(place.files, file) > 0; });
     };
-    for (const SavedPlace& place : found_) write_place(apart_, place);
     for (const platform::FolderEntry& entry : all)
         if (is_place_file(entry.path) && !is_own(entry.name()))
             static_cast<void>(platform::create_file(apart_ / entry.name(), ""));
@@ -267,10 +279,10 @@ void FilmPlaces::update_viewers() {
     std::unique_lock lock(mutex_);
     if (stage_ == Stage::found) return;  // mpv has yet to look for the film's place
     const bool is_closed = stage_ == Stage::closed;
-    const bool has_played = has_played_;
     const bool is_found_missed =
         film.is_private && !must_go(film.name) && std::exchange(has_taken_found_, false);
-    has_taken_found_ |= !film.is_private && has_played;
+    const bool is_found_old = !film.is_private && has_played_ && has_used_found_;
+    has_taken_found_ |= is_found_old;
     const auto time = std::exchange(time_, std::nullopt);
     lock.unlock();
 
@@ -284,7 +296,7 @@ void FilmPlaces::update_viewers() {
     if (is_found_missed)
         for (const SavedPlace& place : found_) put_back(viewers, place, film.name);
     // As mpv does with the place in a film that plays.
-    if (!film.is_private && has_played)
+    if (is_found_old)
         for (const SavedPlace& place : found_)
             if (read_place(viewers / place.name) == place) delete_place(viewers / place.name);
     for (const SavedPlace& place : take_kept()) carry_over(place);
@@ -294,7 +306,9 @@ void FilmPlaces::update_viewers() {
     for (const Place& place : places | std::views::reverse)
         if (!place.is_private)
             for (const std::string& file : place.files) label_place(viewers / file, place.name);
-    forget_if_moved(film.name, viewers, film.files);
+    // Not in turn: the film's own disk may be silent.
+    const auto unfinished = std::make_shared<PlacesWork>();
+    ask_places_disk([film, viewers, unfinished] { forget_if_moved(film.name, viewers, film.files); }, {});
 }
 
 void FilmPlaces::hide(const Place& place) {
@@ -335,13 +349,12 @@ void FilmPlaces::forget(const media::SourceFilter& filter) {
 }
 
 void judge_open_places() {
-    const auto films = films_open_now();
-    for (const auto& film : films) film->note_another_list();
+    for (const auto& film : films_open_now()) film->note_another_list();
     static std::atomic<bool> is_due = false;
-    if (films.empty() || is_due.exchange(true)) return;
-    const auto judge = [films] {
+    if (films_open_now().empty() || is_due.exchange(true)) return;
+    const auto judge = [] {
         is_due = false;
-        for (const auto& film : films) film->judge_again();
+        for (const auto& film : films_open_now()) film->judge_again();
     };
     if (!platform::start_detached_thread("private-places", judge)) judge();
 }

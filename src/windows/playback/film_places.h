@@ -2,9 +2,9 @@
 // was taken from.
 //
 //     const auto places = FilmPlaces::open(folder, {"/films", "/films/night.mkv"});  // before mpv opens it
-//     places->begin_loading();  // when mpv has looked for them
+//     places->begin_loading(…);  // when mpv has looked for them
 //     places->note_open();      // when it plays
-//     places->close();          // when mpv keeps no more of them
+//     places->end(…);           // when mpv keeps no more of them
 //
 // As long as any of them is private, mpv keeps them apart from the viewer's (place_folder.h). What it keeps
 // while the film is private is nobody's; what it keeps in a public film of a private list becomes the
@@ -44,13 +44,15 @@ public:
     // mpv's "ignore-path-in-watch-later-config" has been switched on.
     void note_names_without_folders();
 
-    void begin_loading();
+    // `has_used_place`: mpv has found the film's place, and not ignored it.
+    void begin_loading(bool has_used_place);
     // Where mpv does not work apart, the player has it put the film's place back until it plays.
     bool is_apart() const;
     void note_put_back();
     void note_open();
-    // Adds the time to a place in a public film that mpv has kept without one. May be called again: mpv can
-    // hang, and keep a place later than it should.
+    // Adds the time to a place in a public film that mpv has kept without one.
+    void end(std::optional<double> time);
+    // The same where mpv may yet keep a place, later than it should. May be called again.
     void close(std::optional<double> time = std::nullopt);
 
     // There is another list of what is private. The first does what no disk needs to be asked for.
@@ -79,7 +81,7 @@ private:
     void ask_disk(void (FilmPlaces::*work)(), std::chrono::milliseconds patience);
     void find();
     void read_found();
-    void show_places(const std::vector<platform::FolderEntry>& all) const;
+    void show_others();
     void update_viewers();
     std::vector<SavedPlace> take_kept();
     void hide(const Place& place);
@@ -95,7 +97,9 @@ private:
     bool has_played_ = false;
     bool is_apart_ = false;
     bool was_apart_ = false;
-    bool has_taken_found_ = false;       // mpv, or the player for it: the viewer has `found_` no more
+    bool has_used_found_ = false;        // mpv has read `found_`
+    bool may_have_taken_found_ = false;  // … in the viewer's folder, and deleted it there
+    bool has_taken_found_ = false;       // it, or the player for it, has
     std::optional<double> time_;         // to add
     media::PrivateMediaList judged_by_;  // the list of what is private
     bool is_judged_for_good_ = false;    // else a disk of that list was silent

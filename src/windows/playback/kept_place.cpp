@@ -94,17 +94,18 @@ void KeptPlace::restore() {
     // may name it no more, or the next one by its number.
     if (std::string path = mpv_.raw_text("path").value_or(""); path != film_.path)
         note_film(mpv_.integer("playlist-playing-pos"), std::move(path));
-    if (film_.places) film_.places->begin_loading();
+    const bool resumes = mpv_.flag("option-info/start/set-locally") && mpv_.flag("resume-playback");
+    if (film_.places) film_.places->begin_loading(resumes);
     const std::string list = mpv_.raw_text("watch-later-options").value_or("");
     const auto kept = split(list, ',');
     film_.starts_in_list = std::ranges::count(kept, "start");
     const auto editions_in_list = std::ranges::count(kept, edition);
     film_.keeps_edition = editions_in_list > 0;
     // Else "start" is the viewer's own, for all films.
-    const bool is_for_film = mpv_.flag("option-info/start/set-locally") && mpv_.text("start") != "none";
+    const bool is_for_film = resumes && mpv_.text("start") != "none";
     const char* command[] = {"write-watch-later-config", nullptr};
     // It may also come from whoever opens the film, and of a private one nothing is to stay.
-    if (is_for_film && mpv_.flag("resume-playback") && film_.places && !film_.places->is_apart()) {
+    if (is_for_film && film_.places && !film_.places->is_apart()) {
         mpv_.lib().mpv_command(mpv_.handle(), command);
         film_.places->note_put_back();
     }
@@ -189,7 +190,7 @@ void KeptPlace::note_end(const mpv_event_end_file& end) {
 
 void KeptPlace::end_film() {
     note_names();
-    if (film_.places) film_.places->close(missing_time());
+    if (film_.places) film_.places->end(missing_time());
     mpv_.lib().mpv_unobserve_property(mpv_.handle(), place_time_observer);
     film_ = {};
 }

@@ -72,6 +72,14 @@ void add_comment(const fs::path& file, const std::string& line) {
     if (!place.empty() && !place.contains(line)) static_cast<void>(add_line(file, line));
 }
 
+bool finish_writing(const fs::path& file, const SavedPlace& place, const Result<>& written) {
+    std::error_code unknown;  // mpv may compare it with that of the film
+    if (written) fs::last_write_time(file, place.modified, unknown);
+    if (!written)
+        platform::log_line("[quorvane mpv] the place in a film is lost: {}", written.error().message());
+    return written.has_value();
+}
+
 // These hashes name nothing, and so may stand in a comment where the disk keeps no labels.
 constexpr std::string_view link_comment = "# place-in-link: ";
 
@@ -275,15 +283,16 @@ std::optional<SavedPlace> read_place(const fs::path& file) {
 }
 
 void write_place(const fs::path& folder, const SavedPlace& place) {
-    const fs::path file = folder / place.name;
-    Result<> written = platform::create_folders(folder);
-    if (written) written = platform::replace_file(file, place.content, {.durable = false});
-    if (!written) {
-        platform::log_line("[quorvane mpv] the place in a film is lost: {}", written.error().message());
-        return;
-    }
-    std::error_code unknown;  // mpv may compare it with that of the film
-    fs::last_write_time(file, place.modified, unknown);
+    const Result<> made = platform::create_folders(folder);
+    const Result<> written =
+        made ? platform::replace_file(folder / place.name, place.content, {.durable = false}) : made;
+    finish_writing(folder / place.name, place, written);
+}
+
+bool restore_place(const fs::path& folder, const SavedPlace& place) {
+    const Result<> written = platform::create_file(folder / place.name, place.content);
+    if (!written && written.error().kind() == ErrorKind::already_exists) return false;
+    return finish_writing(folder / place.name, place, written);
 }
 
 }  // namespace qv::windows

@@ -45,8 +45,9 @@ struct SavedPlace {
     bool operator==(const SavedPlace&) const = default;
 };
 std::optional<SavedPlace> read_place(const std::filesystem::path& file);
-// Logs why it fails.
+// Both log why they fail. The second does nothing and returns false where there is one by now.
 void write_place(const std::filesystem::path& folder, const SavedPlace& place);
+bool restore_place(const std::filesystem::path& folder, const SavedPlace& place);
 
 // Keeps with a place what it is of: the name of its file does not tell. Does nothing where there is no place.
 // Of links, which may carry a password, it keeps hashes alone.

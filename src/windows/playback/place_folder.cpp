@@ -186,9 +186,8 @@ void PlaceFolder::lead_to_viewers(const fs::path& film) {
 bool PlaceFolder::set_apart(const fs::path& film) {
     const std::scoped_lock lock(mutex_);
     if (own_.empty() || film != film_) return false;
-    const Result<> led = lead_to(film.parent_path());
-    if (!led) platform::log_line("[quorvane mpv] places are not kept apart: {}", led.error().message());
-    return led.has_value();
+    // Where the disk is full, mpv finds and keeps none.
+    return lead_to(film.parent_path()).has_value() || platform::remove_file(link()).has_value();
 }
 
 fs::path PlaceFolder::kept_by(const fs::path& film) const {
