@@ -486,6 +486,28 @@ TEST_F(PrivatePlaces, LeavesNoTraceOfAHiddenFolderInThoseAboveIt) {
     EXPECT_THAT(places(), IsEmpty());
 }
 
+TEST_F(PrivatePlaces, LeavesThePlaceInAFilmThatMpvIsToldToIgnore) {
+    run("begin(); await play('film.mkv', 'replace', 'start=1');");
+    run("begin(['resume-playback', false], ['save-position-on-quit', false]); await play('film.mkv'); "
+        "tellPlace();");
+    EXPECT_EQ(run("begin(); await play('film.mkv'); tellPlace();").output, "1\n");
+}
+
+TEST_F(PrivatePlaces, BeginsAListWithTheFilmThatHasAPlaceAlsoDuringAPrivateFilmAndAfterIt) {
+    for (const char* film : {"1.mkv", "2.mkv", "secret.mkv"}) player.write(film, player.text_of("film.mkv"));
+    player.write("list.m3u", "1.mkv\n2.mkv\n");
+    for (const std::string end : {"", "mpv.command('stop', []); await sleep(200);"}) {
+        run("begin(); await play('2.mkv', 'replace', 'start=1');");
+        const auto done =
+            run("hide(`${here}/secret.mkv`); begin(); await play('secret.mkv'); await sleep(200);" + end + R"(
+            const film = () => { try { return mpv.getProperty("filename", "string"); } catch { return ""; } };
+            mpv.command("loadlist", ["list.m3u"]);
+            await until(() => ["1.mkv", "2.mkv"].includes(film()));
+            console.log(film());)");
+        EXPECT_EQ(done.output, "2.mkv\n") << end;
+    }
+}
+
 // The interface may set the list of what is private in several steps.
 TEST_F(PrivatePlaces, KeepsThePlaceInAFilmThatWasHiddenForAMomentUnlessItWasForgotten) {
     for (const bool is_forgotten : {false, true}) {
