@@ -36,12 +36,19 @@ Result<> remove_entry(const fs::path& path) {
     return !removed && removed.error().kind() == ErrorKind::not_found ? Result<>() : removed;
 }
 
-// It may be hidden under another name now, and nobody asks for a copy with it any more.
-bool is_text_that_has_gone(std::string_view source) {
-    if (!source.ends_with('/')) return false;
-    source.remove_suffix(1);
-    const auto text = media::path_of_source(source);
-    return text && media::has_gone(*text);
+bool has_gone(std::string_view source) {
+    const auto file = media::path_of_source(source.substr(0, source.find_last_not_of('/') + 1));
+    return file && media::has_gone(*file);
+}
+
+// Whether a text or a separate sound file has. It may be hidden under another name now, and nobody asks for a
+// copy with it any more. A film that has gone itself is told by its label.
+bool has_lost_part(const std::vector<std::string>& sources) {
+    const auto is_text = [](const std::string& source) { return source.ends_with('/'); };
+    const bool is_film_there = !has_gone(sources.front());
+    return std::ranges::any_of(sources, [&](const std::string& source) {
+        return (is_film_there || is_text(source)) && has_gone(source);
+    });
 }
 
 bool is_airplay_hls_package(const fs::path& path) {
@@ -250,7 +257,7 @@ void CastCache::forget(const media::SourceFilter& filter, const media::FileFilte
         if (entry.name().starts_with('.')) return false;
         const auto sources = sources_of(entry.path);
         if (sources && std::ranges::any_of(*sources, filter)) return true;
-        return more && (!sources || more(entry.path) || std::ranges::any_of(*sources, is_text_that_has_gone));
+        return more && (!sources || more(entry.path) || has_lost_part(*sources));
     };
     for (const fs::path& folder : {folder_, packages_folder()}) {
         for (const FolderEntry& entry : platform::readable_entries(folder)) {

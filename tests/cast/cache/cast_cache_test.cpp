@@ -61,17 +61,18 @@ TEST_F(CastCacheTest, WhatWasMadeOfAFilmGoesWhenItIsHidden) {
     publish(*cache, "night.mp4", {"/day.mkv", "/secret.mkv"});
     publish(*cache, "day.mp4", {"/day.mkv"});
     publish(*cache, "moved subtitles.mp4", {"/day.mkv", "/moved.srt/"});
+    publish(*cache, "moved sound.mp4", {"/dev/null", "/moved.m4a"});
     publish(*cache, "unknown.mp4", {});
     publish(*cache, "on air.mp4", {"/secret.mkv"});
     const fs::path package = cache->make_package("", {.names = {"/secret.mkv"}, .film = {}}).value()->path();
     auto other = start_player();
     cache->forget(is_hidden, nothing_more);
-    EXPECT_EQ(files().size(), 5);
+    EXPECT_EQ(files().size(), 6);
     other.reset();
 
     auto on_air = cache->claim(root / "on air.mp4");
     cache->forget([](auto) { return false; });
-    EXPECT_EQ(files().size(), 5);
+    EXPECT_EQ(files().size(), 6);
     cache->forget(is_hidden, nothing_more);
     EXPECT_THAT(files(), ElementsAre("day.mp4", "on air.mp4"));
     EXPECT_FALSE(fs::exists(package));
