@@ -31,10 +31,10 @@ struct StubbornRenderer : testing::Test {
     // Returns the error.
     std::string load(const std::string& refused, const std::string& values, double position = 0) {
         const auto is_loaded = std::make_shared<std::atomic<bool>>(false);
-        device.answer_with("/av", [=](const std::string& request) {
+        device.answer_with("/av", [=, this](const std::string& request) {
             if (request.contains("#SetAVTransportURI")) *is_loaded = true;
             return request.contains(refused)
-                       ? test::http_answer(500, "<e><errorCode>701</errorCode></e>")
+                       ? refusal
                        : test::http_answer(200, "<e>" + (*is_loaded ? values : "") + "</e>");
         });
         const auto loaded = net::block_on(load_film(session, loads, position));
@@ -43,6 +43,7 @@ struct StubbornRenderer : testing::Test {
 
     const std::string playing =
         "<CurrentTransportState>PLAYING</CurrentTransportState><RelTime>0:00:01</RelTime>";
+    const std::string refusal = test::http_answer(500, "<e><errorCode>701</errorCode></e>");
     const std::string stopped = "<e><CurrentTransportState>STOPPED</CurrentTransportState></e>";
     test::StandInService device;
     cast::LoadQueue loads;
@@ -80,14 +81,16 @@ TEST_F(StubbornRenderer, GetsTheNextFilmWhenTheFormerOneHasStopped) {
 
 TEST_F(StubbornRenderer, ASeekTriesBothUnitsAndItsRefusalDoesNotFailTheLoad) {
     EXPECT_EQ(load("#Seek", playing, 65), "");
-    EXPECT_TRUE(device.requests().back().contains("<Unit>ABS_TIME</Unit><Target>0:01:05</Target>"));
+    auto sent = device.requests();
+    std::erase_if(sent, [](const std::string& request) { return !request.contains("#Seek"); });
+    EXPECT_TRUE(sent.back().contains("<Unit>ABS_TIME</Unit><Target>0:01:05</Target>"));
 }
 
 TEST_F(StubbornRenderer, GetsNoControlThatWasMeantForTheFilmBefore) {
     const auto take_next_film = [](SharedSession playing_on, Turn turn) -> net::Task<> {
         const auto last_control = std::move(turn);
         playing_on->status.with([](DlnaStatus& status) {
-            status.begin_load(std::make_shared<Film>(Film{.number = 1}), "", 0);
+            status.begin_load(std::make_shared<Film>(Film{.number = 1}), {});
             status.accept_load();
         });
         co_return;
@@ -115,24 +118,49 @@ TEST_F(StubbornRenderer, MayBeStoppedRightBehindALoad) {
     EXPECT_EQ(session->status.get().state, "stopped");
 }
 
-TEST_F(StubbornRenderer, GoesOnAtItsPlaceWhenItsRemoteControlHasStoppedIt) {
+TEST_F(StubbornRenderer, GoesOnAtItsPlaceWhenItsRemoteControlHasStoppedItOrItHasFailed) {
     std::atomic<int> seconds = 300;
     std::atomic<bool> has_sought = false;
+    std::string idle;
     device.answer_with("/av", [&](const std::string& request) {
         if (request.contains("#Play")) seconds = 1;
         if (request.contains("#Seek")) has_sought = request.contains("<Target>0:05:00</Target>");
-        if (seconds == 0) return test::http_answer(200, stopped);
+        if (seconds == 0) return test::http_answer(200, idle);
         return test::http_answer(200, fmt::format("<e><CurrentTransportState>PLAYING</CurrentTransportState>"
                                                   "<TrackDuration>0:10:00</TrackDuration>"
                                                   "<RelTime>0:{:02}:{:02}</RelTime></e>",
                                                   seconds / 60, seconds % 60));
     });
+    const std::string failed = "<e><CurrentTransportState>ERROR_OCCURRED</CurrentTransportState></e>";
+    for (const std::string& end : {stopped, stopped, failed}) {
+        idle = end;
+        // The viewer goes back, and watches up to the same place once more.
+        EXPECT_TRUE(net::block_on(control_renderer(session, "seek", 290)));
+        seconds = 300;
+        net::block_on(poll_into_status(session));
+        seconds = 0;
+        net::block_on(poll_into_status(session));
+        has_sought = false;
+        EXPECT_TRUE(net::block_on(control_renderer(session, "play", {})));
+        const net::AbortOnDrop polling(net::spawn(run_dlna_session(session)));
+        EXPECT_TRUE(test::eventually([&] { return has_sought.load(); }));
+    }
+}
+
+TEST_F(StubbornRenderer, GetsAFilmAgainThatItHasForgottenAtItsEnd) {
+    std::atomic<bool> has_film = false;
+    device.answer_with("/av", [&](const std::string& request) {
+        if (request.contains("#SetAVTransportURI")) has_film = request.contains("http://10.0.0.9/a.mp4");
+        if (has_film)
+            return test::http_answer(200, "<e>" + playing + "<TrackURI>http://10.0.0.9/a.mp4</TrackURI></e>");
+        return request.contains("#Play") ? refusal : test::http_answer(200, stopped);
+    });
+    EXPECT_TRUE(net::block_on(load_film(session, loads, 0)));
+    has_film = false;
     net::block_on(poll_into_status(session));
-    seconds = 0;
-    net::block_on(poll_into_status(session));
+    EXPECT_EQ(session->status.get().state, "stopped");
     EXPECT_TRUE(net::block_on(control_renderer(session, "play", {})));
-    const net::AbortOnDrop polling(net::spawn(run_dlna_session(session)));
-    EXPECT_TRUE(test::eventually([&] { return has_sought.load(); }));
+    EXPECT_TRUE(has_film);
 }
 
 TEST_F(StubbornRenderer, GetsNothingForAFilmThatAnotherWindowLoadsWhileOursOpens) {
@@ -159,13 +187,12 @@ TEST_F(StubbornRenderer, IsNotPausedInAFilmThatAnotherWindowLoadsWhileItRefuses)
     for (const std::string& afterwards : {stopped, "<e>" + playing + "<TrackURI>theirs</TrackURI></e>"}) {
         int pauses = 0;
         device.answer_with("/av", [&](const std::string& request) {
-            if (request.contains("#Pause") && ++pauses == 1)
-                return test::http_answer(500, "<e><errorCode>701</errorCode></e>");
+            if (request.contains("#Pause") && ++pauses == 1) return refusal;
             return test::http_answer(
                 200, pauses > 0 ? afterwards : "<e>" + playing + "<TrackURI>ours</TrackURI></e>");
         });
         session->status.with([](DlnaStatus& status) {
-            status.begin_load(std::make_shared<Film>(), "ours", 0);
+            status.begin_load(std::make_shared<Film>(), {.url = "ours"});
             status.accept_load();
         });
         net::block_on(poll_into_status(session));
@@ -188,7 +215,7 @@ TEST_F(StubbornRenderer, GetsControlsInTheOrderOfTheirCalls) {
     EXPECT_TRUE(requests[1].contains("#Pause"));
 }
 
-// It takes a jump and a pause while it still opens the film, and forgets the jump.
+// It takes a jump and a pause while it still opens the film, and forgets them.
 TEST_F(StubbornRenderer, GetsWhatWasAskedForDuringALoadOnceTheFilmRuns) {
     struct Case {
         double start;
@@ -200,7 +227,9 @@ TEST_F(StubbornRenderer, GetsWhatWasAskedForDuringALoadOnceTheFilmRuns) {
         {65, {{"seek", 10}, {"seek", 20}, {"pause", 0}}, "Play Seek0:00:20 Pause "},
         {0, {{"seek", 20}, {"pause", 0}}, "Play Seek0:00:20 Pause "},
         {0, {{"pause", 0}, {"play", 0}}, "Play Play "},
+        {0, {{"pause", 0}}, "Play Pause "},
     };
+    const net::AbortOnDrop polling(net::spawn(run_dlna_session(session)));
     for (const Case& wanted : cases) {
         std::vector<net::JoinHandle<Result<>>> controls;
         std::string requests;
@@ -217,7 +246,7 @@ TEST_F(StubbornRenderer, GetsWhatWasAskedForDuringALoadOnceTheFilmRuns) {
                 const std::size_t target = request.find("<Target>");
                 requests += action + (target < request.size() ? request.substr(target + 8, 7) : "") + " ";
                 if (questions == 0) questions = 1;
-                EXPECT_TRUE(request.contains("#P") || questions > 4);
+                EXPECT_TRUE(questions == 1 || questions > 4);
             }
             if (request.contains("#GetTransportInfo") && questions > 0) ++questions;
             return test::http_answer(200,
@@ -241,7 +270,7 @@ TEST_F(StubbornRenderer, GetsTheSeekAgainThatItHasSwallowed) {
         return test::http_answer(200, "<e>" + playing + "</e>");
     });
     session->status.with([](DlnaStatus& status) {
-        status.begin_load(std::make_shared<Film>(Film{.start = 200}), "", 0);
+        status.begin_load(std::make_shared<Film>(Film{.start = 200}), {});
         status.told_before_opening.emplace();
         status.accept_load();
     });
@@ -253,7 +282,7 @@ TEST_F(StubbornRenderer, GetsTheSeekAgainThatItHasSwallowed) {
 TEST_F(StubbornRenderer, GetsNoSwallowedSeekOnceTheNextFilmIsExpected) {
     device.answer("/av", test::http_answer(200, "<e>" + playing + "</e>"));
     const auto next = session->status.with([](DlnaStatus& status) {
-        status.begin_load(std::make_shared<Film>(Film{.start = 200}), "", 0);
+        status.begin_load(std::make_shared<Film>(Film{.start = 200}), {});
         status.told_before_opening.emplace();
         status.accept_load();
         return status.expect_film(1, 50);
@@ -269,7 +298,7 @@ TEST_F(StubbornRenderer, MayRefuseWhatItDoesAlreadyAndForAMoment) {
         device.answer_with("/av", [&](const std::string& request) {
             const bool refuses = request.contains("#Pause") && (++pauses == 1 || is_paused);
             const std::string state = is_paused ? "PAUSED_PLAYBACK" : "TRANSITIONING";
-            return refuses ? test::http_answer(500, "<e><errorCode>701</errorCode></e>")
+            return refuses ? refusal
                            : test::http_answer(
                                  200, "<e><CurrentTransportState>" + state + "</CurrentTransportState></e>");
         });
@@ -278,21 +307,40 @@ TEST_F(StubbornRenderer, MayRefuseWhatItDoesAlreadyAndForAMoment) {
     }
 }
 
-TEST_F(StubbornRenderer, MayRefuseAPauseForAsLongAsItOpensTheFilm) {
-    int pauses = 0;
+TEST_F(StubbornRenderer, MayRefuseAControlForAsLongAsItBuffersAndOnceMore) {
+    for (const std::string action : {"play", "pause", "seek"}) {
+        int refusals = 0;
+        device.answer_with("/av", [&](const std::string& request) {
+            if (!request.contains("#Get")) return refusals++ < 4 ? refusal : test::http_answer(200, "<e/>");
+            const char* state = refusals < 4       ? "TRANSITIONING"
+                                : action == "play" ? "PAUSED_PLAYBACK"
+                                                   : "PLAYING";
+            return test::http_answer(
+                200, fmt::format("<e><CurrentTransportState>{}</CurrentTransportState></e>", state));
+        });
+        EXPECT_TRUE(net::block_on(control_renderer(session, action, 65))) << action;
+        EXPECT_EQ(refusals, 5) << action;
+    }
+}
+
+TEST_F(StubbornRenderer, MayRefuseTheJumpToTheStartWhenTheFilmHasJustBegun) {
+    int seeks = 0;
+    bool plays = false;
     device.answer_with("/av", [&](const std::string& request) {
-        if (request.contains("#Pause") && ++pauses < 5)
-            return test::http_answer(500, "<e><errorCode>701</errorCode></e>");
-        return test::http_answer(200, "<e><CurrentTransportState>TRANSITIONING</CurrentTransportState></e>");
+        if (request.contains("#Play")) plays = true;
+        const bool refuses = request.contains("#Seek") && ++seeks < 5;
+        return refuses ? refusal : test::http_answer(200, "<e>" + (plays ? playing : "") + "</e>");
     });
-    session->status.with([](DlnaStatus& status) {
-        status.begin_load(std::make_shared<Film>(), "", 0);
-        status.told_before_opening.emplace();
-        status.opening_deadline = net::time_after(std::chrono::seconds(60));
-        status.accept_load();
+    EXPECT_TRUE(net::block_on(load_film(session, loads, 65)));
+    EXPECT_EQ(seeks, 5);
+}
+
+TEST_F(StubbornRenderer, MayPlayBeforeItAnswers) {
+    device.answer_with("/av", [&](const std::string& request) {
+        return request.contains("#Play") ? test::http_silence
+                                         : test::http_answer(200, "<e>" + playing + "</e>");
     });
-    EXPECT_TRUE(net::block_on(control_renderer(session, "pause", {})));
-    EXPECT_EQ(pauses, 5);
+    EXPECT_TRUE(net::block_on(control_renderer(session, "play", {})));
 }
 
 TEST_F(StubbornRenderer, IsHeardWhileTheViewerDragsTheVolume) {

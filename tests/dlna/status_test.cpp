@@ -38,7 +38,7 @@ TEST_F(RendererStatus, TheEndIsJudgedByTheLastPositionWhilePlaying) {
 }
 
 TEST_F(RendererStatus, AJumpCountsWhileTheRendererTellsZero) {
-    status.begin_load(film(200), "u", 0);
+    status.begin_load(film(200), {.url = "u"});
     status.accept_load();
     for (int polls = 0; polls < 3; ++polls) poll("PLAYING", 0);
     EXPECT_EQ(status.position, 200);
@@ -52,7 +52,7 @@ TEST_F(RendererStatus, ASeekBeyondTheEndLeadsToTheEnd) {
 }
 
 TEST_F(RendererStatus, TheFilmBeforeDoesNotShowThroughALoad) {
-    status.begin_load(film(30), "u", 0);
+    status.begin_load(film(30), {.url = "u"});
     EXPECT_EQ(poll("PLAYING", 99, 100), "loading");
     const Poll late{status.revision, {"PLAYING"}, {99, 100}};
     status.told_before_opening.emplace();
@@ -69,14 +69,14 @@ TEST_F(RendererStatus, TheFilmBeforeDoesNotShowThroughALoad) {
 
 TEST_F(RendererStatus, TheLengthOfTheFilmBeforeIsNotTaken) {
     for (const double known : {60.0, 61.0}) {
-        status.begin_load(film(0), "u", known);
+        status.begin_load(film(0), {.url = "u", .duration = known});
         status.accept_load();
         poll("PLAYING", 1, 5402);
         EXPECT_EQ(status.duration, known);
         for (int polls = 0; polls < 2; ++polls) poll("PLAYING", 2, 60);
         EXPECT_EQ(status.duration, 60);
     }
-    status.begin_load(film(0), "u", 0);
+    status.begin_load(film(0), {.url = "u"});
     status.told_before_opening = PositionInfo{2, 60};
     status.accept_load();
     for (const char* state : {"PLAYING", "PAUSED_PLAYBACK", "PAUSED_PLAYBACK"}) poll(state, 2, 60);
@@ -86,7 +86,7 @@ TEST_F(RendererStatus, TheLengthOfTheFilmBeforeIsNotTaken) {
 }
 
 TEST_F(RendererStatus, ASeekWaitsForAnOpeningFilmWhileThatCanTell) {
-    status.begin_load(film(0), "u", 0);
+    status.begin_load(film(0), {.url = "u"});
     status.told_before_opening.emplace();
     status.opening_deadline = start + 12s;
     status.accept_load();
@@ -96,11 +96,16 @@ TEST_F(RendererStatus, ASeekWaitsForAnOpeningFilmWhileThatCanTell) {
     EXPECT_FALSE(status.is_opening(start + 1s));
     poll("PAUSED_PLAYBACK", 20);  // where its own remote control has put it
     EXPECT_FALSE(status.told_before_opening);
+
+    status.told_before_opening.emplace();
+    status.opening_deadline = start + 12s;
+    status.apply({status.revision, {"PLAYING"}, {}, start});  // it tells no times
+    EXPECT_FALSE(status.is_opening(start + 1s));
 }
 
 TEST_F(RendererStatus, AFilmThatNeverPlaysIsGivenUp) {
     for (int load = 0; load < 2; ++load) {
-        status.begin_load(film(0), "u", 0);
+        status.begin_load(film(0), {.url = "u"});
         status.told_before_opening.emplace();
         status.accept_load();
         for (int polls = 0; polls < 69; ++polls) EXPECT_EQ(poll("STOPPED"), "buffering");
@@ -114,7 +119,7 @@ TEST_F(RendererStatus, AFilmThatNeverPlaysIsGivenUp) {
 }
 
 TEST_F(RendererStatus, AFilmThatIsStoppedWhileItOpensIsNotWaitedFor) {
-    status.begin_load(film(200), "u", 0);
+    status.begin_load(film(200), {.url = "u"});
     status.told_before_opening.emplace();
     status.opening_deadline = start + 12s;
     for (const char* state : {"STOPPED", "PLAYING"}) {
@@ -128,7 +133,7 @@ TEST_F(RendererStatus, AFilmThatIsStoppedWhileItOpensIsNotWaitedFor) {
     EXPECT_EQ(status.position, 200);
 
     // It has never played.
-    status.begin_load(film(200), "u", 0);
+    status.begin_load(film(200), {.url = "u"});
     status.told_before_opening.emplace();
     status.opening_deadline = start + 12s;
     status.follow_opening({0, {"TRANSITIONING"}, {0, 0}, start});
@@ -146,17 +151,17 @@ TEST_F(RendererStatus, AStoppedFilmIsSentBackToItsPlaceUnlessItMayHaveEndedThere
         EXPECT_FALSE(status.apply({status.revision, {"PLAYING"}, {0, duration}, start}));  // not open yet
         return status.apply({status.revision, {"PLAYING"}, {1, duration}, start});
     };
-    status.begin_load(film(200), "u", 0);
+    status.begin_load(film(200), {.url = "u"});
     status.accept_load();
     EXPECT_TRUE(is_sent_back(600));  // it has never played
     EXPECT_EQ(status.position, 200);
-    status.begin_load(film(0), "u", 0);
+    status.begin_load(film(0), {.url = "u"});
     status.accept_load();
     poll("PLAYING", 240);
     EXPECT_FALSE(is_sent_back(0));
 
     // Of 600 seconds an incomplete copy has 11.
-    status.begin_load(film(0), "u", 600);
+    status.begin_load(film(0), {.url = "u", .duration = 600});
     status.accept_load();
     for (const bool is_first : {true, false, false}) {
         poll("PLAYING", is_first ? 10 : 11, 600);
@@ -164,12 +169,18 @@ TEST_F(RendererStatus, AStoppedFilmIsSentBackToItsPlaceUnlessItMayHaveEndedThere
     }
     poll("PLAYING", 300, 600);
     EXPECT_TRUE(is_sent_back(600));
+    poll("PLAYING", 400, 600);
+    status.apply({status.revision, {"STOPPED", true}, {}, start});
+    EXPECT_EQ(status.state, "error");
+    status.reopen(start);
+    EXPECT_TRUE(status.apply({status.revision, {"PLAYING"}, {1, 600}, start}));
+    EXPECT_EQ(status.position, 400);
     // Whoever comes back to a place that it has played on from does not stand at its end.
     poll("PLAYING", 310, 600);
     status.note_seek(301);
     EXPECT_TRUE(is_sent_back(600));
     // It is cast from behind its end, too.
-    status.begin_load(film(100), "u", 600);
+    status.begin_load(film(100), {.url = "u", .duration = 600});
     status.accept_load();
     EXPECT_TRUE(is_sent_back(600));
     EXPECT_FALSE(is_sent_back(600));
@@ -180,7 +191,7 @@ TEST_F(RendererStatus, AFilmThatSomebodyElseLoadsStopsOurs) {
         status.apply({status.revision, {"PLAYING"}, {position, 100, std::move(url)}, start});
         return status.state;
     };
-    status.begin_load(film(0), "ours", 0);
+    status.begin_load(film(0), {.url = "ours"});
     status.accept_load();
     EXPECT_EQ(plays("proxy of its own", 1), "playing");
     EXPECT_EQ(plays("ours", 40), "playing");
@@ -189,7 +200,7 @@ TEST_F(RendererStatus, AFilmThatSomebodyElseLoadsStopsOurs) {
     EXPECT_EQ(status.position, 41);
     EXPECT_EQ(plays("", 0), "stopped");  // theirs is gone as well
     EXPECT_TRUE(status.is_taken_over);
-    status.begin_load(film(41), "ours", 0);
+    status.begin_load(film(41), {.url = "ours"});
     EXPECT_FALSE(status.is_taken_over);
 }
 

@@ -27,6 +27,8 @@ constexpr std::chrono::seconds opening_timeout{2};
 constexpr std::chrono::seconds stop_timeout{5};
 constexpr std::chrono::seconds control_timeout{3};
 constexpr std::chrono::milliseconds busy_poll_interval{100};
+constexpr std::chrono::milliseconds refusal_interval{500};
+constexpr std::chrono::seconds refusal_timeout{4};
 constexpr double min_start_seconds = 1;
 constexpr double full_volume = 100;
 
@@ -108,7 +110,8 @@ Task<> follow_opening(SharedSession session) {
     if (poll) session->status.with([&](DlnaStatus& status) { status.follow_opening(*poll); });
 }
 
-// A seek straight after Play is swallowed or refused, so it waits until the film runs, or has had its time.
+// A renderer that opens a film may swallow or refuse what it is told, so this waits until the film runs, or
+// has had its time.
 Task<> wait_while_opening(SharedSession session, std::function<bool()> is_wanted) {
     while (is_wanted() && session->status.get().is_opening(net::now())) {
         co_await net::sleep_for(seekable_poll_interval);
@@ -116,16 +119,51 @@ Task<> wait_while_opening(SharedSession session, std::function<bool()> is_wanted
     }
 }
 
+// Returns whether the film is gone.
+bool follow_film(const SharedSession& session, const Poll& poll) {
+    return session->status.with([&](DlnaStatus& status) { return status.follow_film(poll); });
+}
+
+Task<Result<>> send_once(const Renderer& renderer, std::string_view action, double position) {
+    if (action == "seek") return renderer.seek_renderer(position);
+    return action == "play" ? renderer.play() : renderer.pause();
+}
+
+// A renderer may refuse "play", "pause" or "seek" while it buffers, for a moment after that or after the
+// control before, or because it does so already. It gets it again until it has had its time.
+Task<Result<>> send_control(SharedSession session, std::string action, double position,
+                            std::function<bool()> is_wanted) {
+    const std::string_view wanted_state = action == "play"    ? "PLAYING"
+                                          : action == "pause" ? "PAUSED_PLAYBACK"
+                                                              : "";
+    const auto buffering_deadline = net::time_after(seekable_timeout);
+    for (auto deadline = net::time_after(refusal_timeout);;) {
+        auto sending = send_once(session->renderer, action, position);
+        auto sent = co_await std::move(sending);
+        if (sent) co_return sent;
+        co_await net::sleep_for(refusal_interval);  // until then it may tell what it did before
+        const auto poll = co_await poll_playback(session->renderer);
+        if (!poll) co_return sent;
+        // Another window may have stopped it to load a film, which is not to be controlled.
+        if (follow_film(session, *poll) || (poll->transport.is_idle() && action != "play")) co_return sent;
+        if (poll->transport.state == wanted_state || !is_wanted()) co_return Result<>();
+        if (poll->transport.state == "TRANSITIONING" && net::now() < buffering_deadline)
+            deadline = net::time_after(refusal_timeout);
+        if (net::now() >= deadline) co_return sent;
+    }
+}
+
 Task<Result<>> seek_to_start(SharedSession session, DlnaTicket ticket) {
-    co_await wait_while_opening(session, [&] { return ticket.check().has_value(); });
-    QV_CO_TRY(ticket.check());
-    const DlnaStatus status = session->status.get();
-    if (status.is_taken_over) co_return Result<>();
-    // The viewer may have chosen another place meanwhile: his seek follows the load.
     const SharedFilm film = ticket.load->film;
-    const auto seek = status.sought.lock();
-    if (seek && seek->film == film) co_return Result<>();
-    const auto sought = co_await session->renderer.seek_renderer(film->start);
+    // The viewer may choose another place meanwhile: his seek follows the load.
+    const auto is_wanted = [=] {
+        const auto seek = session->status.get().sought.lock();
+        return ticket.check() && !(seek && seek->film == film);
+    };
+    co_await wait_while_opening(session, is_wanted);
+    QV_CO_TRY(ticket.check());
+    if (!is_wanted() || session->status.get().is_taken_over) co_return Result<>();
+    const auto sought = co_await send_control(session, "seek", film->start, is_wanted);
     if (!sought) platform::log_line("[dlna] the film starts at its beginning: {}", sought.error().message());
     co_return Result<>();
 }
@@ -155,26 +193,19 @@ struct FilmControl {
     bool is_early = false;  // the film was still being opened
 };
 
-// A renderer may refuse to be told what it does already, for a moment after the control before, or while it
-// opens the film.
-Task<Result<>> play_or_pause(SharedSession session, bool plays, std::function<bool()> is_wanted) {
-    const Renderer& renderer = session->renderer;
-    for (bool is_first = true;; is_first = false) {
-        auto control = plays ? renderer.play() : renderer.pause();
-        auto sent = co_await std::move(control);
-        if (sent || !is_upnp_error(sent.error())) co_return sent;
-        co_await net::sleep_for(busy_poll_interval);  // until then it may tell what it did before
-        const auto poll = co_await poll_playback(renderer);
-        // Another window may have stopped it to load a film, which must not be paused.
-        if (poll && session->status.with([&](DlnaStatus& status) { return status.follow_film(*poll); }))
-            co_return sent;
-        if (poll && !plays && poll->transport.is_idle()) co_return sent;
-        if (poll && poll->transport.state == (plays ? "PLAYING" : "PAUSED_PLAYBACK")) co_return Result<>();
-        const bool still_opens =
-            poll && poll->transport.state == "TRANSITIONING" && session->status.get().is_opening(net::now());
-        if (!is_wanted()) co_return Result<>();
-        if (!is_first && !still_opens) co_return sent;
-    }
+// Plays a film that is over. The renderer may have forgotten it: at its end, with a link that broke off, or
+// when it was switched off.
+Task<Result<>> play_again(SharedSession session, std::function<bool()> is_wanted) {
+    QV_CO_TRY(const Poll poll, co_await poll_playback(session->renderer));
+    if (follow_film(session, poll) || !is_wanted()) co_return Result<>();
+    const DlnaStatus before = session->status.get();
+    if (poll.transport.is_idle() && poll.position.url.empty() && before.names_loaded_url)
+        QV_CO_TRY(co_await session->renderer.set_media(before.media));
+    session->status.with([](DlnaStatus& status) { status.reopen(net::time_after(seekable_timeout)); });
+    const auto played = co_await send_control(session, "play", 0, is_wanted);
+    if (!played && is_wanted())
+        session->status.with([&](DlnaStatus& status) { status.note_seek(before.position); });
+    co_return played;
 }
 
 // From the call on, so that it is for the film of that moment.
@@ -208,16 +239,14 @@ Task<Result<>> control_film(SharedSession session, FilmControl control) {
     const auto turn = std::move(control.turn);  // which ends with this task, and not with whoever awaits it
     const auto before = co_await turn->before->lock();
     const auto is_still_wanted = [&] { return is_wanted(session, control); };
-    if (control.action == "seek") co_await wait_while_opening(session, is_still_wanted);
+    co_await wait_while_opening(session, is_still_wanted);
     if (session->has_ended) co_return fail("not connected");
     if (!is_still_wanted()) co_return Result<>();
     QV_CO_TRY(check_film(session));
 
-    if (control.action == "play")
-        session->status.with([](DlnaStatus& status) { status.reopen(net::time_after(seekable_timeout)); });
-    auto sending = control.action == "seek"
-                       ? session->renderer.seek_renderer(control.wish->position)
-                       : play_or_pause(session, control.action == "play", is_still_wanted);
+    auto sending = control.action == "play" && session->status.get().is_over()
+                       ? play_again(session, is_still_wanted)
+                       : send_control(session, control.action, control.wish->position, is_still_wanted);
     const auto sent = co_await std::move(sending);
     QV_CO_TRY(check_film(session));
     // A film that was loaded plays by itself, and some renderers refuse to be told.
@@ -279,6 +308,7 @@ Task<Result<>> control_renderer(SharedSession session, std::string action, std::
         return control_sound(std::move(session), std::move(action), value);
     if (!is_one_of(action, "play", "pause", "seek")) return refuse("unknown action " + action);
     auto control = session->status.with([&](DlnaStatus& status) {
+        if (action != "play") status.sent_back_to.reset();
         return take_control(status, std::move(action), valid_position(value.value_or(0)));
     });
     return control_film(std::move(session), std::move(control));
@@ -290,7 +320,7 @@ Task<Result<>> load_on_renderer(SharedSession session, DlnaTicket ticket, MediaR
         auto current = ticket.check();
         if (!current) return current;
         former = status.film->take_turn();
-        status.begin_load(ticket.load->film, media.url, media.duration);
+        status.begin_load(ticket.load->film, media);
         return current;
     });
     if (!begun) co_return begun;

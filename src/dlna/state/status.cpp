@@ -19,8 +19,8 @@ constexpr unsigned max_idle_polls_when_awake = 5;
 constexpr double min_end_margin_seconds = 2.5;
 constexpr double max_end_margin_seconds = 8;
 constexpr double max_seek_error_seconds = 1;
-// A paused film may not tell that it is open.
-constexpr std::chrono::seconds max_paused_opening{1};
+// A paused film may not tell that it is open, nor may one without times.
+constexpr std::chrono::seconds max_untold_opening{1};
 
 bool is_near_end(double position, double duration) {
     return duration > 0 &&
@@ -68,14 +68,14 @@ SharedFilm DlnaStatus::newest_film() const {
     return newest;
 }
 
-void DlnaStatus::begin_load(SharedFilm loaded, std::string url, double known_duration) {
+void DlnaStatus::begin_load(SharedFilm loaded, MediaResource of_film) {
     set_state("loading");
     film = std::move(loaded);
     told_before_opening.reset();
-    loaded_url = std::move(url);
+    media = std::move(of_film);
     names_loaded_url = is_taken_over = false;
     sent_back_to.reset();
-    duration = known_duration;
+    duration = media.duration;
     note_seek(film->start);
     last_told = {};
     awaits_first_play = true;
@@ -94,15 +94,18 @@ void DlnaStatus::fail_load() {
     set_state("error");
 }
 
+bool DlnaStatus::is_over() const { return is_one_of(state, "stopped", "ended", "error"); }
+
 void DlnaStatus::reopen(net::Clock::time_point deadline) {
-    if (state != "stopped") return;
     // Where it has played, it may have ended instead: of unknown length, or where it only stops again.
     const bool stops_again = sent_back_to && std::abs(position - *sent_back_to) < min_end_margin_seconds;
-    if (stops_again || (measured_at && duration == 0)) return;
-    sent_back_to = position;
+    const bool has_ended = state == "ended" || stops_again || (measured_at && duration == 0);
+    if (!has_ended) sent_back_to = position;
+    note_seek(has_ended ? 0 : position);
     told_before_opening = last_told;
     opening_deadline = deadline;
-    note_seek(position);
+    awaits_first_play = true;
+    idle_polls_left = max_idle_polls_when_awake;
 }
 
 void DlnaStatus::note_state(std::string requested, net::Clock::time_point now) {
@@ -146,8 +149,8 @@ bool DlnaStatus::follow_film(const Poll& poll) {
     if (poll.transport.is_open()) awaits_first_play = false;
     if (poll.transport.state == "TRANSITIONING") idle_polls_left = max_idle_polls_when_awake;
     const std::string& url = poll.position.url;
-    names_loaded_url = names_loaded_url || (!url.empty() && url == loaded_url);
-    if (!url.empty()) is_taken_over = names_loaded_url && url != loaded_url;
+    names_loaded_url = names_loaded_url || (!url.empty() && url == media.url);
+    if (!url.empty()) is_taken_over = names_loaded_url && url != media.url;
     return is_taken_over;
 }
 
@@ -188,14 +191,16 @@ void DlnaStatus::apply_position(const Poll& poll) {
 
 void DlnaStatus::follow_opening(const Poll& poll) {
     follow_film(poll);
-    shows_loaded_film(poll);
+    // Otherwise apply() is to see it open, and to have it sent to its place.
+    if (state == "loading" || sought.lock()) shows_loaded_film(poll);
     const bool is_stopped = poll.transport.is_idle() && !awaits_first_play;
     if (poll.transport.failed || is_stopped) opening_deadline = poll.measured_at;
 }
 
 bool DlnaStatus::shows_loaded_film(const Poll& poll) {
-    if (poll.transport.state == "PAUSED_PLAYBACK") {
-        opening_deadline = std::min(opening_deadline, poll.measured_at + max_paused_opening);
+    const bool tells_no_times = !poll.position.position && poll.position.duration == 0;
+    if (poll.transport.state == "PAUSED_PLAYBACK" || (poll.transport.state == "PLAYING" && tells_no_times)) {
+        opening_deadline = std::min(opening_deadline, poll.measured_at + max_untold_opening);
     }
     if (told_before_opening && tells_anew(poll, *told_before_opening)) told_before_opening.reset();
     return !told_before_opening;
@@ -224,8 +229,7 @@ bool DlnaStatus::has_film() const {
 }
 
 bool DlnaStatus::is_opening(net::Clock::time_point now) const {
-    return told_before_opening && !is_taken_over && now < opening_deadline &&
-           !is_one_of(state, "stopped", "ended", "error");
+    return told_before_opening && !is_taken_over && now < opening_deadline && !is_over();
 }
 
 }  // namespace qv::dlna

@@ -62,7 +62,8 @@ struct DlnaStatus {
     std::optional<std::string> error;  // "load_failed"
     double position = 0;               // the last one measured while it played: a stopped renderer reports 0
     std::optional<net::Clock::time_point> measured_at;  // none while the position is only asked for
-    std::optional<double> sent_back_to;                 // where the last Play of the stopped film was to lead
+    // Where the last Play of the stopped film was to lead, until the viewer jumps or pauses.
+    std::optional<double> sent_back_to;
     double duration = 0;
     PositionInfo last_told;  // of the film, by a poll: some details count only when two in a row tell them
     double volume = 1;
@@ -81,22 +82,24 @@ struct DlnaStatus {
     net::Clock::time_point opening_deadline;  // then it may have opened the film, and just not tell
     bool awaits_first_play = false;           // STOPPED is not yet the end …
     unsigned idle_polls_left = 0;             // … until so many more have said so
-    std::string loaded_url;
-    bool names_loaded_url = false;           // only then does another address tell of another film
-    bool is_taken_over = false;              // it has what somebody else has loaded: this film is gone
-    net::Clock::duration unanswered_time{};  // that the last polls have taken, all without an answer
+    MediaResource media;                      // that was loaded
+    bool names_loaded_url = false;            // only then does another address tell of another film
+    bool is_taken_over = false;               // it has what somebody else has loaded: this film is gone
+    net::Clock::duration unanswered_time{};   // that the last polls have taken, all without an answer
 
     std::shared_ptr<const FilmLoad> expect_film(std::uint64_t number, double start);
     // That of the last load called, unless this has failed before it began.
     SharedFilm newest_film() const;
 
     // While the state is "loading", polls tell nothing about playback: they may show the film before.
-    void begin_load(SharedFilm loaded, std::string url, double known_duration);
+    void begin_load(SharedFilm loaded, MediaResource of_film);
     void accept_load();
     void fail_load();
 
-    // For a Play: a film that was stopped begins anew, and is sent back to its place once it is open. Where
-    // that has only led to the next stop, as at the end of an incomplete copy, it stays at its beginning.
+    bool is_over() const;
+    // For a Play of a film that is over: it begins anew, and one that was stopped or has failed is sent back
+    // to its place once it is open. Where that has only led to the next stop, as at the end of an incomplete
+    // copy, it stays at its beginning.
     void reopen(net::Clock::time_point deadline);
     void note_state(std::string requested, net::Clock::time_point now);
     void note_seek(double target);
