@@ -41,6 +41,10 @@ struct StubbornRenderer : testing::Test {
         return loaded ? "" : loaded.error().message();
     }
 
+    net::Task<Result<>> control(std::string action, std::optional<double> value = {}) {
+        return control_renderer(session, std::move(action), value, loads.take_ticket());
+    }
+
     const std::string playing =
         "<CurrentTransportState>PLAYING</CurrentTransportState><RelTime>0:00:01</RelTime>";
     const std::string refusal = test::http_answer(500, "<e><errorCode>701</errorCode></e>");
@@ -96,8 +100,8 @@ TEST_F(StubbornRenderer, GetsNoControlThatWasMeantForTheFilmBefore) {
         co_return;
     };
     Turn turn = session->status.get().film->take_turn();
-    net::block_on(net::join(control_renderer(session, "pause", {}), control_renderer(session, "play", {}),
-                            control_renderer(session, "seek", 65), take_next_film(session, std::move(turn))));
+    net::block_on(net::join(control("pause"), control("play"), control("seek", 65),
+                            take_next_film(session, std::move(turn))));
     EXPECT_TRUE(device.requests().empty());
 
     std::optional<net::AbortOnDrop> load;
@@ -107,7 +111,7 @@ TEST_F(StubbornRenderer, GetsNoControlThatWasMeantForTheFilmBefore) {
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
         return test::http_answer(500);
     });
-    EXPECT_TRUE(net::block_on(control_renderer(session, "seek", 65)));
+    EXPECT_TRUE(net::block_on(control("seek", 65)));
     EXPECT_TRUE(device.requests().at(1).contains("ABS_TIME"));
 }
 
@@ -123,6 +127,7 @@ TEST_F(StubbornRenderer, GoesOnAtItsPlaceWhenItsRemoteControlHasStoppedItOrItHas
     std::atomic<bool> has_sought = false;
     std::string idle;
     device.answer_with("/av", [&](const std::string& request) {
+        if (request.contains("#Stop")) seconds = 0;
         if (request.contains("#Play")) seconds = 1;
         if (request.contains("#Seek")) has_sought = request.contains("<Target>0:05:00</Target>");
         if (seconds == 0) return test::http_answer(200, idle);
@@ -132,18 +137,18 @@ TEST_F(StubbornRenderer, GoesOnAtItsPlaceWhenItsRemoteControlHasStoppedItOrItHas
                                                   seconds / 60, seconds % 60));
     });
     const std::string failed = "<e><CurrentTransportState>ERROR_OCCURRED</CurrentTransportState></e>";
+    EXPECT_TRUE(net::block_on(load_film(session, loads, 0)));
     for (const std::string& end : {stopped, stopped, failed}) {
         idle = end;
         // The viewer goes back, and watches up to the same place once more.
-        EXPECT_TRUE(net::block_on(control_renderer(session, "seek", 290)));
+        EXPECT_TRUE(net::block_on(control("seek", 290)));
         seconds = 300;
         net::block_on(poll_into_status(session));
         seconds = 0;
         net::block_on(poll_into_status(session));
         has_sought = false;
-        EXPECT_TRUE(net::block_on(control_renderer(session, "play", {})));
-        const net::AbortOnDrop polling(net::spawn(run_dlna_session(session)));
-        EXPECT_TRUE(test::eventually([&] { return has_sought.load(); }));
+        EXPECT_TRUE(net::block_on(control("play")));
+        EXPECT_TRUE(has_sought);
     }
 }
 
@@ -159,16 +164,52 @@ TEST_F(StubbornRenderer, GetsAFilmAgainThatItHasForgottenAtItsEnd) {
     has_film = false;
     net::block_on(poll_into_status(session));
     EXPECT_EQ(session->status.get().state, "stopped");
-    EXPECT_TRUE(net::block_on(control_renderer(session, "play", {})));
+    EXPECT_TRUE(net::block_on(control("play")));
     EXPECT_TRUE(has_film);
+}
+
+TEST_F(StubbornRenderer, GoesOnAtItsPlaceWhenPlayIsPressedAgain) {
+    std::atomic<bool> plays = false;
+    std::atomic<bool> fails = false;
+    std::atomic<bool> has_sought = false;
+    const std::string failed = "<e><CurrentTransportState>ERROR_OCCURRED</CurrentTransportState></e>";
+    device.answer_with("/av", [&](const std::string& request) {
+        if (request.contains("#Play") && fails) return refusal;
+        if (request.contains("#Play")) plays = true;
+        if (request.contains("#Stop")) plays = false;
+        if (request.contains("#Seek")) has_sought = request.contains("<Target>0:01:40</Target>");
+        const std::string idle = fails ? failed : stopped;
+        const char* place = has_sought ? "0:01:40" : "0:00:01";
+        return test::http_answer(
+            200, plays ? fmt::format("<e><CurrentTransportState>PLAYING</CurrentTransportState>"
+                                     "<TrackDuration>0:10:00</TrackDuration><RelTime>{}</RelTime></e>",
+                                     place)
+                       : idle);
+    });
+    const net::AbortOnDrop polling(net::spawn(run_dlna_session(session)));
+    for (const bool fails_first : {true, false}) {
+        EXPECT_TRUE(net::block_on(load_film(session, loads, 100)));
+        EXPECT_TRUE(test::eventually([&] { return session->status.get().state == "playing"; }));
+        plays = false;
+        EXPECT_TRUE(test::eventually([&] { return session->status.get().state == "stopped"; }));
+        has_sought = false;
+        fails = fails_first;
+        if (fails_first) {
+            EXPECT_FALSE(net::block_on(control("play")));
+            fails = false;
+            EXPECT_TRUE(net::block_on(control("play")));
+        } else {
+            net::block_on(net::join(control("play"), control("play")));
+        }
+        EXPECT_TRUE(test::eventually([&] { return has_sought.load(); })) << fails_first;
+    }
 }
 
 TEST_F(StubbornRenderer, GetsNothingForAFilmThatAnotherWindowLoadsWhileOursOpens) {
     std::optional<net::JoinHandle<Result<>>> pause;
     std::atomic<int> questions = 0;  // since the film was to play
     device.answer_with("/av", [&](const std::string& request) {
-        if (request.contains("#SetAVTransportURI"))
-            pause.emplace(net::spawn(control_renderer(session, "pause", {})));
+        if (request.contains("#SetAVTransportURI")) pause.emplace(net::spawn(control("pause")));
         if (request.contains("#Play") || (questions > 0 && request.contains("#GetPositionInfo"))) ++questions;
         const char* film = questions < 4 ? "<TrackURI>http://10.0.0.9/a.mp4</TrackURI>"
                                          : "<TrackURI>http://10.0.0.8/b.mp4</TrackURI>";
@@ -176,8 +217,7 @@ TEST_F(StubbornRenderer, GetsNothingForAFilmThatAnotherWindowLoadsWhileOursOpens
     });
     EXPECT_TRUE(net::block_on(load_film(session, loads, 65)));
     EXPECT_EQ(net::block_on(pause->result()).value().error().message(), "the renderer has another film");
-    for (const char* action : {"play", "pause", "seek"})
-        EXPECT_FALSE(net::block_on(control_renderer(session, action, 400)));
+    for (const char* action : {"play", "pause", "seek"}) EXPECT_FALSE(net::block_on(control(action, 400)));
     EXPECT_TRUE(device.requests().back().contains("#GetPositionInfo"));
     EXPECT_EQ(session->status.get().position, 65);
 }
@@ -196,7 +236,7 @@ TEST_F(StubbornRenderer, IsNotPausedInAFilmThatAnotherWindowLoadsWhileItRefuses)
             status.accept_load();
         });
         net::block_on(poll_into_status(session));
-        const auto paused = net::block_on(control_renderer(session, "pause", {}));
+        const auto paused = net::block_on(control("pause"));
         EXPECT_EQ(paused.error().message() == "the renderer has another film", afterwards != stopped);
         EXPECT_EQ(pauses, 1);
     }
@@ -204,10 +244,10 @@ TEST_F(StubbornRenderer, IsNotPausedInAFilmThatAnotherWindowLoadsWhileItRefuses)
 
 TEST_F(StubbornRenderer, GetsControlsInTheOrderOfTheirCalls) {
     device.answer("/av", test::http_answer(200, "<e/>"));
-    auto first = control_renderer(session, "seek", 10);
-    auto second = control_renderer(session, "seek", 15);
-    auto third = control_renderer(session, "seek", 20);
-    auto last = control_renderer(session, "pause", {});
+    auto first = control("seek", 10);
+    auto second = control("seek", 15);
+    auto third = control("seek", 20);
+    auto last = control("pause");
     net::block_on(net::join(std::move(last), std::move(third), std::move(second), std::move(first)));
     const auto requests = device.requests();
     ASSERT_EQ(requests.size(), 2);
@@ -237,7 +277,7 @@ TEST_F(StubbornRenderer, GetsWhatWasAskedForDuringALoadOnceTheFilmRuns) {
         device.answer_with("/av", [&](const std::string& request) {
             if (request.contains("#SetAVTransportURI")) {
                 for (const auto& [action, value] : wanted.controls) {
-                    controls.push_back(net::spawn(control_renderer(session, action, value)));
+                    controls.push_back(net::spawn(control(action, value)));
                     std::this_thread::sleep_for(std::chrono::milliseconds(20));
                 }
             }
@@ -302,7 +342,7 @@ TEST_F(StubbornRenderer, MayRefuseWhatItDoesAlreadyAndForAMoment) {
                            : test::http_answer(
                                  200, "<e><CurrentTransportState>" + state + "</CurrentTransportState></e>");
         });
-        EXPECT_TRUE(net::block_on(control_renderer(session, "pause", {})));
+        EXPECT_TRUE(net::block_on(control("pause")));
         EXPECT_EQ(pauses, is_paused ? 1 : 2);
     }
 }
@@ -318,9 +358,23 @@ TEST_F(StubbornRenderer, MayRefuseAControlForAsLongAsItBuffersAndOnceMore) {
             return test::http_answer(
                 200, fmt::format("<e><CurrentTransportState>{}</CurrentTransportState></e>", state));
         });
-        EXPECT_TRUE(net::block_on(control_renderer(session, action, 65))) << action;
+        EXPECT_TRUE(net::block_on(control(action, 65))) << action;
         EXPECT_EQ(refusals, 5) << action;
     }
+}
+
+// Nothing comes where it is.
+TEST_F(StubbornRenderer, MayRefuseAPauseUntilTheViewerJumpsBack) {
+    std::atomic<bool> has_sought = false;
+    device.answer_with("/av", [&](const std::string& request) {
+        if (request.contains("#Seek")) has_sought = true;
+        if (request.contains("#Pause") && !has_sought) return refusal;
+        const std::string state = has_sought ? "PLAYING" : "TRANSITIONING";
+        return test::http_answer(200, "<e><CurrentTransportState>" + state + "</CurrentTransportState></e>");
+    });
+    const auto [paused, sought] = net::block_on(net::join(control("pause"), control("seek", 20)));
+    EXPECT_TRUE(paused && sought);
+    EXPECT_TRUE(device.requests().back().contains("#Pause"));
 }
 
 TEST_F(StubbornRenderer, MayRefuseTheJumpToTheStartWhenTheFilmHasJustBegun) {
@@ -340,7 +394,7 @@ TEST_F(StubbornRenderer, MayPlayBeforeItAnswers) {
         return request.contains("#Play") ? test::http_silence
                                          : test::http_answer(200, "<e>" + playing + "</e>");
     });
-    EXPECT_TRUE(net::block_on(control_renderer(session, "play", {})));
+    EXPECT_TRUE(net::block_on(control("play")));
 }
 
 TEST_F(StubbornRenderer, IsHeardWhileTheViewerDragsTheVolume) {
@@ -355,7 +409,7 @@ TEST_F(StubbornRenderer, IsHeardWhileTheViewerDragsTheVolume) {
     with_sound->status.with([](DlnaStatus& status) { status.state = "playing"; });
     device.answer_with("/rc", [&](const std::string& request) {
         if (request.contains("#GetVolume")) {
-            EXPECT_TRUE(net::block_on(control_renderer(with_sound, "volume", 0.25)));
+            EXPECT_TRUE(net::block_on(control_renderer(with_sound, "volume", 0.25, loads.take_ticket())));
         }
         return test::http_answer(200, "<e><CurrentVolume>90</CurrentVolume></e>");
     });
@@ -379,6 +433,9 @@ struct ConnectedRenderer : testing::Test {
     net::Task<Result<>> load(double start) {
         Args args{.url = "http://10.0.0.9/a.mp4", .mime = "video/mp4", .position = start};
         return load_url(state, state->take_ticket(start), std::move(args));
+    }
+    net::Task<Result<>> control(std::string action, std::optional<double> value = {}) {
+        return control_renderer(session, std::move(action), value, state->loads.take_ticket());
     }
     // The guard is that of what goes on before; it ends only now.
     double disconnect(std::optional<Turn> turn) {
@@ -422,8 +479,8 @@ TEST_F(ConnectedRenderer, IsLeftWhereTheViewerWantsToBe) {
     device.answer("/av", playing);
     reconnect();
     std::optional<Turn> former_control = session->status.get().film->take_turn();
-    const net::AbortOnDrop first(net::spawn(control_renderer(session, "seek", 300)));
-    const net::AbortOnDrop second(net::spawn(control_renderer(session, "seek", 400)));
+    const net::AbortOnDrop first(net::spawn(control("seek", 300)));
+    const net::AbortOnDrop second(net::spawn(control("seek", 400)));
     EXPECT_EQ(disconnect(std::move(former_control)), 400);
 }
 
@@ -434,7 +491,7 @@ TEST_F(ConnectedRenderer, IsLeftWhereItIsWhenALoadOrASeekHasFailed) {
     device.answer_with("/av", [&](const std::string& request) {
         return request.contains("#Seek") ? test::http_answer(500) : playing;
     });
-    auto seek = control_renderer(session, "seek", 200);
+    auto seek = control("seek", 200);
     EXPECT_EQ(session->status.get().asked_position(), 200);
     EXPECT_FALSE(net::block_on(std::move(seek)));
     EXPECT_EQ(disconnect({}), 1);
@@ -463,6 +520,49 @@ TEST_F(ConnectedRenderer, KeepsALoadWhenItIsChosenAgainOrAnotherFilmIsGone) {
     EXPECT_EQ(session->device.get().name, "Den TV");
 }
 
+// It fetches the film before it answers.
+TEST_F(ConnectedRenderer, PlaysNoFilmAgainThatTheViewerHasLeftMeanwhile) {
+    for (const bool opens_next_film : {true, false}) {
+        std::atomic<bool> plays = false;
+        std::string requests;  // one at a time
+        std::optional<net::JoinHandle<Result<>>> next;
+        std::optional<net::JoinHandle<double>> stopping;
+        int films = 0;
+        device.answer_with("/av", [&](const std::string& request) {
+            for (const char* action : {"Stop", "SetAVTransportURI", "Play"}) {
+                if (request.contains(std::string("#") + action)) requests += std::string(action) + " ";
+            }
+            if (request.contains("#Stop")) plays = false;
+            if (request.contains("#Play")) plays = true;
+            if (request.contains("#SetAVTransportURI") && ++films == 2) {
+                if (opens_next_film) next.emplace(net::spawn(load(0)));
+                if (!opens_next_film) stopping.emplace(net::spawn(state->stop_dlna_playback()));
+                std::this_thread::sleep_for(std::chrono::milliseconds(700));
+            }
+            const char* film = "<TrackURI>http://10.0.0.9/a.mp4</TrackURI></e>";
+            return plays ? test::http_answer(200,
+                                             "<e><CurrentTransportState>PLAYING</CurrentTransportState>"
+                                             "<RelTime>0:00:01</RelTime>" +
+                                                 std::string(film))
+                         : test::http_answer(200,
+                                             "<e><CurrentTransportState>STOPPED</CurrentTransportState></e>");
+        });
+        EXPECT_TRUE(net::block_on(load(0)));
+        plays = false;
+        net::block_on(poll_into_status(session));
+        EXPECT_EQ(session->status.get().state, "stopped");
+        requests.clear();
+        EXPECT_EQ(net::block_on(control("play")).has_value(), opens_next_film);
+        if (next) {
+            EXPECT_TRUE(net::block_on(next->result()).value());
+        }
+        if (stopping) net::block_on(stopping->result());
+        EXPECT_TRUE(requests.ends_with(opens_next_film ? "SetAVTransportURI Stop SetAVTransportURI Play "
+                                                       : "SetAVTransportURI Stop "))
+            << requests;
+    }
+}
+
 TEST(DlnaSessions, TakeTurnsOnARendererThatIsChosenAgain) {
     DlnaState state(nullptr);
     const auto choose = [&](const char* url) {
@@ -472,7 +572,8 @@ TEST(DlnaSessions, TakeTurnsOnARendererThatIsChosenAgain) {
     const SharedSession first = choose("http://127.0.0.1:9/a");
     const SharedSession second = choose("http://127.0.0.1:9/a");
     EXPECT_EQ(first->status.get().film->last_turn, second->status.get().film->last_turn);
-    EXPECT_EQ(net::block_on(control_renderer(first, "play", {})).error().message(), "not connected");
+    EXPECT_EQ(net::block_on(control_renderer(first, "play", {}, state.loads.take_ticket())).error().message(),
+              "not connected");
     const SharedSession other = choose("http://127.0.0.1:9/b");
     EXPECT_NE(other->status.get().film->last_turn, second->status.get().film->last_turn);
 }
@@ -497,7 +598,7 @@ TEST_F(StubbornRenderer, ASeekWaitsWhileTheFormerFilmIsToldOf) {
         is_swallowed = true;
         EXPECT_TRUE(net::block_on(load_film(session, loads, position)));
         if (position == 0) {
-            EXPECT_TRUE(net::block_on(control_renderer(session, "seek", 65)));
+            EXPECT_TRUE(net::block_on(control("seek", 65)));
         }
         EXPECT_FALSE(is_swallowed);
     }

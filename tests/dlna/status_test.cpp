@@ -144,46 +144,52 @@ TEST_F(RendererStatus, AFilmThatIsStoppedWhileItOpensIsNotWaitedFor) {
     EXPECT_FALSE(status.is_opening(start));
 }
 
-TEST_F(RendererStatus, AStoppedFilmIsSentBackToItsPlaceUnlessItMayHaveEndedThere) {
-    const auto is_sent_back = [&](double duration) {
-        EXPECT_EQ(poll("STOPPED", 0, duration), "stopped");
-        status.reopen(start);
-        EXPECT_FALSE(status.apply({status.revision, {"PLAYING"}, {0, duration}, start}));  // not open yet
-        return status.apply({status.revision, {"PLAYING"}, {1, duration}, start});
+TEST_F(RendererStatus, AFilmThatIsOverGoesOnAtItsPlaceUnlessItMayHaveEndedThere) {
+    const auto load_again = [&](const char* state) {
+        EXPECT_EQ(status.state, state);
+        const auto load = status.expect_film_again(status.film->number + 1);
+        status.begin_load(load->film, {.url = "u", .duration = status.duration});
+        return status.position;
+    };
+    const auto play_again = [&] {
+        poll("STOPPED");
+        const double position = load_again("stopped");
+        status.accept_load();
+        return position;
     };
     status.begin_load(film(200), {.url = "u"});
     status.accept_load();
-    EXPECT_TRUE(is_sent_back(600));  // it has never played
-    EXPECT_EQ(status.position, 200);
+    EXPECT_EQ(play_again(), 200);  // it has never played
     status.begin_load(film(0), {.url = "u"});
     status.accept_load();
     poll("PLAYING", 240);
-    EXPECT_FALSE(is_sent_back(0));
+    EXPECT_EQ(play_again(), 0);
 
     // Of 600 seconds an incomplete copy has 11.
     status.begin_load(film(0), {.url = "u", .duration = 600});
     status.accept_load();
     for (const bool is_first : {true, false, false}) {
         poll("PLAYING", is_first ? 10 : 11, 600);
-        EXPECT_EQ(is_sent_back(600), is_first);
+        EXPECT_EQ(play_again(), is_first ? 10 : 0);
     }
     poll("PLAYING", 300, 600);
-    EXPECT_TRUE(is_sent_back(600));
+    EXPECT_EQ(play_again(), 300);
     poll("PLAYING", 400, 600);
     status.apply({status.revision, {"STOPPED", true}, {}, start});
-    EXPECT_EQ(status.state, "error");
-    status.reopen(start);
-    EXPECT_TRUE(status.apply({status.revision, {"PLAYING"}, {1, 600}, start}));
-    EXPECT_EQ(status.position, 400);
+    EXPECT_EQ(load_again("error"), 400);
+    // What was never opened has not stopped there.
+    status.fail_load();
+    EXPECT_EQ(load_again("error"), 400);
+    status.accept_load();
     // Whoever comes back to a place that it has played on from does not stand at its end.
     poll("PLAYING", 310, 600);
     status.note_seek(301);
-    EXPECT_TRUE(is_sent_back(600));
+    EXPECT_EQ(play_again(), 301);
     // It is cast from behind its end, too.
     status.begin_load(film(100), {.url = "u", .duration = 600});
     status.accept_load();
-    EXPECT_TRUE(is_sent_back(600));
-    EXPECT_FALSE(is_sent_back(600));
+    EXPECT_EQ(play_again(), 100);
+    EXPECT_EQ(play_again(), 0);
 }
 
 TEST_F(RendererStatus, AFilmThatSomebodyElseLoadsStopsOurs) {

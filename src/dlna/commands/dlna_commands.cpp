@@ -52,7 +52,8 @@ void add_session_commands(commands::Commands& commands, const State& state) {
     commands.implement_in_call_order(
         "cast", "dlnaControl", [state](std::string action, std::optional<double> value) {
             const auto session = state->current_dlna_renderer();
-            return session ? control_renderer(*session, std::move(action), value) : refuse(session.error());
+            if (!session) return refuse(session.error());
+            return control_renderer(*session, std::move(action), value, state->loads.take_ticket());
         });
     commands.implement("cast", "dlnaStatus", [state] { return status_of(*state); });
     commands.implement_in_call_order("cast", "dlnaDisconnect",

@@ -21,11 +21,14 @@ Task<Result<>> perform(DeviceClient client, SoapAction action) {
 }
 
 Task<Result<>> seek_by_any(DeviceClient client, std::vector<SoapAction> seeks) {
+    bool may_take_it_later = false;
     for (const SoapAction& seek : seeks) {
         QV_CO_TRY(const SoapAnswer answer, co_await send_action(client, seek));
         if (answer.succeeded) co_return Result<>();
+        // It has no such action, or does not know the unit.
+        if (!is_one_of(answer.value("errorCode").value_or(""), "401", "602", "710")) may_take_it_later = true;
     }
-    co_return fail("Seek: no unit accepted");
+    co_return fail("Seek: no unit accepted", may_take_it_later ? ErrorKind::other : ErrorKind::unsupported);
 }
 
 Task<Result<TransportInfo>> ask_transport(DeviceClient client, SoapAction action) {

@@ -40,7 +40,8 @@ public:
     net::Task<Result<>> play() const;
     net::Task<Result<>> pause() const;
     net::Task<Result<>> stop() const;
-    // Fails with "Seek: no unit accepted" when it takes neither REL_TIME nor ABS_TIME.
+    // Fails with "Seek: no unit accepted" when it takes neither REL_TIME nor ABS_TIME: as "unsupported" if it
+    // never will.
     net::Task<Result<>> seek_renderer(double seconds) const;
     net::Task<Result<TransportInfo>> transport_info() const;
     net::Task<Result<PositionInfo>> position_info() const;

@@ -105,17 +105,24 @@ Task<Result<>> start_playing(Renderer renderer, LoadTicket ticket, std::string m
     }
 }
 
-Task<> follow_opening(SharedSession session) {
+// Returns whether the renderer does nothing while the viewer waits for it to play.
+Task<bool> follow_opening(SharedSession session) {
     const auto poll = co_await poll_playback(session->renderer);
-    if (poll) session->status.with([&](DlnaStatus& status) { status.follow_opening(*poll); });
+    if (!poll) co_return false;
+    co_return session->status.with([&](DlnaStatus& status) {
+        status.follow_opening(*poll);
+        const auto control = status.played.lock();
+        return poll->transport.is_idle() && control && control->plays && control->film == status.film;
+    });
 }
 
 // A renderer that opens a film may swallow or refuse what it is told, so this waits until the film runs, or
-// has had its time.
+// has had its time. A "play" may be what it takes to open it.
 Task<> wait_while_opening(SharedSession session, std::function<bool()> is_wanted) {
-    while (is_wanted() && session->status.get().is_opening(net::now())) {
+    for (bool needs_play = false; !needs_play && is_wanted();) {
+        if (!session->status.get().is_opening(net::now())) co_return;
         co_await net::sleep_for(seekable_poll_interval);
-        co_await follow_opening(session);
+        needs_play = co_await follow_opening(session);
     }
 }
 
@@ -124,32 +131,65 @@ bool follow_film(const SharedSession& session, const Poll& poll) {
     return session->status.with([&](DlnaStatus& status) { return status.follow_film(poll); });
 }
 
+// The turn of a control that has begun.
+struct HeldTurn {
+    SharedFilm film;
+    Turn turn;
+    std::optional<net::Mutex::Guard> before;
+};
+
+// Lets those go first who wait behind it.
+Task<> give_way(SharedSession session, HeldTurn& held) {
+    auto next = session->status.with([&](const DlnaStatus&) -> std::optional<Turn> {
+        if (held.film->last_turn == held.turn.own_place) return std::nullopt;
+        return held.film->take_turn();
+    });
+    if (!next) co_return;
+    const auto before = next->before;
+    std::swap(held.turn, *next);
+    next.reset();
+    held.before = co_await before->lock();
+}
+
+enum class Outcome {
+    done,
+    not_wanted,   // any more, and not done
+    has_no_film,  // "play" is to load it again
+};
+
 Task<Result<>> send_once(const Renderer& renderer, std::string_view action, double position) {
     if (action == "seek") return renderer.seek_renderer(position);
     return action == "play" ? renderer.play() : renderer.pause();
 }
 
 // A renderer may refuse "play", "pause" or "seek" while it buffers, for a moment after that or after the
-// control before, or because it does so already. It gets it again until it has had its time.
-Task<Result<>> send_control(SharedSession session, std::string action, double position,
-                            std::function<bool()> is_wanted) {
+// control before, or because it does so already. It gets it again until it has had its time. `held` may be
+// nullptr.
+Task<Result<Outcome>> send_control(SharedSession session, std::string action, double position,
+                                   std::function<bool()> is_wanted, HeldTurn* held) {
     const std::string_view wanted_state = action == "play"    ? "PLAYING"
                                           : action == "pause" ? "PAUSED_PLAYBACK"
                                                               : "";
     const auto buffering_deadline = net::time_after(seekable_timeout);
     for (auto deadline = net::time_after(refusal_timeout);;) {
+        if (!is_wanted()) co_return Outcome::not_wanted;
         auto sending = send_once(session->renderer, action, position);
-        auto sent = co_await std::move(sending);
-        if (sent) co_return sent;
+        const auto sent = co_await std::move(sending);
+        if (sent) co_return Outcome::done;
+        // It may play before it answers.
+        if (sent.error().kind() == ErrorKind::timed_out && action != "play") co_return fail(sent.error());
+        if (sent.error().kind() == ErrorKind::unsupported) co_return fail(sent.error());
         co_await net::sleep_for(refusal_interval);  // until then it may tell what it did before
         const auto poll = co_await poll_playback(session->renderer);
-        if (!poll) co_return sent;
+        if (!poll || follow_film(session, *poll)) co_return fail(sent.error());
+        if (poll->transport.state == wanted_state) co_return Outcome::done;
+        if (action == "play" && session->status.get().has_lost_film(*poll)) co_return Outcome::has_no_film;
         // Another window may have stopped it to load a film, which is not to be controlled.
-        if (follow_film(session, *poll) || (poll->transport.is_idle() && action != "play")) co_return sent;
-        if (poll->transport.state == wanted_state || !is_wanted()) co_return Result<>();
+        if (poll->transport.is_idle() && action != "play") co_return fail(sent.error());
         if (poll->transport.state == "TRANSITIONING" && net::now() < buffering_deadline)
             deadline = net::time_after(refusal_timeout);
-        if (net::now() >= deadline) co_return sent;
+        if (net::now() >= deadline) co_return fail(sent.error());
+        if (held != nullptr && is_wanted()) co_await give_way(session, *held);
     }
 }
 
@@ -162,8 +202,10 @@ Task<Result<>> seek_to_start(SharedSession session, DlnaTicket ticket) {
     };
     co_await wait_while_opening(session, is_wanted);
     QV_CO_TRY(ticket.check());
-    if (!is_wanted() || session->status.get().is_taken_over) co_return Result<>();
-    const auto sought = co_await send_control(session, "seek", film->start, is_wanted);
+    // If it still opens the film, apply() finds out that it has to go there.
+    if (session->status.get().is_taken_over || session->status.get().is_opening(net::now()))
+        co_return Result<>();
+    const auto sought = co_await send_control(session, "seek", film->start, is_wanted, nullptr);
     if (!sought) platform::log_line("[dlna] the film starts at its beginning: {}", sought.error().message());
     co_return Result<>();
 }
@@ -181,7 +223,8 @@ Task<Result<>> send_load(SharedSession session, DlnaTicket ticket, MediaResource
         status.told_before_opening = former;
         status.opening_deadline = net::time_after(seekable_timeout);
     });
-    co_await follow_opening(session);  // its own remote control may stop it before the next poll
+    // Its own remote control may stop it before the next poll.
+    static_cast<void>(co_await follow_opening(session));
     if (ticket.load->film->start <= min_start_seconds) co_return Result<>();
     co_return co_await seek_to_start(session, ticket);
 }
@@ -190,39 +233,24 @@ struct FilmControl {
     std::string action;
     std::shared_ptr<const Wish> wish;
     std::optional<Turn> turn;
-    bool is_early = false;  // the film was still being opened
+    bool is_early = false;                   // the film was still being opened
+    std::optional<cast::LoadTicket> ticket;  // with which "play" may load the film again
 };
-
-// Plays a film that is over. The renderer may have forgotten it: at its end, with a link that broke off, or
-// when it was switched off.
-Task<Result<>> play_again(SharedSession session, std::function<bool()> is_wanted) {
-    QV_CO_TRY(const Poll poll, co_await poll_playback(session->renderer));
-    if (follow_film(session, poll) || !is_wanted()) co_return Result<>();
-    const DlnaStatus before = session->status.get();
-    if (poll.transport.is_idle() && poll.position.url.empty() && before.names_loaded_url)
-        QV_CO_TRY(co_await session->renderer.set_media(before.media));
-    session->status.with([](DlnaStatus& status) { status.reopen(net::time_after(seekable_timeout)); });
-    const auto played = co_await send_control(session, "play", 0, is_wanted);
-    if (!played && is_wanted())
-        session->status.with([&](DlnaStatus& status) { status.note_seek(before.position); });
-    co_return played;
-}
 
 // From the call on, so that it is for the film of that moment.
 FilmControl take_control(DlnaStatus& status, std::string action, double position) {
     const SharedFilm film = status.newest_film();
-    auto wish = std::make_shared<const Wish>(Wish{film, position});
+    auto wish = std::make_shared<const Wish>(Wish{film, position, action == "play"});
     (action == "seek" ? status.sought : status.played) = wish;
     return {.action = std::move(action),
             .wish = std::move(wish),
             .turn = film->take_turn(),
-            .is_early = film != status.film || status.state == "loading" || status.is_opening(net::now())};
+            .is_early = film != status.film || status.state == "loading" || status.is_opening(net::now()),
+            .ticket = {}};
 }
 
 // Not once the next film or a later control of its kind has taken its place.
-bool is_wanted(const SharedSession& session, const FilmControl& control) {
-    if (session->has_ended) return false;
-    const DlnaStatus status = session->status.get();
+bool is_wanted(const DlnaStatus& status, const FilmControl& control) {
     const SharedFilm& film = control.wish->film;
     if (control.action == "seek") return status.film == film && status.sought.lock() == control.wish;
     // If the film has failed to come, the one before plays on.
@@ -231,32 +259,74 @@ bool is_wanted(const SharedSession& session, const FilmControl& control) {
 
 // The film is gone as soon as another window has loaded one.
 Result<> check_film(const SharedSession& session) {
+    if (session->has_ended) return fail("not connected");
     if (session->status.get().is_taken_over) return fail("the renderer has another film");
     return {};
 }
 
-Task<Result<>> control_film(SharedSession session, FilmControl control) {
-    const auto turn = std::move(control.turn);  // which ends with this task, and not with whoever awaits it
-    const auto before = co_await turn->before->lock();
-    const auto is_still_wanted = [&] { return is_wanted(session, control); };
+struct NextLoad {
+    DlnaTicket ticket;
+    MediaResource media;
+};
+
+// Has the film loaded once more, as any other is, unless something else is wanted by now.
+Result<std::optional<NextLoad>> expect_film_again(const SharedSession& session, const FilmControl& control) {
+    if (session->has_ended) return fail("not connected");
+    return session->status.with([&](DlnaStatus& status) -> std::optional<NextLoad> {
+        if (!is_wanted(status, control) || status.newest_film() != status.film) return std::nullopt;
+        MediaResource media = status.media;
+        if (media.duration == 0) media.duration = status.duration;
+        auto load = status.expect_film_again(control.ticket->number());
+        return NextLoad{{*control.ticket, std::move(load)}, std::move(media)};
+    });
+}
+
+// Returns the load with which "play" is to go on, once the turn of the control has ended.
+Task<Result<std::optional<NextLoad>>> control_film(SharedSession session, FilmControl control) {
+    // Its turn ends with this task, and not with whoever awaits it.
+    HeldTurn held{control.wish->film, *std::exchange(control.turn, std::nullopt), std::nullopt};
+    const auto before = held.turn.before;
+    held.before = co_await before->lock();
+    const auto is_still_wanted = [&] {
+        return !session->has_ended && is_wanted(session->status.get(), control);
+    };
     co_await wait_while_opening(session, is_still_wanted);
-    if (session->has_ended) co_return fail("not connected");
-    if (!is_still_wanted()) co_return Result<>();
+    const bool plays = control.action == "play";
+    if (plays && is_still_wanted() && session->status.get().is_over()) {
+        const auto poll = co_await poll_playback(session->renderer);
+        if (poll) follow_film(session, *poll);
+        if (poll && session->status.get().has_lost_film(*poll)) co_return expect_film_again(session, control);
+    }
+    if (!session->has_ended && !is_still_wanted()) co_return std::optional<NextLoad>();
     QV_CO_TRY(check_film(session));
 
-    auto sending = control.action == "play" && session->status.get().is_over()
-                       ? play_again(session, is_still_wanted)
-                       : send_control(session, control.action, control.wish->position, is_still_wanted);
-    const auto sent = co_await std::move(sending);
+    const auto sent =
+        co_await send_control(session, control.action, control.wish->position, is_still_wanted, &held);
+    if (sent && *sent == Outcome::has_no_film) co_return expect_film_again(session, control);
+    if (!session->has_ended && sent && *sent == Outcome::not_wanted) co_return std::optional<NextLoad>();
     QV_CO_TRY(check_film(session));
     // A film that was loaded plays by itself, and some renderers refuse to be told.
-    if (!sent && !(control.is_early && control.action == "play")) co_return sent;
+    if (!sent && !(control.is_early && plays)) co_return fail(sent.error());
+    if (!sent) co_return std::optional<NextLoad>();
     session->status.with([&](DlnaStatus& status) {
         if (status.film != control.wish->film) return;
         if (control.action == "seek") return status.note_seek(control.wish->position);
-        status.note_state(control.action == "play" ? "playing" : "paused", net::now());
+        status.note_state(plays ? "playing" : "paused", net::now());
     });
-    co_return Result<>();
+    co_return std::optional<NextLoad>();
+}
+
+Task<Result<>> control_or_load(SharedSession session, FilmControl control) {
+    QV_CO_TRY(auto next, co_await control_film(session, std::move(control)));
+    if (!next) co_return Result<>();
+    const DlnaTicket ticket = next->ticket;
+    const auto turn = co_await ticket.wait_for_turn();
+    Result<> loaded;
+    if (turn && !session->has_ended)
+        loaded = co_await load_on_renderer(session, ticket, std::move(next->media));
+    if (session->has_ended) co_return fail("not connected");
+    if (!ticket.check()) co_return Result<>();  // the next film has taken its place
+    co_return loaded;
 }
 
 Task<Result<>> refuse(std::string reason) { co_return fail(std::move(reason)); }
@@ -303,7 +373,8 @@ Task<> run_dlna_session(SharedSession session) {
     }
 }
 
-Task<Result<>> control_renderer(SharedSession session, std::string action, std::optional<double> value) {
+Task<Result<>> control_renderer(SharedSession session, std::string action, std::optional<double> value,
+                                cast::LoadTicket ticket) {
     if (is_one_of(action, "volume", "mute"))
         return control_sound(std::move(session), std::move(action), value);
     if (!is_one_of(action, "play", "pause", "seek")) return refuse("unknown action " + action);
@@ -311,7 +382,8 @@ Task<Result<>> control_renderer(SharedSession session, std::string action, std::
         if (action != "play") status.sent_back_to.reset();
         return take_control(status, std::move(action), valid_position(value.value_or(0)));
     });
-    return control_film(std::move(session), std::move(control));
+    control.ticket = std::move(ticket);
+    return control_or_load(std::move(session), std::move(control));
 }
 
 Task<Result<>> load_on_renderer(SharedSession session, DlnaTicket ticket, MediaResource media) {

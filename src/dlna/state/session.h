@@ -52,8 +52,10 @@ net::Task<> run_dlna_session(SharedSession session);
 // "play", "pause", "seek", "volume" or "mute". The first three are meant for the film that was loaded last,
 // and wait until it is loaded. They are not sent if the next film, a later seek, or a later play or pause
 // takes their place before their turn, and fail once somebody else has loaded a film. The call itself, before
-// the task runs, notes what it wants of which film.
-net::Task<Result<>> control_renderer(SharedSession session, std::string action, std::optional<double> value);
+// the task runs, notes what it wants of which film. The ticket, taken in the call, is for a "play" that has
+// to load the film again: that is a load like any other.
+net::Task<Result<>> control_renderer(SharedSession session, std::string action, std::optional<double> value,
+                                     cast::LoadTicket ticket);
 
 // Has the renderer play the media from the film's start. The caller holds the ticket's turn. Fails with
 // "superseded", "refused:set_uri:MIME:…", "refused:play:MIME:…" or the words of a failed request.

@@ -40,7 +40,7 @@ bool tells_anew(const Poll& poll, const PositionInfo& before) {
 Turn Film::take_turn() {
     auto turn = std::make_shared<net::Mutex>();
     auto own = turn->try_lock().value();
-    return {std::exchange(last_turn, std::move(turn)), std::move(own)};
+    return {std::exchange(last_turn, turn), std::move(own), turn};
 }
 
 double valid_position(double seconds) { return std::isfinite(seconds) && seconds > 0 ? seconds : 0; }
@@ -52,7 +52,7 @@ void DlnaStatus::set_state(std::string next) {
 }
 
 std::shared_ptr<const FilmLoad> DlnaStatus::expect_film(std::uint64_t number, double start) {
-    auto expected = std::make_shared<Film>(Film{number, valid_position(start)});
+    auto expected = std::make_shared<Film>(Film{.number = number, .start = valid_position(start)});
     Turn turn = expected->take_turn();
     auto load = std::make_shared<const FilmLoad>(FilmLoad{std::move(expected), std::move(turn)});
     std::erase_if(loads, [](const auto& other) { return other.expired(); });
@@ -74,7 +74,7 @@ void DlnaStatus::begin_load(SharedFilm loaded, MediaResource of_film) {
     told_before_opening.reset();
     media = std::move(of_film);
     names_loaded_url = is_taken_over = false;
-    sent_back_to.reset();
+    sent_back_to = film->sent_back_to;
     duration = media.duration;
     note_seek(film->start);
     last_told = {};
@@ -96,16 +96,25 @@ void DlnaStatus::fail_load() {
 
 bool DlnaStatus::is_over() const { return is_one_of(state, "stopped", "ended", "error"); }
 
-void DlnaStatus::reopen(net::Clock::time_point deadline) {
-    // Where it has played, it may have ended instead: of unknown length, or where it only stops again.
-    const bool stops_again = sent_back_to && std::abs(position - *sent_back_to) < min_end_margin_seconds;
-    const bool has_ended = state == "ended" || stops_again || (measured_at && duration == 0);
-    if (!has_ended) sent_back_to = position;
-    note_seek(has_ended ? 0 : position);
-    told_before_opening = last_told;
-    opening_deadline = deadline;
-    awaits_first_play = true;
-    idle_polls_left = max_idle_polls_when_awake;
+bool DlnaStatus::has_lost_film(const Poll& poll) const {
+    if (media.url.empty() || poll.transport.is_open() || poll.transport.state == "TRANSITIONING")
+        return false;
+    if (is_taken_over) return poll.position.url.empty();  // the other film is gone as well
+    return is_over() || (poll.transport.is_idle() && !awaits_first_play);
+}
+
+std::shared_ptr<const FilmLoad> DlnaStatus::expect_film_again(std::uint64_t number) {
+    const bool stops_again =
+        sent_back_to && !awaits_first_play && std::abs(position - *sent_back_to) < min_end_margin_seconds;
+    // Where it has played, it may have ended: also one of unknown length, or since the last poll.
+    const bool has_ended = state == "ended" || stops_again ||
+                           (measured_at && (duration == 0 || is_near_end(position, duration)));
+    const auto seek = sought.lock();
+    const bool is_sought = seek && seek->film == film;
+    auto load = expect_film(number, is_sought ? seek->position : has_ended ? 0 : position);
+    load->film->sent_back_to = is_sought || has_ended ? sent_back_to : position;
+    sought.reset();
+    return load;
 }
 
 void DlnaStatus::note_state(std::string requested, net::Clock::time_point now) {
@@ -171,7 +180,6 @@ void DlnaStatus::apply_transport(const Poll& poll) {
     } else if (reported == "TRANSITIONING" && !awaits_first_play) {
         set_state("buffering");
     } else if (is_over && (!awaits_first_play || state != "error")) {
-        last_told = poll.position;
         set_state(is_near_end(position, duration) ? "ended" : "stopped");
     }
 }
@@ -198,8 +206,8 @@ void DlnaStatus::follow_opening(const Poll& poll) {
 }
 
 bool DlnaStatus::shows_loaded_film(const Poll& poll) {
-    const bool tells_no_times = !poll.position.position && poll.position.duration == 0;
-    if (poll.transport.state == "PAUSED_PLAYBACK" || (poll.transport.state == "PLAYING" && tells_no_times)) {
+    const bool tells_no_position = poll.transport.state == "PLAYING" && !poll.position.position;
+    if (poll.transport.state == "PAUSED_PLAYBACK" || tells_no_position) {
         opening_deadline = std::min(opening_deadline, poll.measured_at + max_untold_opening);
     }
     if (told_before_opening && tells_anew(poll, *told_before_opening)) told_before_opening.reset();

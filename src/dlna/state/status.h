@@ -30,12 +30,14 @@ double valid_position(double seconds);
 struct Turn {
     std::shared_ptr<net::Mutex> before;  // free when all have had their turn who came before
     net::Mutex::Guard own;
+    std::shared_ptr<net::Mutex> own_place = nullptr;  // the film's last_turn while nobody waits behind it
 };
 
 // A film from the call that loads it on. The status guards it.
 struct Film {
     std::uint64_t number = 0;  // they count up in the order of the calls
     double start = 0;
+    std::optional<double> sent_back_to;  // for the status
     std::shared_ptr<net::Mutex> last_turn = std::make_shared<net::Mutex>();
 
     // The load has the first one, and the others go to the controls that are meant for the film.
@@ -53,6 +55,7 @@ struct FilmLoad {
 struct Wish {
     SharedFilm film;
     double position = 0;  // of a seek
+    bool plays = false;
 };
 
 struct DlnaStatus {
@@ -62,7 +65,7 @@ struct DlnaStatus {
     std::optional<std::string> error;  // "load_failed"
     double position = 0;               // the last one measured while it played: a stopped renderer reports 0
     std::optional<net::Clock::time_point> measured_at;  // none while the position is only asked for
-    // Where the last Play of the stopped film was to lead, until the viewer jumps or pauses.
+    // Where "play" was to go on with the film when that was over, until the viewer jumps or pauses.
     std::optional<double> sent_back_to;
     double duration = 0;
     PositionInfo last_told;  // of the film, by a poll: some details count only when two in a row tell them
@@ -97,10 +100,11 @@ struct DlnaStatus {
     void fail_load();
 
     bool is_over() const;
-    // For a Play of a film that is over: it begins anew, and one that was stopped or has failed is sent back
-    // to its place once it is open. Where that has only led to the next stop, as at the end of an incomplete
-    // copy, it stays at its beginning.
-    void reopen(net::Clock::time_point deadline);
+    // Whether "play" is to load the film again: it is over, and the renderer may have forgotten it.
+    bool has_lost_film(const Poll& poll) const;
+    // For that load. The film goes on where it was stopped or has failed. Where that has only led to the next
+    // stop, as at the end of an incomplete copy, it begins anew.
+    std::shared_ptr<const FilmLoad> expect_film_again(std::uint64_t number);
     void note_state(std::string requested, net::Clock::time_point now);
     void note_seek(double target);
     // Returns whether the renderer has opened the film only now, and swallowed the seek to `position`.
