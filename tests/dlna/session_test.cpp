@@ -556,7 +556,7 @@ TEST_F(ConnectedRenderer, PlaysNoFilmAgainThatTheViewerHasLeftMeanwhile) {
         if (next) {
             EXPECT_TRUE(net::block_on(next->result()).value());
         }
-        if (stopping) net::block_on(stopping->result());
+        if (stopping) static_cast<void>(net::block_on(stopping->result()));
         EXPECT_TRUE(requests.ends_with(opens_next_film ? "SetAVTransportURI Stop SetAVTransportURI Play "
                                                        : "SetAVTransportURI Stop "))
             << requests;
