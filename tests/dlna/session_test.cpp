@@ -47,7 +47,7 @@ struct StubbornRenderer : testing::Test {
 
     const std::string playing =
         "<CurrentTransportState>PLAYING</CurrentTransportState><RelTime>0:00:01</RelTime>";
-    const std::string refusal = test::http_answer(500, "<e><errorCode>701</errorCode></e>");
+    std::string refusal = test::http_answer(500, "<e><errorCode>701</errorCode></e>");
     const std::string stopped = "<e><CurrentTransportState>STOPPED</CurrentTransportState></e>";
     test::StandInService device;
     cast::LoadQueue loads;
@@ -84,9 +84,11 @@ TEST_F(StubbornRenderer, GetsTheNextFilmWhenTheFormerOneHasStopped) {
 }
 
 TEST_F(StubbornRenderer, ASeekTriesBothUnitsAndItsRefusalDoesNotFailTheLoad) {
+    refusal = test::http_answer(500, "<e><errorCode>710</errorCode></e>");  // it knows neither
     EXPECT_EQ(load("#Seek", playing, 65), "");
     auto sent = device.requests();
     std::erase_if(sent, [](const std::string& request) { return !request.contains("#Seek"); });
+    ASSERT_EQ(sent.size(), 2);
     EXPECT_TRUE(sent.back().contains("<Unit>ABS_TIME</Unit><Target>0:01:05</Target>"));
 }
 

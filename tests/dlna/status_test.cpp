@@ -97,9 +97,10 @@ TEST_F(RendererStatus, ASeekWaitsForAnOpeningFilmWhileThatCanTell) {
     poll("PAUSED_PLAYBACK", 20);  // where its own remote control has put it
     EXPECT_FALSE(status.told_before_opening);
 
-    status.told_before_opening.emplace();
+    status.told_before_opening = PositionInfo{std::nullopt, 60};
     status.opening_deadline = start + 12s;
-    status.apply({status.revision, {"PLAYING"}, {}, start});  // it tells no times
+    status.apply({status.revision, {"PLAYING"}, {std::nullopt, 60}, start});  // it tells no position
+    EXPECT_TRUE(status.is_opening(start + 900ms));
     EXPECT_FALSE(status.is_opening(start + 1s));
 }
 
