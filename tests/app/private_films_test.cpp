@@ -149,6 +149,18 @@ TEST_F(PrivateFilms, LeaveNoPlaceFromAFullDiskWhenTheyAreHiddenUnderAnotherName)
     EXPECT_EQ(places[0].name(), broadcast);
 }
 
+// It kept private places among the others, with the place from before beside each.
+TEST_F(PrivateFilms, GiveBackThePlaceFromBeforeWhereAnOlderVersionHasCrashed) {
+    const std::string place = "places/" + place_of(player.folder / "Night.mkv");
+    player.write(place, "start=2\n");
+    player.write(place + ".before", "start=1\n");
+    player.write("data/private-places/0123456789abcdef", (player.folder / place).native() + '\0');
+    run("setTimeout(() => ui.close(), 300);");
+    EXPECT_EQ(player.text_of(place), "start=1\n");
+    EXPECT_FALSE(player.has(place + ".before"));
+    EXPECT_FALSE(player.has("data/private-places/0123456789abcdef"));
+}
+
 TEST_F(PrivateFilms, LeaveNoPlaceWhenTheyAreHiddenWhileAFurtherWindowPlaysThem) {
     make_tagged_film("secret/Night.mkv", "title=A Night");
     make_tagged_film("open/Day.mkv", "title=A Day");

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/json.h"
+#include "base/text_parsing.h"
 #include "platform/files.h"
 #include "platform/folders.h"
 #include "platform/log.h"
@@ -67,7 +68,27 @@ std::optional<fs::path> expand_folder(const Mpv& mpv, const std::string& folder)
     return absolute.has_filename() ? absolute : absolute.parent_path();
 }
 
+// An older version kept private places among the viewer's. After a crash, a list here names them, and those
+// from before lie beside them.
+void take_up_old_lists() {
+    constexpr std::uint64_t max_list_size = 1 << 20;
+    for (const platform::FolderEntry& entry : platform::readable_entries(folders_of_all_cores().back())) {
+        if (!entry.is(platform::FileKind::file) || entry.path == lock_file_in(entry.path.parent_path()))
+            continue;
+        const auto lock = platform::FileLock::try_exclusive(entry.path);
+        const auto list = platform::read_file(entry.path, max_list_size);
+        if (!lock || !list) continue;
+        for (const fs::path file : split(*list, '\0')) {
+            if (!file.is_absolute() || !is_place_file(file)) continue;
+            delete_place(file);
+            static_cast<void>(platform::rename_path(fs::path(file).concat(".before"), file));
+        }
+        static_cast<void>(platform::remove_file(entry.path));
+    }
+}
+
 void remove_left_folders() {
+    take_up_old_lists();
     for (const fs::path& folders : folders_of_all_cores()) {
         if (!platform::path_exists(lock_file_in(folders))) continue;
         const auto turn = take_turn(folders);
