@@ -20,7 +20,6 @@
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/heap.h"
-#include "platform/library.h"
 #include "platform/log.h"
 #include "platform/processes.h"
 #include "platform/program.h"
@@ -56,6 +55,7 @@
 #include "src/torrent/session/torrent_module.h"
 #include "src/update/state/updates.h"
 #include "src/windows/effects/window_effects.h"
+#include "src/windows/mpv/lib_mpv.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/link_search.h"
 #include "src/windows/playback/place_folder.h"
@@ -191,16 +191,6 @@ void close_on_request(host::Window& window) {
     if (!done) log_line("[quorvane] requests to end will cut it short: {}", done.error().message());
 }
 
-// Loads libmpv's two hundred libraries while the script engine still gets ready. No thread can start
-// meanwhile, so it begins once the window's thread has started those that it needs.
-void preload_libmpv(host::Window& window, const std::filesystem::path& libmpv) {
-    window.system().post([libmpv] {
-        // Starting the core loads it in any case, and reports a failure.
-        const auto load = [libmpv] { static_cast<void>(platform::Library::load(libmpv)); };
-        static_cast<void>(platform::start_detached_thread("mpv-preload", load));  // likewise
-    });
-}
-
 // A player that has no window any more must not go on casting, converting and uploading for as long as a disk
 // stays silent.
 void limit_exit() {
@@ -327,11 +317,9 @@ void run_exit_cleanup(Running& running, Result<host::End>& end) {
 Result<host::End> run_interface(const Subsystems& subsystems, host::Setup setup, commands::Launch launch,
                                 std::unique_ptr<guests::StorageHold> storage) {
     Running running{.subsystems = subsystems, .storage = std::move(storage)};
-    const bool opens_film = !setup.arguments.empty();
-    setup.on_window_ready = [&](host::Window& window) {
-        window_setup_hook(running, window);
-        if (opens_film) preload_libmpv(window, subsystems.player->libmpv);
-    };
+    if (!setup.arguments.empty())
+        setup.on_start = [&] { windows::begin_to_load_libmpv(subsystems.player->libmpv); };
+    setup.on_window_ready = [&](host::Window& window) { window_setup_hook(running, window); };
     setup.on_display_change = [player = subsystems.player](std::uint64_t window,
                                                            const host::DisplayInfo& display) {
         windows::display_change_hook(*player, window, display);

@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include <array>
 #include <utility>
 
 #include "base/text.h"
@@ -10,6 +11,7 @@
 #include "platform/library.h"
 #include "platform/log.h"
 #include "platform/program.h"
+#include "platform/threads.h"
 #include "src/windows/mpv/ffmpeg_calls.h"
 
 namespace qv::windows {
@@ -24,11 +26,31 @@ Error known_failure(std::string text, const Error& reason) {
     return Error(std::move(text), reason.kind());
 }
 
+// The linker looks for each symbol of a library in all that it loads by the same call. These have the most
+// symbols: each in a call of its own, they take 37 ms together instead of 55. Meanwhile other threads can
+// start only between two calls. A system that has others loads them with libmpv.
+constexpr std::array loaded_first = {"librsvg-2.so.2",   "libavcodec.so.59",  "libgnutls.so.30",
+                                     "libcrypto.so.3",   "libavformat.so.59", "liblapack.so.3",
+                                     "libSDL2-2.0.so.0", "libplacebo.so.208", "libavfilter.so.8"};
+
+Result<platform::Library> load(const std::filesystem::path& libmpv) {
+    if (libmpv == file_name) {
+        for (const char* library : loaded_first) static_cast<void>(platform::Library::load(library));
+    }
+    // The viewer's plugins for mpv call it, as they would find it in mpv's own program.
+    return platform::Library::load(libmpv, platform::Library::Scope::program);
+}
+
 }  // namespace
 
+void begin_to_load_libmpv(const std::filesystem::path& path) {
+    // Starting the core loads it in any case, and reports a failure.
+    static_cast<void>(
+        platform::start_detached_thread("mpv-preload", [path] { static_cast<void>(load(path)); }));
+}
+
 Result<std::shared_ptr<const LibMpv>> load_libmpv(const std::filesystem::path& path) {
-    // The viewer's plugins for mpv call it, as they would find it in mpv's own program.
-    auto library = platform::Library::load(path, platform::Library::Scope::program);
+    auto library = load(path);
     if (!library) {
         return fail(known_failure(
             fmt::format("loading libmpv from {}: LoadLibraryExW failed", path_text(path)), library.error()));

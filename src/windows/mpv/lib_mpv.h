@@ -63,6 +63,9 @@ struct LibMpv {
 // because its threads may outlive every core; loading it again returns the same functions.
 Result<std::shared_ptr<const LibMpv>> load_libmpv(const std::filesystem::path& path);
 
+// Loads it on a thread of its own, so that the first film need not wait for its two hundred libraries.
+void begin_to_load_libmpv(const std::filesystem::path& path);
+
 // Which libmpv to load: MPV_DLL, the one beside the program, or the system's.
 std::filesystem::path libmpv_path();
 
