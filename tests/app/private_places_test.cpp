@@ -520,6 +520,23 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAFilmThatWasHiddenForAMomentUnlessItWasForg
     }
 }
 
+TEST_F(PrivatePlaces, KeepsThePlaceInAFilmThatIsPublicAgainWhileTheSessionsFolderIsFull) {
+    RUN_IN_OWN_NETWORK();
+    use_own_session();
+    const std::string session = player.folder / "session";
+    test::configure_network("mount -t tmpfs -o mode=700,nr_inodes=100 tmpfs " + session);
+    const std::string open = "begin(); await play('film.mkv');";
+    run(open + R"(
+        mpv.command("run", ["sh", "-c", `cd ${here}/session; touch $(seq 100) ../full`]);
+        await waitFor("full");
+        hideAll();
+        await sleep(200);
+        hideAll(false);
+        await sleep(200);
+        seek(1);)");
+    EXPECT_EQ(run(open + "tellPlace();").output, "1\n");
+}
+
 TEST_F(PrivatePlaces, KeepsThePlaceFromBeforeWhereItsDiskSleepsAsEverythingIsHiddenAndThePlayerEnds) {
     RUN_IN_OWN_NETWORK();
     fs::create_directories(player.folder / "data/mpv-home/places");

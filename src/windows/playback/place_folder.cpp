@@ -166,12 +166,16 @@ void PlaceFolder::note_choice(const Mpv& mpv, const std::string& film) {
 
 fs::path PlaceFolder::needed_folder() const { return has_viewers_name() ? viewers_.parent_path() : viewers_; }
 
+// Leaves behind what holds the room for the way back, should the disk be full by then.
 Result<> PlaceFolder::lead_to(const fs::path& folder) {
-    if (platform::read_link(link()) == folder) return {};
+    const fs::path former = platform::read_link(link());
+    if (former == folder) return {};
     const fs::path next = own_ / "next";
     static_cast<void>(platform::remove_file(next));
     QV_TRY(platform::link_folder(folder, next));
-    return platform::rename_path(next, link());
+    QV_TRY(platform::rename_path(next, link()));
+    static_cast<void>(platform::link_folder(former, next));
+    return {};
 }
 
 fs::path PlaceFolder::begin_film() {
