@@ -520,6 +520,39 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAFilmThatWasHiddenForAMomentUnlessItWasForg
     }
 }
 
+// The viewer has opened others since, but mpv closes the film until its disk answers.
+TEST_F(PrivatePlaces, KeepsThePlaceInAFilmAsItWasLeftThoughOthersArePrivateOrNotBeforeItsDiskLetsItGo) {
+    RUN_IN_OWN_NETWORK();
+    player.write("share/film.mkv", player.text_of("film.mkv"));
+    test::SilentDisk disk(player.folder / "share");
+    const std::string open = "begin(); await play(`${here}/share/film.mkv`);";
+    for (const std::string is_private : {"true", "false"}) {
+        run(open + "seek(1);");
+        const std::jthread sleeper([&] {
+            EXPECT_TRUE(eventually([&] { return player.has("film plays"); }));
+            disk.fall_silent();
+            player.write("disk sleeps", "");
+            EXPECT_TRUE(eventually([&] { return player.has("list has changed"); }));
+            disk.answer();
+        });
+        run(fmt::sprintf("const isPrivate = %s; hideAll(isPrivate);", is_private) + open + R"(
+            seek(0.6);
+            signal("film plays");
+            await waitFor("disk sleeps");
+            const next = play("film.mkv");
+            await sleep(200);
+            mpv.command("loadfile", ["film.mkv"]);
+            await sleep(200);
+            hideAll(!isPrivate);
+            await sleep(200);
+            signal("list has changed");
+            await next;)");
+        EXPECT_EQ(run(open + "tellPlace();").output, is_private == "true" ? "1\n" : "0.6\n");
+        for (const char* sign : {"film plays", "disk sleeps", "list has changed"})
+            fs::remove(player.folder / sign);
+    }
+}
+
 TEST_F(PrivatePlaces, KeepsThePlaceInAFilmThatIsPublicAgainWhileTheSessionsFolderIsFull) {
     RUN_IN_OWN_NETWORK();
     use_own_session();

@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cmath>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -13,6 +14,7 @@
 #include "src/home/logs/mpv_log.h"
 #include "src/home/switches.h"
 #include "src/media/private_media.h"
+#include "src/windows/playback/bounded_calls.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/film_places.h"
 #include "src/windows/playback/properties.h"
@@ -88,22 +90,31 @@ void add_control_commands(Commands& commands, const Player& player) {
     });
 }
 
-void set_private_media(media::PrivateMediaList list) {
-    const bool changed = list != media::private_media();
+std::optional<bool> is_leaving_film(windows::PlayerState& player) {
+    std::optional<bool> is_leaving;
+    const auto calls = windows::lock_mpv_calls(player);
+    if (calls)
+        (*calls)->get("playback-abort", MPV_FORMAT_FLAG,
+                      [&](const void* value) { is_leaving = *static_cast<const int*>(value) != 0; });
+    return is_leaving;
+}
+
+void set_private_media(windows::PlayerState& player, media::PrivateMediaList list) {
+    if (list == media::private_media()) return;
+    windows::close_left_places([&] { return is_leaving_film(player); });
     media::set_private_media(std::move(list));
-    if (!changed) return;
     // mpv's log may already name a film that is private only now.
     if (media::may_have_opened_private_media()) home::note_private_film();
     windows::judge_open_places();
 }
 
-void add_privacy_command(Commands& commands) {
-    commands.implement(
-        "mpv", "setPrivatePaths",
-        [](std::vector<std::string> paths, bool all, std::vector<std::string> allowed, bool links,
-           std::string torrent_root) {
-            set_private_media({std::move(paths), all, std::move(allowed), links, std::move(torrent_root)});
-        });
+void add_privacy_command(Commands& commands, const Player& player) {
+    commands.implement("mpv", "setPrivatePaths",
+                       [player](std::vector<std::string> paths, bool all, std::vector<std::string> allowed,
+                                bool links, std::string torrent_root) {
+                           set_private_media(*player, {std::move(paths), all, std::move(allowed), links,
+                                                       std::move(torrent_root)});
+                       });
 }
 
 void add_picture_commands(Commands& commands, const Player& player) {
@@ -124,7 +135,7 @@ void add_picture_commands(Commands& commands, const Player& player) {
 void add_playback_commands(Commands& commands, const Player& player) {
     add_core_commands(commands, player);
     add_control_commands(commands, player);
-    add_privacy_command(commands);
+    add_privacy_command(commands, player);
     add_picture_commands(commands, player);
 }
 

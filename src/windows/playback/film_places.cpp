@@ -133,6 +133,19 @@ void FilmPlaces::judge() {
     }
 }
 
+// mpv has kept the film's place by then, and may do so again until its disk answers.
+void FilmPlaces::close_if_left(const AskWhetherLeft& ask) {
+    std::unique_lock lock(mutex_);
+    if (stage_ != Stage::loading && stage_ != Stage::open) return;
+    const bool is_private = places_.back().is_private;
+    lock.unlock();
+    const bool is_left = ask().value_or(is_private);  // in doubt nothing of it becomes the viewer's
+    lock.lock();
+    if (!is_left) return;
+    stage_ = Stage::closed;
+    was_left_as_public_ = !is_private;
+}
+
 void FilmPlaces::note_another_list() {
     const std::scoped_lock lock(mutex_);
     if (places_.back().is_private && stage_ >= Stage::loading)
@@ -174,7 +187,7 @@ void FilmPlaces::note_put_back() { ask_disk(&FilmPlaces::read_found, places_disk
 
 void FilmPlaces::note_open() {
     std::unique_lock lock(mutex_);
-    stage_ = Stage::open;
+    stage_ = std::max(stage_, Stage::open);
     has_played_ = true;
     has_taken_found_ |= has_used_found_ && !is_apart_;
     if (!is_apart_) return;
@@ -281,9 +294,10 @@ void FilmPlaces::update_viewers() {
     const bool is_closed = stage_ == Stage::closed;
     const bool is_found_missed =
         film.is_private && !must_go(film.name) && std::exchange(has_taken_found_, false);
-    const bool is_found_old = !film.is_private && has_played_ && has_used_found_;
+    const bool is_found_old = is_closed && !film.is_private && has_played_ && has_used_found_;
     has_taken_found_ |= is_found_old;
     const auto time = std::exchange(time_, std::nullopt);
+    const bool is_viewers = !film.is_private || (was_left_as_public_ && !must_go(film.name));
     lock.unlock();
 
     for (const Place& place : places | std::views::reverse) {  // the film first, in case time runs out
@@ -299,8 +313,10 @@ void FilmPlaces::update_viewers() {
     if (is_found_old)
         for (const SavedPlace& place : found_)
             if (read_place(viewers / place.name) == place) delete_place(viewers / place.name);
-    for (const SavedPlace& place : take_kept()) carry_over(place);
-    if (time && !film.is_private)
+    // Else this is out of date, and the next update has yet to make room for it.
+    if (!film.is_private)
+        for (const SavedPlace& place : take_kept()) carry_over(place);
+    if (time && is_viewers)
         for (const std::string& file : film.files) add_missing_time(viewers / file, *time);
     if (!is_closed) return;
     for (const Place& place : places | std::views::reverse)
@@ -330,7 +346,8 @@ void FilmPlaces::show(const std::string& name) {
 // Unless another window has kept one since.
 void FilmPlaces::carry_over(const SavedPlace& place) {
     const auto now = read_place(folder_->viewers() / place.name);
-    if (now && std::ranges::count(carried_over_, *now) == 0) return;
+    const auto is_known = [&](const auto& places) { return std::ranges::count(places, *now) > 0; };
+    if (now && !is_known(carried_over_) && !is_known(found_)) return;
     write_place(folder_->viewers(), place);
     carried_over_.push_back(place);
 }
@@ -346,6 +363,10 @@ void FilmPlaces::forget(const media::SourceFilter& filter) {
         }
     };
     ask_places_disk_in_turn(forget, places_disk_patience);
+}
+
+void close_left_places(const AskWhetherLeft& ask) {
+    for (const auto& film : films_open_now()) film->close_if_left(ask);
 }
 
 void judge_open_places() {

@@ -33,6 +33,9 @@
 
 namespace qv::windows {
 
+// Asks mpv whether it is leaving its film. It may not answer.
+using AskWhetherLeft = std::function<std::optional<bool>()>;
+
 class FilmPlaces : public std::enable_shared_from_this<FilmPlaces> {
 public:
     // The names of the list, of its folders from the innermost on, and of the film. mpv then finds the film's
@@ -55,7 +58,9 @@ public:
     // The same where mpv may yet keep a place, later than it should. May be called again.
     void close(std::optional<double> time = std::nullopt);
 
-    // There is another list of what is private. The first does what no disk needs to be asked for.
+    // There will be another list of what is private: not for a film that mpv does no more than close.
+    void close_if_left(const AskWhetherLeft& ask);
+    // There is. The first does what no disk needs to be asked for.
     void note_another_list();
     void judge_again();
     // Deletes those in what `filter` picks: they have no label yet (forget_places in place_files.h).
@@ -95,6 +100,7 @@ private:
     std::vector<Place> places_;
     Stage stage_ = Stage::found;
     bool has_played_ = false;
+    bool was_left_as_public_ = false;  // before everything was private
     bool is_apart_ = false;
     bool was_apart_ = false;
     bool has_used_found_ = false;        // mpv has read `found_`
@@ -110,7 +116,9 @@ private:
     std::vector<SavedPlace> carried_over_;                    // to the viewer's
 };
 
-// To be called when there is another list of what is private: judges the films that are open in this process.
+// To be called before there is another list of what is private, and when there is: judges the films that are
+// open in this process.
+void close_left_places(const AskWhetherLeft& ask);
 void judge_open_places();
 // FilmPlaces::forget for all of them.
 void forget_open_places(const media::SourceFilter& filter);
