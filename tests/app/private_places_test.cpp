@@ -553,6 +553,31 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAFilmAsItWasLeftThoughOthersArePrivateOrNot
     }
 }
 
+TEST_F(PrivatePlaces, KeepsNoPlaceInAPrivateFilmThatIsLeftAsItBeginsAndPublicRightAfterwards) {
+    player.write("next.mkv", player.text_of("film.mkv"));
+    player.write("wait.lua", R"(
+        mp.add_hook('on_load', -50, function(hook)
+            if mp.get_property('filename') ~= 'film.mkv' then return end
+            hook:defer()
+            mp.register_script_message('go on', function() hook:cont() end)
+        end))");
+    run(R"(
+        let hasBegun = false;
+        mpv.on("event", ({ event }) => (hasBegun ||= event === "start-file"));
+        hideAll();
+        begin(["scripts", "wait.lua"]);
+        mpv.command("loadfile", ["film.mkv"]);
+        await until(() => hasBegun);
+        await sleep(100);
+        const next = play("next.mkv");
+        hideAll(false);
+        await sleep(100);
+        mpv.command("script-message", ["go on"]);
+        await next;
+        mpv.setProperty("save-position-on-quit", false);)");
+    EXPECT_THAT(places(), IsEmpty());
+}
+
 TEST_F(PrivatePlaces, KeepsThePlaceInAFilmThatIsPublicAgainWhileTheSessionsFolderIsFull) {
     RUN_IN_OWN_NETWORK();
     use_own_session();

@@ -173,10 +173,12 @@ void FilmPlaces::note_names_without_folders() {
         place.files = place_file_names(place.name, PlaceNames::perhaps_without_folders);
 }
 
-void FilmPlaces::begin_loading(bool has_used_place) {
+void FilmPlaces::begin_loading(bool has_used_place, bool is_left) {
     {
         const std::scoped_lock lock(mutex_);
-        stage_ = Stage::loading;
+        stage_ = is_left ? Stage::closed : Stage::loading;
+        if (is_left && was_apart_)  // it may have been private until just now
+            for (Place& place : places_) place.is_private = true;
         has_used_found_ = has_used_place;
         has_taken_found_ = has_used_place && may_have_taken_found_;
     }

@@ -47,8 +47,8 @@ public:
     // mpv's "ignore-path-in-watch-later-config" has been switched on.
     void note_names_without_folders();
 
-    // `has_used_place`: mpv has found the film's place, and not ignored it.
-    void begin_loading(bool has_used_place);
+    // `has_used_place`: mpv has found the film's place, and not ignored it. `is_left`: it will load no more.
+    void begin_loading(bool has_used_place, bool is_left);
     // Where mpv does not work apart, the player has it put the film's place back until it plays.
     bool is_apart() const;
     void note_put_back();
@@ -58,7 +58,7 @@ public:
     // The same where mpv may yet keep a place, later than it should. May be called again.
     void close(std::optional<double> time = std::nullopt);
 
-    // There will be another list of what is private: not for a film that mpv does no more than close.
+    // There will be another list of what is private. It does not count for a film that mpv only has to close.
     void close_if_left(const AskWhetherLeft& ask);
     // There is. The first does what no disk needs to be asked for.
     void note_another_list();

@@ -95,7 +95,7 @@ void KeptPlace::restore() {
     if (std::string path = mpv_.raw_text("path").value_or(""); path != film_.path)
         note_film(mpv_.integer("playlist-playing-pos"), std::move(path));
     const bool resumes = mpv_.flag("option-info/start/set-locally") && mpv_.flag("resume-playback");
-    if (film_.places) film_.places->begin_loading(resumes);
+    if (film_.places) film_.places->begin_loading(resumes, mpv_.flag("playback-abort"));
     const std::string list = mpv_.raw_text("watch-later-options").value_or("");
     const auto kept = split(list, ',');
     film_.starts_in_list = std::ranges::count(kept, "start");
