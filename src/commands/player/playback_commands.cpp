@@ -4,7 +4,6 @@
 
 #include <chrono>
 #include <cmath>
-#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -90,8 +89,9 @@ void add_control_commands(Commands& commands, const Player& player) {
     });
 }
 
-std::optional<bool> is_leaving_film(windows::PlayerState& player) {
-    std::optional<bool> is_leaving;
+// While mpv closes a film it answers at once, also where the disk does not. Else it may hang.
+bool is_leaving_film(windows::PlayerState& player) {
+    bool is_leaving = false;
     const auto calls = windows::lock_mpv_calls(player);
     if (calls)
         (*calls)->get("playback-abort", MPV_FORMAT_FLAG,

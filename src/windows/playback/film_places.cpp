@@ -139,7 +139,7 @@ void FilmPlaces::close_if_left(const AskWhetherLeft& ask) {
     if (stage_ != Stage::loading && stage_ != Stage::open) return;
     const bool is_private = places_.back().is_private;
     lock.unlock();
-    const bool is_left = ask().value_or(is_private);  // in doubt nothing of it becomes the viewer's
+    const bool is_left = ask();
     lock.lock();
     if (!is_left) return;
     stage_ = Stage::closed;

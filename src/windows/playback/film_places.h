@@ -33,8 +33,8 @@
 
 namespace qv::windows {
 
-// Asks mpv whether it is leaving its film. It may not answer.
-using AskWhetherLeft = std::function<std::optional<bool>()>;
+// Asks mpv whether it is leaving its film.
+using AskWhetherLeft = std::function<bool()>;
 
 class FilmPlaces : public std::enable_shared_from_this<FilmPlaces> {
 public:
