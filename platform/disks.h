@@ -6,6 +6,8 @@
 //     const bool has_left = !path_exists(film) && disk_of(film) == disk;
 #pragma once
 
+#include <chrono>
+#include <cstdint>
 #include <filesystem>
 #include <string>
 #include <string_view>
@@ -22,6 +24,15 @@ std::string disk_of(const std::filesystem::path& path);
 // content: its number there, and when it was made. Empty when the disk does not know, and for where a disk is
 // mounted.
 std::string identity_on_disk(const std::filesystem::path& path);
+
+struct FileOnDisk {
+    std::string identity;      // as above
+    std::uint64_t volume = 0;  // files are renamed within one, and copied from one to another
+    // When it was made there, or last written or renamed. The folders above it may have moved since. The far
+    // future when the disk does not know.
+    std::chrono::system_clock::time_point changed = std::chrono::system_clock::time_point::max();
+};
+FileOnDisk file_on_disk(const std::filesystem::path& path);
 
 // Otherwise another disk that is mounted there later may look the same.
 bool has_own_number(std::string_view disk);

@@ -5,7 +5,9 @@
 #include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/statfs.h>
+#include <sys/sysmacros.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdint>
 #include <string_view>
@@ -38,6 +40,11 @@ std::string number_of_disk(const fs::path& folder, const struct statx& info) {
     return device.substr(at + name.size(), device.find('\n', at + 1) - at - name.size());
 }
 
+std::chrono::system_clock::time_point time_from(const struct statx_timestamp& time) {
+    return std::chrono::system_clock::time_point(std::chrono::seconds(time.tv_sec) +
+                                                 std::chrono::nanoseconds(time.tv_nsec));
+}
+
 }  // namespace
 
 std::string disk_of(const fs::path& path) {
@@ -55,13 +62,22 @@ std::string disk_of(const fs::path& path) {
     return "";
 }
 
-std::string identity_on_disk(const fs::path& path) {
+std::string identity_on_disk(const fs::path& path) { return file_on_disk(path).identity; }
+
+FileOnDisk file_on_disk(const fs::path& path) {
+    constexpr unsigned asked = STATX_INO | STATX_BTIME | STATX_CTIME | STATX_MNT_ID;
     struct statx info {};
-    const bool is_known = ::statx(AT_FDCWD, path.c_str(), 0, STATX_INO | STATX_BTIME, &info) == 0 &&
-                          (info.stx_mask & STATX_BTIME) != 0 &&
-                          (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) == 0;
-    if (!is_known) return "";
-    return fmt::format("{}-{}.{:09}", info.stx_ino, info.stx_btime.tv_sec, info.stx_btime.tv_nsec);
+    if (::statx(AT_FDCWD, path.c_str(), 0, asked, &info) != 0) return {};
+    const bool is_encrypted = (info.stx_attributes & STATX_ATTR_ENCRYPTED) != 0;
+    const std::uint64_t device = ::makedev(info.stx_dev_major, info.stx_dev_minor);  // less than 2^32
+    FileOnDisk file{.volume = info.stx_mnt_id << 33 | device << 1 | (is_encrypted ? 1 : 0)};
+    if ((info.stx_mask & STATX_BTIME) == 0) return file;
+    // The disks of other systems give the time of writing for that of the last change, and a copy keeps it.
+    file.changed = std::max(time_from(info.stx_btime), time_from(info.stx_ctime));
+    if ((info.stx_attributes & STATX_ATTR_MOUNT_ROOT) == 0)
+        file.identity =
+            fmt::format("{}-{}.{:09}", info.stx_ino, info.stx_btime.tv_sec, info.stx_btime.tv_nsec);
+    return file;
 }
 
 bool has_own_number(std::string_view disk) { return !disk.empty() && !disk.starts_with(' '); }

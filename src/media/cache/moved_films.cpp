@@ -9,9 +9,9 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <set>
 #include <utility>
 
+#include "base/numbers.h"
 #include "base/text_parsing.h"
 #include "net/on_pool.h"
 #include "platform/clock.h"
@@ -35,6 +35,7 @@ using platform::FolderEntry;
 constexpr std::string_view film_label = "film";  // "IDENTITIES SIZE PATH"
 constexpr std::string_view disk_label = "film-disk";
 constexpr std::string_view real_path_label = "film-real-path";  // where links lead to it
+constexpr std::string_view seen_label = "film-seen";
 constexpr std::string_view list_size = "list";
 constexpr std::string_view unknown_size = "-";
 
@@ -60,60 +61,61 @@ Result<bool> ask_whether_there(const fs::path& path) {
     return disks().ask(path, [](const fs::path& place) { return platform::path_exists(place); });
 }
 
-// What tells hidden films and folders: the identity and the size of each.
+struct HiddenFile {
+    std::uint64_t size = 0;
+    std::uint64_t volume = 0;  // this and the next as in platform::FileOnDisk
+    std::int64_t changed_ms = 0;
+};
+
+// What tells hidden films and folders.
 class HiddenMarks {
 public:
     explicit HiddenMarks(PrivateMediaList hidden)
         : hidden_(std::move(hidden.paths)), are_incomplete_(hidden.has_allowed_folders()) {}
 
     // Whoever asks while they are read waits for that.
-    bool contain(std::string_view mark) {
+    bool contain(std::string_view identity) {
         const std::scoped_lock lock(mutex_);
         if (!marks_) read();
-        return std::ranges::binary_search(*marks_, stable_str_hash(mark));
+        return std::ranges::binary_search(marks_->identities, stable_str_hash(identity));
     }
-    // Whether a file of that size is hidden on any other disk.
-    bool contain_size_elsewhere(const std::string& size, const std::string& disk) {
-        std::unique_lock lock(mutex_);
+    std::vector<HiddenFile> files_of_size(std::string_view size) {
+        const auto bytes = parse_number<std::uint64_t>(size);
+        if (!bytes) return {};
+        const std::scoped_lock lock(mutex_);
         if (!marks_) read();
-        const std::set<std::string> disks = disks_;
-        lock.unlock();
-        return std::ranges::any_of(
-            disks, [&](const std::string& other) { return other != disk && contain(size + ' ' + other); });
+        const auto files = std::ranges::equal_range(marks_->files, *bytes, {}, &HiddenFile::size);
+        return {files.begin(), files.end()};
     }
     // Whether films may be hidden that were not read. To be asked after that.
     bool are_incomplete() const { return are_incomplete_; }
 
 private:
-    using Marks = std::vector<std::uint64_t>;  // hashes, since a folder may hold a great many films
+    struct Marks {
+        std::vector<std::uint64_t> identities;  // hashes, since a folder may hold a great many films
+        std::vector<HiddenFile> files;
+    };
 
     void read();
-    struct Found {
-        std::string disk;
-        Marks marks;
-    };
-    static Result<Found> read_place(const fs::path& place, platform::Deadline deadline);
+    static Result<Marks> read_place(const fs::path& place, platform::Deadline deadline);
 
     const std::vector<std::string> hidden_;
     bool are_incomplete_;
     std::mutex mutex_;
     std::optional<Marks> marks_;
-    std::set<std::string> disks_;  // with hidden places
 };
 
-Result<HiddenMarks::Found> HiddenMarks::read_place(const fs::path& place, platform::Deadline deadline) {
-    const std::string disk = platform::disk_of(place);
+Result<HiddenMarks::Marks> HiddenMarks::read_place(const fs::path& place, platform::Deadline deadline) {
     Marks marks;
     platform::visit_tree({place, platform::file_info(place)}, [&](const FolderEntry& entry) {
-        if (!entry.is(FileKind::link))  // what that leads to is not hidden by it
-            marks.push_back(stable_str_hash(platform::identity_on_disk(entry.path)));
-        if (entry.is(FileKind::file)) {
-            const std::string size = std::to_string(entry.info->size);
-            for (const std::string& mark : {size, size + ' ' + disk}) marks.push_back(stable_str_hash(mark));
-        }
+        if (entry.is(FileKind::link)) return !deadline.passed();  // what that leads to is not hidden by it
+        const platform::FileOnDisk file = platform::file_on_disk(entry.path);
+        marks.identities.push_back(stable_str_hash(file.identity));
+        if (entry.is(FileKind::file))
+            marks.files.push_back({entry.info->size, file.volume, platform::unix_ms(file.changed)});
         return !deadline.passed();
     });
-    return Found{disk, std::move(marks)};
+    return marks;
 }
 
 void HiddenMarks::read() {
@@ -127,24 +129,31 @@ void HiddenMarks::read() {
         const auto found = net::block_on(
             answer_in_time(net::on_pool(read_place, *path, deadline), wanted_until_closing, longest + 1s));
         if (!found) continue;
-        marks_->insert(marks_->end(), found->marks.begin(), found->marks.end());
-        disks_.insert(found->disk);
+        marks_->identities.insert(marks_->identities.end(), found->identities.begin(),
+                                  found->identities.end());
+        marks_->files.insert(marks_->files.end(), found->files.begin(), found->files.end());
     }
     are_incomplete_ |= deadline.passed();
-    std::ranges::sort(*marks_);
+    std::ranges::sort(marks_->identities);
+    std::ranges::sort(marks_->files, {}, &HiddenFile::size);
 }
 
 // That of a cache file, by its label; without a path where there is none.
 FilmIdentity film_of(const fs::path& cache_file) {
-    const std::string label = platform::read_label(cache_file, film_label).value_or("");
+    const auto read = [&](std::string_view name) {
+        return platform::read_label(cache_file, name).value_or("");
+    };
+    const std::string label = read(film_label);
     const std::size_t size = label.find(' ') + 1;
     const std::size_t path = label.find(' ', size) + 1;
     if (path <= size) return {};
+    const auto seen_ms = parse_number<std::int64_t>(read(seen_label)).value_or(0);
     return {.path = label.substr(path),
             .identities = label.substr(0, size - 1),
             .size = label.substr(size, path - 1 - size),
-            .disk = platform::read_label(cache_file, disk_label).value_or(""),
-            .real_path = platform::read_label(cache_file, real_path_label).value_or("")};
+            .disk = read(disk_label),
+            .real_path = read(real_path_label),
+            .seen_ms = seen_ms > platform::unix_ms() ? 0 : seen_ms};  // the clock was ahead
 }
 
 // Whether a film has gone from a disk that is there, and not just a link to it. Where the disk has no number
@@ -163,27 +172,34 @@ std::string_view own_identity(const FilmIdentity& film) {
     return std::string_view(film.identities).substr(0, film.identities.find(','));
 }
 
-bool has_another_its_name(const FilmIdentity& film) {
-    const auto is_another = [own = std::string(own_identity(film))](const fs::path& place) {
-        const std::string now = platform::identity_on_disk(place);
-        return !now.empty() && now != own;
+// The volume where another film has its name now.
+std::optional<std::uint64_t> volume_of_namesake(const FilmIdentity& film) {
+    const auto now = std::make_shared<platform::FileOnDisk>();  // the disk may answer too late
+    const auto is_another = [now, own = std::string(own_identity(film))](const fs::path& place) {
+        *now = platform::file_on_disk(place);
+        return !now->identity.empty() && now->identity != own;
     };
-    return disks().ask(film.path, is_another).value_or(false);
+    if (!disks().ask(film.path, is_another).value_or(false)) return std::nullopt;
+    return now->volume;
 }
 
 bool is_hidden_now(const FilmIdentity& film, HiddenMarks& marks) {
     const auto contain = [&](std::string_view mark) { return !mark.empty() && marks.contain(mark); };
     if (!has_gone(film.path)) {
-        if (!has_another_its_name(film)) return false;
+        const auto volume = volume_of_namesake(film);
+        if (!volume) return false;
         if (contain(own_identity(film))) return true;
-        // On another disk it has another number. That may be a copy of an older version, or its own disk
-        // away.
-        const FilmIdentity now = identify_film(film.path);
-        return film.disk == now.disk && film.size != now.size &&
-               marks.contain_size_elsewhere(film.size, film.disk);
+        // On another disk it has another number. What lay there while the film was still seen here is a copy
+        // of it. Or its own disk is away.
+        const FilmIdentity namesake = identify_film(film.path);
+        const auto may_have_moved = [&](const HiddenFile& file) {
+            return file.volume != *volume && file.changed_ms >= film.seen_ms;
+        };
+        return film.disk == namesake.disk && film.size != namesake.size &&
+               std::ranges::any_of(marks.files_of_size(film.size), may_have_moved);
     }
     if (std::ranges::any_of(split(film.identities, ','), contain)) return true;
-    const bool may_be_hidden = film.size == list_size || contain(film.size) ||
+    const bool may_be_hidden = film.size == list_size || !marks.files_of_size(film.size).empty() ||
                                (marks.are_incomplete() && platform::has_own_number(film.disk));
     return may_be_hidden && has_left_its_disk(film);
 }
@@ -204,6 +220,8 @@ FilmIdentity identify_film(std::string_view source) {
     const auto path = file_of_source(source);
     if (!path || !path->is_absolute()) return {};
     const auto film = std::make_shared<FilmIdentity>();
+    constexpr auto rounding = 100ms;  // by which disks tell times too early
+    film->seen_ms = platform::unix_ms(std::chrono::system_clock::now() - rounding);
     const auto is_film = disks().ask(*path, [film](const fs::path& place) {  // may answer too late
         const auto info = platform::file_info(place);
         if (!info || info->kind == FileKind::other) return false;
@@ -251,13 +269,12 @@ void label_with_film(const fs::path& cache_file, const FilmIdentity& identified)
     // The player may move a torrent with its film, and both are still there then.
     static_cast<void>(platform::set_label(cache_file, disk_label, identified.is_of_torrent ? "" : film.disk));
     static_cast<void>(platform::set_label(cache_file, real_path_label, film.real_path));
+    static_cast<void>(platform::set_label(cache_file, seen_label, std::to_string(film.seen_ms)));
 }
 
 void label_with_film(const fs::path& cache_file, std::string_view source) {
     label_with_film(cache_file, opened_film(source));
 }
-
-bool is_labelled_with_film(const fs::path& cache_file) { return !film_of(cache_file).path.empty(); }
 
 bool is_hidden_after_move(const FilmIdentity& film) {
     HiddenMarks marks(private_media());

@@ -6,12 +6,23 @@
 //
 // A cache file names the place where its film lay, and once the film has moved, no private folder does. So
 // the file is also labelled with what tells the film and the folders above it on their disk, which they keep
-// under new names, and with the film's size, which a copy has, too. Another film may have its name by the
-// time that the file is written, so a job takes that down when it begins.
+// under new names, and with the film's size, which it keeps on another disk. Another film may have its name
+// by the time that the file is written, so a job takes that down when it begins.
+//
+// A film counts as moved into a hidden place
+//
+//     - if its own number on the disk is found there;
+//     - if its path is free, and a file of its size is found there, or the number of a folder above it;
+//     - if another film has its path, and a file of its size has come to a hidden disk since it was last
+//       seen. An older file is a copy, and the film was edited.
+//
+// The price: what was copied to a hidden disk, watched once more, and then deleted from its public place
+// keeps its traces if another film has its name.
 //
 // Any thread. Asks the disks, and goes on without those that do not answer in time.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
 #include <functional>
 #include <string>
@@ -32,6 +43,7 @@ struct FilmIdentity {
     std::string disk;       // as platform::disk_of has it, or empty
     std::string real_path;  // without links
     bool is_of_torrent = false;
+    std::int64_t seen_ms = 0;  // since 1970, when it lay there for certain; 0 where an older version labelled
 };
 
 // The film that has this name now: for a job that opens it by that.
@@ -49,7 +61,6 @@ FilmIdentity opened_film(std::string_view source);
 void label_with_film(const std::filesystem::path& cache_file, const FilmIdentity& film);
 // The same with `opened_film`.
 void label_with_film(const std::filesystem::path& cache_file, std::string_view source);
-bool is_labelled_with_film(const std::filesystem::path& cache_file);
 
 // Whether the film has left its place since, and is hidden where it lies now: for what is still being made of
 // it.

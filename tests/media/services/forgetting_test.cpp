@@ -160,6 +160,29 @@ TEST_F(Forgetting, AFilmIsFoundWhereAnotherOneHasItsNameNow) {
     EXPECT_EQ(files_naming(kept), 5);
 }
 
+TEST_F(Forgetting, AFilmThatWasMovedToAHiddenDiskIsToldFromOneThatHasAnOldCopyThere) {
+    RUN_IN_OWN_NETWORK();  // and with mounts of its own
+    const auto in_folder = [this](const std::string& line) {
+        test::shell("cd '" + folder.path().native() + "' && " + line);
+    };
+    in_folder("mkdir -p hidden/disk && mount -t tmpfs t hidden/disk");
+    write("films/edited.mkv", Bytes(5));
+    in_folder("cp films/edited.mkv hidden/disk && sleep 0.3");
+    const std::string edited = remember("films/edited.mkv", Bytes(5));
+    const std::string moved = remember("films/moved.mkv", Bytes(6));
+    write("new", Bytes(7));
+    in_folder("mv films/moved.mkv hidden/disk && cp new films/moved.mkv && mv new films/edited.mkv");
+    EXPECT_EQ(media.forget_private({.paths = {folder / "hidden"}}), 1U);
+    EXPECT_EQ(files_naming(moved), 0);
+    EXPECT_EQ(files_naming(edited), 5);
+    // The clock was ahead when it was last seen.
+    const std::string later = std::to_string(platform::unix_ms() + 3'600'000);
+    for (const auto& entry : platform::readable_entries(media.store.folder(CacheKind::thumbs)))
+        ASSERT_TRUE(platform::set_label(entry.path, "film-seen", later));
+    EXPECT_EQ(media.forget_private({.paths = {folder / "hidden"}}), 1U);
+    in_folder("umount hidden/disk");
+}
+
 TEST_F(Forgetting, NothingIsKeptOfAFilmThatIsHiddenElsewhereWhileThatIsMade) {
     std::filesystem::create_directory(folder / "hidden");
     const CacheJob job = job_for(gone);
