@@ -5,11 +5,13 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <sstream>
 #include <thread>
 
 #include "net/runtime.h"
 #include "src/cast/state/cast_state.h"
 #include "src/dlna/state/loads.h"
+#include "tests/dlna/television.h"
 #include "tests/support/eventually.h"
 #include "tests/support/stand_in_service.h"
 #include "tests/support/temporary_folder.h"
@@ -220,7 +222,7 @@ TEST_F(StubbornRenderer, GetsNothingForAFilmThatAnotherWindowLoadsWhileOursOpens
     EXPECT_TRUE(net::block_on(load_film(session, loads, 65)));
     EXPECT_EQ(net::block_on(pause->result()).value().error().message(), "the renderer has another film");
     for (const char* action : {"play", "pause", "seek"}) EXPECT_FALSE(net::block_on(control(action, 400)));
-    EXPECT_TRUE(device.requests().back().contains("#GetPositionInfo"));
+    EXPECT_TRUE(device.requests().back().contains("#Get"));
     EXPECT_EQ(session->status.get().position, 65);
 }
 
@@ -242,6 +244,62 @@ TEST_F(StubbornRenderer, IsNotPausedInAFilmThatAnotherWindowLoadsWhileItRefuses)
         EXPECT_EQ(paused.error().message() == "the renderer has another film", afterwards != stopped);
         EXPECT_EQ(pauses, 1);
     }
+}
+
+// "Stop" is the remote control's, and "…" waits for a poll. Nobody waits for a word with "+".
+TEST(Television, ObeysTheViewerAtAnyTime) {
+    using namespace std::chrono_literals;
+    struct Case {
+        const char* words;
+        const char* ending;
+        std::chrono::milliseconds buffer_time = 0ms;
+        bool tells_times = true;
+    };
+    const std::vector<Case> cases{
+        {"load pause", "PAUSED_PLAYBACK 100", 0ms, false},
+        {"load … Stop … play+ pause", "PAUSED_PLAYBACK 100"},
+        {"load … Stop play", "PLAYING 100"},
+        {"load pause … Stop play", "PLAYING 100"},
+        {"load … Stop … play … Stop … play", "PLAYING 100"},
+        {"load … Stop … seek play", "PLAYING 300"},
+        {"load … Stop … seek+ play", "PLAYING 300"},
+        {"load … Stop seek play", "PLAYING 300"},
+        {"load seek pause", "PAUSED_PLAYBACK 300", 1500ms},
+        {"load seek … back pause", "PAUSED_PLAYBACK 200", 1500ms},
+    };
+    const auto play = [](const Case& wanted) {
+        test::Television television({.buffer_time = wanted.buffer_time, .tells_times = wanted.tells_times});
+        test::StandInService device;
+        device.answer_with("/av", [&](const std::string& request) { return television.answer(request); });
+        const auto session = std::make_shared<DlnaSession>(DeviceClient(true),
+                                                           DlnaDeviceInfo{.control_url = device.url("/av")});
+        cast::LoadQueue loads;
+        const auto begin = [&](const std::string& word) {
+            if (word == "load") return net::spawn(load_film(session, loads, 100));
+            if (word == "back")
+                return net::spawn(control_renderer(session, "seek", 200, loads.take_ticket()));
+            return net::spawn(control_renderer(session, word, 300, loads.take_ticket()));
+        };
+        const auto began = net::now();
+        std::vector<net::JoinHandle<Result<>>> running;
+        std::istringstream words(wanted.words);
+        for (std::string word; words >> word;) {
+            if (word == "Stop") {
+                television.press_stop();
+            } else if (word == "…") {
+                net::block_on(poll_into_status(session));
+            } else if (word.ends_with('+')) {
+                word.pop_back();
+                running.push_back(begin(word));
+            } else {
+                EXPECT_TRUE(net::block_on(begin(word).result()).value()) << wanted.words;
+            }
+        }
+        EXPECT_EQ(television.shown(), wanted.ending) << wanted.words;
+        EXPECT_LT(net::now() - began, 8s) << wanted.words;
+    };
+    std::vector<std::jthread> side_by_side;
+    for (const Case& wanted : cases) side_by_side.emplace_back(play, wanted);
 }
 
 TEST_F(StubbornRenderer, GetsControlsInTheOrderOfTheirCalls) {
@@ -363,6 +421,19 @@ TEST_F(StubbornRenderer, MayRefuseAControlForAsLongAsItBuffersAndOnceMore) {
         EXPECT_TRUE(net::block_on(control(action, 65))) << action;
         EXPECT_EQ(refusals, 5) << action;
     }
+}
+
+// It says that it plays while it still opens the film.
+TEST_F(StubbornRenderer, MaySwallowAPauseUntilItTellsOfTheFilm) {
+    int pauses = 0;
+    device.answer_with("/av", [&](const std::string& request) {
+        if (request.contains("#Pause")) ++pauses;
+        const std::string state = pauses < 10 ? "PLAYING" : "PAUSED_PLAYBACK";
+        return test::http_answer(200, "<e><CurrentTransportState>" + state + "</CurrentTransportState></e>");
+    });
+    session->status.with([](DlnaStatus& status) { status.told_before_opening.emplace(); });
+    EXPECT_TRUE(net::block_on(control("pause")));
+    EXPECT_EQ(pauses, 10);
 }
 
 // Nothing comes where it is.

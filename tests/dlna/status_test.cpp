@@ -102,6 +102,15 @@ TEST_F(RendererStatus, ASeekWaitsForAnOpeningFilmWhileThatCanTell) {
     status.apply({status.revision, {"PLAYING"}, {std::nullopt, 60}, start});  // it tells no position
     EXPECT_TRUE(status.is_opening(start + 900ms));
     EXPECT_FALSE(status.is_opening(start + 1s));
+
+    for (const char* film_before : {"u", "another"}) {
+        status.begin_load(film(100), {.url = "u"});
+        status.told_before_opening = PositionInfo{0, 60, film_before};
+        status.opening_deadline = start + 12s;
+        for (const char* state : {"TRANSITIONING", "PLAYING"})
+            status.follow_opening({0, {state}, {0, 60, "u"}, start});
+        EXPECT_EQ(status.is_opening(start), film_before != std::string("u"));
+    }
 }
 
 TEST_F(RendererStatus, AFilmThatNeverPlaysIsGivenUp) {
@@ -169,9 +178,9 @@ TEST_F(RendererStatus, AFilmThatIsOverGoesOnAtItsPlaceUnlessItMayHaveEndedThere)
     // Of 600 seconds an incomplete copy has 11.
     status.begin_load(film(0), {.url = "u", .duration = 600});
     status.accept_load();
-    for (const bool is_first : {true, false, false}) {
-        poll("PLAYING", is_first ? 10 : 11, 600);
-        EXPECT_EQ(play_again(), is_first ? 10 : 0);
+    for (const double next : {11, 11, 0, 11}) {
+        poll("PLAYING", 11, 600);
+        EXPECT_EQ(play_again(), next);
     }
     poll("PLAYING", 300, 600);
     EXPECT_EQ(play_again(), 300);
@@ -189,8 +198,7 @@ TEST_F(RendererStatus, AFilmThatIsOverGoesOnAtItsPlaceUnlessItMayHaveEndedThere)
     // It is cast from behind its end, too.
     status.begin_load(film(100), {.url = "u", .duration = 600});
     status.accept_load();
-    EXPECT_EQ(play_again(), 100);
-    EXPECT_EQ(play_again(), 0);
+    for (const double next : {100, 100, 0}) EXPECT_EQ(play_again(), next);
 }
 
 TEST_F(RendererStatus, AFilmThatSomebodyElseLoadsStopsOurs) {

@@ -19,7 +19,8 @@ cast::StatusAnswer status_of(DlnaState& state) {
     if (!session) return {};
     DlnaStatus status = (*session)->status.get();
     // A load counts from its call on, also while it still waits and the film before plays.
-    if (auto film = status.newest_film(); film != status.film) status.begin_load(std::move(film), {});
+    if (auto film = status.newest_film(); film != status.film)
+        status.begin_load(film, {.duration = film->duration});
     const DlnaDeviceInfo device = (*session)->device.get();
     return {.state = status.is_unreachable() ? "error" : status.state,
             .error = status.is_unreachable() ? "unreachable" : status.error,

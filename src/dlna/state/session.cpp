@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <functional>
 #include <utility>
+#include <variant>
 
 #include "base/numbers.h"
 #include "base/text.h"
@@ -70,7 +71,8 @@ Task<Result<PositionInfo>> stop_former_film(Renderer renderer, LoadTicket ticket
     QV_CO_TRY(ticket.check());
     if (!info && info.error().kind() == ErrorKind::timed_out)
         co_return PositionInfo();  // it may have to wake up
-    co_await wait_while_busy(renderer, ticket, opening_timeout, Busy::opening);
+    if (info && info->state == "TRANSITIONING")
+        co_await wait_while_busy(renderer, ticket, opening_timeout, Busy::opening);
     QV_CO_TRY(ticket.check());
     // One that plays nothing may refuse this.
     static_cast<void>(co_await renderer.stop());
@@ -131,6 +133,15 @@ bool follow_film(const SharedSession& session, const Poll& poll) {
     return session->status.with([&](DlnaStatus& status) { return status.follow_film(poll); });
 }
 
+// Its own remote control may have stopped the film since the last poll, and a Play would begin it anew.
+Task<bool> has_lost_film(SharedSession session) {
+    const auto info = co_await session->renderer.transport_info();
+    if (info && info->is_open() && !session->status.get().is_over()) co_return false;
+    const auto poll = co_await poll_playback(session->renderer);
+    if (poll) follow_film(session, *poll);
+    co_return poll && session->status.get().has_lost_film(*poll);
+}
+
 // The turn of a control that has begun.
 struct HeldTurn {
     SharedFilm film;
@@ -154,7 +165,7 @@ Task<> give_way(SharedSession session, HeldTurn& held) {
 enum class Outcome {
     done,
     not_wanted,   // any more, and not done
-    has_no_film,  // "play" is to load it again
+    has_no_film,  // the renderer has stopped or forgotten it
 };
 
 Task<Result<>> send_once(const Renderer& renderer, std::string_view action, double position) {
@@ -175,20 +186,31 @@ Task<Result<Outcome>> send_control(SharedSession session, std::string action, do
         if (!is_wanted()) co_return Outcome::not_wanted;
         auto sending = send_once(session->renderer, action, position);
         const auto sent = co_await std::move(sending);
-        if (sent) co_return Outcome::done;
+        // It may swallow a pause until it tells of the film.
+        if (sent && !(action == "pause" && session->status.get().told_before_opening))
+            co_return Outcome::done;
+        const auto outcome = sent ? Result<Outcome>(Outcome::done) : fail(sent.error());
+        const auto failure = sent ? ErrorKind::other : sent.error().kind();
         // It may play before it answers.
-        if (sent.error().kind() == ErrorKind::timed_out && action != "play") co_return fail(sent.error());
-        if (sent.error().kind() == ErrorKind::unsupported) co_return fail(sent.error());
+        if (failure == ErrorKind::unsupported || (failure == ErrorKind::timed_out && action != "play"))
+            co_return outcome;
         co_await net::sleep_for(refusal_interval);  // until then it may tell what it did before
         const auto poll = co_await poll_playback(session->renderer);
-        if (!poll || follow_film(session, *poll)) co_return fail(sent.error());
+        if (!poll || follow_film(session, *poll)) co_return outcome;
         if (poll->transport.state == wanted_state) co_return Outcome::done;
-        if (action == "play" && session->status.get().has_lost_film(*poll)) co_return Outcome::has_no_film;
-        // Another window may have stopped it to load a film, which is not to be controlled.
-        if (poll->transport.is_idle() && action != "play") co_return fail(sent.error());
-        if (poll->transport.state == "TRANSITIONING" && net::now() < buffering_deadline)
+        const bool is_late = net::now() >= deadline;
+        const DlnaStatus status = session->status.get();
+        // Right behind a jump it may call itself stopped while it buffers. Otherwise another window may have
+        // stopped it to load a film, which is not to be controlled.
+        if (poll->transport.is_idle() && (action == "play" || status.measured_at || is_late)) {
+            if (action != "pause" && status.has_lost_film(*poll)) co_return Outcome::has_no_film;
+            if (action != "play") co_return outcome;
+        }
+        if ((sent || poll->transport.state == "TRANSITIONING") && net::now() < buffering_deadline) {
             deadline = net::time_after(refusal_timeout);
-        if (net::now() >= deadline) co_return fail(sent.error());
+        } else if (is_late) {
+            co_return outcome;
+        }
         if (held != nullptr && is_wanted()) co_await give_way(session, *held);
     }
 }
@@ -264,20 +286,28 @@ Result<> check_film(const SharedSession& session) {
     return {};
 }
 
+// With it "play" has a film that is over loaded once more, as any other is.
 struct NextLoad {
     DlnaTicket ticket;
     MediaResource media;
 };
 
-// Has the film loaded once more, as any other is, unless something else is wanted by now.
-Result<std::optional<NextLoad>> expect_film_again(const SharedSession& session, const FilmControl& control) {
+NextLoad expect_film_again(DlnaStatus& status, LoadTicket ticket) {
+    MediaResource media = status.media;
+    if (media.duration == 0) media.duration = status.duration;
+    auto load = status.expect_film_again(ticket.number());
+    return {{std::move(ticket), std::move(load)}, std::move(media)};
+}
+
+// A seek in a film that is over says where "play" goes on. Neither counts if something else is wanted by now.
+Result<std::optional<NextLoad>> control_stopped_film(const SharedSession& session,
+                                                     const FilmControl& control) {
     if (session->has_ended) return fail("not connected");
     return session->status.with([&](DlnaStatus& status) -> std::optional<NextLoad> {
         if (!is_wanted(status, control) || status.newest_film() != status.film) return std::nullopt;
-        MediaResource media = status.media;
-        if (media.duration == 0) media.duration = status.duration;
-        auto load = status.expect_film_again(control.ticket->number());
-        return NextLoad{{*control.ticket, std::move(load)}, std::move(media)};
+        if (control.action == "play") return expect_film_again(status, *control.ticket);
+        status.note_seek(control.wish->position);
+        return std::nullopt;
     });
 }
 
@@ -292,48 +322,60 @@ Task<Result<std::optional<NextLoad>>> control_film(SharedSession session, FilmCo
     };
     co_await wait_while_opening(session, is_still_wanted);
     const bool plays = control.action == "play";
-    if (plays && is_still_wanted() && session->status.get().is_over()) {
-        const auto poll = co_await poll_playback(session->renderer);
-        if (poll) follow_film(session, *poll);
-        if (poll && session->status.get().has_lost_film(*poll)) co_return expect_film_again(session, control);
+    if (is_still_wanted() && (plays || (control.action == "seek" && session->status.get().is_over()))) {
+        const bool is_over = co_await has_lost_film(session);
+        if (is_over) co_return control_stopped_film(session, control);
     }
     if (!session->has_ended && !is_still_wanted()) co_return std::optional<NextLoad>();
     QV_CO_TRY(check_film(session));
 
     const auto sent =
         co_await send_control(session, control.action, control.wish->position, is_still_wanted, &held);
-    if (sent && *sent == Outcome::has_no_film) co_return expect_film_again(session, control);
+    if (sent && *sent == Outcome::has_no_film) co_return control_stopped_film(session, control);
     if (!session->has_ended && sent && *sent == Outcome::not_wanted) co_return std::optional<NextLoad>();
-    QV_CO_TRY(check_film(session));
+    if (!sent || session->has_ended) QV_CO_TRY(check_film(session));
     // A film that was loaded plays by itself, and some renderers refuse to be told.
     if (!sent && !(control.is_early && plays)) co_return fail(sent.error());
     if (!sent) co_return std::optional<NextLoad>();
     session->status.with([&](DlnaStatus& status) {
-        if (status.film != control.wish->film) return;
-        if (control.action == "seek") return status.note_seek(control.wish->position);
+        if (status.film != control.wish->film || status.is_taken_over) return;
+        if (control.action == "seek") return status.note_accepted_seek(control.wish->position);
         status.note_state(plays ? "playing" : "paused", net::now());
     });
     co_return std::optional<NextLoad>();
 }
 
-Task<Result<>> control_or_load(SharedSession session, FilmControl control) {
-    QV_CO_TRY(auto next, co_await control_film(session, std::move(control)));
-    if (!next) co_return Result<>();
-    const DlnaTicket ticket = next->ticket;
+Task<Result<>> load_again(SharedSession session, NextLoad next) {
+    const DlnaTicket ticket = next.ticket;
     const auto turn = co_await ticket.wait_for_turn();
     Result<> loaded;
     if (turn && !session->has_ended)
-        loaded = co_await load_on_renderer(session, ticket, std::move(next->media));
+        loaded = co_await load_on_renderer(session, ticket, std::move(next.media));
     if (session->has_ended) co_return fail("not connected");
     if (!ticket.check()) co_return Result<>();  // the next film has taken its place
     co_return loaded;
+}
+
+Task<Result<>> control_or_load(SharedSession session, FilmControl control) {
+    QV_CO_TRY(auto next, co_await control_film(session, std::move(control)));
+    if (!next) co_return Result<>();
+    co_return co_await load_again(session, *std::move(next));
+}
+
+// For a film that was over in the call.
+Task<Result<>> play_stopped_film(SharedSession session, NextLoad next) {
+    // Another window may have loaded one since the last poll.
+    const auto poll = co_await poll_playback(session->renderer);
+    if (poll) follow_film(session, *poll);
+    QV_CO_TRY(check_film(session));
+    co_return co_await load_again(session, std::move(next));
 }
 
 Task<Result<>> refuse(std::string reason) { co_return fail(std::move(reason)); }
 
 }  // namespace
 
-Task<> wait_while_busy(Renderer renderer, LoadTicket ticket, std::chrono::milliseconds timeout, Busy with) {
+Task<> wait_while_busy(Renderer renderer, LoadTicket ticket, net::Clock::duration timeout, Busy with) {
     for (const auto deadline = net::time_after(timeout); net::now() < deadline && ticket.check();) {
         const auto info = co_await renderer.transport_info();
         if (!info) co_return;
@@ -378,12 +420,16 @@ Task<Result<>> control_renderer(SharedSession session, std::string action, std::
     if (is_one_of(action, "volume", "mute"))
         return control_sound(std::move(session), std::move(action), value);
     if (!is_one_of(action, "play", "pause", "seek")) return refuse("unknown action " + action);
-    auto control = session->status.with([&](DlnaStatus& status) {
-        if (action != "play") status.sent_back_to.reset();
-        return take_control(status, std::move(action), valid_position(value.value_or(0)));
+    auto next = session->status.with([&](DlnaStatus& status) -> std::variant<NextLoad, FilmControl> {
+        if (action == "play" && status.is_known_to_be_over()) return expect_film_again(status, ticket);
+        if (action != "play") status.film->replays = 0;
+        auto control = take_control(status, std::move(action), valid_position(value.value_or(0)));
+        control.ticket = std::move(ticket);
+        return control;
     });
-    control.ticket = std::move(ticket);
-    return control_or_load(std::move(session), std::move(control));
+    if (auto* load = std::get_if<NextLoad>(&next))
+        return play_stopped_film(std::move(session), std::move(*load));
+    return control_or_load(std::move(session), std::get<FilmControl>(std::move(next)));
 }
 
 Task<Result<>> load_on_renderer(SharedSession session, DlnaTicket ticket, MediaResource media) {

@@ -41,7 +41,7 @@ struct DlnaTicket : cast::LoadTicket {
 // Waits until the renderer does none of this, but not for longer than `timeout` and a request, nor once the
 // ticket is superseded. Some crash if they are to stop while they still open a film.
 enum class Busy { opening, opening_or_playing };
-net::Task<> wait_while_busy(Renderer renderer, cast::LoadTicket ticket, std::chrono::milliseconds timeout,
+net::Task<> wait_while_busy(Renderer renderer, cast::LoadTicket ticket, net::Clock::duration timeout,
                             Busy with);
 
 // Polls the renderer into the status once, and returns what DlnaStatus::apply does.
@@ -53,7 +53,7 @@ net::Task<> run_dlna_session(SharedSession session);
 // and wait until it is loaded. They are not sent if the next film, a later seek, or a later play or pause
 // takes their place before their turn, and fail once somebody else has loaded a film. The call itself, before
 // the task runs, notes what it wants of which film. The ticket, taken in the call, is for a "play" that has
-// to load the film again: that is a load like any other.
+// to load the film again, as it is over: that is a load like any other, and a seek before it says from where.
 net::Task<Result<>> control_renderer(SharedSession session, std::string action, std::optional<double> value,
                                      cast::LoadTicket ticket);
 

@@ -19,8 +19,11 @@ constexpr unsigned max_idle_polls_when_awake = 5;
 constexpr double min_end_margin_seconds = 2.5;
 constexpr double max_end_margin_seconds = 8;
 constexpr double max_seek_error_seconds = 1;
-// A paused film may not tell that it is open, nor may one without times.
+// A paused film may not tell that it is open, nor may one without times …
 constexpr std::chrono::seconds max_untold_opening{1};
+// … or that stands at 0:00:00. But some say so while they open it.
+constexpr std::chrono::seconds max_opening_at_zero{3};
+constexpr unsigned max_replays = 2;
 
 bool is_near_end(double position, double duration) {
     return duration > 0 &&
@@ -74,11 +77,10 @@ void DlnaStatus::begin_load(SharedFilm loaded, MediaResource of_film) {
     told_before_opening.reset();
     media = std::move(of_film);
     names_loaded_url = is_taken_over = false;
-    sent_back_to = film->sent_back_to;
     duration = media.duration;
     note_seek(film->start);
     last_told = {};
-    awaits_first_play = true;
+    awaits_play = true;
     idle_polls_left = max_idle_polls;
     unanswered_time = {};
 }
@@ -86,7 +88,7 @@ void DlnaStatus::begin_load(SharedFilm loaded, MediaResource of_film) {
 void DlnaStatus::accept_load() {
     ++revision;
     set_state("buffering");
-    awaits_first_play = awaits_first_play && told_before_opening;
+    awaits_play = awaits_play && told_before_opening;
 }
 
 void DlnaStatus::fail_load() {
@@ -96,24 +98,30 @@ void DlnaStatus::fail_load() {
 
 bool DlnaStatus::is_over() const { return is_one_of(state, "stopped", "ended", "error"); }
 
+bool DlnaStatus::is_known_to_be_over() const {
+    return is_over() && !is_taken_over && !media.url.empty() && newest_film() == film;
+}
+
 bool DlnaStatus::has_lost_film(const Poll& poll) const {
     if (media.url.empty() || poll.transport.is_open() || poll.transport.state == "TRANSITIONING")
         return false;
     if (is_taken_over) return poll.position.url.empty();  // the other film is gone as well
-    return is_over() || (poll.transport.is_idle() && !awaits_first_play);
+    return is_over() || (poll.transport.is_idle() && !awaits_play);
 }
 
 std::shared_ptr<const FilmLoad> DlnaStatus::expect_film_again(std::uint64_t number) {
-    const bool stops_again =
-        sent_back_to && !awaits_first_play && std::abs(position - *sent_back_to) < min_end_margin_seconds;
+    const bool is_at_start = std::abs(position - film->start) < min_end_margin_seconds;
+    const unsigned replays = is_at_start && !awaits_play ? film->replays : 0;
     // Where it has played, it may have ended: also one of unknown length, or since the last poll.
-    const bool has_ended = state == "ended" || stops_again ||
+    const bool has_ended = state == "ended" || replays == max_replays ||
                            (measured_at && (duration == 0 || is_near_end(position, duration)));
     const auto seek = sought.lock();
     const bool is_sought = seek && seek->film == film;
     auto load = expect_film(number, is_sought ? seek->position : has_ended ? 0 : position);
-    load->film->sent_back_to = is_sought || has_ended ? sent_back_to : position;
+    load->film->duration = duration;
+    load->film->replays = is_sought || has_ended ? 0 : replays + 1;
     sought.reset();
+    played.reset();
     return load;
 }
 
@@ -127,6 +135,13 @@ void DlnaStatus::note_seek(double target) {
     ++revision;
     position = within_film(target);
     measured_at.reset();
+    if (state == "ended") set_state("stopped");
+}
+
+void DlnaStatus::note_accepted_seek(double target) {
+    note_seek(target);
+    awaits_play = true;
+    idle_polls_left = max_idle_polls_when_awake;
 }
 
 double DlnaStatus::within_film(double seconds) const {
@@ -155,7 +170,7 @@ bool DlnaStatus::apply(const Poll& poll) {
 }
 
 bool DlnaStatus::follow_film(const Poll& poll) {
-    if (poll.transport.is_open()) awaits_first_play = false;
+    if (poll.transport.is_open()) awaits_play = false;
     if (poll.transport.state == "TRANSITIONING") idle_polls_left = max_idle_polls_when_awake;
     const std::string& url = poll.position.url;
     names_loaded_url = names_loaded_url || (!url.empty() && url == media.url);
@@ -166,20 +181,20 @@ bool DlnaStatus::follow_film(const Poll& poll) {
 bool DlnaStatus::has_stopped(const Poll& poll) {
     if (!poll.transport.is_idle()) return false;
     if (idle_polls_left > 0) --idle_polls_left;
-    return !awaits_first_play || idle_polls_left == 0;
+    return !awaits_play || idle_polls_left == 0;
 }
 
 void DlnaStatus::apply_transport(const Poll& poll) {
     const std::string& reported = poll.transport.state;
     if (follow_film(poll)) return set_state("stopped");
     if (poll.transport.failed) return set_state("error");
-    const bool is_over = has_stopped(poll);
+    const bool is_idle_for_good = has_stopped(poll);
     if (poll.transport.is_open()) {
         set_state(reported == "PLAYING" ? "playing" : "paused");
         if (shows_loaded_film(poll)) apply_position(poll);
-    } else if (reported == "TRANSITIONING" && !awaits_first_play) {
+    } else if (reported == "TRANSITIONING" && !(awaits_play && is_over())) {
         set_state("buffering");
-    } else if (is_over && (!awaits_first_play || state != "error")) {
+    } else if (is_idle_for_good && (!awaits_play || state != "error")) {
         set_state(is_near_end(position, duration) ? "ended" : "stopped");
     }
 }
@@ -194,21 +209,28 @@ void DlnaStatus::apply_position(const Poll& poll) {
         position = *told.position;
         measured_at = poll.measured_at;
     }
-    if (sent_back_to && position > *sent_back_to + min_end_margin_seconds) sent_back_to.reset();
+    if (position > film->start + min_end_margin_seconds) film->replays = 0;
 }
 
 void DlnaStatus::follow_opening(const Poll& poll) {
     follow_film(poll);
     // Otherwise apply() is to see it open, and to have it sent to its place.
     if (state == "loading" || sought.lock()) shows_loaded_film(poll);
-    const bool is_stopped = poll.transport.is_idle() && !awaits_first_play;
+    const bool is_stopped = poll.transport.is_idle() && !awaits_play;
     if (poll.transport.failed || is_stopped) opening_deadline = poll.measured_at;
 }
 
 bool DlnaStatus::shows_loaded_film(const Poll& poll) {
-    const bool tells_no_position = poll.transport.state == "PLAYING" && !poll.position.position;
-    if (poll.transport.state == "PAUSED_PLAYBACK" || tells_no_position) {
+    const bool is_playing = poll.transport.state == "PLAYING";
+    if (poll.transport.state == "PAUSED_PLAYBACK" || (is_playing && !poll.position.position)) {
         opening_deadline = std::min(opening_deadline, poll.measured_at + max_untold_opening);
+    } else if (is_playing && poll.position.position == 0.0) {
+        opening_deadline = std::min(opening_deadline, poll.measured_at + max_opening_at_zero);
+    }
+    // It had this film before, so what it tells once it has begun to open it is not of another one.
+    if (poll.transport.state == "TRANSITIONING" && told_before_opening &&
+        told_before_opening->url == media.url) {
+        told_before_opening.emplace();
     }
     if (told_before_opening && tells_anew(poll, *told_before_opening)) told_before_opening.reset();
     return !told_before_opening;

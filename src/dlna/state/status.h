@@ -37,7 +37,8 @@ struct Turn {
 struct Film {
     std::uint64_t number = 0;  // they count up in the order of the calls
     double start = 0;
-    std::optional<double> sent_back_to;  // for the status
+    double duration = 0;   // if it is known before the load has begun
+    unsigned replays = 0;  // how often "play" has led to `start` in a row, and the film stopped there
     std::shared_ptr<net::Mutex> last_turn = std::make_shared<net::Mutex>();
 
     // The load has the first one, and the others go to the controls that are meant for the film.
@@ -65,8 +66,6 @@ struct DlnaStatus {
     std::optional<std::string> error;  // "load_failed"
     double position = 0;               // the last one measured while it played: a stopped renderer reports 0
     std::optional<net::Clock::time_point> measured_at;  // none while the position is only asked for
-    // Where "play" was to go on with the film when that was over, until the viewer jumps or pauses.
-    std::optional<double> sent_back_to;
     double duration = 0;
     PositionInfo last_told;  // of the film, by a poll: some details count only when two in a row tell them
     double volume = 1;
@@ -83,7 +82,7 @@ struct DlnaStatus {
     // was stopped. Set from the Play on, until it tells of the film anew.
     std::optional<PositionInfo> told_before_opening;
     net::Clock::time_point opening_deadline;  // then it may have opened the film, and just not tell
-    bool awaits_first_play = false;           // STOPPED is not yet the end …
+    bool awaits_play = false;                 // STOPPED is not yet the end …
     unsigned idle_polls_left = 0;             // … until so many more have said so
     MediaResource media;                      // that was loaded
     bool names_loaded_url = false;            // only then does another address tell of another film
@@ -100,13 +99,16 @@ struct DlnaStatus {
     void fail_load();
 
     bool is_over() const;
-    // Whether "play" is to load the film again: it is over, and the renderer may have forgotten it.
+    // Whether "play" is to load the film again: it is over, and the renderer may have forgotten it. The first
+    // goes without a poll.
+    bool is_known_to_be_over() const;
     bool has_lost_film(const Poll& poll) const;
     // For that load. The film goes on where it was stopped or has failed. Where that has only led to the next
-    // stop, as at the end of an incomplete copy, it begins anew.
+    // stop twice in a row, as at the end of an incomplete copy, it begins anew.
     std::shared_ptr<const FilmLoad> expect_film_again(std::uint64_t number);
     void note_state(std::string requested, net::Clock::time_point now);
     void note_seek(double target);
+    void note_accepted_seek(double target);  // the renderer may call itself stopped while it buffers
     // Returns whether the renderer has opened the film only now, and swallowed the seek to `position`.
     bool apply(const Poll& poll);
 
