@@ -95,7 +95,6 @@ Result<End> run(Setup setup) {
                                 window.end();
                             },
                             setup.mask_printed));
-    if (setup.on_start) setup.on_start();
     if (auto opened = window.open(setup); !opened) {
         end_script(*script, setup.close_timeout);
         return fail(opened.error());

@@ -62,9 +62,6 @@ struct Setup {
     // is left behind.
     std::chrono::milliseconds close_timeout = std::chrono::seconds(5);
 
-    // Called once before the window opens, and not if another instance takes the command line: begins what is
-    // to get ready beside window and script.
-    std::function<void()> on_start;
     // Called once on the window's thread when the window exists, before the script runs.
     std::function<void(Window&)> on_window_ready;
     // Called on the window's thread at every change of the display, also before the window is ready.

@@ -317,9 +317,12 @@ void run_exit_cleanup(Running& running, Result<host::End>& end) {
 Result<host::End> run_interface(const Subsystems& subsystems, host::Setup setup, commands::Launch launch,
                                 std::unique_ptr<guests::StorageHold> storage) {
     Running running{.subsystems = subsystems, .storage = std::move(storage)};
-    if (!setup.arguments.empty())
-        setup.on_start = [&] { windows::begin_to_load_libmpv(subsystems.player->libmpv); };
-    setup.on_window_ready = [&](host::Window& window) { window_setup_hook(running, window); };
+    const bool opens_film = !setup.arguments.empty();
+    setup.on_window_ready = [&](host::Window& window) {
+        window_setup_hook(running, window);
+        // Not earlier: the window's threads could start only between two libraries.
+        if (opens_film) windows::begin_to_load_libmpv(subsystems.player->libmpv);
+    };
     setup.on_display_change = [player = subsystems.player](std::uint64_t window,
                                                            const host::DisplayInfo& display) {
         windows::display_change_hook(*player, window, display);
