@@ -264,6 +264,7 @@ TEST(Television, ObeysTheViewerAtAnyTime) {
         {"load … Stop … seek play", "PLAYING 300"},
         {"load … Stop … seek+ play", "PLAYING 300"},
         {"load … Stop seek play", "PLAYING 300"},
+        {"load … seek Stop play", "PLAYING 300"},
         {"load seek pause", "PAUSED_PLAYBACK 300", 1500ms},
         {"load seek … back pause", "PAUSED_PLAYBACK 200", 1500ms},
     };

@@ -80,6 +80,7 @@ void DlnaStatus::begin_load(SharedFilm loaded, MediaResource of_film) {
     duration = media.duration;
     note_seek(film->start);
     last_told = {};
+    has_sought = false;
     awaits_play = true;
     idle_polls_left = max_idle_polls;
     unanswered_time = {};
@@ -106,15 +107,15 @@ bool DlnaStatus::has_lost_film(const Poll& poll) const {
     if (media.url.empty() || poll.transport.is_open() || poll.transport.state == "TRANSITIONING")
         return false;
     if (is_taken_over) return poll.position.url.empty();  // the other film is gone as well
-    return is_over() || (poll.transport.is_idle() && !awaits_play);
+    return is_over() || (poll.transport.is_idle() && (!awaits_play || has_sought));
 }
 
 std::shared_ptr<const FilmLoad> DlnaStatus::expect_film_again(std::uint64_t number) {
     const bool is_at_start = std::abs(position - film->start) < min_end_margin_seconds;
     const unsigned replays = is_at_start && !awaits_play ? film->replays : 0;
     // Where it has played, it may have ended: also one of unknown length, or since the last poll.
-    const bool has_ended = state == "ended" || replays == max_replays ||
-                           (measured_at && (duration == 0 || is_near_end(position, duration)));
+    const bool has_ended = state == "ended" || replays == max_replays || (measured_at && duration == 0) ||
+                           ((measured_at || has_sought) && is_near_end(position, duration));
     const auto seek = sought.lock();
     const bool is_sought = seek && seek->film == film;
     auto load = expect_film(number, is_sought ? seek->position : has_ended ? 0 : position);
@@ -140,7 +141,7 @@ void DlnaStatus::note_seek(double target) {
 
 void DlnaStatus::note_accepted_seek(double target) {
     note_seek(target);
-    awaits_play = true;
+    awaits_play = has_sought = true;
     idle_polls_left = max_idle_polls_when_awake;
 }
 
@@ -170,7 +171,7 @@ bool DlnaStatus::apply(const Poll& poll) {
 }
 
 bool DlnaStatus::follow_film(const Poll& poll) {
-    if (poll.transport.is_open()) awaits_play = false;
+    if (poll.transport.is_open()) awaits_play = has_sought = false;
     if (poll.transport.state == "TRANSITIONING") idle_polls_left = max_idle_polls_when_awake;
     const std::string& url = poll.position.url;
     names_loaded_url = names_loaded_url || (!url.empty() && url == media.url);

@@ -84,6 +84,7 @@ struct DlnaStatus {
     net::Clock::time_point opening_deadline;  // then it may have opened the film, and just not tell
     bool awaits_play = false;                 // STOPPED is not yet the end …
     unsigned idle_polls_left = 0;             // … until so many more have said so
+    bool has_sought = false;                  // since it was last seen open
     MediaResource media;                      // that was loaded
     bool names_loaded_url = false;            // only then does another address tell of another film
     bool is_taken_over = false;               // it has what somebody else has loaded: this film is gone
