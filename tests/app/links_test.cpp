@@ -359,6 +359,20 @@ TEST_F(Links, OwnInterfaceKeepsThePlaceInAnHlsFilmWhoseLinkHasExpired) {
     quit_with_capital_q();
     EXPECT_FALSE(player.text_of("errors").contains(".ts is not played"));
 
+    // mpv tries each piece as a film then. The viewer leaves just in that moment.
+    player.write("leave.lua", R"(
+        local function leave() mp.command("quit-watch-later") end
+        mp.add_hook("on_load", 50, function()
+            if mp.get_property("path"):find("%.ts$") then leave() end
+        end)
+        mp.register_event("end-file", function()  -- the interface may have been quicker
+            mp.register_event("idle", leave)
+        end))");
+    player.write("data/config/mpv.conf", "script=" + (player.folder / "leave.lua").native());
+    mpv = start({server.url("/film.m3u8")});
+    EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
+    player.write("data/config/mpv.conf", "");
+
     // Nothing lies behind the place, so the film is begun anew. Whoever leaves it soon keeps the place.
     serve(3);
     mpv = start({server.url("/film.m3u8")});

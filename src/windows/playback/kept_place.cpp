@@ -48,15 +48,18 @@ void KeptPlace::install() const {
 void KeptPlace::note_film(std::int64_t number, std::string path) {
     if (film_.places) film_.places->close();
     const std::int64_t id = mpv_.integer(fmt::format("playlist/{}/id", number).c_str());
+    const Origin& origin = std::prev(origins_.upper_bound(id))->second;
     film_ = {.path = std::move(path),
              .number_in_list = number,
-             .origin = std::prev(origins_.upper_bound(id))->second,
+             .origin = origin.path,
              .names = {},
              .places = nullptr,
              .time = {},
              .log = {},
              .starts_in_list = 0,
-             .keeps_edition = false};
+             .keeps_edition = false,
+             .has_place = false};
+    if (origin.is_film) return folder_->lead_to_none();
     // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
     for (std::string name = film_.origin; !name.empty();) {
         film_.names.push_back(name);
@@ -102,10 +105,10 @@ void KeptPlace::restore() {
     const auto editions_in_list = std::ranges::count(kept, edition);
     film_.keeps_edition = editions_in_list > 0;
     // Else "start" is the viewer's own, for all films.
-    const bool is_for_film = resumes && mpv_.text("start") != "none";
+    film_.has_place = resumes && mpv_.text("start") != "none";
     const char* command[] = {"write-watch-later-config", nullptr};
     // It may also come from whoever opens the film, and of a private one nothing is to stay.
-    if (is_for_film && film_.places && !film_.places->is_apart()) {
+    if (film_.has_place && film_.places && !film_.places->is_apart()) {
         mpv_.lib().mpv_command(mpv_.handle(), command);
         film_.places->note_put_back();
     }
@@ -174,8 +177,8 @@ void KeptPlace::release() {
 void KeptPlace::note_end(const mpv_event_end_file& end) {
     // Not by the reason: another one hides it if the viewer goes on to the next film meanwhile.
     if (end.playlist_insert_num_entries > 0) {
-        origins_[end.playlist_insert_id] = film_.path;
-        origins_[end.playlist_insert_id + end.playlist_insert_num_entries] = "";
+        origins_[end.playlist_insert_id] = {film_.path, film_.has_place};
+        origins_[end.playlist_insert_id + end.playlist_insert_num_entries] = {};
     }
     if (!has_failed_to_open(end)) return;
     // This is no film's name where there is no list, or the film has another number in it by now; and where

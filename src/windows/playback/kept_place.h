@@ -94,6 +94,13 @@ private:
         // How often "start" stands among the "watch-later-options": the viewer may have added it, too.
         std::ptrdiff_t starts_in_list = 0;
         bool keeps_edition = false;  // "edition" stands there
+        bool has_place = false;
+    };
+    // What mpv takes for a list. It does so with an HLS film whose pieces are refused, and would keep how far
+    // it has come among them in place of the place in the film. A list has none of its own.
+    struct Origin {
+        std::string path;
+        bool is_film = false;
     };
 
     void note_film(std::int64_t number, std::string path);
@@ -104,8 +111,8 @@ private:
     const Mpv& mpv_;
     Film film_;
     const std::shared_ptr<PlaceFolder> folder_ = std::make_shared<PlaceFolder>();
-    // Such lists by the ids of their first films; an empty text where one ends.
-    std::map<std::int64_t, std::string> origins_{{0, ""}};
+    // By the ids of the first films in each; with an empty path where one ends.
+    std::map<std::int64_t, Origin> origins_{{0, {}}};
 };
 
 }  // namespace qv::windows
