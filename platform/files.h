@@ -153,8 +153,8 @@ Result<> remove_tree(const std::filesystem::path& path);
 
 // A second name for a file on the same disk.
 Result<> link_file(const std::filesystem::path& existing, const std::filesystem::path& link);
-// A new path that leads to a folder. `folder` must be absolute.
-Result<> link_folder(const std::filesystem::path& folder, const std::filesystem::path& link);
+// A new path that leads to another, where nothing needs to be yet. `target` must be absolute.
+Result<> link_path(const std::filesystem::path& target, const std::filesystem::path& link);
 
 Result<> set_modified_now(const std::filesystem::path& path);
 

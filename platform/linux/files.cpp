@@ -495,12 +495,12 @@ Result<> link_file(const fs::path& existing, const fs::path& link) {
     return {};
 }
 
-Result<> link_folder(const fs::path& folder, const fs::path& link) {
-    QV_TRY(check_path(folder));
+Result<> link_path(const fs::path& target, const fs::path& link) {
+    QV_TRY(check_path(target));
     QV_TRY(check_path(link));
-    if (!folder.is_absolute())
+    if (!target.is_absolute())
         return fail("a link needs an absolute path to lead to", ErrorKind::invalid_input);
-    if (::symlink(folder.c_str(), link.c_str()) != 0) return fail_system(errno);
+    if (::symlink(target.c_str(), link.c_str()) != 0) return fail_system(errno);
     return {};
 }
 

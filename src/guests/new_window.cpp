@@ -104,7 +104,7 @@ void share_shaders(const fs::path& root, const fs::path& cache) {
     const fs::path shaders = fs::absolute(root).parent_path() / "shaders";
     if (platform::create_folders(shaders)) {
         // Without the link the window compiles its own.
-        static_cast<void>(platform::link_folder(shaders, cache / "shaders"));
+        static_cast<void>(platform::link_path(shaders, cache / "shaders"));
     }
 }
 

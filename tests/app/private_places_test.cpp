@@ -437,10 +437,15 @@ TEST_F(PrivatePlaces, LeavesNoPlaceInAPrivateFilmAfterACrash) {
                     {"hidden(), hidden(film)", false},
                     {"hidden(film), hidden()", true},
                     {"hidden(), allowed('/elsewhere')", false},
-                    {"hidden(film), hidden(film, '/elsewhere')", false, "no", "list.m3u"}};
+                    {"hidden(film), hidden(film, '/elsewhere')", false, "no", "list.m3u"},
+                    {"hidden(secret), hidden(secret)", true, "no", "secret/list.m3u"},
+                    {"hidden(), hidden(secret)", true, "no", "secret/list.m3u"},
+                    {"hidden(secret), hidden(secret, film)", false, "no", "secret/list.m3u"}};
     player.write("list.m3u", "#EXTM3U\nfilm.mkv\n");
+    player.write("secret/list.m3u", "#EXTM3U\n../film.mkv\n");
     for (const auto& [changes, keeps, ignores_folders, source] : cases) {
-        run("const film = '" + (player.folder / "film.mkv").native() + R"(';
+        run(R"(
+            const [film, secret] = [`${here}/film.mkv`, `${here}/secret`];
             const hidden = (...films) => [films, false, [], false, ""];
             const allowed = (folder) => [[], false, [folder], false, ""];
             const [before, after] = [)" +
@@ -524,9 +529,15 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAFilmThatWasHiddenForAMomentUnlessItWasForg
 TEST_F(PrivatePlaces, KeepsThePlaceInAFilmAsItWasLeftThoughOthersArePrivateOrNotBeforeItsDiskLetsItGo) {
     RUN_IN_OWN_NETWORK();
     player.write("share/film.mkv", player.text_of("film.mkv"));
+    player.write("secret/list.m3u", (player.folder / "share/film.mkv").native());
     test::SilentDisk disk(player.folder / "share");
     const std::string open = "begin(); await play(`${here}/share/film.mkv`);";
-    for (const std::string is_private : {"true", "false"}) {
+    const struct {
+        std::string hide, source, hide_later, place;
+    } cases[]{{"hideAll()", "share/film.mkv", "hideAll(false)", "1"},
+              {"hideAll(false)", "share/film.mkv", "hideAll()", "0.6"},
+              {"hide(`${here}/secret`)", "secret/list.m3u", "hideAll()", "0.6"}};
+    for (const auto& [hide, source, hide_later, place] : cases) {
         run(open + "seek(1);");
         const std::jthread sleeper([&] {
             EXPECT_TRUE(eventually([&] { return player.has("film plays"); }));
@@ -535,7 +546,7 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAFilmAsItWasLeftThoughOthersArePrivateOrNot
             EXPECT_TRUE(eventually([&] { return player.has("list has changed"); }));
             disk.answer();
         });
-        run(fmt::sprintf("const isPrivate = %s; hideAll(isPrivate);", is_private) + open + R"(
+        run(hide + "; begin(); await play(`${here}/" + source + R"(`);
             seek(0.6);
             signal("film plays");
             await waitFor("disk sleeps");
@@ -543,11 +554,12 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAFilmAsItWasLeftThoughOthersArePrivateOrNot
             await sleep(200);
             mpv.command("loadfile", ["film.mkv"]);
             await sleep(200);
-            hideAll(!isPrivate);
+)" + hide_later +
+            R"(;
             await sleep(200);
             signal("list has changed");
             await next;)");
-        EXPECT_EQ(run(open + "tellPlace();").output, is_private == "true" ? "1\n" : "0.6\n");
+        EXPECT_EQ(run(open + "tellPlace();").output, place + "\n") << hide;
         for (const char* sign : {"film plays", "disk sleeps", "list has changed"})
             fs::remove(player.folder / sign);
     }
@@ -869,6 +881,19 @@ TEST_F(PrivatePlaces, KeepsThePlaceInAPublicFilmWhileOthersAndItsListArePrivate)
         EXPECT_THAT(kept_places(end), HasSubstr("film.mkv")) << done.errors;
         EXPECT_THAT(kept_places(end), testing::Not(HasSubstr("secret")));
     }
+}
+
+TEST_F(PrivatePlaces, KeepsTheLastPlaceInAPublicFilmWhoseListIsHiddenMeanwhile) {
+    player.write("secret/list.m3u", (player.folder / "film.mkv").native());
+    run(R"(
+        begin();
+        await play(`${here}/secret/list.m3u`);
+        seek(0.6);
+        mpv.command("write-watch-later-config", []);
+        hide(`${here}/secret`);
+        await sleep(200);
+        seek(1);)");
+    EXPECT_EQ(run("begin(); await play(`${here}/film.mkv`); tellPlace();").output, "1\n");
 }
 
 // Whoever opens the film by its real path does not name the allowed folder.

@@ -220,8 +220,8 @@ TEST_F(Updating, WhatTheViewerPutsBesideOrIntoTheCopySurvives) {
     begin_with_version_1();
     const PackedFile mine{"mine"};
     ASSERT_OK(write_files({{"mine", mine}}, copy.root() / "packages"));
-    ASSERT_OK(platform::link_folder(copy.root() / "packages", copy.current() / "link"));
-    ASSERT_OK(platform::link_folder(copy.root() / "packages", copy.staging()));
+    ASSERT_OK(platform::link_path(copy.root() / "packages", copy.current() / "link"));
+    ASSERT_OK(platform::link_path(copy.root() / "packages", copy.staging()));
     ASSERT_OK(platform::create_file(copy.current() / "film.mkv", "mine"));
     ASSERT_OK(download());
     EXPECT_EQ(apply(), 0);

@@ -146,7 +146,7 @@ TEST_F(Files, AnEditorThatHasOpenedTheFileIsNotOutrun) {
     EXPECT_TRUE(replace([] {}, false));  // some programs never close it
     EXPECT_EQ(read_file(file), "player's");
     ASSERT_TRUE(remove_file(file));
-    ASSERT_TRUE(link_folder(folder_.path(), file));
+    ASSERT_TRUE(link_path(folder_.path(), file));
     EXPECT_TRUE(replace([] {}));  // the link, without waiting for anybody
     EXPECT_EQ(read_file(file), "player's");
 }
@@ -238,8 +238,8 @@ TEST_F(Files, FoldersAreMadeWithTheirParentsAndMayExist) {
 
 TEST_F(Files, LinksCountAsWhatTheyAreOnlyWhenAskedTo) {
     ASSERT_TRUE(create_folder(folder_ / "real"));
-    ASSERT_TRUE(link_folder(folder_ / "real", folder_ / "link"));
-    EXPECT_FALSE(link_folder("relative", folder_ / "other"));
+    ASSERT_TRUE(link_path(folder_ / "real", folder_ / "link"));
+    EXPECT_FALSE(link_path("relative", folder_ / "other"));
     std::filesystem::create_symlink("nowhere", folder_ / "broken");
 
     EXPECT_TRUE(is_folder(folder_ / "link"));
@@ -255,9 +255,9 @@ TEST_F(Files, LinksCountAsWhatTheyAreOnlyWhenAskedTo) {
 TEST_F(Files, DeletingATreeLeavesAloneWhatItsLinksLeadTo) {
     ASSERT_TRUE(create_folders(folder_ / "kept"));
     ASSERT_TRUE(create_file(folder_ / "kept" / "film", "x"));
-    for (const char* link : {"a", "b"}) ASSERT_TRUE(link_folder(folder_ / "kept", folder_ / link));
+    for (const char* link : {"a", "b"}) ASSERT_TRUE(link_path(folder_ / "kept", folder_ / link));
     ASSERT_TRUE(create_folders(folder_ / "tree" / "below"));
-    ASSERT_TRUE(link_folder(folder_ / "kept", folder_ / "tree" / "below" / "link"));
+    ASSERT_TRUE(link_path(folder_ / "kept", folder_ / "tree" / "below" / "link"));
 
     EXPECT_TRUE(remove_tree(folder_ / "tree"));
     EXPECT_TRUE(remove_tree(folder_ / "a"));
@@ -287,7 +287,7 @@ TEST_F(Files, CopiesOfTreesAreCompleteAndFinite) {
     ASSERT_TRUE(create_file(folder_ / "outside", "linked"));
     std::filesystem::create_symlink(folder_ / "outside", folder_ / "from" / "below" / "link");
     std::filesystem::create_symlink("nowhere", folder_ / "from" / "broken");
-    ASSERT_TRUE(link_folder(folder_ / "from", folder_ / "from" / "below" / "loop"));
+    ASSERT_TRUE(link_path(folder_ / "from", folder_ / "from" / "below" / "loop"));
     ASSERT_TRUE(create_folders(folder_ / "to"));
     ASSERT_TRUE(create_file(folder_ / "to" / "file", "old"));
     ASSERT_TRUE(create_file(folder_ / "to" / "other", "stays"));

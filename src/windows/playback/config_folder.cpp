@@ -62,7 +62,7 @@ Result<> make_links(const fs::path& fonts) {
     QV_TRY(platform::create_folders(folder.parent_path()));
     if (!has_fonts && !platform::is_folder(folder)) return {};
     if (platform::path_exists(folder, platform::Links::keep)) return link_each_font(fonts, folder);
-    auto linked = platform::link_folder(fonts, folder);
+    auto linked = platform::link_path(fonts, folder);
     return platform::read_link(folder) == fonts ? Result<>() : linked;  // another player may have been first
 }
 

@@ -112,9 +112,26 @@ void FilmPlaces::follow(const std::vector<bool>& judgement) {
     if (is_closed) return;
     is_apart_ = std::ranges::count(judgement, true) > 0 && folder_->set_apart(apart_);
     was_apart_ |= is_apart_;
-    if (is_apart_) return;
+    if (is_apart_) return lead_to_public_places();
     folder_->lead_to_viewers(apart_);
     may_have_taken_found_ |= stage_ == Stage::found;
+}
+
+// With `mutex_` held. In a public film mpv keeps places through these, so that none is lost in a crash.
+void FilmPlaces::lead_to_public_places() const {
+    if (stage_ == Stage::found) return;  // mpv may wait for no disk until it has found the film's place
+    const fs::path folder = folder_->kept_by(apart_);
+    for (const Place& place : places_) {
+        const bool is_public = !place.is_private && !places_.back().is_private;
+        for (const std::string& file : place.files) {
+            const fs::path viewers = folder_->viewers() / file;
+            if (is_public) {
+                static_cast<void>(platform::link_path(viewers, folder / file));
+            } else if (platform::read_link(folder / file) == viewers) {
+                static_cast<void>(platform::remove_file(folder / file));
+            }
+        }
+    }
 }
 
 void FilmPlaces::judge() {
@@ -181,6 +198,7 @@ void FilmPlaces::begin_loading(bool has_used_place, bool is_left) {
             for (Place& place : places_) place.is_private = true;
         has_used_found_ = has_used_place;
         has_taken_found_ = has_used_place && may_have_taken_found_;
+        if (is_apart_) lead_to_public_places();
     }
     judge_again();
 }
@@ -232,7 +250,7 @@ std::vector<FilmPlaces::Place> FilmPlaces::places() const {
 
 void FilmPlaces::find() {
     const fs::path viewers = folder_->viewers();
-    static_cast<void>(platform::create_folders(folder_->needed_folder()));
+    static_cast<void>(platform::create_folders(viewers));  // mpv makes none behind a link
     const Place film = places().back();
     take_up_torrent_place(film.name, viewers / film.files.front());
     read_found();
@@ -264,7 +282,7 @@ void FilmPlaces::show_others() {
             static_cast<void>(platform::create_file(apart_ / entry.name(), ""));
 }
 
-// What mpv has kept apart and is the viewer's.
+// What mpv has kept apart and is the viewer's: nobody knew yet that the film is public.
 std::vector<SavedPlace> FilmPlaces::take_kept() {
     const std::scoped_lock lock(mutex_);
     std::vector<SavedPlace> kept;
@@ -272,12 +290,14 @@ std::vector<SavedPlace> FilmPlaces::take_kept() {
     const fs::path folder = folder_->kept_by(apart_);
     for (const Place& place : places_) {
         for (const std::string& file : place.files) {
-            auto saved = place.is_private ? std::nullopt : read_place(folder / file);
+            if (place.is_private || !platform::read_link(folder / file).empty()) continue;
+            auto saved = read_place(folder / file);
             if (!saved) continue;
             static_cast<void>(platform::remove_file(folder / file));
             kept.push_back(*std::move(saved));
         }
     }
+    if (is_apart_) lead_to_public_places();
     return kept;
 }
 

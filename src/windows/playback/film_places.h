@@ -7,9 +7,9 @@
 //     places->end(…);           // when mpv keeps no more of them
 //
 // As long as any of them is private, mpv keeps them apart from the viewer's (place_folder.h). What it keeps
-// while the film is private is nobody's; what it keeps in a public film of a private list becomes the
-// viewer's when the film has ended. The viewer's stay as they were when the film was opened, but for what is
-// hidden by itself: that has none for as long as it is.
+// while the film is private is nobody's. In a public film of a private list, links lead it to the viewer's;
+// what is found to be public only later, when a disk has answered, is carried over. The viewer's stay as they
+// were when the film was opened, but for what is hidden by itself: that has none for as long as it is.
 //
 // Any thread. What asks a disk waits a moment for it, and then goes on without the caller.
 #pragma once
@@ -80,6 +80,7 @@ private:
     void judge();
     std::vector<bool> judge_names(const Names& are_private) const;
     void follow(const std::vector<bool>& judgement);
+    void lead_to_public_places() const;
     std::vector<Place> places() const;
 
     // These wait for the disk, one after another.

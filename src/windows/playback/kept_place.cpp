@@ -170,7 +170,7 @@ void KeptPlace::release() {
                             nullptr};
     const char* leave_start[] = {"change-list", "file-local-options/watch-later-options", "remove", "start",
                                  nullptr};
-    run_later(forget);
+    if (!film_.places || !film_.places->is_apart()) run_later(forget);  // it had a copy there
     for (std::ptrdiff_t i = 0; i < film_.starts_in_list; ++i) run_later(leave_start);
 }
 

@@ -41,8 +41,6 @@ public:
     void note_choice(const Mpv& mpv, const std::string& film);
 
     const std::filesystem::path& viewers() const { return viewers_; }
-    // What must be there for mpv to keep a place: it makes no folder behind a link.
-    std::filesystem::path needed_folder() const;
 
     // A folder for the places in the film that mpv is about to open. From here on no other one decides where
     // mpv keeps them.

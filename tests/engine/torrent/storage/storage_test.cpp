@@ -135,7 +135,7 @@ TEST_P(Storage, DeletesOnlyWhatTheTorrentMade) {
     delete_torrent_files(info.files, *storage);
     EXPECT_THAT(tree_of(folder.path()), ElementsAre("show", "show/notes.txt"));
 
-    ASSERT_OK(platform::link_folder(folder / "show", folder / "link"));
+    ASSERT_OK(platform::link_path(folder / "show", folder / "link"));
     EXPECT_EQ(failure_of(storage->remove_directory_if_empty("link")),
               "cannot remove dir: " + qv::quoted((folder / "link").native()) + " is not a directory");
 }
