@@ -6,7 +6,7 @@ namespace qv::engine {
 
 void SpeedEstimator::add_sample(std::uint64_t total_bytes, net::Clock::time_point time) {
     const std::scoped_lock lock(mutex_);
-    if (samples_.size() == window) samples_.pop_front();
+    while (samples_.size() > 1 && time - samples_[1].time >= window) samples_.pop_front();
     samples_.push_back({total_bytes, time});
 }
 

@@ -1,8 +1,8 @@
-// A transfer rate, as the moving average over the last few samples of a byte counter.
+// A transfer rate, as the moving average over the last few seconds of a byte counter: a peer with a limit
+// sends in bursts, half a second apart.
 #pragma once
 
 #include <chrono>
-#include <cstddef>
 #include <cstdint>
 #include <deque>
 #include <mutex>
@@ -15,7 +15,7 @@ namespace qv::engine {
 // Any thread may use it.
 class SpeedEstimator {
 public:
-    static constexpr std::size_t window = 5;  // samples
+    static constexpr std::chrono::seconds window{3};
 
     // `total_bytes` never falls.
     void add_sample(std::uint64_t total_bytes, net::Clock::time_point time);
