@@ -299,10 +299,10 @@ void Storyboard::load_cells(double duration) {
     if (file_ && cache_job_.film.path.empty()) cache_job_.film = identify_film(board_.source);
 
     auto saved = file_ ? ThumbCache::read(*file_) : std::nullopt;
+    dirty_ = !saved && !board_.cells.empty();  // they may have been forgotten on the disk alone
     if (!saved) return;
     board_.spacing = saved->spacing;
     board_.cells = std::move(saved->cells);
-    dirty_ = false;
     if (board_.has_pq_layers()) note_layered(true);
 }
 

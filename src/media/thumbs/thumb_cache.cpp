@@ -6,6 +6,7 @@
 
 #include "base/digest.h"
 #include "platform/open_file.h"
+#include "src/media/media_source.h"
 #include "src/media/private_media.h"
 
 namespace qv::media {
@@ -18,7 +19,7 @@ constexpr std::uint64_t max_folder_bytes = std::uint64_t{256} << 20;
 bool is_thumb_file(const fs::path& file) { return file.extension() == ".ktb"; }
 
 std::optional<std::string> thumb_file_name(const std::string& source) {
-    const auto film = platform::file_info(source);
+    const auto film = platform::file_info(path_of_source(source).value_or(source));
     if (!film) return std::nullopt;
     SipHash13 key;
     key.update(source).update("\xff").update_integer(film->size);

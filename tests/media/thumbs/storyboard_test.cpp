@@ -102,6 +102,17 @@ TEST_F(Storyboards, AreMadeSavedAndLoadedAgain) {
     EXPECT_THAT(cached(CacheKind::posters), IsEmpty());
 }
 
+TEST_F(Storyboards, AreSavedAgainWhenTheirFilmIsStartedAfterTheyWereForgotten) {
+    for (const std::string& source : {path, "file://" + path}) {
+        for (int start = 0; start < 2; ++start) {
+            ASSERT_OK(board.start(board.request(source), 4));
+            EXPECT_TRUE(eventually([&] { return !cached(CacheKind::thumbs).empty(); })) << source;
+            media.forget_cached_thumbs_and_fingerprints(source);
+            EXPECT_THAT(cached(CacheKind::thumbs), IsEmpty());
+        }
+    }
+}
+
 TEST_F(Storyboards, UnsavedCellsAreSavedOnlyWhenAnotherFilmFollows) {
     const std::vector<std::function<void()>> losses{
         [&] { board.stop(path); }, [&] { board.cancel_thumb_work_for(folder.path()); },
