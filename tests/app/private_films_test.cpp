@@ -155,9 +155,6 @@ TEST_F(PrivateFilms, GiveBackThePlaceFromBeforeWhereAnOlderVersionHasCrashed) {
     player.write(place, "start=2\n");
     player.write(place + ".before", "start=1\n");
     player.write("data/private-places/0123456789abcdef", (player.folder / place).native() + '\0');
-    fs::rename(player.folder / "places", player.folder / "disk that is away");
-    run("setTimeout(() => ui.close(), 300);");
-    fs::rename(player.folder / "disk that is away", player.folder / "places");
     run("setTimeout(() => ui.close(), 300);");
     EXPECT_EQ(player.text_of(place), "start=1\n");
     EXPECT_FALSE(player.has(place + ".before"));

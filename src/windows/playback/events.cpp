@@ -290,11 +290,12 @@ void run_mpv_event_loop(const CoreTask& task) {
         if (event.event_id == MPV_EVENT_START_FILE && task.kept_place.film().contains("://"))
             link_log = listen_to_errors(task.mpv);
         if (event.event_id == MPV_EVENT_FILE_LOADED) task.kept_place.release();
-        if (event.event_id == MPV_EVENT_END_FILE)
-            task.kept_place.note_end(*static_cast<mpv_event_end_file*>(event.data));
         OpeningFailure failure;
-        if (const auto log = event.event_id == MPV_EVENT_END_FILE ? std::move(link_log) : nullptr)
-            failure = failure_of(*log, *static_cast<mpv_event_end_file*>(event.data));
+        if (event.event_id == MPV_EVENT_END_FILE) {
+            const auto& end = *static_cast<mpv_event_end_file*>(event.data);
+            if (const auto log = std::move(link_log)) failure = failure_of(*log, end);
+            task.kept_place.note_end(end, !failure.segment.empty());
+        }
         if (!failure.cause.empty() && media::is_private_media(task.kept_place.film())) failure.hide_words();
         if (const auto held = task.lease.hold())
             hand_on(event, std::move(failure), task.player.picture, task.kept_force_window);

@@ -57,9 +57,8 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
              .time = {},
              .log = {},
              .starts_in_list = 0,
-             .keeps_edition = false,
-             .has_place = false};
-    if (origin.is_film) return folder_->lead_to_none();
+             .keeps_edition = false};
+    if (origin.is_refused_film && !is_named_as_list(film_.path)) return folder_->lead_to_none();
     // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
     for (std::string name = film_.origin; !name.empty();) {
         film_.names.push_back(name);
@@ -105,10 +104,10 @@ void KeptPlace::restore() {
     const auto editions_in_list = std::ranges::count(kept, edition);
     film_.keeps_edition = editions_in_list > 0;
     // Else "start" is the viewer's own, for all films.
-    film_.has_place = resumes && mpv_.text("start") != "none";
+    const bool is_for_film = resumes && mpv_.text("start") != "none";
     const char* command[] = {"write-watch-later-config", nullptr};
     // It may also come from whoever opens the film, and of a private one nothing is to stay.
-    if (film_.has_place && film_.places && !film_.places->is_apart()) {
+    if (is_for_film && film_.places && !film_.places->is_apart()) {
         mpv_.lib().mpv_command(mpv_.handle(), command);
         film_.places->note_put_back();
     }
@@ -174,10 +173,10 @@ void KeptPlace::release() {
     for (std::ptrdiff_t i = 0; i < film_.starts_in_list; ++i) run_later(leave_start);
 }
 
-void KeptPlace::note_end(const mpv_event_end_file& end) {
+void KeptPlace::note_end(const mpv_event_end_file& end, bool is_refused_hls_film) {
     // Not by the reason: another one hides it if the viewer goes on to the next film meanwhile.
     if (end.playlist_insert_num_entries > 0) {
-        origins_[end.playlist_insert_id] = {film_.path, film_.has_place};
+        origins_[end.playlist_insert_id] = {film_.path, is_refused_hls_film};
         origins_[end.playlist_insert_id + end.playlist_insert_num_entries] = {};
     }
     if (!has_failed_to_open(end)) return;
@@ -193,7 +192,11 @@ void KeptPlace::note_end(const mpv_event_end_file& end) {
 
 void KeptPlace::end_film() {
     note_names();
-    if (film_.places) film_.places->end(missing_time());
+    if (film_.places) {
+        film_.places->end(missing_time());
+    } else {
+        folder_->lead_to_viewers({});
+    }
     mpv_.lib().mpv_unobserve_property(mpv_.handle(), place_time_observer);
     film_ = {};
 }

@@ -64,7 +64,7 @@ public:
 
     // When a film has ended. mpv begins a list with the first film that has a place: for ever, if that film
     // cannot be opened. So its place is forgotten then.
-    void note_end(const mpv_event_end_file& end);
+    void note_end(const mpv_event_end_file& end, bool is_refused_hls_film);
 
     // For "on_after_end_file": from here on mpv keeps no place in the film. Asks mpv.
     void end_film();
@@ -94,13 +94,12 @@ private:
         // How often "start" stands among the "watch-later-options": the viewer may have added it, too.
         std::ptrdiff_t starts_in_list = 0;
         bool keeps_edition = false;  // "edition" stands there
-        bool has_place = false;
     };
-    // What mpv takes for a list. It does so with an HLS film whose pieces are refused, and would keep how far
-    // it has come among them in place of the place in the film. A list has none of its own.
+    // What mpv takes for a list. It does so with an HLS film whose segments are refused, and would keep how
+    // far it has come among them in place of the place in the film.
     struct Origin {
         std::string path;
-        bool is_film = false;
+        bool is_refused_film = false;
     };
 
     void note_film(std::int64_t number, std::string path);

@@ -32,13 +32,12 @@ std::string_view words_of_ytdlp(std::string_view error) {
     return error;
 }
 
-// In a segment's place it is a television channel's.
-bool is_list(std::string_view address) {
+}  // namespace
+
+bool is_named_as_list(std::string_view address) {
     const std::string_view path = address.substr(0, address.find_first_of("?#"));
     return ends_with_ignoring_ascii_case(path, ".m3u8") || ends_with_ignoring_ascii_case(path, ".m3u");
 }
-
-}  // namespace
 
 bool has_failed_to_open(const mpv_event_end_file& end) {
     return end.error == MPV_ERROR_LOADING_FAILED || end.error == MPV_ERROR_UNKNOWN_FORMAT;
@@ -82,7 +81,8 @@ OpeningFailure failure_of(const Mpv& log, const mpv_event_end_file& end) {
         if (text.contains("failed: not found") && networks.empty())
             ytdlps = "web videos need yt-dlp, which is not installed";
     }
-    if (end.reason == MPV_END_FILE_REASON_REDIRECT && !segment.empty() && !is_mixed && !is_list(segment))
+    if (end.reason == MPV_END_FILE_REASON_REDIRECT && !segment.empty() && !is_mixed &&
+        !is_named_as_list(segment))
         return {.cause = networks.empty() ? no_segments : lossy_utf8(networks),
                 .segment = lossy_utf8(segment)};
     // The second: a server may give an HLS film's list of lists alone.

@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "src/windows/mpv/mpv.h"
 
@@ -13,6 +14,9 @@ bool has_failed_to_open(const mpv_event_end_file& end);
 
 // To be called before mpv opens the link. Null when there is no log, which is noted in the player's own.
 std::unique_ptr<Mpv> listen_to_errors(const Mpv& mpv);
+
+// In an HLS segment's place, a list is a television channel's, or that of another quality.
+bool is_named_as_list(std::string_view address);
 
 struct OpeningFailure {
     std::string cause;  // a few words such as "Connection refused", or "" when nobody gave a reason

@@ -164,17 +164,15 @@ void PlaceFolder::note_choice(const Mpv& mpv, const std::string& film) {
     choose(mpv, folder);
 }
 
-fs::path PlaceFolder::needed_folder() const { return has_viewers_name() ? viewers_.parent_path() : viewers_; }
-
 // Leaves behind what holds the room for the way back, should the disk be full by then.
 Result<> PlaceFolder::lead_to(const fs::path& folder) {
     const fs::path former = platform::read_link(link());
     if (former == folder) return {};
     const fs::path next = own_ / "next";
     static_cast<void>(platform::remove_file(next));
-    QV_TRY(platform::link_folder(folder, next));
+    QV_TRY(platform::link_path(folder, next));
     QV_TRY(platform::rename_path(next, link()));
-    static_cast<void>(platform::link_folder(former, next));
+    static_cast<void>(platform::link_path(former, next));
     return {};
 }
 
@@ -202,7 +200,7 @@ void PlaceFolder::lead_to_viewers(const fs::path& film) {
     Result<> led;
     if (!has_viewers_name() && platform::read_link(other_name / name_).empty()) {
         led = platform::create_folders(other_name, platform::Access::owner_only);
-        if (led) led = platform::link_folder(viewers_, other_name / name_);
+        if (led) led = platform::link_path(viewers_, other_name / name_);
     }
     if (led) led = lead_to(has_viewers_name() ? viewers_.parent_path() : other_name);
     if (!led) platform::log_line("[quorvane mpv] no place is kept: {}", led.error().message());

@@ -46,7 +46,7 @@ public:
     // mpv keeps them.
     std::filesystem::path begin_film();
     void lead_to_viewers(const std::filesystem::path& film);
-    // For what is no film. None that was open before decides from here on, either.
+    // For what is no film, until lead_to_viewers({}). None that was open before decides from here on, either.
     void lead_to_none();
     // False where mpv goes on using the viewer's.
     bool set_apart(const std::filesystem::path& film);
