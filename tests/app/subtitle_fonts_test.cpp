@@ -42,16 +42,16 @@ int width_of_red(const platform::Picture& picture) {
 }
 
 struct AddedFonts : ScriptedPlayer {
-    void expect_to_draw_subtitles_without_a_restart();
+    void expect_to_draw_subtitles_without_a_restart(const std::string& options = "");
 };
 
-void AddedFonts::expect_to_draw_subtitles_without_a_restart() {
+void AddedFonts::expect_to_draw_subtitles_without_a_restart(const std::string& options) {
     run_ffmpeg({"-f", "lavfi", "-i", "color=black:s=64x36:d=1", player.folder / "film.mkv"});
     player.write("film.srt", "1\n00:00:00,000 --> 00:00:09,000\niiiiiiiiiiiiiiii\n");
     player.write("font.ttf", unknown_font());
     auto running = start(command(R"(
         ui.place("video", { x: 0, y: 0, width: 640, height: 360 });
-        mpv.init([["config", false], ["pause", true], ["sub-font", "Quorva Sans Mono"], ["sub-font-size", 80],
+        mpv.init([)" + options + R"(["pause", true], ["sub-font", "Quorva Sans Mono"], ["sub-font-size", 80],
                   ["sub-color", "#ff0000"], ["sub-fonts-dir", mpv.subtitleFontsDir()]], []);
         const told = async (name) => { while (!(await mpv.pathsExist([`${here}/${name}`]))[0]) await sleep(10); };
         await play("film.mkv");
@@ -83,13 +83,14 @@ TEST_F(AddedFonts, DrawSubtitlesInAMovedDataFolder) {
     EXPECT_EQ(platform::list_folder(player.folder / "data/mpv-home").value().size(), 1u);
 }
 
-TEST_F(AddedFonts, LieBesideThoseThatTheViewerHasForMpv) {
+TEST_F(AddedFonts, LieBesideThoseThatTheViewerHasForMpvAlsoWhereNothingElseOfHisCounts) {
+    player.write("mpv/mpv.conf", "sub-visibility=no\n");
     player.write("mpv/fonts/bought.ttf", "his");
     std::filesystem::create_directory(player.folder / "data");
     std::filesystem::create_symlink(player.folder / "mpv", player.folder / "data/mpv-home");
     std::filesystem::create_symlink("/where/it/was/subtitle-fonts/gone.ttf",
                                     player.folder / "mpv/fonts/gone.ttf");
-    expect_to_draw_subtitles_without_a_restart();
+    expect_to_draw_subtitles_without_a_restart(R"(["config", false], )");
     EXPECT_EQ(player.text_of("mpv/fonts/bought.ttf"), "his");
     EXPECT_EQ(platform::list_folder(player.folder / "mpv/fonts").value().size(), 2u);
 }

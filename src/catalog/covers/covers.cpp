@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "net/on_pool.h"
+#include "src/media/disk_wait.h"
 
 namespace qv::catalog {
 
@@ -97,7 +98,8 @@ net::Task<Result<Json>> Covers::cover_details(CoverDetailsArgs args) const {
 net::Task<std::optional<NfoMatch>> Covers::cover_nfo(std::string video) const {
     const auto allowed = co_await pass_gate(video);
     if (!allowed) co_return std::nullopt;
-    const auto match = co_await net::on_pool(find_nfo_id, std::move(video), movie_db_domain_);
+    auto search = net::on_pool(find_nfo_id, std::move(video), movie_db_domain_);
+    const auto match = co_await media::answer_in_time(std::move(search), media::wanted_until_closing);
     co_return match.value_or(std::nullopt);
 }
 

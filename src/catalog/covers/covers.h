@@ -61,7 +61,7 @@ public:
     // then as cover_search does, or with "no_item".
     net::Task<Result<Json>> cover_details(CoverDetailsArgs args) const;
 
-    // Nothing, too, when the gate refuses the video.
+    // Nothing, too, when the gate refuses the video or its disk does not answer.
     net::Task<std::optional<NfoMatch>> cover_nfo(std::string video) const;
 
 private:

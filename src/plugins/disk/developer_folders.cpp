@@ -3,11 +3,15 @@
 #include <fmt/core.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/text.h"
+#include "net/on_pool.h"
+#include "net/task_set.h"
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/folders.h"
+#include "src/media/disk_wait.h"
 #include "src/plugins/disk/approval.h"
 #include "src/plugins/disk/removal.h"
 #include "src/plugins/package/value_rules.h"
@@ -67,23 +71,30 @@ std::optional<fs::path> link_folder() {
     return *roaming / "app.quorvane2" / "plugins-dev";
 }
 
-std::optional<DeveloperLink> read_link(const platform::FolderEntry& entry, const Records& plugins) {
+std::optional<LinkFile> read_link_file(const platform::FolderEntry& entry) {
     if (!entry.is(platform::FileKind::file)) return std::nullopt;
-    const auto link = read_json<LinkFile>(platform::read_file(entry.path, max_link_bytes).value_or(""));
+    auto link = read_json<LinkFile>(platform::read_file(entry.path, max_link_bytes).value_or(""));
     if (!link || link->id != entry.path.stem().native() || !is_valid_plugin_id(link->id) ||
         link->build.empty() || link->build.size() > max_build_bytes) {
         return std::nullopt;
     }
-    const auto folder = platform::canonical_path(link->path);
-    if (!folder) return std::nullopt;
-    return DeveloperLink{link->id, path_text(*folder), link->build,
-                         std::string(dev_link_status(find_record(plugins, link->id), *folder))};
+    return *std::move(link);
+}
+
+using FoundFolder = std::pair<LinkFile, fs::path>;
+
+net::Task<Result<FoundFolder>> find_folder(LinkFile link) {
+    auto search = net::on_pool(platform::canonical_path, fs::path(link.path));
+    QV_CO_TRY(fs::path folder,
+              co_await media::answer_in_time(std::move(search), media::wanted_until_closing));
+    co_return FoundFolder(std::move(link), std::move(folder));
 }
 
 }  // namespace
 
 Result<PluginListEntry> link_developer_folder(const PluginFolders& folders, const fs::path& path,
                                               const std::optional<LinkExpectation>& expected) {
+    QV_TRY(media::is_file_in_time(path / "plugin.json", media::wanted_until_closing));
     QV_TRY(const fs::path folder, with_context(platform::canonical_path(path), path_text(path)));
     if (!is_valid_utf8(folder.native())) return fail("path contains invalid UTF-8 characters");
     QV_TRY(const PluginPackage package, read_plugin_folder(folder, HostRules::developer));
@@ -114,12 +125,19 @@ Result<std::vector<DeveloperLink>> list_developer_links(const PluginFolders& fol
     const auto folder = link_folder();
     if (!folder) return links;
 
+    net::TaskSet<Result<FoundFolder>> searches;  // side by side: silent disks cost one timeout together
     std::size_t counted = 0;
     for (const platform::FolderEntry& entry : platform::readable_entries(*folder)) {
         const std::string name = entry.name();
         if (!is_valid_utf8(name) || !name.ends_with(".json") || name.starts_with('.')) continue;
-        if (auto link = read_link(entry, state.plugins)) links.push_back(*std::move(link));
+        if (auto link = read_link_file(entry)) searches.add(find_folder(*std::move(link)));
         if (++counted == max_link_files) break;
+    }
+    while (const auto found = net::block_on(searches.next())) {
+        if (!*found) continue;
+        const auto& [link, path] = **found;
+        const std::string_view known = dev_link_status(find_record(state.plugins, link.id), path);
+        links.push_back({link.id, path_text(path), link.build, std::string(known)});
     }
     std::ranges::sort(links, {}, &DeveloperLink::id);
     return links;

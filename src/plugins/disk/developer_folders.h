@@ -35,7 +35,8 @@ struct DeveloperLink {
     };
 };
 
-// From QVUI_PLUGIN_DEV_DIR or else "plugins-dev" in the user's data folder, by id. Bad files are left out.
+// From QVUI_PLUGIN_DEV_DIR or else "plugins-dev" in the user's data folder, by id. Left out are
+// bad files, and folders whose disk does not answer.
 Result<std::vector<DeveloperLink>> list_developer_links(const PluginFolders& folders);
 
 }  // namespace qv::plugins

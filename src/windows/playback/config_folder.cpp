@@ -1,6 +1,7 @@
 #include "src/windows/playback/config_folder.h"
 
 #include <algorithm>
+#include <optional>
 #include <string_view>
 #include <system_error>
 
@@ -15,9 +16,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
-bool turns_config_on(const std::vector<CoreOption>& options) {
+std::optional<bool> wants_config(const std::vector<CoreOption>& options) {
     const auto last = std::ranges::find(options.rbegin(), options.rend(), "config", &CoreOption::name);
-    return last != options.rend() && last->value != "no";
+    return last == options.rend() ? std::nullopt : std::optional(last->value != "no");
 }
 
 fs::path whole_path(const fs::path& path) {
@@ -26,6 +27,15 @@ fs::path whole_path(const fs::path& path) {
 }
 
 fs::path config_dir_beside(const fs::path& fonts) { return fonts.parent_path() / "mpv-home"; }
+
+// Another folder, in which mpv finds the fonts of `config_dir` and nothing else.
+fs::path make_folder_for_fonts_alone(const fs::path& config_dir) {
+    const fs::path folder = config_dir.parent_path() / "mpv-fonts";
+    std::error_code is_there;  // link_fonts tells of a disk that takes no links
+    fs::create_directory(folder, is_there);
+    fs::create_directory_symlink(".." / config_dir.filename() / "fonts", folder / "fonts", is_there);
+    return folder;
+}
 
 // Into a folder of the viewer's own. Of two files with one name his stays.
 Result<> link_each_font(const fs::path& fonts, const fs::path& folder) {
@@ -74,17 +84,20 @@ void link_fonts(const fs::path& fonts) {
 }
 
 void use_config_folder(const fs::path& fonts, std::vector<CoreOption>& options) {
-    if (turns_config_on(options)) return;
+    const std::optional<bool> choice = wants_config(options);
+    if (choice == true) return;
     link_fonts(fonts);
     // Without a configuration folder mpv keeps no positions of films, and this one is not to change that.
     options.insert(options.begin(), {"watch-later-directory", "/dev/null", true});
     options.push_back({"config", "yes", true});
     const fs::path config_dir = config_dir_beside(whole_path(fonts));
-    options.push_back({"config-dir", config_dir.native(), true});
-    // mpv reads these files at once, before it looks at the above.
+    const fs::path read_dir = choice == false ? make_folder_for_fonts_alone(config_dir) : config_dir;
+    options.push_back({"config-dir", read_dir.native(), true});
+    // mpv reads an included file at once, before it looks at the above. The places stay where they are.
     for (CoreOption& option : options) {
+        if (option.name != "include" && option.name != "watch-later-directory") continue;
         std::string_view file = option.value;
-        if (option.name == "include" && (take_prefix(file, "~~/") || take_prefix(file, "~~home/")))
+        if (take_prefix(file, "~~/") || take_prefix(file, "~~home/"))
             option.value = (config_dir / file).native();
     }
 }

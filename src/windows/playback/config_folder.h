@@ -17,8 +17,8 @@
 namespace qv::windows {
 
 // Makes the folder beside `fonts`, which need not exist yet, and adds the options that name it. An "include"
-// of "~~/FILE" leads there, too. Does nothing when `options` turn "config" on: then the configuration folder
-// is the interface's choice.
+// of "~~/FILE" leads there, too. When `options` turn "config" off, mpv reads only the fonts there. Does
+// nothing when they turn it on: then the configuration folder is the interface's choice.
 void use_config_folder(const std::filesystem::path& fonts, std::vector<CoreOption>& options);
 
 // For a font that has come since. On a disk without links the fonts are missing there, which is logged.

@@ -1,6 +1,9 @@
 #include "src/catalog/covers/nfo.h"
 #include "src/media/private_media.h"
 #include "tests/catalog/catalog_fixture.h"
+#include "tests/support/eventually.h"
+#include "tests/support/fresh_process.h"
+#include "tests/support/silent_disk.h"
 
 namespace qv::test {
 namespace {
@@ -97,6 +100,18 @@ TEST_F(Covers, NfoFilesAreTriedFromTheFilmUpToTheSeries) {
     EXPECT_EQ(found(), "null");
     write("Show/Season 1/E.1.nfo", "https://db.test/movie/4-name");
     EXPECT_EQ(found(), R"({"kind":"movie","id":4})");
+}
+
+TEST_F(Covers, AnNfoFileOnASilentDiskIsGivenUp) {
+    run_in_fresh_process([this] {
+        write("share/film.nfo", "db.test/movie/1");
+        allow();
+        SilentDisk share(folder / "share");
+        share.fall_silent();
+        run("globalThis.found = ''; ask('coverNfo', here + '/share/film.mkv').then((id) => found = id)");
+        EXPECT_TRUE(eventually([&] { return run("return found") == "null"; }, std::chrono::seconds(20)));
+        share.answer();
+    });
 }
 
 TEST(Nfo, LinksCountBeforeTags) {

@@ -424,6 +424,33 @@ TEST_F(InstalledPlugins, ADevelopersFolderRunsAsItIsUntilAFileReplacesIt) {
     fs::current_path(before);
 }
 
+TEST_F(InstalledPlugins, WhatIsOfferedOnASilentDiskIsGivenUp) {
+    test::run_in_fresh_process([this] {
+        const test::TemporaryVariable offered("QVUI_PLUGIN_DEV_DIR", (home / "links").native());
+        for (const std::string path : {"here", "share/one", "share/two", "share/three"}) {
+            const std::string id = fs::path(path).filename();
+            fs::create_directories(home / path);
+            write("links/" + id + ".json",
+                  write_json(JsonObject{{"id", id}, {"path", (home / path).native()}, {"build", "7"}}));
+        }
+        for (const auto& [name, content] : plugin_files("demo")) write("share/" + name, content);
+        test::SilentDisk share(home / "share");
+        share.fall_silent();
+        const std::string silence = "the disk does not answer";
+        const std::future<void> answers[] = {
+            std::async(std::launch::async,
+                       [&] { EXPECT_EQ(list_developer_links(folders).value().at(0).id, "here"); }),
+            std::async(
+                std::launch::async,
+                [&] { EXPECT_EQ(failure_of(link_developer_folder(folders, home / "share")), silence); }),
+            std::async(std::launch::async,
+                       [&] { EXPECT_EQ(failure_of(review_package(folders, home / "share")), silence); })};
+        const auto deadline = std::chrono::system_clock::now() + std::chrono::seconds(20);
+        for (const auto& answer : answers) EXPECT_EQ(answer.wait_until(deadline), std::future_status::ready);
+        share.answer();
+    });
+}
+
 TEST_F(InstalledPlugins, ADevelopersFolderOnASilentDiskHoldsUpOthersForSecondsOnly) {
     test::run_in_fresh_process([this] {
         const PluginCopy other = run("other");
