@@ -119,6 +119,7 @@ public:
             xcb_get_image(connection_, XCB_IMAGE_FORMAT_Z_PIXMAP, window, static_cast<std::int16_t>(area.x),
                           static_cast<std::int16_t>(area.y), static_cast<std::uint16_t>(area.width),
                           static_cast<std::uint16_t>(area.height), ~0U));
+        if (!image && place_of(window) != place) return picture(window, region);  // it was just resized
         if (!image) throw std::runtime_error("the window cannot be read");
         const auto* bytes = reinterpret_cast<const std::byte*>(xcb_get_image_data(image.get()));
         return {area.size(),

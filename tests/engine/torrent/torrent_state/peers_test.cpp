@@ -224,8 +224,9 @@ TEST_F(Peers, KeepsToTheDownloadLimit) {
     run_for(2s);
     const LiveStatsSnapshot live = torrent->torrent_stats_snapshot().live.value();
     EXPECT_NEAR(live.fetched_bytes, 3'000'000, 2 * chunk_size);
-    EXPECT_NEAR(live.download_speed_mib, 0.95, 0.1);
-    EXPECT_NEAR(live.time_remaining.value().count(), 1000, 200);
+    // The speed is that of the last three seconds, and the first million came at once.
+    EXPECT_NEAR(live.download_speed_mib, 1.43, 0.1);
+    EXPECT_NEAR(live.time_remaining.value().count(), 667, 100);
 }
 
 TEST_F(Peers, RedialsWithABackOffAndGivesUpAfterADay) {
