@@ -267,6 +267,7 @@ TEST(Television, ObeysTheViewerAtAnyTime) {
         {"load … seek Stop play", "PLAYING 300"},
         {"load seek pause", "PAUSED_PLAYBACK 300", 1500ms},
         {"load seek … back pause", "PAUSED_PLAYBACK 200", 1500ms},
+        {"load … seek pause", "PAUSED_PLAYBACK 300", 1500ms},
     };
     const auto play = [](const Case& wanted) {
         test::Television television({.buffer_time = wanted.buffer_time, .tells_times = wanted.tells_times});

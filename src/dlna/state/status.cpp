@@ -89,7 +89,7 @@ void DlnaStatus::begin_load(SharedFilm loaded, MediaResource of_film) {
 void DlnaStatus::accept_load() {
     ++revision;
     set_state("buffering");
-    awaits_play = awaits_play && told_before_opening;
+    awaits_play = awaits_play && (told_before_opening || has_sought);
 }
 
 void DlnaStatus::fail_load() {
@@ -112,7 +112,7 @@ bool DlnaStatus::has_lost_film(const Poll& poll) const {
 
 std::shared_ptr<const FilmLoad> DlnaStatus::expect_film_again(std::uint64_t number) {
     const bool is_at_start = std::abs(position - film->start) < min_end_margin_seconds;
-    const unsigned replays = is_at_start && !awaits_play ? film->replays : 0;
+    const unsigned replays = is_at_start && (!awaits_play || has_sought) ? film->replays : 0;
     // Where it has played, it may have ended: also one of unknown length, or since the last poll.
     const bool has_ended = state == "ended" || replays == max_replays || (measured_at && duration == 0) ||
                            ((measured_at || has_sought) && is_near_end(position, duration));
