@@ -267,6 +267,7 @@ TEST(Television, ObeysTheViewerAtAnyTime) {
         {"load … seek Stop play", "PLAYING 300"},
         {"load seek pause", "PAUSED_PLAYBACK 300", 1500ms},
         {"load seek … back pause", "PAUSED_PLAYBACK 200", 1500ms},
+        {"load … seek pause", "PAUSED_PLAYBACK 300", 1500ms},
     };
     const auto play = [](const Case& wanted) {
         test::Television television({.buffer_time = wanted.buffer_time, .tells_times = wanted.tells_times});
@@ -634,6 +635,30 @@ TEST_F(ConnectedRenderer, PlaysNoFilmAgainThatTheViewerHasLeftMeanwhile) {
         EXPECT_TRUE(requests.ends_with(opens_next_film ? "SetAVTransportURI Stop SetAVTransportURI Play "
                                                        : "SetAVTransportURI Stop "))
             << requests;
+    }
+}
+
+// It obeys a Play only behind the player's Stop, when the next player may have begun a film.
+TEST_F(ConnectedRenderer, IsStoppedAtTheExitInOurFilmAlone) {
+    for (const bool has_next_film : {false, true}) {
+        device.answer("/av", playing);
+        reconnect();
+        test::Television television({.play_delay = std::chrono::milliseconds(900)});
+        std::atomic<bool> is_to_play = false;
+        std::atomic<bool> has_obeyed = false;
+        device.answer_with("/av", [&](const std::string& request) {
+            if (request.contains("#Play")) is_to_play = true;
+            std::string answer = television.answer(request);
+            if (has_next_film && request.contains("#Stop") && is_to_play && !has_obeyed)
+                television.play_film("http://10.0.0.9/next.mp4");
+            if (request.contains("#Play")) has_obeyed = true;
+            return answer;
+        });
+        const net::AbortOnDrop loading(net::spawn(load(0)));
+        EXPECT_TRUE(test::eventually([&] { return is_to_play.load(); }));
+        state->stop_dlna_at_exit();
+        EXPECT_TRUE(test::eventually([&] { return has_obeyed.load(); }));
+        EXPECT_EQ(television.shown(), has_next_film ? "PLAYING 0" : "STOPPED 0");
     }
 }
 

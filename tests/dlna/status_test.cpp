@@ -158,7 +158,7 @@ TEST_F(RendererStatus, AFilmThatIsOverGoesOnAtItsPlaceUnlessItMayHaveEndedThere)
     const auto load_again = [&](const char* state) {
         EXPECT_EQ(status.state, state);
         const auto load = status.expect_film_again(status.film->number + 1);
-        status.begin_load(load->film, {.url = "u", .duration = status.duration});
+        status.begin_load(load->film, {.url = "u", .size = status.media.size, .duration = status.duration});
         return status.position;
     };
     const auto play_again = [&] {
@@ -174,6 +174,11 @@ TEST_F(RendererStatus, AFilmThatIsOverGoesOnAtItsPlaceUnlessItMayHaveEndedThere)
     status.accept_load();
     poll("PLAYING", 240);
     EXPECT_EQ(play_again(), 0);
+    status.media.size = 1000;  // so it is no live stream
+    for (const double next : {240, 0}) {
+        poll("PLAYING", 240);
+        EXPECT_EQ(play_again(), next);
+    }
 
     // Of 600 seconds an incomplete copy has 11.
     status.begin_load(film(0), {.url = "u", .duration = 600});

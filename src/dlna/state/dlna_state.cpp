@@ -15,6 +15,7 @@ namespace {
 constexpr std::chrono::milliseconds opening_timeout{500};
 constexpr std::chrono::seconds stop_timeout{2};
 constexpr std::chrono::milliseconds exit_timeout{900};
+constexpr std::chrono::milliseconds late_exit_timeout{1400};  // with a Play that is obeyed late
 
 // A Stop must come after the last control, and not while the renderer opens a film. Another player may have
 // loaded one since the last poll.
@@ -25,7 +26,7 @@ Task<> prepare_stop(SharedSession ended, cast::LoadTicket ticket) {
     static_cast<void>(co_await poll_into_status(ended));
 }
 
-Task<> wait_for_all(net::TaskSet<double> tasks) {
+Task<> wait_for_all(net::TaskSet<> tasks) {
     while (!tasks.empty()) co_await tasks.wait_next();
 }
 
@@ -95,12 +96,23 @@ void DlnaState::stop_dlna_at_exit() {
     const cast::LoadTicket ticket = loads.take_ticket();
     ticket.supersede_older();
     casting->stop_active_serving();
-    net::TaskSet<double> stops;
-    for (const SharedSession& ended : stopping) {
-        stops.add(stop_renderer(slot_, ended, ticket, net::time_after(exit_timeout / 2), {}));
-    }
+    net::TaskSet<> stops;
+    for (const SharedSession& ended : stopping) stops.add(stop_at_exit(slot_, ended, ticket));
     // A renderer that does not answer is left as it is.
-    static_cast<void>(net::block_on(net::with_timeout(exit_timeout, wait_for_all(std::move(stops)))));
+    static_cast<void>(net::block_on(net::with_timeout(late_exit_timeout, wait_for_all(std::move(stops)))));
+}
+
+Task<> DlnaState::stop_at_exit(std::shared_ptr<Slot> slot, SharedSession ended, cast::LoadTicket ticket) {
+    const auto last_request =
+        ended->status.with([](const DlnaStatus& status) { return status.film->last_turn; });
+    auto stopping = stop_renderer(std::move(slot), ended, ticket, net::time_after(exit_timeout / 2), {});
+    const auto stopped = co_await net::with_timeout(exit_timeout, std::move(stopping));
+    if (!stopped || last_request->try_lock()) co_return;
+    // A slow renderer may begin the film only now, or already have one from the viewer's next player.
+    const auto answered = co_await last_request->lock();
+    const auto told = co_await ended->renderer.position_info();
+    if (told && !told->url.empty() && told->url == ended->status.get().media.url)
+        static_cast<void>(co_await ended->renderer.stop());
 }
 
 SharedSession DlnaState::end_session() {

@@ -38,7 +38,7 @@ public:
     net::Task<double> stop_dlna_playback();
 
     // Ends the discovery and stops the renderer, also one whose disconnect is still under way. Blocks for at
-    // most 900 ms.
+    // most 900 ms, or 1.4 s if the renderer takes its time to play.
     void stop_dlna_at_exit();
 
     const std::shared_ptr<cast::CastState> casting;
@@ -61,6 +61,7 @@ private:
     static net::Task<double> stop_renderer(std::shared_ptr<Slot> slot, SharedSession ended,
                                            cast::LoadTicket ticket, net::Clock::time_point load_deadline,
                                            std::optional<double> asked_position);
+    static net::Task<> stop_at_exit(std::shared_ptr<Slot> slot, SharedSession ended, cast::LoadTicket ticket);
 
     std::once_flag client_made_;
     std::optional<DeviceClient> client_;

@@ -229,6 +229,9 @@ Task<Result<>> seek_to_start(SharedSession session, DlnaTicket ticket) {
         co_return Result<>();
     const auto sought = co_await send_control(session, "seek", film->start, is_wanted, nullptr);
     if (!sought) platform::log_line("[dlna] the film starts at its beginning: {}", sought.error().message());
+    if (sought && *sought == Outcome::done) {
+        session->status.with([&](DlnaStatus& status) { status.note_accepted_seek(film->start); });
+    }
     co_return Result<>();
 }
 

@@ -24,6 +24,7 @@ constexpr std::chrono::seconds max_untold_opening{1};
 // … or that stands at 0:00:00. But some say so while they open it.
 constexpr std::chrono::seconds max_opening_at_zero{3};
 constexpr unsigned max_replays = 2;
+constexpr unsigned max_replays_of_unknown_length = 1;  // it may have ended there
 
 bool is_near_end(double position, double duration) {
     return duration > 0 &&
@@ -89,7 +90,7 @@ void DlnaStatus::begin_load(SharedFilm loaded, MediaResource of_film) {
 void DlnaStatus::accept_load() {
     ++revision;
     set_state("buffering");
-    awaits_play = awaits_play && told_before_opening;
+    awaits_play = awaits_play && (told_before_opening || has_sought);
 }
 
 void DlnaStatus::fail_load() {
@@ -112,9 +113,12 @@ bool DlnaStatus::has_lost_film(const Poll& poll) const {
 
 std::shared_ptr<const FilmLoad> DlnaStatus::expect_film_again(std::uint64_t number) {
     const bool is_at_start = std::abs(position - film->start) < min_end_margin_seconds;
-    const unsigned replays = is_at_start && !awaits_play ? film->replays : 0;
-    // Where it has played, it may have ended: also one of unknown length, or since the last poll.
-    const bool has_ended = state == "ended" || replays == max_replays || (measured_at && duration == 0) ||
+    const unsigned replays = is_at_start && (!awaits_play || has_sought) ? film->replays : 0;
+    // Without a length and a size it may be live.
+    const bool is_stream = duration == 0 && media.size == 0;
+    // Where it has played, it may have ended since the last poll.
+    const bool has_ended = state == "ended" || (measured_at && is_stream) ||
+                           replays == (duration > 0 ? max_replays : max_replays_of_unknown_length) ||
                            ((measured_at || has_sought) && is_near_end(position, duration));
     const auto seek = sought.lock();
     const bool is_sought = seek && seek->film == film;

@@ -105,7 +105,8 @@ struct DlnaStatus {
     bool is_known_to_be_over() const;
     bool has_lost_film(const Poll& poll) const;
     // For that load. The film goes on where it was stopped or has failed. Where that has only led to the next
-    // stop twice in a row, as at the end of an incomplete copy, it begins anew.
+    // stop twice in a row, as at the end of an incomplete copy, it begins anew: if its length is unknown,
+    // after the first time, and at once if it may be live.
     std::shared_ptr<const FilmLoad> expect_film_again(std::uint64_t number);
     void note_state(std::string requested, net::Clock::time_point now);
     void note_seek(double target);
