@@ -33,6 +33,7 @@ constexpr Option picture_only[] = {
     {"load-stats-overlay", "no"},
     {"load-osd-console", "no"},
     {"load-auto-profiles", "no"},
+    // mpv 0.35 has none of the next four, and the log says so at each opening.
     {"load-select", "no"},
     {"load-positioning", "no"},
     {"load-commands", "no"},

@@ -67,13 +67,12 @@ double max_delay(const ExactFrame& frame, const Mpv& mpv) {
     return has_segments && frame.time <= frame.film_duration ? 30 : std::numeric_limits<double>::infinity();
 }
 
-void trace_hover(double position, const Result<ExactFrame>& frame) {
-    if (!frame) return trace_preview("hover {:.3f}: {}", position, frame.error().message());
-    const platform::Picture& picture = *frame->picture;
+void trace_hover(double position, const ExactFrame& frame) {
+    const platform::Picture& picture = *frame.picture;
     trace_preview("hover {:.3f}: {:.1f} ms (seek and decode {:.1f}), frame {:.3f}, {}x{} {}, decoder '{}'",
-                  position, frame->timing.frame_ms, frame->timing.seek_ms, frame->time, picture.size.width,
+                  position, frame.timing.frame_ms, frame.timing.seek_ms, frame.time, picture.size.width,
                   picture.size.height, picture.format == platform::PixelFormat::rgb10a2 ? "HDR" : "SDR",
-                  frame->decoder);
+                  frame.decoder);
 }
 
 }  // namespace
@@ -98,6 +97,13 @@ PreviewPlayer::PreviewPlayer(PlayerState& player, std::filesystem::path data_fol
     : player_(player), data_folder_(std::move(data_folder)) {}
 
 Result<double> PreviewPlayer::show(const PreviewRequest& request, const LayerTarget& target, Mpv& playback) {
+    const auto shown = show_frame(request, target, playback);
+    if (!shown) trace_preview("hover {:.3f}: {}", request.position, shown.error().message());
+    return shown;
+}
+
+Result<double> PreviewPlayer::show_frame(const PreviewRequest& request, const LayerTarget& target,
+                                         const Mpv& playback) {
     host::Window* const window = player_.window;
     if (!window || !window->composition())
         return fail("the preview has no layer: the window does not compose through DirectComposition");
@@ -259,7 +265,7 @@ Result<double> PreviewPlayer::seek(const Hover& hover, const std::shared_ptr<Pre
         if (frame && hover.measurement) meter_.add_timing(*hover.measurement, frame->timing, now);
         if (!frame && parked_ == core && core->failed()) parked_.reset();
     }
-    trace_hover(position, frame);
+    if (frame) trace_hover(position, *frame);
     if (!frame) {
         const bool passing = hover.stream || frame.error().kind() == ErrorKind::cancelled;
         return fail(passing ? this_hover(frame.error()) : frame.error());

@@ -51,6 +51,7 @@ private:
     };
     struct Hover;
 
+    Result<double> show_frame(const PreviewRequest& request, const LayerTarget& target, const Mpv& playback);
     Result<Hover> describe(const PreviewRequest& request, const LayerTarget& target, const Mpv& playback);
     std::optional<double> keyframe_gap(const std::string& path, const std::stop_token& cancel);
     void load_verdicts();
