@@ -17,9 +17,12 @@ enum class MseMode : std::uint8_t {
 
 struct PeerConnectionOptions {
     net::Clock::duration connect_timeout = std::chrono::seconds(10);
-    // For each single read, unless the peer may be silent, each whole write and the whole encryption
-    // handshake.
+    // For each single read and each whole write, and for the whole encryption handshake.
     net::Clock::duration read_write_timeout = std::chrono::seconds(10);
+    // For a read while the peer chokes us and nobody else needs its place
+    // (PeerConnectionHandler::may_be_silent), if it is longer. Clients choose every 10 s whom they serve, and
+    // every 30 s a newcomer. Until then they may be silent, and whoever hangs up has to queue anew.
+    net::Clock::duration choked_read_timeout = std::chrono::seconds(60);
     net::Clock::duration keep_alive_interval = std::chrono::seconds(120);
     MseMode mse_mode = MseMode::disabled;
 };

@@ -23,9 +23,6 @@ constexpr std::string_view log_target = peer_connection_log_target;
 constexpr std::size_t max_outgoing_bytes = 4 * chunk_size;
 // One read can bring thousands of tiny messages. After so many the reader lets other tasks run.
 constexpr unsigned messages_per_turn = 128;
-// Clients choose every 10 s whom they serve, and every 30 s a newcomer. Until then they may be silent, and
-// whoever hangs up has to queue anew.
-constexpr net::Clock::duration choked_timeout = std::chrono::seconds(60);
 
 }  // namespace
 
@@ -80,8 +77,9 @@ Task<Result<>> PeerWire::run_reader() {
 Task<Result<Message>> PeerWire::read_message() {
     const auto timeout = connection_.options.read_write_timeout;
     if (!handler_.may_be_silent()) co_return co_await read_buf_.read_message(*stream_, timeout);
-    auto first = co_await net::race(read_buf_.read_message(*stream_, std::max(timeout, choked_timeout)),
-                                    wait_while_silence_is_allowed());
+    const auto longest = std::max(timeout, connection_.options.choked_read_timeout);
+    auto first =
+        co_await net::race(read_buf_.read_message(*stream_, longest), wait_while_silence_is_allowed());
     if (first.index() == 1) co_return fail_timeout("reading");
     co_return std::get<0>(std::move(first));
 }
