@@ -113,7 +113,7 @@ Task<bool> follow_opening(SharedSession session) {
     if (!poll) co_return false;
     co_return session->status.with([&](DlnaStatus& status) {
         status.follow_opening(*poll);
-        const auto control = status.played.lock();
+        const auto control = status.last_play_or_pause.lock();
         return poll->transport.is_idle() && control && control->plays && control->film == status.film;
     });
 }
@@ -219,7 +219,7 @@ Task<Result<>> seek_to_start(SharedSession session, DlnaTicket ticket) {
     const SharedFilm film = ticket.load->film;
     // The viewer may choose another place meanwhile: his seek follows the load.
     const auto is_wanted = [=] {
-        const auto seek = session->status.get().sought.lock();
+        const auto seek = session->status.get().last_seek.lock();
         return ticket.check() && !(seek && seek->film == film);
     };
     co_await wait_while_opening(session, is_wanted);
@@ -266,7 +266,7 @@ struct FilmControl {
 FilmControl take_control(DlnaStatus& status, std::string action, double position) {
     const SharedFilm film = status.newest_film();
     auto wish = std::make_shared<const Wish>(Wish{film, position, action == "play"});
-    (action == "seek" ? status.sought : status.played) = wish;
+    (action == "seek" ? status.last_seek : status.last_play_or_pause) = wish;
     return {.action = std::move(action),
             .wish = std::move(wish),
             .turn = film->take_turn(),
@@ -277,9 +277,9 @@ FilmControl take_control(DlnaStatus& status, std::string action, double position
 // Not once the next film or a later control of its kind has taken its place.
 bool is_wanted(const DlnaStatus& status, const FilmControl& control) {
     const SharedFilm& film = control.wish->film;
-    if (control.action == "seek") return status.film == film && status.sought.lock() == control.wish;
+    if (control.action == "seek") return status.film == film && status.last_seek.lock() == control.wish;
     // If the film has failed to come, the one before plays on.
-    return status.film->number <= film->number && status.played.lock() == control.wish;
+    return status.film->number <= film->number && status.last_play_or_pause.lock() == control.wish;
 }
 
 // The film is gone as soon as another window has loaded one.

@@ -120,13 +120,13 @@ std::shared_ptr<const FilmLoad> DlnaStatus::expect_film_again(std::uint64_t numb
     const bool has_ended = state == "ended" || (measured_at && is_stream) ||
                            replays == (duration > 0 ? max_replays : max_replays_of_unknown_length) ||
                            ((measured_at || has_sought) && is_near_end(position, duration));
-    const auto seek = sought.lock();
+    const auto seek = last_seek.lock();
     const bool is_sought = seek && seek->film == film;
     auto load = expect_film(number, is_sought ? seek->position : has_ended ? 0 : position);
     load->film->duration = duration;
     load->film->replays = is_sought || has_ended ? 0 : replays + 1;
-    sought.reset();
-    played.reset();
+    last_seek.reset();
+    last_play_or_pause.reset();
     return load;
 }
 
@@ -169,7 +169,7 @@ bool DlnaStatus::apply(const Poll& poll) {
     apply_transport(poll);
     const bool has_opened = was_opening && !told_before_opening;
     const double reached = poll.position.position.value_or(0) + max_seek_error_seconds;
-    if (!has_opened || sought.lock() || reached >= wanted) return false;
+    if (!has_opened || last_seek.lock() || reached >= wanted) return false;
     note_seek(wanted);
     return true;
 }
@@ -220,7 +220,7 @@ void DlnaStatus::apply_position(const Poll& poll) {
 void DlnaStatus::follow_opening(const Poll& poll) {
     follow_film(poll);
     // Otherwise apply() is to see it open, and to have it sent to its place.
-    if (state == "loading" || sought.lock()) shows_loaded_film(poll);
+    if (state == "loading" || last_seek.lock()) shows_loaded_film(poll);
     const bool is_stopped = poll.transport.is_idle() && !awaits_play;
     if (poll.transport.failed || is_stopped) opening_deadline = poll.measured_at;
 }
@@ -252,7 +252,7 @@ double DlnaStatus::position_now(net::Clock::time_point now) const {
 
 std::optional<double> DlnaStatus::asked_position() const {
     const SharedFilm newest = newest_film();
-    const auto seek = sought.lock();
+    const auto seek = last_seek.lock();
     if (seek && seek->film == newest) return newest == film ? within_film(seek->position) : seek->position;
     if (newest != film) return newest->start;
     if (state == "loading") return position;

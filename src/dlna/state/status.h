@@ -76,8 +76,8 @@ struct DlnaStatus {
     std::uint64_t volume_revision = 0;                 // of the volume alone
     SharedFilm film = std::make_shared<Film>();        // on the renderer
     std::vector<std::weak_ptr<const FilmLoad>> loads;  // those that have not begun yet are among them
-    std::weak_ptr<const Wish> sought;                  // the last seek
-    std::weak_ptr<const Wish> played;                  // the last play or pause
+    std::weak_ptr<const Wish> last_seek;
+    std::weak_ptr<const Wish> last_play_or_pause;
     // What the renderer told last before it was to open the film: of another film, or of this one before it
     // was stopped. Set from the Play on, until it tells of the film anew.
     std::optional<PositionInfo> told_before_opening;
