@@ -89,7 +89,17 @@ void CurlTransfer::start(CURLM* multi) {
         set(easy_, CURLOPT_PROXY, "");
     }
 
-    // The method and the body.
+    // libcurl would read all trusted certificates again for each connection.
+    for (const auto option : {CURLOPT_CAINFO, CURLOPT_CAPATH, CURLOPT_PROXY_CAINFO, CURLOPT_PROXY_CAPATH})
+        set(easy_, option, static_cast<const char*>(nullptr));
+    if (settings.check_certificate) set(easy_, CURLOPT_SSL_VERIFYHOST, 0L);
+
+    set_request();
+    set_callbacks();
+    libcurl().multi_add_handle(multi, easy_);
+}
+
+void CurlTransfer::set_request() {
     if (!request_.body.empty() || request_.method == "POST") {
         set(easy_, CURLOPT_POST, 1L);
         set(easy_, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request_.body.size()));
@@ -118,7 +128,9 @@ void CurlTransfer::start(CURLM* multi) {
         header_lines_ = libcurl().slist_append(header_lines_, line.c_str());
     }
     set(easy_, CURLOPT_HTTPHEADER, header_lines_);
+}
 
+void CurlTransfer::set_callbacks() {
     set(easy_, CURLOPT_HEADERDATA, this);
     set(
         easy_, CURLOPT_HEADERFUNCTION, +[](char* data, std::size_t, std::size_t size, void* self) {
@@ -140,17 +152,12 @@ void CurlTransfer::start(CURLM* multi) {
         easy_, CURLOPT_OPENSOCKETFUNCTION, +[](void* self, curlsocktype, curl_sockaddr* address) {
             return static_cast<CurlTransfer*>(self)->open_socket(*address);
         });
-    // libcurl would read all trusted certificates again for each connection.
-    for (const auto option : {CURLOPT_CAINFO, CURLOPT_CAPATH, CURLOPT_PROXY_CAINFO, CURLOPT_PROXY_CAPATH})
-        set(easy_, option, static_cast<const char*>(nullptr));
-    if (settings.check_certificate) set(easy_, CURLOPT_SSL_VERIFYHOST, 0L);
     set(easy_, CURLOPT_SSL_CTX_DATA, this);
     set(
         easy_, CURLOPT_SSL_CTX_FUNCTION, +[](CURL*, void* context, void* self) {
             static_cast<CurlTransfer*>(self)->configure_tls(static_cast<SSL_CTX*>(context));
             return CURLE_OK;
         });
-    libcurl().multi_add_handle(multi, easy_);
 }
 
 CURLcode CurlTransfer::resume() {

@@ -53,6 +53,8 @@ public:
     Clock::time_point deadline() const;
 
 private:
+    void set_request();  // the method, the headers and the body
+    void set_callbacks();
     bool read_header(std::string_view line);
     bool end_head();
     std::size_t read_body(std::string_view bytes);

@@ -406,6 +406,28 @@ void X11Window::return_to_displays() {
            now.client.height});
 }
 
+// The client area, as a ConfigureNotify tells it.
+Rect X11Window::client_place(const xcb_generic_event_t& event) const {
+    const auto& place = as<xcb_configure_notify_event_t>(event);
+    const Rect client{place.x, place.y, place.width, place.height};
+    if (!has_parent_ || sent_by_client(event)) return client;
+    // Inside a frame the position counts from the frame's corner.
+    const auto cookie = xcb_translate_coordinates(system_.connection(), id_, system_.screen().root, 0, 0);
+    const Reply<xcb_translate_coordinates_reply_t> reply(
+        xcb_translate_coordinates_reply(system_.connection(), cookie, nullptr));
+    return reply ? Rect{reply->dst_x, reply->dst_y, client.width, client.height} : client;
+}
+
+void X11Window::handle_property(const xcb_property_notify_event_t& change) {
+    const xcb_atom_t property = change.atom;
+    const Atoms& atoms = system_.atoms();
+    if (property == atoms.net_frame_extents) read_frame();
+    if ((property == atoms.net_wm_state || property == atoms.wm_state) && system_.managed())
+        read_desktop_state();
+    if (property == atoms.xdnd_selection && change.state == XCB_PROPERTY_NEW_VALUE && drag_.comes_in_pieces)
+        receive_piece();
+}
+
 void X11Window::handle(const xcb_generic_event_t& event) {
     switch (const int type = type_of(event)) {
         case XCB_KEY_PRESS:
@@ -432,23 +454,7 @@ void X11Window::handle(const xcb_generic_event_t& event) {
             if (!focused_) release_held_keys();
             if (pointer_hidden_) update_cursor();
             break;
-        case XCB_CONFIGURE_NOTIFY: {
-            const auto& place = as<xcb_configure_notify_event_t>(event);
-            Rect client{place.x, place.y, place.width, place.height};
-            if (has_parent_ && !sent_by_client(event)) {
-                // Inside a frame the position counts from the frame's corner.
-                const auto cookie =
-                    xcb_translate_coordinates(system_.connection(), id_, system_.screen().root, 0, 0);
-                const Reply<xcb_translate_coordinates_reply_t> reply(
-                    xcb_translate_coordinates_reply(system_.connection(), cookie, nullptr));
-                if (reply) {
-                    client.x = reply->dst_x;
-                    client.y = reply->dst_y;
-                }
-            }
-            place_changed(client);
-            break;
-        }
+        case XCB_CONFIGURE_NOTIFY: place_changed(client_place(event)); break;
         case XCB_EXPOSE:
             if (as<xcb_expose_event_t>(event).count == 0 && repaint_) repaint_();
             break;
@@ -471,18 +477,7 @@ void X11Window::handle(const xcb_generic_event_t& event) {
                 [this](WindowState& state) { state.visible = mapped_ || (state.visible && shown_); });
             if (system_.managed()) read_desktop_state();
             break;
-        case XCB_PROPERTY_NOTIFY: {
-            const auto& change = as<xcb_property_notify_event_t>(event);
-            const xcb_atom_t property = change.atom;
-            const Atoms& atoms = system_.atoms();
-            if (property == atoms.net_frame_extents) read_frame();
-            if ((property == atoms.net_wm_state || property == atoms.wm_state) && system_.managed())
-                read_desktop_state();
-            if (property == atoms.xdnd_selection && change.state == XCB_PROPERTY_NEW_VALUE &&
-                drag_.comes_in_pieces)
-                receive_piece();
-            break;
-        }
+        case XCB_PROPERTY_NOTIFY: handle_property(as<xcb_property_notify_event_t>(event)); break;
         case XCB_CLIENT_MESSAGE: handle_message(as<xcb_client_message_event_t>(event)); break;
         case XCB_SELECTION_NOTIFY: receive_drop(); break;
         case XCB_DESTROY_NOTIFY: send(CloseRequested{}); break;  // by another program: it is gone already

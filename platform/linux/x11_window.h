@@ -126,6 +126,7 @@ private:
     void send(const WindowEvent& event);
     void send_to_desktop(xcb_atom_t type, const std::array<std::uint32_t, 5>& data) const;
     void place(Rect client);
+    Rect client_place(const xcb_generic_event_t& event) const;
     void place_changed(Rect client);
     void ask_for_stacking() const;
     void come_to_current_workspace() const;
@@ -144,6 +145,7 @@ private:
     template <class Change>
     void change_state(Change change);
     void handle_message(const xcb_client_message_event_t& message);
+    void handle_property(const xcb_property_notify_event_t& change);
     void handle_key(const xcb_key_press_event_t& event, bool pressed);
     void release_held_keys();
     void update_cursor();
