@@ -32,7 +32,7 @@ namespace qv::test {
 class Player {
 public:
     Player() {
-        std::filesystem::create_directory(folder / "home");
+        for (const char* own : {"home", "run"}) std::filesystem::create_directory(folder / own);
         program = platform::program_path().value().parent_path() / "quorvane2";
         environment = {{"QVUI_DATA_DIR", (folder / "data").native()},
                        {"APPDATA", (folder / "roaming").native()},
@@ -40,7 +40,8 @@ public:
                        {"HOME", (folder / "home").native()},
                        {"XDG_CACHE_HOME", (folder / ".cache").native()},
                        {"XDG_DATA_HOME", (folder / ".local/share").native()},
-                       {"XDG_CONFIG_HOME", (folder / ".config").native()}};
+                       {"XDG_CONFIG_HOME", (folder / ".config").native()},
+                       {"XDG_RUNTIME_DIR", (folder / "run").native()}};
     }
 
     // Makes it an installed copy: the program and an interface side by side. `name` is a folder's name.

@@ -18,8 +18,6 @@
 namespace qv::test {
 
 struct ScriptedPlayer : testing::Test {
-    ScriptedPlayer() { std::filesystem::create_directory(player.folder / "run"); }
-
     // Behind the script_start, the script finds the test's folder as `here`, and `play(source)`, which
     // resolves to whether the running core could open it.
     platform::Command command(const std::string& script, std::vector<std::string> arguments = {}) {
