@@ -34,7 +34,6 @@ struct Running {
 // From the start of the process to the first line that it writes.
 Running start(platform::Command command) {
     command.output = platform::Stream::pipe;
-    command.errors = platform::Stream::same;
     const auto begin = platform::Clock::now();
     auto started = platform::start_program(command).value();
     if (!started.output.next_line()) throw std::runtime_error("it ended without a line");

@@ -335,7 +335,8 @@ void FilmPlaces::update_viewers() {
     if (is_found_old)
         for (const SavedPlace& place : found_)
             if (read_place(viewers / place.name) == place) delete_place(viewers / place.name);
-    // Else this is out of date, and the next update has yet to make room for it.
+    // If the film has become public since `places` was read, the next update does this: it first deletes the
+    // place that the film had before.
     if (!film.is_private)
         for (const SavedPlace& place : take_kept()) carry_over(place);
     if (time && is_viewers)

@@ -69,11 +69,12 @@ public:
     // For "on_after_end_file": from here on mpv keeps no place in the film. Asks mpv.
     void end_film();
 
-    // When the core ends, perhaps with a film. mpv may hang, or obey a key of the viewer's later than this.
+    // A core that ends, perhaps with a film, calls these three in their order. First when its thread
+    // "mpv-events" ends: mpv may still hang, or obey a key of the viewer's that keeps the place.
     void leave_last_film();
-    // So this is for its last moment. Asks mpv.
+    // Right before mpv is destroyed, as such a key may have changed how the place is named. Asks mpv.
     void note_names() const;
-    // And this for when it is gone, perhaps hours later.
+    // When mpv has gone, perhaps hours later: takes care of what it has kept until then.
     void close_left_film() const;
 
     // mpv tells of its option "ignore-path-in-watch-later-config" under `place_name_observer`: a key may
@@ -110,7 +111,7 @@ private:
     const Mpv& mpv_;
     Film film_;
     const std::shared_ptr<PlaceFolder> folder_ = std::make_shared<PlaceFolder>();
-    // By the ids of the first films in each; with an empty path where one ends.
+    // By the ids of their first films; with an empty path where one ends.
     std::map<std::int64_t, Origin> origins_{{0, {}}};
 };
 

@@ -19,7 +19,7 @@ void ask_places_disk(const std::function<void()>& work,
 // For what must not overtake each other: one after another.
 void ask_places_disk_in_turn(std::function<void()> work, std::chrono::milliseconds patience);
 
-// Work that the player's end must not cut short. `end_places_work` waits for it.
+// Work that the player's end must not cut short. `finish_places_work` waits for it.
 class PlacesWork {
 public:
     PlacesWork();
