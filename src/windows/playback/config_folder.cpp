@@ -95,8 +95,7 @@ void use_config_folder(const fs::path& fonts, std::vector<CoreOption>& options) 
     options.push_back({"config-dir", read_dir.native(), true});
     // mpv reads an included file at once, before it looks at the above. The places stay where they are.
     for (CoreOption& option : options) {
-        const bool is_moved = choice == false && option.name == "watch-later-directory";
-        if (option.name != "include" && !is_moved) continue;
+        if (choice != false && option.name != "include") continue;
         std::string_view file = option.value;
         if (take_prefix(file, "~~/") || take_prefix(file, "~~home/"))
             option.value = (config_dir / file).native();

@@ -65,8 +65,9 @@ void forget_if_moved(const std::string& film, const fs::path& folder, const std:
 
 }  // namespace
 
-FilmPlaces::FilmPlaces(std::shared_ptr<PlaceFolder> folder, std::vector<std::string> names, PlaceNames kind)
-    : folder_(std::move(folder)), apart_(folder_->begin_film()) {
+FilmPlaces::FilmPlaces(std::shared_ptr<PlaceFolder> folder, std::vector<std::string> names, PlaceNames kind,
+                       PlaceOwner owner)
+    : folder_(std::move(folder)), apart_(folder_->begin_film()), owner_(owner) {
     for (std::string& name : names) {
         auto files = place_file_names(name, kind);
         places_.push_back({.name = std::move(name), .files = std::move(files)});
@@ -76,8 +77,9 @@ FilmPlaces::FilmPlaces(std::shared_ptr<PlaceFolder> folder, std::vector<std::str
 FilmPlaces::~FilmPlaces() { folder_->end_film(apart_); }
 
 std::shared_ptr<FilmPlaces> FilmPlaces::open(std::shared_ptr<PlaceFolder> folder,
-                                             std::vector<std::string> names, PlaceNames kind) {
-    const std::shared_ptr<FilmPlaces> film(new FilmPlaces(std::move(folder), std::move(names), kind));
+                                             std::vector<std::string> names, PlaceNames kind,
+                                             PlaceOwner owner) {
+    const std::shared_ptr<FilmPlaces> film(new FilmPlaces(std::move(folder), std::move(names), kind, owner));
     {
         const std::scoped_lock lock(film->mutex_);
         film->follow(film->judge_names(media::is_private_by_name));
@@ -93,6 +95,7 @@ std::shared_ptr<FilmPlaces> FilmPlaces::open(std::shared_ptr<PlaceFolder> folder
 // A folder that holds something public is public, and a list counts as private beside a private film: a
 // folder goes on with the list that has a place, and there with the film that was taken from it.
 std::vector<bool> FilmPlaces::judge_names(const Names& are_private) const {
+    if (owner_ == PlaceOwner::nobody) return std::vector<bool>(places_.size(), true);
     std::vector<bool> judgement;
     bool is_last_private = true;
     for (const Place& place : places_) {
@@ -212,6 +215,7 @@ void FilmPlaces::note_open() {
     has_taken_found_ |= has_used_found_ && !is_apart_;
     if (!is_apart_) return;
     lock.unlock();
+    ask_disk(&FilmPlaces::update_viewers, {});
     ask_disk(&FilmPlaces::show_others, {});  // for a list that is opened next
 }
 
@@ -316,7 +320,7 @@ void FilmPlaces::update_viewers() {
     const bool is_closed = stage_ == Stage::closed;
     const bool is_found_missed =
         film.is_private && !must_go(film.name) && std::exchange(has_taken_found_, false);
-    const bool is_found_old = is_closed && !film.is_private && has_played_ && has_used_found_;
+    const bool is_found_old = has_played_ && has_used_found_ && !film.is_private && !has_taken_found_;
     has_taken_found_ |= is_found_old;
     const auto time = std::exchange(time_, std::nullopt);
     const bool is_viewers = !film.is_private || (was_left_as_public_ && !must_go(film.name));

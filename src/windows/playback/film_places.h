@@ -36,12 +36,16 @@ namespace qv::windows {
 // Asks mpv whether it is leaving its film.
 using AskWhetherLeft = std::function<bool()>;
 
+// For what mpv takes for a film, but is none, nothing is kept.
+enum class PlaceOwner { viewer, nobody };
+
 class FilmPlaces : public std::enable_shared_from_this<FilmPlaces> {
 public:
     // The names of the list, of its folders from the innermost on, and of the film. mpv then finds the film's
     // place where it looks next.
     static std::shared_ptr<FilmPlaces> open(std::shared_ptr<PlaceFolder> folder,
-                                            std::vector<std::string> names, PlaceNames kind);
+                                            std::vector<std::string> names, PlaceNames kind,
+                                            PlaceOwner owner);
     ~FilmPlaces();
 
     // mpv's "ignore-path-in-watch-later-config" has been switched on.
@@ -75,7 +79,8 @@ private:
     enum class Stage { found, loading, open, closed };
     using Names = std::function<bool(std::string_view)>;
 
-    FilmPlaces(std::shared_ptr<PlaceFolder> folder, std::vector<std::string> names, PlaceNames kind);
+    FilmPlaces(std::shared_ptr<PlaceFolder> folder, std::vector<std::string> names, PlaceNames kind,
+               PlaceOwner owner);
 
     void judge();
     std::vector<bool> judge_names(const Names& are_private) const;
@@ -96,6 +101,7 @@ private:
 
     const std::shared_ptr<PlaceFolder> folder_;
     const std::filesystem::path apart_;  // where mpv keeps them apart
+    const PlaceOwner owner_;
 
     mutable std::mutex mutex_;  // of these
     std::vector<Place> places_;

@@ -58,7 +58,7 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
              .log = {},
              .starts_in_list = 0,
              .keeps_edition = false};
-    if (origin.is_refused_film && !is_named_as_list(film_.path)) return folder_->lead_to_none();
+    const bool is_segment = origin.is_refused_film && !is_named_as_list(film_.path);
     // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
     for (std::string name = film_.origin; !name.empty();) {
         film_.names.push_back(name);
@@ -70,7 +70,8 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
     if (film_.names.empty()) return;
     const bool has_folders = !mpv_.flag(name_option);
     film_.places = FilmPlaces::open(
-        folder_, film_.names, has_folders ? PlaceNames::with_folders : PlaceNames::perhaps_without_folders);
+        folder_, film_.names, has_folders ? PlaceNames::with_folders : PlaceNames::perhaps_without_folders,
+        is_segment ? PlaceOwner::nobody : PlaceOwner::viewer);
 }
 
 // The answers are not for the interface.
@@ -192,11 +193,7 @@ void KeptPlace::note_end(const mpv_event_end_file& end, bool is_refused_hls_film
 
 void KeptPlace::end_film() {
     note_names();
-    if (film_.places) {
-        film_.places->end(missing_time());
-    } else {
-        folder_->lead_to_viewers({});
-    }
+    if (film_.places) film_.places->end(missing_time());
     mpv_.lib().mpv_unobserve_property(mpv_.handle(), place_time_observer);
     film_ = {};
 }

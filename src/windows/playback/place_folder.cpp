@@ -206,13 +206,6 @@ void PlaceFolder::lead_to_viewers(const fs::path& film) {
     if (!led) platform::log_line("[quorvane mpv] no place is kept: {}", led.error().message());
 }
 
-void PlaceFolder::lead_to_none() {
-    const std::scoped_lock lock(mutex_);
-    film_.clear();
-    if (own_.empty() || lead_to(own_ / "none")) return;
-    static_cast<void>(platform::remove_file(link()));
-}
-
 bool PlaceFolder::set_apart(const fs::path& film) {
     const std::scoped_lock lock(mutex_);
     if (own_.empty() || film != film_) return false;

@@ -46,8 +46,6 @@ public:
     // mpv keeps them.
     std::filesystem::path begin_film();
     void lead_to_viewers(const std::filesystem::path& film);
-    // For what is no film, until lead_to_viewers({}). None that was open before decides from here on, either.
-    void lead_to_none();
     // False where mpv goes on using the viewer's.
     bool set_apart(const std::filesystem::path& film);
     // Where mpv has kept places for this film, but for the viewer's folder. It makes one instead of the link
