@@ -8,8 +8,8 @@
 //
 // As long as any of them is private, mpv keeps them apart from the viewer's (place_folder.h). What it keeps
 // while the film is private is nobody's. In a public film of a private list, links lead it to the viewer's;
-// what is found to be public only later, when a disk has answered, is carried over. The viewer's stay as they
-// were when the film was opened, but for what is hidden by itself: that has none for as long as it is.
+// what is found to be public only later, when a disk has answered, is carried over. What is private keeps the
+// viewer's place from before, but for what is hidden by itself: that has none for as long as it is.
 //
 // Any thread. What asks a disk waits a moment for it, and then goes on without the caller.
 #pragma once
