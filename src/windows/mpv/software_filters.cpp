@@ -93,30 +93,39 @@ std::string rotating(std::int64_t degrees) {
     }
 }
 
-// FFmpeg works a table out for 65,536 values, whatever the film's depth, and anew after every seek. Leaving
-// out those that no sample can have saves most of the time.
-std::string luma_table(std::string_view expression) {
-    return fmt::format("lutyuv=y='if(gt(val,2*maxval),0,{})'", expression);
+// `expression` makes a new luma of that in ld(0), both from 0 for black to 1 for white. FFmpeg knows those of
+// the limited range as minval and maxval, also in a film of full range. It works a table out for 65,536
+// values, whatever the film's depth, and anew after every seek. Leaving out those that no sample can have
+// saves most of the time.
+std::string luma_table(std::string_view expression, bool is_full_range) {
+    return fmt::format(
+        "lutyuv=y='if(gt(val,2*maxval),0,st(1,{});st(2,{}-ld(1));st(0,(val-ld(1))/ld(2));"
+        "ld(1)+ld(2)*({}))'",
+        is_full_range ? "0" : "minval", is_full_range ? "(maxval*256/235-1)" : "maxval", expression);
 }
 
-std::string toning(const std::string& transfer) {
+// The film's brightest light where it states none, as many times mpv's white of 203 nits. mpv's software
+// renderer takes so many nits for white.
+constexpr double pq_white = 10000.0 / 203;
+
+std::string toning(const std::string& transfer, bool is_full_range) {
     // Made to look right on a display that knows nothing of it.
     if (transfer == "hlg") return "format=gamma=bt.1886";
     if (transfer != "pq") return "";
     // Light with 1 for the white of SDR at 203 nits; highlights above 0.6 are pressed together below 1. mpv
-    // takes 49.26 nits for white when it turns the result into SDR. In PQ, scaling light barely changes
+    // takes `pq_white` for white when it turns the result into SDR. In PQ, scaling light barely changes
     // colour, so that brightness alone is worked on.
     constexpr std::string_view curve =
-        "st(0,pow(clip((val-minval)/(maxval-minval),0,1),1/78.84375));"
+        "st(0,pow(clip(ld(0),0,1),1/78.84375));"
         "st(0,pow(max(ld(0)-0.8359375,0)/(18.8515625-18.6875*ld(0)),1/0.1593017578125)*10000/203);"
         "st(0,if(gt(ld(0),0.6),1-0.4*exp((0.6-ld(0))/0.4),ld(0)));"
-        "st(0,pow(ld(0)*49.26/10000,0.1593017578125));"
-        "minval+(maxval-minval)*pow((0.8359375+18.8515625*ld(0))/(1+18.6875*ld(0)),78.84375)";
-    return "lavfi=[" + luma_table(curve) + "]";
+        "st(0,pow(ld(0)/203,0.1593017578125));"
+        "pow((0.8359375+18.8515625*ld(0))/(1+18.6875*ld(0)),78.84375)";
+    return "lavfi=[" + luma_table(curve, is_full_range) + "]";
 }
 
 // The settings count from -100 to 100 and mean what they mean to mpv's other ways of drawing.
-std::string adjusting(const Mpv& mpv) {
+std::string adjusting(const Mpv& mpv, bool is_full_range) {
     const auto setting = [&](const char* name) { return mpv.number(name) / 100; };
     const double brightness = setting("brightness");
     const double contrast = setting("contrast") + 1;
@@ -125,9 +134,8 @@ std::string adjusting(const Mpv& mpv) {
     const double gamma = std::pow(8, setting("gamma"));
     std::string filters;
     if (brightness != 0 || contrast != 1 || gamma != 1) {
-        filters = luma_table(
-            fmt::format("minval+(maxval-minval)*pow(clip((val-minval)/(maxval-minval)*{}+{},0,1),1/{})",
-                        contrast, brightness, gamma));
+        filters = luma_table(fmt::format("pow(clip(ld(0)*{}+{},0,1),1/{})", contrast, brightness, gamma),
+                             is_full_range);
     }
     if (hue != 0 || saturation * contrast != 1) {
         filters += fmt::format("{}hue=h={}:s={}", filters.empty() ? "" : ",", hue, saturation * contrast);
@@ -164,6 +172,7 @@ void SoftwareFilters::run() {
             const std::scoped_lock lock(mutex_);
             rotation_ = expected_rotation(*mpv_);
             transfer_.clear();
+            is_full_range_ = false;
             update();
             image_is_stale_ = false;
             mpv_->lib().mpv_hook_continue(mpv_->handle(), static_cast<const mpv_event_hook*>(event.data)->id);
@@ -178,6 +187,7 @@ void SoftwareFilters::update_now() {
     // Both are unknown for a moment while the decoder starts anew.
     rotation_ = mpv_->integer("video-params/rotate", rotation_);
     transfer_ = mpv_->text("video-params/gamma").value_or(transfer_);
+    if (const auto levels = mpv_->text("video-params/colorlevels")) is_full_range_ = *levels == "full";
     update();
     refresh_still_image();
 }
@@ -208,8 +218,9 @@ Filters SoftwareFilters::wanted(const Filters& current) const {
     const std::string rotate = rotating(degrees);
     const std::pair<const char*, std::string> candidates[] = {
         {"rotate", rotate},
-        {"tone", toning(transfer_)},
-        {"adjust", adjusting(*mpv_)},
+        {"tone", toning(transfer_, is_full_range_)},
+        {"peak", transfer_ == "pq" ? fmt::format("format=sig-peak={}", pq_white) : ""},
+        {"adjust", adjusting(*mpv_, is_full_range_)},
         {"upright", rotate.empty() ? "" : "format=rotate=0"},
     };
     Filters filters;

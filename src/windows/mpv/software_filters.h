@@ -50,7 +50,8 @@ private:
 
     std::mutex mutex_;           // makes updates take turns; guards the following
     std::int64_t rotation_ = 0;  // of the decoded frames, in degrees clockwise
-    std::string transfer_;
+    std::string transfer_;       // theirs, and the next
+    bool is_full_range_ = false;
     Filters asked_;                                 // what was last added
     std::optional<Filters> installed_ = Filters();  // the same as mpv prints it; nothing when it went missing
     bool image_is_stale_ = false;

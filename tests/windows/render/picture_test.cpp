@@ -98,6 +98,15 @@ protected:
         return {window, platform::PixelFormat::bgra8, {bytes, bytes + done->output.size()}};
     }
 
+    // The player adds filters of its own once it knows the film, and then draws the picture anew.
+    bool is_filtered_by(const std::string& name) {
+        const bool is_filtered = test::eventually([&] {
+            return mpv_->command({"expand-text", "${vf}"}).text().contains(name);
+        });
+        std::this_thread::sleep_for(500ms);
+        return is_filtered;
+    }
+
     // Which share of two pictures differs. Squares of 4 by 4 pixels are compared by their mean colour, so
     // that neither noise nor the ways to draw an edge count, but whatever lies a pixel beside its place does.
     static double difference(const Picture& one, const Picture& other) {
@@ -236,6 +245,37 @@ TEST_F(PictureTest, OfAPhotoFollowsItsExifOrientation) {
     load("song.mp3");
     mpv_->set("pause", false);
     expect_window_shows(wanted("upright.png", "0"));
+}
+
+// mpv alone would take the brightest light that a film states for another white.
+TEST_F(PictureTest, OfAnHdrFilmIsAsBrightWhateverPeakItStates) {
+    switches_.push_back({"QVUI_RENDERER", "sw"});
+    const auto hdr = [](const std::string& peak) {
+        return film("640x360",
+                    {"-pix_fmt", "yuv420p10le", "-c:v", "libx265", "-x265-params",
+                     "log-level=none:colorprim=bt2020:transfer=smpte2084:colormatrix=bt2020nc" + peak});
+    };
+    make("none.mkv", hdr(""));
+    make("1000.mkv", hdr(":max-cll=1000,400:master-display="
+                         "G(13250,34500)B(7500,3000)R(34000,16000)WP(15635,16450)L(10000000,1)"));
+    start("none.mkv");
+    open("none.mkv");
+    ASSERT_TRUE(is_filtered_by("lutyuv"));
+    const Picture none = screen_.picture(window_);
+    open("1000.mkv");
+    EXPECT_NEAR(mpv_->number("video-params/sig-peak"), 1000 / 203.0, 0.01);
+    expect_window_shows(none);
+}
+
+TEST_F(PictureTest, OfAPhotoKeepsItsBlackAndWhiteWithMoreContrast) {
+    switches_.push_back({"QVUI_RENDERER", "sw"});
+    make("photo.jpg", {"-f", "lavfi", "-i", "color=white:s=640x360,drawbox=w=320:color=black:t=fill",
+                       "-frames:v", "1", "-pix_fmt", "yuvj444p"});
+    start("photo.jpg");
+    mpv_->set("contrast", 1);
+    ASSERT_TRUE(is_filtered_by("lutyuv"));
+    EXPECT_EQ(screen_.colour(window_, {100, 180}), 0);
+    EXPECT_EQ(screen_.colour(window_, {500, 180}), 0xFFFFFF);
 }
 
 class PictureOnEachRoad : public PictureTest, public testing::WithParamInterface<const char*> {};
