@@ -117,6 +117,7 @@ TEST_F(RendererStatus, AFilmThatNeverPlaysIsGivenUp) {
     for (int load = 0; load < 2; ++load) {
         status.begin_load(film(0), {.url = "u"});
         status.told_before_opening.emplace();
+        if (load == 1) status.note_accepted_seek(30);  // also while it sleeps
         status.accept_load();
         for (int polls = 0; polls < 69; ++polls) EXPECT_EQ(poll("STOPPED"), "buffering");
         EXPECT_EQ(poll("TRANSITIONING"), "buffering");  // it is awake, and may have been stopped

@@ -106,8 +106,8 @@ Task<> DlnaState::stop_at_exit(std::shared_ptr<Slot> slot, SharedSession ended, 
     const auto last_request =
         ended->status.with([](const DlnaStatus& status) { return status.film->last_turn; });
     auto stopping = stop_renderer(std::move(slot), ended, ticket, net::time_after(exit_timeout / 2), {});
-    const auto stopped = co_await net::with_timeout(exit_timeout, std::move(stopping));
-    if (!stopped || last_request->try_lock()) co_return;
+    static_cast<void>(co_await net::with_timeout(exit_timeout, std::move(stopping)));
+    if (last_request->try_lock()) co_return;
     // A slow renderer may begin the film only now, or already have one from the viewer's next player.
     const auto answered = co_await last_request->lock();
     const auto told = co_await ended->renderer.position_info();

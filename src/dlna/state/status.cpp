@@ -24,7 +24,6 @@ constexpr std::chrono::seconds max_untold_opening{1};
 // … or that stands at 0:00:00. But some say so while they open it.
 constexpr std::chrono::seconds max_opening_at_zero{3};
 constexpr unsigned max_replays = 2;
-constexpr unsigned max_replays_of_unknown_length = 1;  // it may have ended there
 
 bool is_near_end(double position, double duration) {
     return duration > 0 &&
@@ -116,9 +115,10 @@ std::shared_ptr<const FilmLoad> DlnaStatus::expect_film_again(std::uint64_t numb
     const unsigned replays = is_at_start && (!awaits_play || has_sought) ? film->replays : 0;
     // Without a length and a size it may be live.
     const bool is_stream = duration == 0 && media.size == 0;
+    const bool may_have_ended_there = duration == 0 && measured_at;
+    const unsigned max_replays_there = may_have_ended_there ? 1 : max_replays;
     // Where it has played, it may have ended since the last poll.
-    const bool has_ended = state == "ended" || (measured_at && is_stream) ||
-                           replays == (duration > 0 ? max_replays : max_replays_of_unknown_length) ||
+    const bool has_ended = state == "ended" || (measured_at && is_stream) || replays == max_replays_there ||
                            ((measured_at || has_sought) && is_near_end(position, duration));
     const auto seek = last_seek.lock();
     const bool is_sought = seek && seek->film == film;
@@ -145,6 +145,7 @@ void DlnaStatus::note_seek(double target) {
 
 void DlnaStatus::note_accepted_seek(double target) {
     note_seek(target);
+    if (awaits_play && !has_sought) return;  // it has not opened the film yet
     awaits_play = has_sought = true;
     idle_polls_left = max_idle_polls_when_awake;
 }
