@@ -104,9 +104,10 @@ std::string luma_table(std::string_view expression, bool is_full_range) {
         is_full_range ? "0" : "minval", is_full_range ? "(maxval*256/235-1)" : "maxval", expression);
 }
 
-// The film's brightest light where it states none, as many times mpv's white of 203 nits. mpv's software
-// renderer takes so many nits for white.
-constexpr double pq_white = 10000.0 / 203;
+// mpv's software renderer takes as many nits for white as the film's brightest light has times 203. This is
+// what that has where the film states none, but for a hundredth: has_yet_to_be_toned knows by it what was
+// toned.
+constexpr double pq_white = 49.25;
 
 std::string toning(const std::string& transfer, bool is_full_range) {
     // Made to look right on a display that knows nothing of it.
@@ -249,6 +250,11 @@ void SoftwareFilters::refresh_still_image() {
     const int code = mpv_->lib().mpv_command(mpv_->handle(), command);
     if (code < 0)
         platform::log_line("[quorvane mpv] decoding the image again: {}", mpv_->lib().error_text(code));
+}
+
+bool has_yet_to_be_toned(std::string_view frame) {
+    const std::string toned = fmt::format(" SP={:f} ", pq_white);
+    return frame.contains("/hlg/") || (frame.contains("/pq/") && !frame.contains(toned));
 }
 
 Json without_software_filters(std::string_view property, Json value) {

@@ -59,6 +59,10 @@ private:
     std::jthread thread_;
 };
 
+// Whether an HDR film's frame, as mpv's log describes it ("1280x720 yuv420p10 bt.2020-ncl/…"), has not passed
+// these filters.
+bool has_yet_to_be_toned(std::string_view frame);
+
 // The value of a property as the interface sees it: `vf` without these and the one that crops.
 Json without_software_filters(std::string_view property, Json value);
 

@@ -5,14 +5,20 @@
 #include <string_view>
 #include <utility>
 
+#include "src/windows/mpv/software_filters.h"
 #include "src/windows/render/render_parameter.h"
 
 namespace qv::windows {
 
 namespace {
 
+using namespace std::chrono_literals;
+
 // A refused call draws nothing and takes microseconds. Usually one call is made, two when the crop changes.
 constexpr int max_attempts = 100;
+
+// A frame that is too bright is better than none, should mpv refuse the filter.
+constexpr auto longest_toning = 2s;
 
 }  // namespace
 
@@ -55,7 +61,8 @@ Result<Drawn> SoftwareRenderer::draw(mpv_render_context* context, const platform
 }
 
 bool SoftwareRenderer::can_draw() const {
-    return !rotated_ && crop_end_.width <= frame_.width && crop_end_.height <= frame_.height;
+    return !rotated_ && toning_.passed() && crop_end_.width <= frame_.width &&
+           crop_end_.height <= frame_.height;
 }
 
 bool SoftwareRenderer::read_log() {
@@ -70,7 +77,10 @@ bool SoftwareRenderer::read_log() {
 void SoftwareRenderer::read_line(const mpv_event_log_message& line) {
     const std::string_view module = line.prefix;
     const std::string_view text = line.text;
-    if (module == "vo/libmpv" && text.starts_with("reconfig to ")) rotated_ = text.contains(" rot=");
+    if (module == "vo/libmpv" && text.starts_with("reconfig to ")) {
+        rotated_ = text.contains(" rot=");
+        toning_ = platform::Deadline(has_yet_to_be_toned(text) ? longest_toning : 0s);
+    }
     if (module != "libmpv_render") return;
     int x = 0;
     int y = 0;

@@ -15,16 +15,18 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <memory>
 
 #include "base/result.h"
+#include "platform/clock.h"
 #include "platform/graphics.h"
 #include "src/windows/mpv/mpv.h"
 
 namespace qv::windows {
 
-// A frame that still has to be rotated is withheld. The canvas is black then, and the rotated frame follows
-// by itself (src/windows/mpv/software_filters.h).
+// A frame that still has to be rotated is withheld, and for a moment an HDR film's that is too bright. The
+// canvas is black then, and the rotated frame follows by itself (src/windows/mpv/software_filters.h).
 enum class Drawn : bool { frame, withheld };
 
 // For the render thread.
@@ -51,6 +53,7 @@ private:
     platform::Size frame_;
     platform::Size crop_end_;
     bool rotated_ = false;  // also where the crop fits: a half turn, a square frame
+    platform::Deadline toning_{std::chrono::seconds(0)};
 
     const std::unique_ptr<Mpv> mpv_;  // last, so that its callback ends first
 };

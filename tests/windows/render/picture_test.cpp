@@ -251,9 +251,12 @@ TEST_F(PictureTest, OfAPhotoFollowsItsExifOrientation) {
 TEST_F(PictureTest, OfAnHdrFilmIsAsBrightWhateverPeakItStates) {
     switches_.push_back({"QVUI_RENDERER", "sw"});
     const auto hdr = [](const std::string& peak) {
-        return film("640x360",
-                    {"-pix_fmt", "yuv420p10le", "-c:v", "libx265", "-x265-params",
-                     "log-level=none:colorprim=bt2020:transfer=smpte2084:colormatrix=bt2020nc" + peak});
+        return std::vector<std::string>{
+            "-f",           "lavfi",
+            "-i",           "color=gray:s=640x360:d=1",
+            "-pix_fmt",     "yuv420p10le",
+            "-c:v",         "libx265",
+            "-x265-params", "log-level=none:colorprim=bt2020:transfer=smpte2084:colormatrix=bt2020nc" + peak};
     };
     make("none.mkv", hdr(""));
     make("1000.mkv", hdr(":max-cll=1000,400:master-display="
@@ -262,7 +265,13 @@ TEST_F(PictureTest, OfAnHdrFilmIsAsBrightWhateverPeakItStates) {
     open("none.mkv");
     ASSERT_TRUE(is_filtered_by("lutyuv"));
     const Picture none = screen_.picture(window_);
-    open("1000.mkv");
+    const std::uint32_t colour = screen_.colour(window_, {320, 180});
+    load("1000.mkv");
+    for (int i = 0; i < 100; ++i) {  // nor does it flash when it begins
+        const std::uint32_t shown = screen_.colour(window_, {320, 180});
+        EXPECT_TRUE(shown == colour || shown == 0) << std::hex << shown;
+        std::this_thread::sleep_for(5ms);
+    }
     EXPECT_NEAR(mpv_->number("video-params/sig-peak"), 1000 / 203.0, 0.01);
     expect_window_shows(none);
 }
