@@ -310,11 +310,29 @@ const isSubtitle = (source) =>
 
 const isBesideFilm = (source) => isSubtitle(source) || /\.(nfo|txt|md5|sfv|ifo|bup|db|ini)$/i.test(source);
 
-// Of a folder mpv plays all files, and a film's subtitles by themselves would end the evening: they come behind it.
+// Not GIFs, which may be films.
+const isPicture = (source) => /\.(jpe?g|jfif|png|webp|bmp|tiff?|tbn|heic|heif|avif|jxl)$/i.test(source);
+
+// Of a folder mpv plays all files. A film's subtitles by themselves would end the evening: they come behind it. And
+// beside films or music, pictures are covers.
 function leaveOutWhatIsBesideFilms() {
-    const sources = (JSON.parse(property("playlist")) ?? []).map(({ filename }) => filename);
+    const entries = JSON.parse(property("playlist")) ?? [];
+    // A file whose name is not in UTF-8 has an address.
+    const sources = entries.map(({ filename }) => filename.replace(/^file:.*\//, pathOf));
     if (sources.every(isBesideFilm)) return;
-    for (let i = sources.length - 1; i >= 0; --i) if (isBesideFilm(sources[i])) tell("playlist-remove", i);
+    const filmsAndSongs = sources.filter((source) => [...videoTypes, ...musicTypes].includes(endingOf(source)));
+    const folders = openedSources.split("\n").map((source) => source.replace(/\/*$/, "/"))
+        .filter((folder) => filmsAndSongs.some((source) => source.startsWith(folder)));
+    const isCover = (source) => isPicture(source) && folders.some((folder) => source.startsWith(folder));
+    const staysOut = sources.map((source) => isBesideFilm(source) || isCover(source));
+    const begun = entries.findIndex(({ current }) => current);
+    if (staysOut[begun]) {  // before the others are removed: mpv would have opened it by then
+        const next = staysOut.indexOf(false, begun);
+        tell("playlist-play-index", next < 0 ? staysOut.indexOf(false) : next);
+    }
+    for (let i = sources.length - 1; i >= 0; --i) if (staysOut[i]) tell("playlist-remove", i);
+    // With a place of its own the folder would begin there each time.
+    if (staysOut[begun]) tell("delete-watch-later-config", entries[begun].filename);
 }
 
 function addSubtitles(source) {
@@ -1005,10 +1023,13 @@ const torrents = native("torrents");
 const torrentPrefs = { seeding: false, portForward: false, encryption: "on", proxy: "" };
 
 const isTorrent = (source) => /^magnet:|\.torrent$|^https?:[^?#]*\.torrent[?#]/i.test(source);
-// The films among what the player opens (src/system/file_types/file-types.json).
+// What the player opens (src/system/file_types/file-types.json).
 const videoTypes = ("mp4 m4v mkv mk3d webm avi divx mov wmv asf flv f4v ts m2ts mts m2t mpg mpeg m2v vob evo ogv ogm " +
     "3gp 3g2 rm rmvb mxf dv wtv y4m").split(" ");
-const isVideo = ({ path }) => videoTypes.some((type) => path.toLowerCase().endsWith(`.${type}`));
+const musicTypes = ("mp3 m4a m4b aac flac wav w64 ogg oga opus wma aif aiff mka ac3 eac3 dts wv ape mp2 mpc tta tak " +
+    "amr au caf dsf dff ra weba").split(" ");
+const endingOf = (path) => path.toLowerCase().split(".").pop();
+const isVideo = ({ path }) => videoTypes.includes(endingOf(path));
 
 const requests = new Map();  // by their ids, until the event "done"
 let lastRequest = 0;
