@@ -310,21 +310,19 @@ const isSubtitle = (source) =>
 
 const isBesideFilm = (source) => isSubtitle(source) || /\.(nfo|txt|md5|sfv|ifo|bup|db|ini)$/i.test(source);
 
-// Not GIFs, which may be films.
 const isPicture = (source) => /\.(jpe?g|jfif|png|webp|bmp|tiff?|tbn|heic|heif|avif|jxl)$/i.test(source);
+// As players and music shops name them: "Folder.jpg", "Some Film-poster.jpg".
+const isCover = (source) => isPicture(source) &&
+    /(^|[/ ._-])(cover|folder|front|back|poster|fanart|backdrop|banner|landscape|thumb|albumart\w*)\d*\.\w+$/i.test(source);
 
-// Of a folder mpv plays all files. A film's subtitles by themselves would end the evening: they come behind it. And
-// beside films or music, pictures are covers.
+// Of a folder mpv plays all files. A film's subtitles by themselves would end the evening: they come behind it. And a
+// cover would show between the films, but in an album of photos it is one of them.
 function leaveOutWhatIsBesideFilms() {
     const entries = JSON.parse(property("playlist")) ?? [];
-    // A file whose name is not in UTF-8 has an address.
-    const sources = entries.map(({ filename }) => filename.replace(/^file:.*\//, pathOf));
-    if (sources.every(isBesideFilm)) return;
-    const filmsAndSongs = sources.filter((source) => [...videoTypes, ...musicTypes].includes(endingOf(source)));
-    const folders = openedSources.split("\n").map((source) => source.replace(/\/*$/, "/"))
-        .filter((folder) => filmsAndSongs.some((source) => source.startsWith(folder)));
-    const isCover = (source) => isPicture(source) && folders.some((folder) => source.startsWith(folder));
-    const staysOut = sources.map((source) => isBesideFilm(source) || isCover(source));
+    const sources = entries.map(({ filename }) => filename);
+    const hasFilms = sources.some((source) => !isBesideFilm(source) && !isPicture(source));
+    const staysOut = sources.map((source) => isBesideFilm(source) || (hasFilms && isCover(source)));
+    if (!staysOut.includes(false)) return;
     const begun = entries.findIndex(({ current }) => current);
     if (staysOut[begun]) {  // before the others are removed: mpv would have opened it by then
         const next = staysOut.indexOf(false, begun);
@@ -332,7 +330,7 @@ function leaveOutWhatIsBesideFilms() {
     }
     for (let i = sources.length - 1; i >= 0; --i) if (staysOut[i]) tell("playlist-remove", i);
     // With a place of its own the folder would begin there each time.
-    if (staysOut[begun]) tell("delete-watch-later-config", entries[begun].filename);
+    if (staysOut[begun]) tell("delete-watch-later-config", sources[begun]);
 }
 
 function addSubtitles(source) {
@@ -1023,13 +1021,10 @@ const torrents = native("torrents");
 const torrentPrefs = { seeding: false, portForward: false, encryption: "on", proxy: "" };
 
 const isTorrent = (source) => /^magnet:|\.torrent$|^https?:[^?#]*\.torrent[?#]/i.test(source);
-// What the player opens (src/system/file_types/file-types.json).
+// The films among what the player opens (src/system/file_types/file-types.json).
 const videoTypes = ("mp4 m4v mkv mk3d webm avi divx mov wmv asf flv f4v ts m2ts mts m2t mpg mpeg m2v vob evo ogv ogm " +
     "3gp 3g2 rm rmvb mxf dv wtv y4m").split(" ");
-const musicTypes = ("mp3 m4a m4b aac flac wav w64 ogg oga opus wma aif aiff mka ac3 eac3 dts wv ape mp2 mpc tta tak " +
-    "amr au caf dsf dff ra weba").split(" ");
-const endingOf = (path) => path.toLowerCase().split(".").pop();
-const isVideo = ({ path }) => videoTypes.includes(endingOf(path));
+const isVideo = ({ path }) => videoTypes.some((type) => path.toLowerCase().endsWith(`.${type}`));
 
 const requests = new Map();  // by their ids, until the event "done"
 let lastRequest = 0;
