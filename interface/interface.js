@@ -310,11 +310,27 @@ const isSubtitle = (source) =>
 
 const isBesideFilm = (source) => isSubtitle(source) || /\.(nfo|txt|md5|sfv|ifo|bup|db|ini)$/i.test(source);
 
-// Of a folder mpv plays all files, and a film's subtitles by themselves would end the evening: they come behind it.
+const isPicture = (source) => /\.(jpe?g|jfif|png|webp|bmp|tiff?|tbn|heic|heif|avif|jxl)$/i.test(source);
+// As players and music shops name them: "Folder.jpg", "Some Film-poster.jpg".
+const isCover = (source) => isPicture(source) &&
+    /(^|[/ ._-])(cover|folder|front|back|poster|fanart|backdrop|banner|landscape|thumb|albumart\w*)\d*\.\w+$/i.test(source);
+
+// Of a folder mpv plays all files. A film's subtitles by themselves would end the evening: they come behind it. And a
+// cover would show between the films, but in an album of photos it is one of them.
 function leaveOutWhatIsBesideFilms() {
-    const sources = (JSON.parse(property("playlist")) ?? []).map(({ filename }) => filename);
-    if (sources.every(isBesideFilm)) return;
-    for (let i = sources.length - 1; i >= 0; --i) if (isBesideFilm(sources[i])) tell("playlist-remove", i);
+    const entries = JSON.parse(property("playlist")) ?? [];
+    const sources = entries.map(({ filename }) => filename);
+    const hasFilms = sources.some((source) => !isBesideFilm(source) && !isPicture(source));
+    const staysOut = sources.map((source) => isBesideFilm(source) || (hasFilms && isCover(source)));
+    if (!staysOut.includes(false)) return;
+    const begun = entries.findIndex(({ current }) => current);
+    if (staysOut[begun]) {  // before the others are removed: mpv would have opened it by then
+        const next = staysOut.indexOf(false, begun);
+        tell("playlist-play-index", next < 0 ? staysOut.indexOf(false) : next);
+    }
+    for (let i = sources.length - 1; i >= 0; --i) if (staysOut[i]) tell("playlist-remove", i);
+    // With a place of its own the folder would begin there each time.
+    if (staysOut[begun]) tell("delete-watch-later-config", sources[begun]);
 }
 
 function addSubtitles(source) {
@@ -324,7 +340,7 @@ function addSubtitles(source) {
         followHang(error);
         const isLate = isSilence(error);  // mpv still adds them when they come
         report(`${source} is not shown${isLate ? " yet: its disk or server is slow to answer"
-                                               : ": its subtitles cannot be read"}`);
+                                               : ": its subtitles cannot be read"}`, source);
     }
 }
 
@@ -400,21 +416,35 @@ const withoutPasswords = (text) =>
     text.replace(/:\/\/[^/?#\s]*@/g, "://").replace(/([?&][^=&#\s]*=)([^&#\s]*[^&#\s:,.])/g,
         (pair, name, value) => (isSecret(name, value) ? `${name}…` : pair));
 
+// The last part of its path. Where no file's name is in a link, the film's may be behind that: "watch?v=…".
+function nameOf(source) {
+    if (!source.includes("://")) return source.split("/").filter(Boolean).pop() ?? source;
+    const [, path, query] = /:\/\/[^/?#]*([^?#]*)([^#]*)/.exec(source);
+    const name = path.split("/").filter(Boolean).pop();
+    if (!name) return source;
+    return name.includes(".") ? decoded(name) : name + query;
+}
+
+// mpv breaks lines only at blanks, and would cut off a long name just where films differ.
+const breakLongWords = (text) => text.replace(/(?=\S{36})(\S{0,34}[-._]|\S{35})/gu, "$1\n");
+const onPicture = (text, source = film.address) =>
+    breakLongWords(withoutPasswords(text.replace(source, () => nameOf(source))));
+
 let lastReport = "";
 
-function report(message) {
+function report(message, source) {
     const text = withoutPasswords(message);
     if (text !== lastReport) console.error(text);  // where a film breaks off, a held key brings it over and over
     lastReport = text;
     try {
-        mpv.command("show-text", [text, 5000]);
+        mpv.command("show-text", [onPicture(message, source), 5000]);
     } catch {  // there is no mpv, or it hangs
         ui.title(text);
         setFullscreen(false);  // which has no title bar
     }
 }
 
-const showWhileWaiting = (text) => hang ?? tell("show-text", withoutPasswords(text), 2 * progressPeriod);
+const showWhileWaiting = (text) => hang ?? tell("show-text", onPicture(text), 2 * progressPeriod);
 
 // An error tells what was being done, and its cause last: "…: No space left on device (os error 28)".
 const causeOf = (error) => error.split(": ").pop().replace(/ \(os error \d+\)$/, "");
@@ -445,7 +475,7 @@ function reportFault({ error, cause, playlist_entry_id: id }) {
     const source = entries ? entries.find((entry) => entry.id === id)?.filename : "This source";
     if (source === undefined) return;  // it has been left out
     const name = playlistTorrents.has(source) ? "The torrent" : source;
-    report(`${name} is not played: ${cause ?? faults[error] ?? "mpv gave up on it"}`);
+    report(`${name} is not played: ${cause ?? faults[error] ?? "mpv gave up on it"}`, source);
 }
 
 // --- How a film ends --------------------------------------------------------------------------------

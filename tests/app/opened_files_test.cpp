@@ -32,6 +32,32 @@ TEST_F(OpenedFiles, OfAFolderAreFilmsAloneAndSubtitlesGoWithTheirFilm) {
     EXPECT_THAT(player.text_of("errors"), testing::Not(testing::HasSubstr("is not played")));
 }
 
+TEST_F(OpenedFiles, OfAFolderAreCoversOnlyWhereItHasNoFilms) {
+    std::filesystem::create_directory(player.folder / "photos");
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2", "-frames:v", "1", player.folder / "photos/1.jpg"});
+    for (const char* picture : {"photos/Cover.JPG", "season/cover.jpg", "season/1-thumb.JPG", "season/3.jpeg"})
+        std::filesystem::copy(player.folder / "photos/1.jpg", player.folder / picture);
+    player.write("photos/0.txt", "");
+    player.write("data/config/mpv.conf", "image-display-duration=inf\n");
+    auto mpv = start({"season/cover.jpg"});
+    ASSERT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "1 cover.jpg"));
+    quit_with_capital_q();  // mpv keeps a place in the picture, too
+
+    mpv = start({"season"});
+    ASSERT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "3 1.mkv"));
+    mpv.command({"playlist-next"});
+    ASSERT_TRUE(says(mpv, "${?time-pos:${filename}}", "2.mkv"));
+    mpv.command({"seek", 60, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 60, 110));
+    quit_with_capital_q();
+    mpv = start({"season"});
+    EXPECT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "3 2.mkv"));
+    EXPECT_TRUE(plays_within(mpv, 60, 110));
+
+    EXPECT_EQ(player.run({"photos"}).exit_code, 0);
+    EXPECT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "2 1.jpg"));
+}
+
 TEST_F(OpenedFiles, GoOnWhereTheyWereWhenTheyAreOpenedAgainAfterOthers) {
     auto mpv = start({"long.mkv"});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
@@ -58,7 +84,7 @@ TEST_F(OpenedFiles, GoOnWhereTheyWereWhenTheyAreOpenedAgainAfterOthers) {
 
 TEST_F(OpenedFiles, GoOnIfTheyAreOpenedAgainWhileTheyPlay) {
     auto mpv = start({"season"});
-    ASSERT_TRUE(says(mpv, "${playlist-count} ${filename}", "2 1.mkv"));
+    ASSERT_TRUE(says(mpv, "${playlist-count} ${filename}", "3 1.mkv"));
     mpv.command({"playlist-next"});
     ASSERT_TRUE(says(mpv, "${?time-pos:${filename}}", "2.mkv"));
     EXPECT_EQ(player.run({"season"}).exit_code, 0);
@@ -103,7 +129,7 @@ TEST_F(OpenedFiles, KeepThePlaceInTheFilmBeforeThemWhereTheViewerWantsItKept) {
     mpv.command({"seek", 60, "absolute+exact"});
     ASSERT_TRUE(plays_within(mpv, 60, 110));
     EXPECT_EQ(player.run({"season/1.mkv", "season/2.mkv"}).exit_code, 0);
-    ASSERT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "2 1.mkv"));
+    ASSERT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "3 1.mkv"));
     quit_with_capital_q();
     mpv = start({"long.mkv"});
     EXPECT_TRUE(plays_within(mpv, 60, 110));

@@ -100,7 +100,7 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
                                          {"playlist_entry_id", entry}});
         };
         end(0, 1);
-        end(-17, 2);
+        for (const int entry : {2, 3, 4, 5, 6}) end(-17, entry);
         emit_module_event("mpv", "event",
                           JsonObject{{"event", "end-file"},
                                      {"reason", "error"},
@@ -113,17 +113,29 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
         "getProperty", {"name", "format"},
         [](const std::string& name, const std::string&) -> Result<std::string> {
             if (name != "playlist") return fail("property unavailable");
-            return R"([{"filename":"/films/a.mkv","id":1},{"filename":"ftp://zoe:word@films/?v=${b}&key=1","id":2}])";
+            return R"([{"filename":"/films/a.mkv","id":1},{"filename":"ftp://zoe:word@films/?v=${b}&key=1","id":2},
+                       {"filename":"/films/50%25 #2?.mkv","id":3},
+                       {"filename":"http://films/1/The%20%232.mkv?key=1","id":4},
+                       {"filename":"http://films/watch?v=b&key=1#t=9","id":5},
+                       {"filename":"/films/A.Long.Title.2020.1080p.BluRay.x264-GROUP.Part2.mkv","id":6}])";
         });
     testing::internal::CaptureStderr();
     EXPECT_TRUE(run());
-    EXPECT_THAT(testing::internal::GetCapturedStderr(),
-                HasSubstr("ftp://films/?v=${b}&key=… is not played: it is in no known format\n"));
     EXPECT_THAT(
-        notes,
-        ElementsAre(R"(set["border","yes"])", R"(loadfile["/films/a.mkv","replace"])",
-                    R"(show-text["ftp://films/?v=${b}&key=… is not played: it is in no known format",5000])",
-                    R"(show-text["/films/a.mkv is not played: Connection refused",5000])"));
+        testing::internal::GetCapturedStderr(),
+        testing::AllOf(
+            HasSubstr("ftp://films/?v=${b}&key=… is not played: it is in no known format\n"),
+            HasSubstr("http://films/1/The%20%232.mkv?key=… is not played: it is in no known format\n"),
+            HasSubstr("/films/a.mkv is not played: Connection refused\n")));
+    // On the picture a long address would be cut off.
+    const auto shown = [](const std::string& name, const std::string& cause = "it is in no known format") {
+        return fmt::format(R"(show-text["{} is not played: {}",5000])", name, cause);
+    };
+    EXPECT_THAT(notes, ElementsAre(R"(set["border","yes"])", R"(loadfile["/films/a.mkv","replace"])",
+                                   shown("ftp://films/?v=${b}&key=…"), shown("50%25 #2?.mkv"),
+                                   shown("The #2.mkv"), shown("watch?v=b&key=…"),
+                                   shown("A.Long.Title.2020.1080p.BluRay.\\nx264-GROUP.Part2.mkv"),
+                                   shown("a.mkv", "Connection refused")));
 }
 
 // mpv has already put its pieces in its place when the interface hears that it began.
@@ -147,9 +159,8 @@ TEST_F(InterfaceTest, NamesAnHlsFilmThatHasLeftTheListAtOnce) {
                     return R"([{"filename":"/films/0.ts","id":2},{"filename":"/films/1.ts","id":3}])";
                 });
     EXPECT_TRUE(run());
-    EXPECT_THAT(notes,
-                testing::IsSupersetOf({R"(show-text["/films/a.mkv is not played: HTTP error 403",5000])",
-                                       R"(playlist-remove[0])", R"(playlist-remove[1])"}));
+    EXPECT_THAT(notes, testing::IsSupersetOf({R"(show-text["a.mkv is not played: HTTP error 403",5000])",
+                                              R"(playlist-remove[0])", R"(playlist-remove[1])"}));
 }
 
 // For these the desktop starts the player.
