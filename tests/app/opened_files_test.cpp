@@ -84,7 +84,7 @@ TEST_F(OpenedFiles, GoOnWhereTheyWereWhenTheyAreOpenedAgainAfterOthers) {
 
 TEST_F(OpenedFiles, GoOnIfTheyAreOpenedAgainWhileTheyPlay) {
     auto mpv = start({"season"});
-    ASSERT_TRUE(says(mpv, "${playlist-count} ${filename}", "3 1.mkv"));
+    ASSERT_TRUE(says(mpv, "${playlist-count} ${filename}", "2 1.mkv"));
     mpv.command({"playlist-next"});
     ASSERT_TRUE(says(mpv, "${?time-pos:${filename}}", "2.mkv"));
     EXPECT_EQ(player.run({"season"}).exit_code, 0);
@@ -129,7 +129,7 @@ TEST_F(OpenedFiles, KeepThePlaceInTheFilmBeforeThemWhereTheViewerWantsItKept) {
     mpv.command({"seek", 60, "absolute+exact"});
     ASSERT_TRUE(plays_within(mpv, 60, 110));
     EXPECT_EQ(player.run({"season/1.mkv", "season/2.mkv"}).exit_code, 0);
-    ASSERT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "3 1.mkv"));
+    ASSERT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "2 1.mkv"));
     quit_with_capital_q();
     mpv = start({"long.mkv"});
     EXPECT_TRUE(plays_within(mpv, 60, 110));
