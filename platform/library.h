@@ -6,6 +6,7 @@
 #pragma once
 
 #include <chrono>
+#include <cstddef>
 #include <filesystem>
 #include <string>
 
@@ -41,6 +42,14 @@ private:
     Result<void*> find(const std::string& name) const;
     void* handle_;
 };
+
+// How many libraries the process has loaded by now, with the program itself.
+std::size_t count_libraries();
+
+// Returns to the system what the process has read of all libraries but the first `kept`: tables for linking
+// them, and code that runs once. Of libmpv's two hundred that is 16 MB. What is needed again is still in the
+// system's cache. Takes a few milliseconds, during which no library can be loaded.
+void release_library_pages(std::size_t kept);
 
 // Fails when the system would not start the program: it may not be run where it lies, or needs a library that
 // is missing or too old (ErrorKind::unsupported). Asks the dynamic linker, as ldd does, so nothing of the

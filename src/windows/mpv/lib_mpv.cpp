@@ -45,8 +45,11 @@ Result<platform::Library> load(const std::filesystem::path& libmpv) {
 
 void begin_to_load_libmpv(const std::filesystem::path& path) {
     // Starting the core loads it in any case, and reports a failure.
-    static_cast<void>(
-        platform::start_detached_thread("mpv-preload", [path] { static_cast<void>(load(path)); }));
+    static_cast<void>(platform::start_detached_thread("mpv-preload", [path] {
+        const std::size_t own = platform::count_libraries();  // the script is at work with these
+        static_cast<void>(load(path));
+        platform::release_library_pages(own);
+    }));
 }
 
 Result<std::shared_ptr<const LibMpv>> load_libmpv(const std::filesystem::path& path) {
