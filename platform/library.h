@@ -47,7 +47,7 @@ private:
 std::size_t count_libraries();
 
 // Returns to the system what the process has read of all libraries but the first `kept`: tables for linking
-// them, and code that runs once. Of libmpv's two hundred that is 16 MB. What is needed again is still in the
+// them, and code that runs once. Of libmpv's two hundred that is 20 MB. What is needed again is still in the
 // system's cache. Takes a few milliseconds, during which no library can be loaded.
 void release_library_pages(std::size_t kept);
 

@@ -23,7 +23,7 @@ namespace qv::platform {
 namespace {
 
 // Each release interrupts all threads for a moment, which smaller libraries are not worth.
-constexpr std::size_t smallest_released = 400 * 1024;
+constexpr std::size_t smallest_released = 128 * 1024;
 
 // What a debugger or a driver has written into a library, such as a breakpoint, would be lost with its page.
 bool is_as_in_file(const Descriptor& page_map, std::uintptr_t first_page, std::size_t count) {
