@@ -247,6 +247,21 @@ TEST_F(PictureTest, OfAPhotoFollowsItsExifOrientation) {
     expect_window_shows(wanted("upright.png", "0"));
 }
 
+// mpv alone would show grey until the next keyframe.
+TEST_F(PictureTest, OfAnHevcBroadcastIsWholeAfterAJump) {
+    make("film.ts", {"-f", "lavfi", "-i", "smptebars=s=640x360:r=50:d=8", "-c:v", "libx265", "-preset",
+                     "ultrafast", "-x265-params", "log-level=none:keyint=50:open-gop=1", "-g", "50"});
+    start("film.ts");
+    open("film.ts");
+    ASSERT_TRUE(test::eventually([&] { return screen_.colour(window_, {20, 100}) != 0; }));
+    const Picture whole = screen_.picture(window_);
+    for (const char* at : {"3.9", "6.5", "1.7"}) {
+        SCOPED_TRACE(at);
+        mpv_->command({"seek", at, "absolute"});
+        expect_window_shows(whole);
+    }
+}
+
 // mpv alone would take the brightest light that a film states for another white.
 TEST_F(PictureTest, OfAnHdrFilmIsAsBrightWhateverPeakItStates) {
     switches_.push_back({"QVUI_RENDERER", "sw"});
