@@ -235,6 +235,25 @@ TEST_F(Converting, OnlyAnMp4CopyOfATurnedOrTrimmedFilmIsMade) {
     }
 }
 
+// An MP4 file that was cut without encoding still holds the sound before its start.
+TEST_F(Converting, CopiedSoundOfATrimmedFilmBeginsWithThePicture) {
+    const fs::path plain = folder / "plain.mp4", cut = folder / "cut.mp4";
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:d=4", "-f", "lavfi", "-i", "sine=d=4", "-c:v",
+                      "libx264", "-c:a", "aac", plain});
+    test::run_ffmpeg({"-ss", "2", "-i", plain, "-c", "copy", cut});
+    Conversions conversions(std::make_shared<CastCache>(folder / "cast"));
+    ASSERT_OK(conversions.run_conversion_job({cut, ConvertTarget::ts}, conversions.supersede()));
+    const auto job = conversions.current().value().job;
+    ASSERT_TRUE(test::eventually([&] { return !job->progress().running; }));
+    const auto converted = media::open_media_input(job->settings().output_dir / media::stream_file_name);
+    ASSERT_OK(converted);
+    const auto start_of = [&](AVMediaType type) {
+        return media::stream_start_time(*converted->best_stream(type));
+    };
+    EXPECT_NEAR(start_of(AVMEDIA_TYPE_AUDIO), start_of(AVMEDIA_TYPE_VIDEO), 0.05);
+    conversions.close().clean_up();
+}
+
 // As in many HEVC films, some frames are shown before the keyframe that they follow in the file.
 TEST_F(Converting, FramesAtTheStartOfASegmentKeepTheirTimes) {
     make_numbered_film("5", 100);
