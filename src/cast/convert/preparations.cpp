@@ -154,6 +154,7 @@ Result<Path> Preparations::segment_hls_for_cast(const PrepareArgs& args, Ticket 
     QV_TRY(const Path ffmpeg, require_ffmpeg());
     const Container container = args.fmp4 ? Container::mp4 : Container::mpeg_ts;
     QV_TRY(const auto picture, look_in_time(look_at_picture, args.path, container, slot, ticket));
+    if (!picture.fits_hls) return fail("HLS cannot turn or trim the film: convert it instead");
     QV_TRY(const auto package, cache_->make_package("", sources_of({args.path}), is_private(args.path)));
     FfmpegArguments arguments = picture.input_options;
     append(arguments, cast_hls_arguments(args, picture.output_options, package->path()));

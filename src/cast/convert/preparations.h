@@ -35,7 +35,8 @@ public:
     // An MP4 file; nothing when `probe` found none.
     Result<std::optional<Path>> prepare_tracks(const TracksArgs& args, Ticket ticket);
 
-    // A new HLS package; returns its playlist. Fails with "no such file" too.
+    // A new HLS package; returns its playlist. Fails with "no such file" too, and with
+    // "HLS cannot turn or trim the film: convert it instead".
     Result<Path> segment_hls_for_cast(const PrepareArgs& args, Ticket ticket);
     // A new HLS package with renditions; returns its folder.
     Result<Path> segment_hls_for_airplay(const std::string& source, HlsPlan plan, double duration,

@@ -80,6 +80,14 @@ bool ends_with_long_sound(const std::filesystem::path& film, media::MediaInput& 
     return true;
 }
 
+// Only an MP4 file has them: the display matrix, and the edit list of a film that was cut without encoding.
+bool is_turned_or_trimmed(AVStream& picture) {
+    const auto matrix = media::display_matrix(picture);
+    const bool is_upright = !matrix || ((*matrix)[0] > 0 && (*matrix)[4] > 0);
+    const AVIndexEntry* first = media::libav().avformat_index_get_entry(&picture, 0);
+    return !is_upright || (first != nullptr && (first->flags & AVINDEX_DISCARD_FRAME) != 0);
+}
+
 }  // namespace
 
 Result<PictureCopy> look_at_picture(const std::filesystem::path& film, Container container) {
@@ -91,10 +99,10 @@ Result<PictureCopy> look_at_picture(const std::filesystem::path& film, Container
     // The cover of a song may get lost.
     if (found == streams.end() || ((*found)->disposition & AV_DISPOSITION_ATTACHED_PIC) != 0) return {};
 
-    const AVStream& picture = **found;  // stays, while reading on may replace the list
+    AVStream& picture = **found;  // stays, while reading on may replace the list
     const std::string codec = media::libav().avcodec_get_name(picture.codecpar->codec_id);
     if (container == Container::mpeg_ts && !fits_mpeg_ts(codec)) return fail("MPEG-TS cannot hold " + codec);
-    PictureCopy copy;
+    PictureCopy copy{.fits_hls = !is_turned_or_trimmed(picture)};
     // Other containers hold its header apart from the frames, and ffmpeg would leave it out.
     if (container == Container::mpeg_ts && codec == "mpeg4") copy.output_options = {"-bsf:v", "dump_extra"};
     const bool is_reordered = picture.codecpar->video_delay > 0;

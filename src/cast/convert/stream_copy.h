@@ -16,6 +16,7 @@ enum class Container : std::uint8_t { mp4, mpeg_ts };
 struct PictureCopy {
     media::FfmpegArguments input_options;
     media::FfmpegArguments output_options;
+    bool fits_hls = true;  // else the film would be seen on its side, or with what was cut away
 };
 
 // Fails with "MPEG-TS cannot hold CODEC" or "the film does not say when its frames are shown". A film that

@@ -1,6 +1,7 @@
 #include "src/media/decode/media_input.h"
 
 #include <cerrno>
+#include <cstring>
 #include <limits>
 #include <new>
 #include <utility>
@@ -264,6 +265,15 @@ std::optional<double> stream_time(const AVStream& stream, std::int64_t timestamp
 
 double stream_start_time(const AVStream& stream) {
     return stream_time(stream, stream.start_time).value_or(0);
+}
+
+std::optional<std::array<std::int32_t, 9>> display_matrix(const AVStream& stream) {
+    std::array<std::int32_t, 9> matrix{};
+    std::size_t size = 0;
+    const std::uint8_t* data = libav().av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, &size);
+    if (!data || size < sizeof(matrix)) return std::nullopt;
+    std::memcpy(matrix.data(), data, sizeof(matrix));
+    return matrix;
 }
 
 std::optional<double> packet_time(const AVStream& stream, const AVPacket& packet) {

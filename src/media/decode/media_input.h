@@ -7,6 +7,8 @@
 // Everything blocks. One thread at a time uses an input. Times are in seconds.
 #pragma once
 
+#include <array>
+#include <cstdint>
 #include <memory>
 #include <optional>
 #include <span>
@@ -81,6 +83,8 @@ Result<MediaInput> open_media_input(std::unique_ptr<InputStream> stream, const s
 // A timestamp of a stream in seconds; nothing for AV_NOPTS_VALUE.
 std::optional<double> stream_time(const AVStream& stream, std::int64_t timestamp);
 double stream_start_time(const AVStream& stream);  // 0 when unknown
+// How a picture is turned or mirrored to be shown (ISO/IEC 14496-12); nothing where it is shown as it is.
+std::optional<std::array<std::int32_t, 9>> display_matrix(const AVStream& stream);
 // When a packet is shown, or failing that decoded.
 std::optional<double> packet_time(const AVStream& stream, const AVPacket& packet);
 

@@ -53,7 +53,8 @@ std::string video_filters(const JobSettings& job, double start_s, bool looks_bey
 FfmpegArguments audio_arguments(const JobSettings& job, double start_s, bool looks_beyond_end) {
     if (job.audio_mode == AudioMode::none) return {};
     const auto audio = audio_encoding(job, start_s);
-    if (!audio) return {"-c:a", "copy"};
+    // Without what an MP4 film holds of the sound before its start: encoding leaves that out by itself.
+    if (!audio) return {"-c:a", "copy", "-copypriorss:a", "0"};
     FfmpegArguments arguments{"-c:a", audio->codec, "-b:a", fmt::format("{}k", audio->kbps)};
     if (!audio->downmix) append(arguments, {"-ac", std::to_string(audio->channels)});
     std::vector<std::string> filters;

@@ -1,9 +1,7 @@
 #include "src/media/probes/media_tags.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
-#include <cstring>
 #include <numbers>
 #include <utility>
 
@@ -42,13 +40,11 @@ std::optional<std::uint32_t> read_number_tag(const MediaInput& input, const char
         std::string_view(text.begin(), std::ranges::find_if_not(text, is_ascii_digit)));
 }
 
-// Whether the display matrix (ISO/IEC 14496-12) turns the picture by about 90 or 270 degrees.
+// By about 90 or 270 degrees.
 bool is_turned_sideways(const AVStream& stream) {
-    std::array<std::int32_t, 9> matrix{};
-    std::size_t size = 0;
-    const std::uint8_t* data = libav().av_stream_get_side_data(&stream, AV_PKT_DATA_DISPLAYMATRIX, &size);
-    if (!data || size < sizeof(matrix)) return false;
-    std::memcpy(matrix.data(), data, sizeof(matrix));
+    const auto found = display_matrix(stream);
+    if (!found) return false;
+    const auto& matrix = *found;
     const double x_scale = std::hypot(matrix[0], matrix[3]);
     const double y_scale = std::hypot(matrix[1], matrix[4]);
     if (x_scale == 0 || y_scale == 0) return false;

@@ -217,6 +217,43 @@ TEST_F(Converting, APictureIsCopiedWholeAndInOrderOrNotAtAll) {
                 ElementsAre("50", "MPEG-TS cannot hold vp9", "50"));
 }
 
+// HLS would show them on their side, and with what was cut away.
+TEST_F(Converting, OnlyAnMp4CopyOfATurnedOrTrimmedFilmIsMade) {
+    const fs::path plain = folder / "plain.mp4", turned = folder / "turned.mp4", cut = folder / "cut.mp4";
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:d=3", "-c:v", "libx264", plain});
+    test::run_ffmpeg({"-i", plain, "-c", "copy", "-metadata:s:v", "rotate=90", turned});
+    test::run_ffmpeg({"-ss", "1", "-i", plain, "-c", "copy", cut});
+    Preparations preparations(std::make_shared<CastCache>(folder / "cast"));
+    const auto ticket = preparations.slot.take_ticket();
+    EXPECT_OK(preparations.segment_hls_for_cast({.path = plain, .fmp4 = true}, ticket));
+    for (const fs::path& source : {turned, cut}) {
+        for (const bool fmp4 : {false, true})
+            EXPECT_EQ(
+                test::failure_of(preparations.segment_hls_for_cast({.path = source, .fmp4 = fmp4}, ticket)),
+                "HLS cannot turn or trim the film: convert it instead");
+        EXPECT_OK(preparations.prepare_copy({source}, ticket));
+    }
+}
+
+// An MP4 file that was cut without encoding still holds the sound before its start.
+TEST_F(Converting, CopiedSoundOfATrimmedFilmBeginsWithThePicture) {
+    const fs::path plain = folder / "plain.mp4", cut = folder / "cut.mp4";
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:d=4", "-f", "lavfi", "-i", "sine=d=4", "-c:v",
+                      "libx264", "-c:a", "aac", plain});
+    test::run_ffmpeg({"-ss", "2", "-i", plain, "-c", "copy", cut});
+    Conversions conversions(std::make_shared<CastCache>(folder / "cast"));
+    ASSERT_OK(conversions.run_conversion_job({cut, ConvertTarget::ts}, conversions.supersede()));
+    const auto job = conversions.current().value().job;
+    ASSERT_TRUE(test::eventually([&] { return !job->progress().running; }));
+    const auto converted = media::open_media_input(job->settings().output_dir / media::stream_file_name);
+    ASSERT_OK(converted);
+    const auto start_of = [&](AVMediaType type) {
+        return media::stream_start_time(*converted->best_stream(type));
+    };
+    EXPECT_NEAR(start_of(AVMEDIA_TYPE_AUDIO), start_of(AVMEDIA_TYPE_VIDEO), 0.05);
+    conversions.close().clean_up();
+}
+
 // As in many HEVC films, some frames are shown before the keyframe that they follow in the file.
 TEST_F(Converting, FramesAtTheStartOfASegmentKeepTheirTimes) {
     make_numbered_film("5", 100);
