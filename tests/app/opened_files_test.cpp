@@ -35,7 +35,8 @@ TEST_F(OpenedFiles, OfAFolderAreFilmsAloneAndSubtitlesGoWithTheirFilm) {
 TEST_F(OpenedFiles, OfAFolderAreCoversOnlyWhereItHasNoFilms) {
     std::filesystem::create_directory(player.folder / "photos");
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2", "-frames:v", "1", player.folder / "photos/1.jpg"});
-    for (const char* picture : {"photos/Cover.JPG", "season/cover.jpg", "season/1-thumb.JPG", "season/3.jpeg"})
+    for (const char* picture :
+         {"photos/Cover.JPG", "season/cover.jpg", "season/1-thumb.JPG", "season/3.jpeg"})
         std::filesystem::copy(player.folder / "photos/1.jpg", player.folder / picture);
     player.write("photos/0.txt", "");
     player.write("data/config/mpv.conf", "image-display-duration=inf\n");
