@@ -76,18 +76,21 @@ FrameSource::FrameSource(MediaInput input, const AVStream& stream, AvPtr<AVCodec
       picture_size_(fit_into(display_width(stream, *decoder_), decoder_->height, box)),
       transfer_(transfer_of(stream, *decoder_)) {}
 
-// Sends the stream's next packet and returns it, or sends the end of the input and returns null.
-Result<const AVPacket*> FrameSource::feed_decoder() {
+// The stream's next packet; null at the end of the input, and where reading fails.
+const AVPacket* FrameSource::read_packet() {
     while (true) {
         const auto packet = input_.read_packet();
         if (!packet) last_read_error_ = packet.error();
-        if (!packet || !*packet) break;
-        if ((*packet)->stream_index != stream_->index) continue;
-        QV_TRY(check_av(libav().avcodec_send_packet(decoder_.get(), *packet), "send_packet"));
-        return packet;
+        if (!packet || !*packet) return nullptr;
+        if ((*packet)->stream_index == stream_->index) return *packet;
     }
+}
+
+// Null is the end of the input.
+Result<> FrameSource::feed_decoder(const AVPacket* packet) {
+    if (packet) return check_av(libav().avcodec_send_packet(decoder_.get(), packet), "send_packet");
     drain_decoder();
-    return nullptr;
+    return {};
 }
 
 void FrameSource::drain_decoder() {
@@ -99,7 +102,7 @@ void FrameSource::drain_decoder() {
 Result<bool> FrameSource::decode_next_frame() {
     while (libav().avcodec_receive_frame(decoder_.get(), scratch_.get()) < 0) {
         if (input_ended_) return false;
-        QV_TRY(feed_decoder());
+        QV_TRY(feed_decoder(read_packet()));
     }
     std::swap(current_, scratch_);
     const std::int64_t best_effort = current_->best_effort_timestamp;
@@ -131,12 +134,38 @@ Result<> FrameSource::seek_and_flush_decoder(double time) {
     return {};
 }
 
+// Null when none comes soon, or only after `latest`.
+const AVPacket* FrameSource::read_to_keyframe(double latest) {
+    for (int count = 0; count < max_forward_frames; ++count) {
+        const AVPacket* packet = read_packet();
+        if (!packet) return nullptr;
+        const bool is_keyframe = (packet->flags & AV_PKT_FLAG_KEY) != 0;
+        if (is_keyframe && count == 0) return packet;  // no earlier one is to be had by seeking
+        if (packet_time(*stream_, *packet).value_or(0) - start_time_ > latest) return nullptr;
+        if (is_keyframe) return packet;
+    }
+    return nullptr;
+}
+
+// Returns the packet to decode first. Some containers, MPEG-TS among them, seek to any packet, and what the
+// HEVC decoder makes of those before the next keyframe is grey.
+Result<const AVPacket*> FrameSource::seek_keyframe(double time) {
+    for (const double back_off : {0, 1, 3, 10, 30}) {
+        QV_TRY(seek_and_flush_decoder(time - back_off));
+        const bool at_start = time <= back_off;
+        if (const AVPacket* keyframe = read_to_keyframe(at_start ? never : time)) return keyframe;
+        if (at_start) break;
+    }
+    QV_TRY(seek_and_flush_decoder(time));
+    return read_packet();  // of a film without marked keyframes
+}
+
 // A decoder returns its first frame only after several more, for its threads and for reordering. So a
 // keyframe after `enough_after`, which is all that is wanted, is sent alone and drained out: a third of the
 // work.
 Result<> FrameSource::decode_first_frame(double time, double enough_after) {
-    QV_TRY(seek_and_flush_decoder(time));
-    QV_TRY(const AVPacket* first, feed_decoder());
+    QV_TRY(const AVPacket* first, seek_keyframe(time));
+    QV_TRY(feed_decoder(first));
     const auto shown =
         first && is_whole_keyframe(*stream_, *first) ? stream_time(*stream_, first->pts) : std::nullopt;
     const bool alone = shown && *shown - start_time_ > enough_after;

@@ -108,6 +108,25 @@ TEST_F(Frames, AKeyframeDecodedAloneIsTheSamePicture) {
     }
 }
 
+// MPEG-TS, in which television and Blu-ray bring HEVC.
+TEST_F(Frames, AreNotGreyWhereAContainerSeeksBetweenKeyframes) {
+    auto source = open_video_for_frames(render("red.ts", "color=red:s=64x48:r=50:d=8",
+                                               {"-c:v", "libx265", "-x265-params", "keyint=50:scenecut=0"}))
+                      .value();
+    const auto expect_red = [&](double from, double to) {
+        const FramePictures pictures = source.convert_frame(WithPq::no).value();
+        EXPECT_GT(decode_jpeg(pictures.jpeg).value().pixels[0], 200) << to;
+        EXPECT_GE(pictures.time, from);
+        EXPECT_LE(pictures.time, to + 1e-3);
+    };
+    for (const double time : {6.5, 2.3, 0.4, 7.9}) {
+        ASSERT_OK(source.go_to_near(time, 10));
+        expect_red(0, time);
+        ASSERT_OK(source.go_to_exact(time));
+        expect_red(time - 1e-3, time);
+    }
+}
+
 TEST_F(Frames, NeedVideoOrAStillPicture) {
     EXPECT_FALSE(first_pictures(render("still.jpg", "testsrc2=s=64x48", {"-frames:v", "1"})).jpeg.empty());
     EXPECT_EQ(test::failure_of(open_video_for_frames(render("a.wav", "sine=d=1"))), "no video stream");
