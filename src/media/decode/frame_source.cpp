@@ -49,6 +49,12 @@ double display_width(const AVStream& stream, const AVCodecContext& decoder) {
     return width;
 }
 
+ImageSize upright_size(const AVStream& stream, const AVCodecContext& decoder, ImageSize box) {
+    const double width = display_width(stream, decoder);
+    const double height = decoder.height;
+    return quarter_turns(stream) % 2 == 0 ? fit_into(width, height, box) : fit_into(height, width, box);
+}
+
 RgbImage packed_rgb(const AVFrame& scaled, ImageSize size) {
     RgbImage image(size);
     for (std::size_t y = 0; y < size.height; ++y) {
@@ -73,7 +79,8 @@ FrameSource::FrameSource(MediaInput input, const AVStream& stream, AvPtr<AVCodec
       stream_(&stream),
       start_time_(stream_start_time(stream)),
       decoder_(std::move(decoder)),
-      picture_size_(fit_into(display_width(stream, *decoder_), decoder_->height, box)),
+      quarter_turns_(quarter_turns(stream)),
+      picture_size_(upright_size(stream, *decoder_, box)),
       transfer_(transfer_of(stream, *decoder_)) {}
 
 // The stream's next packet; null at the end of the input, and where reading fails.
@@ -213,12 +220,17 @@ Result<> FrameSource::go_to_near(double time, double window) {
     return keyframes_are_sparse_ ? decode_forward_to(time) : Result<>();
 }
 
+// Before the picture is turned upright.
+ImageSize FrameSource::scaled_size() const {
+    return quarter_turns_ % 2 == 0 ? picture_size_ : ImageSize{picture_size_.height, picture_size_.width};
+}
+
 // To RGB for SDR; HDR keeps its signal, which the scaler knows nothing of.
 Result<const AVFrame*> FrameSource::scale_frame() {
     if (!current_->data[0]) return fail("no frame decoded");
     if (!scaler_ || !scaler_->accepts(*current_)) {
         const bool sdr = transfer_ == TransferKind::sdr;
-        QV_TRY(scaler_, Scaler::make(*current_, picture_size_, sdr ? AV_PIX_FMT_RGB24 : AV_PIX_FMT_YUV444P16,
+        QV_TRY(scaler_, Scaler::make(*current_, scaled_size(), sdr ? AV_PIX_FMT_RGB24 : AV_PIX_FMT_YUV444P16,
                                      SWS_FAST_BILINEAR));
         if (sdr) scaler_->use_colors_of(*current_);
     }
@@ -229,21 +241,24 @@ Result<FramePictures> FrameSource::convert_frame(WithPq with_pq) {
     // The frame at hand may lie before the wanted one, or be made of half a packet.
     if (input_.guard().verdict() == ReadVerdict::cancelled) return fail(av_error(AVERROR_EXIT));
     QV_TRY(const AVFrame* scaled, scale_frame());
+    const auto encode = [&](RgbImage image) {
+        return encode_rgb_jpeg(turn(std::move(image), quarter_turns_));
+    };
     FramePictures pictures{.time = frame_time_.value_or(0)};
     if (transfer_ == TransferKind::sdr) {
-        QV_TRY(pictures.jpeg, encode_rgb_jpeg(packed_rgb(*scaled, picture_size_)));
+        QV_TRY(pictures.jpeg, encode(packed_rgb(*scaled, scaled_size())));
         return pictures;
     }
     const auto plane = [&](int index) { return reinterpret_cast<const std::uint16_t*>(scaled->data[index]); };
-    const HdrFrame hdr{.size = picture_size_,
+    const HdrFrame hdr{.size = scaled_size(),
                        .planes = {plane(0), plane(1), plane(2)},
                        .stride = static_cast<std::size_t>(scaled->linesize[0]) / sizeof(std::uint16_t),
                        .transfer = transfer_,
                        .bt709_primaries = current_->color_primaries == AVCOL_PRI_BT709,
                        .full_range = current_->color_range == AVCOL_RANGE_JPEG};
-    QV_TRY(pictures.jpeg, encode_rgb_jpeg(tone_map_to_sdr(hdr)));
+    QV_TRY(pictures.jpeg, encode(tone_map_to_sdr(hdr)));
     if (with_pq == WithPq::yes) {
-        QV_TRY(pictures.pq_jpeg, encode_rgb_jpeg(to_pq_image(hdr)));
+        QV_TRY(pictures.pq_jpeg, encode(to_pq_image(hdr)));
     }
     return pictures;
 }

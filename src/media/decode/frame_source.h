@@ -59,12 +59,14 @@ private:
     bool is_just_ahead(double time, double max_distance) const;
     Result<> check_place(double time) const;
     Result<> decode_forward_to(double time);
+    ImageSize scaled_size() const;
     Result<const AVFrame*> scale_frame();
 
     MediaInput input_;
     const AVStream* stream_;
     double start_time_;
     AvPtr<AVCodecContext> decoder_;
+    int quarter_turns_;
     ImageSize picture_size_;
     TransferKind transfer_;
     AvPtr<AVFrame> current_ = make_frame();
