@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 #include "base/assert.h"
@@ -86,6 +87,21 @@ RgbImage resize(const RgbImage& image, ImageSize size, ResizeFilter filter) {
         }
     }
     return resized;
+}
+
+RgbImage turn(RgbImage image, int quarter_turns) {
+    for (; quarter_turns > 0; --quarter_turns) {
+        RgbImage turned({image.size.height, image.size.width});
+        std::uint8_t* output = turned.pixels.data();
+        for (std::size_t x = 0; x < image.size.width; ++x) {
+            for (std::size_t y = image.size.height; y-- > 0;) {
+                const std::uint8_t* pixel = &image.pixels[y * image.stride() + x * RgbImage::channels];
+                output = std::copy_n(pixel, RgbImage::channels, output);
+            }
+        }
+        image = std::move(turned);
+    }
+    return image;
 }
 
 bool picture_has_detail(const RgbImage& image) {

@@ -40,6 +40,9 @@ enum class ResizeFilter { triangle, catmull_rom };
 // Resamples with a filter whose support widens with the reduction, so that nothing aliases. No size is empty.
 RgbImage resize(const RgbImage& image, ImageSize size, ResizeFilter filter);
 
+// Turned clockwise by 90 degrees, so many times.
+RgbImage turn(RgbImage image, int quarter_turns);
+
 // False for a picture that is nearly black or of one flat colour.
 bool picture_has_detail(const RgbImage& image);
 

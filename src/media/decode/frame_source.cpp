@@ -49,6 +49,12 @@ double display_width(const AVStream& stream, const AVCodecContext& decoder) {
     return width;
 }
 
+ImageSize upright_size(const AVStream& stream, const AVCodecContext& decoder, ImageSize box) {
+    const double width = display_width(stream, decoder);
+    const double height = decoder.height;
+    return quarter_turns(stream) % 2 == 0 ? fit_into(width, height, box) : fit_into(height, width, box);
+}
+
 RgbImage packed_rgb(const AVFrame& scaled, ImageSize size) {
     RgbImage image(size);
     for (std::size_t y = 0; y < size.height; ++y) {
@@ -73,21 +79,25 @@ FrameSource::FrameSource(MediaInput input, const AVStream& stream, AvPtr<AVCodec
       stream_(&stream),
       start_time_(stream_start_time(stream)),
       decoder_(std::move(decoder)),
-      picture_size_(fit_into(display_width(stream, *decoder_), decoder_->height, box)),
+      quarter_turns_(quarter_turns(stream)),
+      picture_size_(upright_size(stream, *decoder_, box)),
       transfer_(transfer_of(stream, *decoder_)) {}
 
-// Sends the stream's next packet and returns it, or sends the end of the input and returns null.
-Result<const AVPacket*> FrameSource::feed_decoder() {
+// The stream's next packet; null at the end of the input, and where reading fails.
+const AVPacket* FrameSource::read_packet() {
     while (true) {
         const auto packet = input_.read_packet();
         if (!packet) last_read_error_ = packet.error();
-        if (!packet || !*packet) break;
-        if ((*packet)->stream_index != stream_->index) continue;
-        QV_TRY(check_av(libav().avcodec_send_packet(decoder_.get(), *packet), "send_packet"));
-        return packet;
+        if (!packet || !*packet) return nullptr;
+        if ((*packet)->stream_index == stream_->index) return *packet;
     }
+}
+
+// Null is the end of the input.
+Result<> FrameSource::feed_decoder(const AVPacket* packet) {
+    if (packet) return check_av(libav().avcodec_send_packet(decoder_.get(), packet), "send_packet");
     drain_decoder();
-    return nullptr;
+    return {};
 }
 
 void FrameSource::drain_decoder() {
@@ -99,7 +109,7 @@ void FrameSource::drain_decoder() {
 Result<bool> FrameSource::decode_next_frame() {
     while (libav().avcodec_receive_frame(decoder_.get(), scratch_.get()) < 0) {
         if (input_ended_) return false;
-        QV_TRY(feed_decoder());
+        QV_TRY(feed_decoder(read_packet()));
     }
     std::swap(current_, scratch_);
     const std::int64_t best_effort = current_->best_effort_timestamp;
@@ -131,12 +141,38 @@ Result<> FrameSource::seek_and_flush_decoder(double time) {
     return {};
 }
 
+// Null when none comes soon, or only after `latest`.
+const AVPacket* FrameSource::read_to_keyframe(double latest) {
+    for (int count = 0; count < max_forward_frames; ++count) {
+        const AVPacket* packet = read_packet();
+        if (!packet) return nullptr;
+        const bool is_keyframe = (packet->flags & AV_PKT_FLAG_KEY) != 0;
+        if (is_keyframe && count == 0) return packet;  // no earlier one is to be had by seeking
+        if (packet_time(*stream_, *packet).value_or(0) - start_time_ > latest) return nullptr;
+        if (is_keyframe) return packet;
+    }
+    return nullptr;
+}
+
+// Returns the packet to decode first. Some containers, MPEG-TS among them, seek to any packet, and what the
+// HEVC decoder makes of those before the next keyframe is grey.
+Result<const AVPacket*> FrameSource::seek_keyframe(double time) {
+    for (const double back_off : {0, 1, 3, 10, 30}) {
+        QV_TRY(seek_and_flush_decoder(time - back_off));
+        const bool at_start = time <= back_off;
+        if (const AVPacket* keyframe = read_to_keyframe(at_start ? never : time)) return keyframe;
+        if (at_start) break;
+    }
+    QV_TRY(seek_and_flush_decoder(time));
+    return read_packet();  // of a film without marked keyframes
+}
+
 // A decoder returns its first frame only after several more, for its threads and for reordering. So a
 // keyframe after `enough_after`, which is all that is wanted, is sent alone and drained out: a third of the
 // work.
 Result<> FrameSource::decode_first_frame(double time, double enough_after) {
-    QV_TRY(seek_and_flush_decoder(time));
-    QV_TRY(const AVPacket* first, feed_decoder());
+    QV_TRY(const AVPacket* first, seek_keyframe(time));
+    QV_TRY(feed_decoder(first));
     const auto shown =
         first && is_whole_keyframe(*stream_, *first) ? stream_time(*stream_, first->pts) : std::nullopt;
     const bool alone = shown && *shown - start_time_ > enough_after;
@@ -184,12 +220,17 @@ Result<> FrameSource::go_to_near(double time, double window) {
     return keyframes_are_sparse_ ? decode_forward_to(time) : Result<>();
 }
 
+// Before the picture is turned upright.
+ImageSize FrameSource::scaled_size() const {
+    return quarter_turns_ % 2 == 0 ? picture_size_ : ImageSize{picture_size_.height, picture_size_.width};
+}
+
 // To RGB for SDR; HDR keeps its signal, which the scaler knows nothing of.
 Result<const AVFrame*> FrameSource::scale_frame() {
     if (!current_->data[0]) return fail("no frame decoded");
     if (!scaler_ || !scaler_->accepts(*current_)) {
         const bool sdr = transfer_ == TransferKind::sdr;
-        QV_TRY(scaler_, Scaler::make(*current_, picture_size_, sdr ? AV_PIX_FMT_RGB24 : AV_PIX_FMT_YUV444P16,
+        QV_TRY(scaler_, Scaler::make(*current_, scaled_size(), sdr ? AV_PIX_FMT_RGB24 : AV_PIX_FMT_YUV444P16,
                                      SWS_FAST_BILINEAR));
         if (sdr) scaler_->use_colors_of(*current_);
     }
@@ -200,21 +241,24 @@ Result<FramePictures> FrameSource::convert_frame(WithPq with_pq) {
     // The frame at hand may lie before the wanted one, or be made of half a packet.
     if (input_.guard().verdict() == ReadVerdict::cancelled) return fail(av_error(AVERROR_EXIT));
     QV_TRY(const AVFrame* scaled, scale_frame());
+    const auto encode = [&](RgbImage image) {
+        return encode_rgb_jpeg(turn(std::move(image), quarter_turns_));
+    };
     FramePictures pictures{.time = frame_time_.value_or(0)};
     if (transfer_ == TransferKind::sdr) {
-        QV_TRY(pictures.jpeg, encode_rgb_jpeg(packed_rgb(*scaled, picture_size_)));
+        QV_TRY(pictures.jpeg, encode(packed_rgb(*scaled, scaled_size())));
         return pictures;
     }
     const auto plane = [&](int index) { return reinterpret_cast<const std::uint16_t*>(scaled->data[index]); };
-    const HdrFrame hdr{.size = picture_size_,
+    const HdrFrame hdr{.size = scaled_size(),
                        .planes = {plane(0), plane(1), plane(2)},
                        .stride = static_cast<std::size_t>(scaled->linesize[0]) / sizeof(std::uint16_t),
                        .transfer = transfer_,
                        .bt709_primaries = current_->color_primaries == AVCOL_PRI_BT709,
                        .full_range = current_->color_range == AVCOL_RANGE_JPEG};
-    QV_TRY(pictures.jpeg, encode_rgb_jpeg(tone_map_to_sdr(hdr)));
+    QV_TRY(pictures.jpeg, encode(tone_map_to_sdr(hdr)));
     if (with_pq == WithPq::yes) {
-        QV_TRY(pictures.pq_jpeg, encode_rgb_jpeg(to_pq_image(hdr)));
+        QV_TRY(pictures.pq_jpeg, encode(to_pq_image(hdr)));
     }
     return pictures;
 }

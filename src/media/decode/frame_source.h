@@ -49,19 +49,24 @@ public:
 private:
     FrameSource(MediaInput input, const AVStream& stream, AvPtr<AVCodecContext> decoder, ImageSize box);
     Result<bool> decode_next_frame();
-    Result<const AVPacket*> feed_decoder();
+    const AVPacket* read_packet();
+    Result<> feed_decoder(const AVPacket* packet);
     void drain_decoder();
     Result<> seek_and_flush_decoder(double time);
+    const AVPacket* read_to_keyframe(double latest);
+    Result<const AVPacket*> seek_keyframe(double time);
     Result<> decode_first_frame(double time, double enough_after);
     bool is_just_ahead(double time, double max_distance) const;
     Result<> check_place(double time) const;
     Result<> decode_forward_to(double time);
+    ImageSize scaled_size() const;
     Result<const AVFrame*> scale_frame();
 
     MediaInput input_;
     const AVStream* stream_;
     double start_time_;
     AvPtr<AVCodecContext> decoder_;
+    int quarter_turns_;
     ImageSize picture_size_;
     TransferKind transfer_;
     AvPtr<AVFrame> current_ = make_frame();

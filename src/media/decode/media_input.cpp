@@ -1,9 +1,11 @@
 #include "src/media/decode/media_input.h"
 
 #include <cerrno>
+#include <cmath>
 #include <cstring>
 #include <limits>
 #include <new>
+#include <numbers>
 #include <utility>
 #include <vector>
 
@@ -278,6 +280,17 @@ std::optional<std::array<std::int32_t, 9>> display_matrix(const AVStream& stream
 
 std::optional<double> packet_time(const AVStream& stream, const AVPacket& packet) {
     return stream_time(stream, packet.pts != AV_NOPTS_VALUE ? packet.pts : packet.dts);
+}
+
+int quarter_turns(const AVStream& stream) {
+    const auto found = display_matrix(stream);
+    if (!found) return 0;
+    const auto& matrix = *found;
+    const double x_scale = std::hypot(matrix[0], matrix[3]);
+    const double y_scale = std::hypot(matrix[1], matrix[4]);
+    if (x_scale == 0 || y_scale == 0) return 0;
+    const double angle = std::atan2(matrix[1] / y_scale, matrix[0] / x_scale);
+    return (round_to_integer<int>(angle / (std::numbers::pi / 2)) + 4) % 4;
 }
 
 Result<AvPtr<AVCodecContext>> open_decoder(const AVStream& stream, int threads, std::string parameters_step) {

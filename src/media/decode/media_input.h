@@ -88,6 +88,9 @@ std::optional<std::array<std::int32_t, 9>> display_matrix(const AVStream& stream
 // When a packet is shown, or failing that decoded.
 std::optional<double> packet_time(const AVStream& stream, const AVPacket& packet);
 
+// How often a picture of the stream is to be turned clockwise by 90 degrees to stand upright: 0 to 3.
+int quarter_turns(const AVStream& stream);
+
 // Opens the decoder of a stream with so many frame threads. Fails with "decoder: …", or with
 // `parameters_step` in front when the stream's parameters are refused.
 Result<AvPtr<AVCodecContext>> open_decoder(const AVStream& stream, int threads, std::string parameters_step);

@@ -1,8 +1,6 @@
 #include "src/media/probes/media_tags.h"
 
 #include <algorithm>
-#include <cmath>
-#include <numbers>
 #include <utility>
 
 #include "base/numbers.h"
@@ -40,18 +38,6 @@ std::optional<std::uint32_t> read_number_tag(const MediaInput& input, const char
         std::string_view(text.begin(), std::ranges::find_if_not(text, is_ascii_digit)));
 }
 
-// By about 90 or 270 degrees.
-bool is_turned_sideways(const AVStream& stream) {
-    const auto found = display_matrix(stream);
-    if (!found) return false;
-    const auto& matrix = *found;
-    const double x_scale = std::hypot(matrix[0], matrix[3]);
-    const double y_scale = std::hypot(matrix[1], matrix[4]);
-    if (x_scale == 0 || y_scale == 0) return false;
-    const double angle = std::atan2(matrix[1] / y_scale, matrix[0] / x_scale);
-    return round_to_integer<int>(angle / (std::numbers::pi / 2)) % 2 != 0;
-}
-
 std::optional<ImageSize> display_shape(const AVStream& stream) {
     const auto is_known = [](AVRational ratio) { return ratio.num > 0 && ratio.den > 0; };
     const AVRational aspect = is_known(stream.sample_aspect_ratio) ? stream.sample_aspect_ratio
@@ -61,7 +47,7 @@ std::optional<ImageSize> display_shape(const AVStream& stream) {
     if (is_known(aspect) && aspect.num > aspect.den) width = width * aspect.num / aspect.den;
     if (is_known(aspect) && aspect.num < aspect.den) height = height * aspect.den / aspect.num;
     if (!std::in_range<std::uint32_t>(std::max(width, height))) return std::nullopt;
-    if (is_turned_sideways(stream)) std::swap(width, height);
+    if (quarter_turns(stream) % 2 != 0) std::swap(width, height);
     return ImageSize{static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height)};
 }
 

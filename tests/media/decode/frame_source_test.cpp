@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include "src/media/color/jpeg.h"
+#include "src/media/probes/media_tags.h"
 #include "tests/media/media_fixture.h"
 
 namespace qv::media {
@@ -19,6 +20,12 @@ protected:
         auto source = open_video_for_frames(path).value();
         EXPECT_OK(source.go_to_exact(0));
         return source.convert_frame(WithPq::yes).value();
+    }
+
+    static double mean_difference(const RgbImage& image, ByteView expected) {
+        double sum = 0;
+        for (std::size_t i = 0; i < expected.size(); ++i) sum += std::abs(image.pixels.at(i) - expected[i]);
+        return sum / static_cast<double>(expected.size());
     }
 };
 
@@ -57,11 +64,31 @@ TEST_F(Frames, LookLikeFfmpegsOwn) {
         const FramePictures pictures = first_pictures(path);
         const RgbImage image = decode_jpeg(pictures.jpeg).value();
         ASSERT_EQ(image.size, film.size);
-        double difference = 0;
-        for (std::size_t i = 0; i < expected.size(); ++i)
-            difference += std::abs(image.pixels[i] - ByteView(expected)[i]);
-        EXPECT_LT(difference / static_cast<double>(expected.size()), 3) << path;
+        EXPECT_LT(mean_difference(image, expected), 3) << path;
         EXPECT_TRUE(pictures.pq_jpeg.empty());
+    }
+}
+
+TEST_F(Frames, StandUprightAsFfmpegTurnsThem) {
+    for (const char* transfer : {"bt709", "smpte2084"}) {
+        const std::string lying =
+            render("lying.mp4", "color=black:s=64x48:d=0.1,drawbox=0:0:32:16:white:fill,format=yuv420p10le",
+                   {"-c:v", "libx264", "-color_trc", transfer, "-color_primaries", "bt2020"});
+        for (const char* angle : {"90", "180", "270"}) {
+            const std::string path = folder / "turned.mp4";
+            test::run_ffmpeg(
+                {"-i", lying, "-c", "copy", "-metadata:s:v", fmt::format("rotate={}", angle), path});
+            test::run_ffmpeg({"-i", path, "-frames:v", "1", "-pix_fmt", "rgb24", path + ".rgb"});
+            const std::string expected = platform::read_file(path + ".rgb").value();
+            const FramePictures pictures = first_pictures(path);
+            EXPECT_EQ(pictures.pq_jpeg.empty(), transfer == std::string("bt709"));
+            for (const Bytes& jpeg : {pictures.jpeg, pictures.pq_jpeg}) {
+                if (jpeg.empty()) continue;
+                const RgbImage image = decode_jpeg(jpeg).value();
+                EXPECT_EQ(image.size, read_picture_shape(path));
+                EXPECT_LT(mean_difference(image, expected), 3) << transfer << " " << angle;
+            }
+        }
     }
 }
 
@@ -105,6 +132,25 @@ TEST_F(Frames, AKeyframeDecodedAloneIsTheSamePicture) {
         EXPECT_NEAR(time_after(source, source.go_to_exact(2.3)), 2.3, 1e-6);
         ASSERT_OK(source.go_to_exact(2));
         EXPECT_EQ(source.convert_frame(WithPq::no), alone);
+    }
+}
+
+// MPEG-TS, in which television and Blu-ray bring HEVC.
+TEST_F(Frames, AreNotGreyWhereAContainerSeeksBetweenKeyframes) {
+    auto source = open_video_for_frames(render("red.ts", "color=red:s=64x48:r=50:d=8",
+                                               {"-c:v", "libx265", "-x265-params", "keyint=50:scenecut=0"}))
+                      .value();
+    const auto expect_red = [&](double from, double to) {
+        const FramePictures pictures = source.convert_frame(WithPq::no).value();
+        EXPECT_GT(decode_jpeg(pictures.jpeg).value().pixels[0], 200) << to;
+        EXPECT_GE(pictures.time, from);
+        EXPECT_LE(pictures.time, to + 1e-3);
+    };
+    for (const double time : {6.5, 2.3, 0.4, 7.9}) {
+        ASSERT_OK(source.go_to_near(time, 10));
+        expect_red(0, time);
+        ASSERT_OK(source.go_to_exact(time));
+        expect_red(time - 1e-3, time);
     }
 }
 
