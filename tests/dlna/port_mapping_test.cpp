@@ -7,6 +7,7 @@
 #include "net/runtime.h"
 #include "net/udp.h"
 #include "src/cast/discovery/local_networks.h"
+#include "tests/support/eventually.h"
 #include "tests/support/network_namespace.h"
 #include "tests/support/results.h"
 #include "tests/support/stand_in_service.h"
@@ -42,6 +43,7 @@ TEST(PortMapping, ARouterIsHeardThroughAFloodAndItsRefusalIsTheDetail) {
         </service></serviceList></device></root>)"));
     router.answer("/c", test::http_answer(
                             500, "<e><errorCode>606</errorCode><errorDescription>No</errorDescription></e>"));
+    ASSERT_TRUE(test::eventually([] { return !cast::local_networks().empty(); }));  // it comes up by and by
     auto searches = net::UdpSocket::bind({IpAddress::any_v4(), 1900}).value();
     ASSERT_OK(searches.join_group({239, 255, 255, 250}, cast::local_networks().at(0).interface));
     const net::AbortOnDrop answering(net::spawn(flood_then_answer(std::move(searches), router.url("/d"))));
