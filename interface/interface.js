@@ -313,7 +313,7 @@ const isBesideFilm = (source) => isSubtitle(source) || /\.(nfo|txt|md5|sfv|ifo|b
 const isPicture = (source) => /\.(jpe?g|jfif|png|webp|bmp|tiff?|tbn|heic|heif|avif|jxl)$/i.test(source);
 // As players and music shops name them: "Folder.jpg", "Some Film-poster.jpg".
 const isCover = (source) => isPicture(source) &&
-    /(^|[/ ._-])(cover|folder|front|back|poster|fanart|backdrop|banner|landscape|thumb|albumart\w*)\d*\.\w+$/i.test(source);
+    /(^|[/-])(cover|folder|front|back|poster|fanart|backdrop|banner|landscape|thumb|albumart\w*)\d*\.\w+$/i.test(source);
 
 // Of a folder mpv plays all files. A film's subtitles by themselves would end the evening: they come behind it. And a
 // cover would show between the films, but in an album of photos it is one of them.
@@ -593,7 +593,8 @@ let jumps = 0;  // all that mpv has made
 // moment.
 async function returnFromJump() {
     const own = film;
-    if (isInParts() && !haveLinks([own.address])) return;  // mpv tells no more there than at any end
+    // There mpv tells no more than at any end; and if its jumps are exact, it reads nothing behind that.
+    if ((isInParts() || property("hr-seek") === "yes") && !haveLinks([own.address])) return;
     if (own.lastPlace === undefined) own.place ??= startOf(own) || undefined;
     const hasYetToGoOn = Math.abs(own.place - startOf(own)) < 1;
     const { place } = own;

@@ -159,7 +159,7 @@ const AVPacket* FrameSource::read_to_keyframe(double latest) {
 Result<const AVPacket*> FrameSource::seek_keyframe(double time) {
     for (const double back_off : {0, 1, 3, 10, 30}) {
         QV_TRY(seek_and_flush_decoder(time - back_off));
-        const bool at_start = time <= back_off;
+        const bool at_start = time < back_off;
         if (const AVPacket* keyframe = read_to_keyframe(at_start ? never : time)) return keyframe;
         if (at_start) break;
     }

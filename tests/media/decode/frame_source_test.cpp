@@ -146,7 +146,7 @@ TEST_F(Frames, AreNotGreyWhereAContainerSeeksBetweenKeyframes) {
         EXPECT_GE(pictures.time, from);
         EXPECT_LE(pictures.time, to + 1e-3);
     };
-    for (const double time : {6.5, 2.3, 0.4, 7.9}) {
+    for (const double time : {6.5, 2.3, 0.4, 7.9, 0.0}) {
         ASSERT_OK(source.go_to_near(time, 10));
         expect_red(0, time);
         ASSERT_OK(source.go_to_exact(time));
