@@ -1204,6 +1204,7 @@ async function toggleMiniPlayer() {
     while (mpv.fsTarget() !== null) await sleep(20);
     if (full) return;
     const isMaximised = mpv.windowBorder() === null;
+    const boundsBefore = ui.bounds();  // maximised in one direction alone, it shrinks only some time later
     await ui.maximise(false);  // no morph begins there
     if (usualBounds) {
         const { x, y, width, height, scale, maximised } = usualBounds;
@@ -1214,7 +1215,7 @@ async function toggleMiniPlayer() {
         await morphEnds();
         if (maximised) await ui.maximise(true);  // else it is as the viewer has it by now
     } else {
-        const bounds = ui.bounds();
+        const bounds = isMaximised ? ui.bounds() : boundsBefore;
         const { scale } = ui.size();
         await setRole(true);
         if (!mpv.miniMorph(0, 0, 480, 270, true, 16, morphMs, false)) return await setRole(false);

@@ -370,7 +370,8 @@ TEST_F(KeptPlaces, KeepsThePlaceInAFilmThatIsBeingClosedWhenAnotherFollowsOrTheP
     const std::string share = player.folder / "share";
     std::filesystem::create_directory(share);
     test::make_film(share + "/long.mkv", "20");
-    player.write("data/config/mpv.conf", "save-position-on-quit=yes\nwatch-later-directory=~~/places\n");
+    player.write("data/config/mpv.conf",
+                 "idle=yes\nsave-position-on-quit=yes\nwatch-later-directory=~~/places\n");
     test::SilentDisk disk(share);
     struct {
         double time;
