@@ -2,7 +2,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <array>
 #include <chrono>
+#include <map>
 #include <sstream>
 #include <string>
 #include <thread>
@@ -124,6 +126,35 @@ TEST_F(Playback, WhatCropDetectFindsCropsThePictureWhateverFiltersComeAndGo) {
         console.log(await height("180"), text("hwdec"));)");
     EXPECT_EQ(done.output, "136\n320x136+0+22 true 320x136+0+22,2\n180 true no ,2\n136\n180 auto\n")
         << done.errors;
+}
+
+// mpv's core waits for the render thread meanwhile, which must answer also while nobody sees the picture.
+TEST_F(Playback, ScreenshotsLookLikeThePictureWithACardAndWithoutOne) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "color=0x707070:s=32x36:d=1,pad=64:36:0:0:black", "-c:v", "ffv1",
+                      "-color_trc", "smpte2084", player.folder / "hdr.mkv"});
+    // Without a card a filter fits the colours to the screen.
+    const std::map<std::string, std::string> transfer_of{{"opengl", "pq"}, {"sw", "bt.1886"}};
+    for (const auto& [renderer, transfer] : transfer_of) {
+        set("QVUI_RENDERER", renderer);
+        run(R"(
+            mpv.init([["pause", true], ["video-rotate", 90]], []);
+            await play("hdr.mkv");
+            await until(() => mpv.getProperty("video-out-params/gamma", "string") === ")" +
+            transfer + R"(");
+            const save = (name) => mpv.command("screenshot-to-file", [name, "video"]);
+            save("seen.png");
+            ui.place("video", null);
+            save("hidden.png");)");
+        for (const char* file : {"seen.png", "hidden.png"}) {
+            std::istringstream shades(shell("ffmpeg -v error -i " + (player.folder / file).native() +
+                                            " -vf scale=2:2 -pix_fmt gray -f rawvideo - | od -An -tu1"));
+            std::array<int, 4> shade{};  // from left to right, and then below
+            for (int& one : shade) shades >> one;
+            EXPECT_THAT(shade, testing::ElementsAre(testing::AllOf(testing::Gt(100), testing::Lt(135)),
+                                                    shade[0], testing::Lt(30), shade[2]))
+                << renderer << " " << file;
+        }
+    }
 }
 
 TEST_F(Playback, KeepsNoSwapChainWithoutAPictureUnlessAskedTo) {

@@ -320,6 +320,8 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     note_options(player, options);
     // Older versions of mpv start with "no", which would count as the viewer's choice of SDR.
     QV_TRY(core->mpv->set(hdr_choice_option, "auto"));
+    // Decoders would wait for the render thread, which may be waiting for the next frame's time.
+    QV_TRY(core->mpv->set("vd-lavc-dr", "no"));
     QV_TRY(set_options(*core->mpv, options, true));
     explanation.reset();
 

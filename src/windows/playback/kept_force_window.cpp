@@ -34,8 +34,10 @@ void KeptForceWindow::observe() const {
 }
 
 void KeptForceWindow::note(const mpv_event_property& choice) {
-    if (choice.format != MPV_FORMAT_STRING || !film_is_open_) return;
-    if (*static_cast<char**>(choice.data) != std::string_view("no")) return;
+    if (choice.format != MPV_FORMAT_STRING) return;
+    const std::string_view value = *static_cast<char**>(choice.data);
+    value_.set(std::string(value));
+    if (value != "no" || !film_is_open_) return;
     no_waits_ = true;
     const char* command[] = {"set", option, stand_in, nullptr};
     mpv_.lib().mpv_command_async(mpv_.handle(), ignored_answer, command);

@@ -10,6 +10,7 @@
 #include <string>
 
 #include "base/json.h"
+#include "platform/locked.h"
 #include "src/windows/mpv/mpv.h"
 #include "src/windows/playback/bounded_calls.h"
 
@@ -29,6 +30,8 @@ public:
     // too late if they switch off the picture and change the speed in the same moment.
     void observe() const;
     void note(const mpv_event_property& choice);
+    // What mpv has told last, for whoever must not ask.
+    std::string value() const { return value_.get(); }
 
     // Sets the option for the interface, from any thread. Returns mpv's answer.
     int choose(const std::string& choice, BoundedCalls& calls);
@@ -41,6 +44,7 @@ private:
     const Mpv& mpv_;
     std::atomic<bool> film_is_open_ = false;
     std::atomic<bool> no_waits_ = false;
+    platform::Locked<std::string> value_{"no"};
 };
 
 // That of the running core, to be let go soon. Fails like lock_mpv_core.

@@ -7,6 +7,7 @@
 #include <array>
 #include <chrono>
 #include <utility>
+#include <vector>
 
 #include "platform/log.h"
 #include "src/windows/render/render_parameter.h"
@@ -43,7 +44,7 @@ void MpvRenderer::on_update(void* renderer) {
 Result<> MpvRenderer::open_in_memory() {
     QV_TRY(software_, SoftwareRenderer::start(mpv_));
     QV_TRY(filters_, SoftwareFilters::start(mpv_));
-    return open(MPV_RENDER_API_TYPE_SW, last_parameter, last_parameter);
+    return open(MPV_RENDER_API_TYPE_SW, {});
 }
 
 Result<> MpvRenderer::open_with(platform::GraphicsDevice& device) {
@@ -64,12 +65,18 @@ Result<> MpvRenderer::open_with(platform::GraphicsDevice& device) {
     mpv_opengl_drm_params_v2 drm{};
     drm.fd = -1;
     drm.render_fd = render_node_.get();
-    return open(MPV_RENDER_API_TYPE_OPENGL, parameter(MPV_RENDER_PARAM_OPENGL_INIT_PARAMS, &opengl),
-                render_node_ ? parameter(MPV_RENDER_PARAM_DRM_DISPLAY_V2, &drm) : last_parameter);
+    // Screenshots are drawn like the picture. Without this mpv saves the bare frame: HDR almost white, and
+    // what a phone has filmed upright on its side.
+    const int in_update = 1;
+    return open(MPV_RENDER_API_TYPE_OPENGL,
+                {parameter(MPV_RENDER_PARAM_OPENGL_INIT_PARAMS, &opengl),
+                 parameter(MPV_RENDER_PARAM_ADVANCED_CONTROL, &in_update),
+                 render_node_ ? parameter(MPV_RENDER_PARAM_DRM_DISPLAY_V2, &drm) : last_parameter});
 }
 
-Result<> MpvRenderer::open(const char* api, mpv_render_param first, mpv_render_param second) {
-    std::array parameters{parameter(MPV_RENDER_PARAM_API_TYPE, api), first, second, last_parameter};
+Result<> MpvRenderer::open(const char* api, std::vector<mpv_render_param> parameters) {
+    parameters.insert(parameters.begin(), parameter(MPV_RENDER_PARAM_API_TYPE, api));
+    parameters.push_back(last_parameter);
     const int code = lib_.mpv_render_context_create(&context_, mpv_.handle(), parameters.data());
     if (code < 0) return fail(fmt::format("mpv_render_context_create ({}): {}", api, lib_.error_text(code)));
     return {};

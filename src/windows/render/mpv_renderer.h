@@ -9,11 +9,15 @@
 //         renderer->shown();
 //     }
 //
-// Everything here belongs to one thread, which asks nothing else of mpv: it would wait for itself.
+// Everything here belongs to one thread, which asks nothing else of mpv: it would wait for itself. With a
+// graphics card mpv's core waits for this thread while it takes a screenshot. So `has_new_frame`, which draws
+// that, is to be called soon after each notification, also while nobody sees the window; and this thread must
+// wait for nobody who may be asking mpv.
 #pragma once
 
 #include <atomic>
 #include <memory>
+#include <vector>
 
 #include "base/result.h"
 #include "platform/clock.h"
@@ -45,7 +49,7 @@ public:
     MpvRenderer(const MpvRenderer&) = delete;
     MpvRenderer& operator=(const MpvRenderer&) = delete;
 
-    // Whether mpv has a frame that nobody has drawn or skipped yet.
+    // Whether mpv has a frame that nobody has drawn or skipped yet. Does first what mpv's core waits for.
     bool has_new_frame();
     // Whether the last `has_new_frame` came too late for one: mpv waits 200 ms. `draw` still draws it.
     bool missed_frame() const { return missed_frame_; }
@@ -68,7 +72,7 @@ private:
     static void on_update(void* renderer);
     Result<> open_in_memory();
     Result<> open_with(platform::GraphicsDevice& device);
-    Result<> open(const char* api, mpv_render_param first, mpv_render_param second);
+    Result<> open(const char* api, std::vector<mpv_render_param> parameters);
     int draw_with_device(const platform::Canvas& canvas, platform::PixelFormat format);
 
     const Mpv& mpv_;

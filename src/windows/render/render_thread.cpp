@@ -21,6 +21,7 @@
 #include "src/windows/backdrop/backdrop_pass.h"
 #include "src/windows/layer/window_trace.h"
 #include "src/windows/pace/frame_pacing.h"
+#include "src/windows/playback/kept_force_window.h"
 #include "src/windows/playback/own_observers.h"
 #include "src/windows/playback/player_state.h"
 #include "src/windows/render/layer_swap_chains.h"
@@ -299,8 +300,7 @@ private:
     // sound.
     bool replace_resources() {
         const bool had_picture = !player_.picture.size.load().empty();
-        // The one question that this thread asks the core: it may wait 200 ms for a frame that is not taken.
-        const std::string force_window = task_.mpv.text("force-window").value_or("no");
+        const std::string force_window = task_.kept_force_window.value();
         resources_.reset();
         auto resources = make_best_resources(task_);
         if (!resources) {
