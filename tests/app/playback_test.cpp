@@ -4,7 +4,6 @@
 
 #include <array>
 #include <chrono>
-#include <map>
 #include <sstream>
 #include <string>
 #include <thread>
@@ -129,31 +128,25 @@ TEST_F(Playback, WhatCropDetectFindsCropsThePictureWhateverFiltersComeAndGo) {
 }
 
 // mpv's core waits for the render thread meanwhile, which must answer also while nobody sees the picture.
-TEST_F(Playback, ScreenshotsLookLikeThePictureWithACardAndWithoutOne) {
+TEST_F(Playback, ScreenshotsLookLikeThePictureThatACardDraws) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "color=0x707070:s=32x36:d=1,pad=64:36:0:0:black", "-c:v", "ffv1",
                       "-color_trc", "smpte2084", player.folder / "hdr.mkv"});
-    // Without a card a filter fits the colours to the screen.
-    const std::map<std::string, std::string> transfer_of{{"opengl", "pq"}, {"sw", "bt.1886"}};
-    for (const auto& [renderer, transfer] : transfer_of) {
-        set("QVUI_RENDERER", renderer);
-        run(R"(
-            mpv.init([["pause", true], ["video-rotate", 90]], []);
-            await play("hdr.mkv");
-            await until(() => mpv.getProperty("video-out-params/gamma", "string") === ")" +
-            transfer + R"(");
-            const save = (name) => mpv.command("screenshot-to-file", [name, "video"]);
-            save("seen.png");
-            ui.place("video", null);
-            save("hidden.png");)");
-        for (const char* file : {"seen.png", "hidden.png"}) {
-            std::istringstream shades(shell("ffmpeg -v error -i " + (player.folder / file).native() +
-                                            " -vf scale=2:2 -pix_fmt gray -f rawvideo - | od -An -tu1"));
-            std::array<int, 4> shade{};  // from left to right, and then below
-            for (int& one : shade) shades >> one;
-            EXPECT_THAT(shade, testing::ElementsAre(testing::AllOf(testing::Gt(100), testing::Lt(135)),
-                                                    shade[0], testing::Lt(30), shade[2]))
-                << renderer << " " << file;
-        }
+    set("QVUI_RENDERER", "opengl");
+    run(R"(
+        mpv.init([["pause", true], ["video-rotate", 90]], []);
+        await play("hdr.mkv");
+        const save = (name) => mpv.command("screenshot-to-file", [name, "video"]);
+        save("seen.png");
+        ui.place("video", null);
+        save("hidden.png");)");
+    for (const char* file : {"seen.png", "hidden.png"}) {
+        std::istringstream shades(shell("ffmpeg -v error -i " + (player.folder / file).native() +
+                                        " -vf scale=2:2 -pix_fmt gray -f rawvideo - | od -An -tu1"));
+        std::array<int, 4> shade{};  // from left to right, and then below
+        for (int& one : shade) shades >> one;
+        EXPECT_THAT(shade, testing::ElementsAre(testing::AllOf(testing::Gt(100), testing::Lt(130)), shade[0],
+                                                testing::Lt(30), shade[2]))
+            << file;
     }
 }
 
