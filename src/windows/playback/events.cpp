@@ -159,6 +159,13 @@ void let_link_end(const Mpv& mpv) {
     if (code < 0) platform::log_warn("mpv", "a link may not end: {}", mpv.lib().error_text(code));
 }
 
+// mpv begins a looping photo a hundred times a second while it deinterlaces it, and keys wait ever longer.
+void leave_photo_progressive(const Mpv& mpv) {
+    if (!mpv.flag("track-list/0/image") || mpv.integer("track-list/count") > 1) return;
+    const int code = mpv.set_property("file-local-options/deinterlace", "no");
+    if (code < 0) platform::log_warn("mpv", "a photo is deinterlaced: {}", mpv.lib().error_text(code));
+}
+
 // What is done while mpv waits in a hook. Elsewhere a question to mpv would keep the events from the
 // interface for as long as mpv hangs. A hook's `reply_userdata` is its place here.
 struct LoadHook {
@@ -177,7 +184,7 @@ template <auto work>
 void with_force_window(const CoreTask& task) {
     (task.kept_force_window.*work)();
 }
-constexpr std::array<LoadHook, 15> load_hooks{
+constexpr std::array<LoadHook, 16> load_hooks{
     {{"on_before_start_file", with_place<&KeptPlace::note_next_film>},
      {"on_before_start_file", with_mpv<prepare_link_search>},
      {"on_load", with_mpv<prepare_load>},
@@ -191,6 +198,7 @@ constexpr std::array<LoadHook, 15> load_hooks{
      {"on_preloaded", with_force_window<&KeptForceWindow::begin_film>},
      {"on_preloaded", with_mpv<let_link_end>},
      {"on_preloaded", with_mpv<seek_from_keyframes>},
+     {"on_preloaded", with_mpv<leave_photo_progressive>},
      {"on_after_end_file", with_place<&KeptPlace::end_film>},
      {"on_after_end_file", with_force_window<&KeptForceWindow::end_film>}}};
 

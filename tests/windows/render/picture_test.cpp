@@ -302,6 +302,19 @@ TEST_F(PictureTest, OfAPhotoKeepsItsBlackAndWhiteWithMoreContrast) {
     EXPECT_EQ(screen_.colour(window_, {500, 180}), 0xFFFFFF);
 }
 
+// mpv alone would begin it a hundred times a second.
+TEST_F(PictureTest, OfALoopingPhotoStandsStillAlsoWhereFilmsAreDeinterlaced) {
+    make("photo.jpg", {"-f", "lavfi", "-i", "testsrc2=s=640x360", "-frames:v", "1"});
+    start("photo.jpg");
+    mpv_->set("deinterlace", true);
+    mpv_->set("loop-file", "inf");
+    load("photo.jpg");
+    const auto see_it_begin_often = [&] {
+        for (int i = 0; i < 20; ++i) mpv_->wait_for("seek", 1s);
+    };
+    EXPECT_THROW(see_it_begin_often(), std::runtime_error);
+}
+
 class PictureOnEachRoad : public PictureTest, public testing::WithParamInterface<const char*> {};
 INSTANTIATE_TEST_SUITE_P(, PictureOnEachRoad, testing::Values("sw", "opengl"));
 
