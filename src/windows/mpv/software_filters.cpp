@@ -109,20 +109,38 @@ std::string luma_table(std::string_view expression, bool is_full_range) {
 // toned.
 constexpr double pq_white = 49.25;
 
+// Makes a new luma, which `marking` tells mpv the meaning of.
 std::string toning(const std::string& transfer, bool is_full_range) {
-    // Made to look right on a display that knows nothing of it.
-    if (transfer == "hlg") return "format=gamma=bt.1886";
-    if (transfer != "pq") return "";
-    // Light with 1 for the white of SDR at 203 nits; highlights above 0.6 are pressed together below 1. mpv
-    // takes `pq_white` for white when it turns the result into SDR. In PQ, scaling light barely changes
-    // colour, so that brightness alone is worked on.
-    constexpr std::string_view curve =
-        "st(0,pow(clip(ld(0),0,1),1/78.84375));"
-        "st(0,pow(max(ld(0)-0.8359375,0)/(18.8515625-18.6875*ld(0)),1/0.1593017578125)*10000/203);"
-        "st(0,if(gt(ld(0),0.6),1-0.4*exp((0.6-ld(0))/0.4),ld(0)));"
-        "st(0,pow(ld(0)/203,0.1593017578125));"
-        "pow((0.8359375+18.8515625*ld(0))/(1+18.6875*ld(0)),78.84375)";
+    // Light has 1 for the white of SDR at 203 nits.
+    std::string_view light_of_luma;
+    std::string_view luma_of_light;
+    if (transfer == "pq") {
+        // In PQ, scaling light barely changes colour, so that brightness alone is worked on.
+        light_of_luma =
+            "st(0,pow(clip(ld(0),0,1),1/78.84375));"
+            "st(0,pow(max(ld(0)-0.8359375,0)/(18.8515625-18.6875*ld(0)),1/0.1593017578125)*10000/203);";
+        luma_of_light =
+            "st(0,pow(ld(0)/203,0.1593017578125));"
+            "pow((0.8359375+18.8515625*ld(0))/(1+18.6875*ld(0)),78.84375)";
+    } else if (transfer == "hlg") {
+        // For a display of 1000 nits, and then for one of SDR.
+        light_of_luma =
+            "st(0,clip(ld(0),0,1));"
+            "st(0,if(lt(ld(0),0.5),ld(0)*ld(0)*4,exp((ld(0)-0.55991073)/0.17883277)+0.28466892)/12);"
+            "st(0,pow(ld(0),1.2)*1000/203);";
+        luma_of_light = "pow(ld(0),1/2.2)";
+    } else {
+        return "";
+    }
+    // Highlights above 0.6 are pressed together below 1.
+    constexpr std::string_view pressing = "st(0,if(gt(ld(0),0.6),1-0.4*exp((0.6-ld(0))/0.4),ld(0)));";
+    const std::string curve = fmt::format("{}{}{}", light_of_luma, pressing, luma_of_light);
     return "lavfi=[" + luma_table(curve, is_full_range) + "]";
+}
+
+std::string marking(const std::string& transfer) {
+    if (transfer == "hlg") return "format=gamma=bt.1886";
+    return transfer == "pq" ? fmt::format("format=sig-peak={}", pq_white) : "";
 }
 
 // The settings count from -100 to 100 and mean what they mean to mpv's other ways of drawing.
@@ -220,7 +238,7 @@ Filters SoftwareFilters::wanted(const Filters& current) const {
     const std::pair<const char*, std::string> candidates[] = {
         {"rotate", rotate},
         {"tone", toning(transfer_, is_full_range_)},
-        {"peak", transfer_ == "pq" ? fmt::format("format=sig-peak={}", pq_white) : ""},
+        {"mark", marking(transfer_)},
         {"adjust", adjusting(*mpv_, is_full_range_)},
         {"upright", rotate.empty() ? "" : "format=rotate=0"},
     };

@@ -338,6 +338,19 @@ TEST_P(PictureOnEachRoad, GoesWithItsFilm) {
     }
 }
 
+TEST_P(PictureOnEachRoad, OfAnHlgFilmHasTheSameWhite) {
+    switches_.push_back({"QVUI_RENDERER", GetParam()});
+    make("film.mkv",
+         {"-f", "lavfi", "-i", "color=0xBFBFBF:s=640x360:d=1", "-pix_fmt", "yuv420p10le", "-c:v", "libx265",
+          "-x265-params", "log-level=none:colorprim=bt2020:transfer=arib-std-b67:colormatrix=bt2020nc"});
+    start("film.mkv");
+    open("film.mkv");
+    const auto is_white = [&] {
+        return std::abs(static_cast<int>(screen_.colour(window_, {320, 180}) & 0xFF) - 234) < 9;
+    };
+    EXPECT_TRUE(test::eventually(is_white)) << std::hex << screen_.colour(window_, {320, 180});
+}
+
 TEST_F(PictureTest, FillsTheWindowByItselfInTheRouteLayer) {
     switches_.push_back({"QVUI_ROUTE", "layer"});
     use_interface(R"(
