@@ -21,7 +21,7 @@ using Filters = std::vector<std::string>;
 constexpr std::string_view own_label = "@qv-";
 
 constexpr const char* watched[] = {"vf",         "video-params", "brightness", "contrast",
-                                   "saturation", "hue",          "gamma"};
+                                   "saturation", "hue",          "gamma",      "eof-reached"};
 
 bool is_own(const std::string& filter) { return filter.starts_with(own_label); }
 
@@ -193,7 +193,7 @@ void SoftwareFilters::run() {
             transfer_.clear();
             is_full_range_ = false;
             update();
-            image_is_stale_ = false;
+            frame_is_stale_ = false;
             mpv_->lib().mpv_hook_continue(mpv_->handle(), static_cast<const mpv_event_hook*>(event.data)->id);
         } else {
             update_now();
@@ -208,7 +208,7 @@ void SoftwareFilters::update_now() {
     transfer_ = mpv_->text("video-params/gamma").value_or(transfer_);
     if (const auto levels = mpv_->text("video-params/colorlevels")) is_full_range_ = *levels == "full";
     update();
-    refresh_still_image();
+    refresh_last_frame();
 }
 
 void SoftwareFilters::update() {
@@ -224,7 +224,7 @@ void SoftwareFilters::update() {
     asked_ = needed;
     installed_ = own_of(current());
     if (added && labels_of(*installed_) != labels_of(needed)) installed_.reset();
-    image_is_stale_ = true;
+    frame_is_stale_ = true;
 }
 
 Filters SoftwareFilters::current() const { return split_filters(mpv_->text("vf").value_or("")); }
@@ -259,15 +259,21 @@ bool SoftwareFilters::change(const char* operation, const Filters& filters) cons
     return code >= 0;
 }
 
-// The one frame of a photo has passed the filters by the time that they change: it is decoded once more.
-void SoftwareFilters::refresh_still_image() {
-    if (!image_is_stale_ || mpv_->flag("seeking", true)) return;
-    image_is_stale_ = false;
-    if (!mpv_->flag("current-tracks/video/image")) return;
+// The one frame of a photo, and the few of a short HDR film, have passed the filters by the time that they
+// change: the last one is decoded once more.
+void SoftwareFilters::refresh_last_frame() {
+    if (!frame_is_stale_ || mpv_->flag("seeking", true)) return;
+    if (!mpv_->flag("current-tracks/video/image")) {
+        if (!mpv_->flag("eof-reached")) return;
+        const std::string transfer = mpv_->text("video-out-params/gamma").value_or("");
+        const double peak = mpv_->number("video-out-params/sig-peak");
+        if (!has_yet_to_be_toned(fmt::format("/{}/ SP={:f} ", transfer, peak))) return;
+    }
+    frame_is_stale_ = false;
     const char* command[] = {"no-osd", "seek", "0", "relative+exact", nullptr};
     const int code = mpv_->lib().mpv_command(mpv_->handle(), command);
     if (code < 0)
-        platform::log_line("[quorvane mpv] decoding the image again: {}", mpv_->lib().error_text(code));
+        platform::log_line("[quorvane mpv] decoding the last frame again: {}", mpv_->lib().error_text(code));
 }
 
 bool has_yet_to_be_toned(std::string_view frame) {

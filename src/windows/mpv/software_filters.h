@@ -43,7 +43,7 @@ private:
     Filters current() const;
     Filters wanted(const Filters& current) const;
     bool change(const char* operation, const Filters& filters) const;
-    void refresh_still_image();
+    void refresh_last_frame();
 
     const std::unique_ptr<Mpv> mpv_;
     std::stop_source stop_;
@@ -54,7 +54,7 @@ private:
     bool is_full_range_ = false;
     Filters asked_;                                 // what was last added
     std::optional<Filters> installed_ = Filters();  // the same as mpv prints it; nothing when it went missing
-    bool image_is_stale_ = false;
+    bool frame_is_stale_ = false;
 
     std::jthread thread_;
 };

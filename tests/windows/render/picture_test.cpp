@@ -289,6 +289,14 @@ TEST_F(PictureTest, OfAnHdrFilmIsAsBrightWhateverPeakItStates) {
     }
     EXPECT_NEAR(mpv_->number("video-params/sig-peak"), 1000 / 203.0, 0.01);
     expect_window_shows(none);
+
+    // One that is over before the player knows that it is HDR.
+    make("short.mkv", {"-i", folder_ / "none.mkv", "-frames:v", "1", "-c", "copy"});
+    mpv_->command({"stop"});
+    EXPECT_TRUE(test::eventually([&] { return screen_.colour(window_, {320, 180}) == 0; }));
+    mpv_->set("pause", false);
+    load("short.mkv");
+    expect_window_shows(none);
 }
 
 TEST_F(PictureTest, OfAPhotoKeepsItsBlackAndWhiteWithMoreContrast) {
