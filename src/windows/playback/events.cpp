@@ -159,10 +159,25 @@ void let_link_end(const Mpv& mpv) {
     if (code < 0) platform::log_warn("mpv", "a link may not end: {}", mpv.lib().error_text(code));
 }
 
+bool is_photo(const Mpv& mpv) {
+    bool has_image = false;
+    for (std::int64_t i = mpv.integer("track-list/count") - 1; i >= 0; --i) {
+        const std::string track = fmt::format("track-list/{}/", i);
+        const bool is_image = mpv.flag((track + "image").c_str());
+        if (!is_image && mpv.text((track + "type").c_str()) != "sub") return false;
+        has_image |= is_image;
+    }
+    return has_image;
+}
+
 // mpv begins a looping photo a hundred times a second while it deinterlaces it, and keys wait ever longer.
 void leave_photo_progressive(const Mpv& mpv) {
-    if (!mpv.flag("track-list/0/image") || mpv.integer("track-list/count") > 1) return;
-    const int code = mpv.set_property("file-local-options/deinterlace", "no");
+    if (!is_photo(mpv)) return;
+    int code = mpv.set_property("file-local-options/deinterlace", "no");
+    // Whoever leaves here with Q would have the next film like this too.
+    const char* keep_apart[] = {"change-list", "file-local-options/watch-later-options", "remove",
+                                "deinterlace", nullptr};
+    if (code >= 0) code = mpv.lib().mpv_command(mpv.handle(), keep_apart);
     if (code < 0) platform::log_warn("mpv", "a photo is deinterlaced: {}", mpv.lib().error_text(code));
 }
 

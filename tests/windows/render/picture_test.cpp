@@ -321,6 +321,8 @@ TEST_F(PictureTest, OfALoopingPhotoStandsStillAlsoWhereFilmsAreDeinterlaced) {
         for (int i = 0; i < 20; ++i) mpv_->wait_for("seek", 1s);
     };
     EXPECT_THROW(see_it_begin_often(), std::runtime_error);
+    // Whoever leaves it with Q has the next film deinterlaced as before.
+    EXPECT_FALSE(mpv_->command({"expand-text", "${watch-later-options}"}).text().contains("deinterlace"));
 }
 
 class PictureOnEachRoad : public PictureTest, public testing::WithParamInterface<const char*> {};
