@@ -26,6 +26,7 @@ constexpr Option picture_only[] = {
     {"hr-seek", "yes"},
     {"video-sync", "audio"},
     {"hdr-compute-peak", "no"},
+    {"vd-lavc-dr", "no"},  // as in playback
     {"osc", "no"},
     {"osd-level", "0"},
     {"ytdl", "no"},

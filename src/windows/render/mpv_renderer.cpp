@@ -18,6 +18,8 @@ namespace {
 
 // The limit of `video-timing-offset`.
 constexpr std::chrono::microseconds max_frame_lead = std::chrono::seconds(1);
+// A little less than the 200 ms that mpv waits until somebody takes a frame.
+constexpr std::chrono::milliseconds frame_wait{190};
 
 // How long it is until a frame's target time. Since version 0.37 mpv counts that in nanoseconds.
 std::chrono::microseconds time_until(std::int64_t target, std::int64_t now_us) {
@@ -37,7 +39,8 @@ Result<std::unique_ptr<MpvRenderer>> MpvRenderer::create(Mpv& mpv, RenderSignal&
 
 void MpvRenderer::on_update(void* renderer) {
     auto& self = *static_cast<MpvRenderer*>(renderer);
-    self.announced_ = true;
+    platform::Clock::time_point none;
+    self.called_at_.compare_exchange_strong(none, platform::Clock::now());
     RenderSignal::render_update_callback(&self.signal_);
 }
 
@@ -92,9 +95,10 @@ MpvRenderer::~MpvRenderer() {
 }
 
 bool MpvRenderer::has_new_frame() {
-    const bool announced = announced_.exchange(false);
+    const auto called_at = called_at_.exchange({});
     const bool waiting = (lib_.mpv_render_context_update(context_) & MPV_RENDER_UPDATE_FRAME) != 0;
-    missed_frame_ = announced && !waiting;
+    const bool was_called = called_at != platform::Clock::time_point();
+    missed_frame_ = was_called && !waiting && platform::Clock::now() - called_at >= frame_wait;
     return waiting;
 }
 

@@ -78,7 +78,7 @@ private:
     const Mpv& mpv_;
     const LibMpv& lib_;
     RenderSignal& signal_;
-    std::atomic<bool> announced_ = false;  // mpv has called back since the last `has_new_frame`
+    std::atomic<platform::Clock::time_point> called_at_{};  // by mpv, first since the last `has_new_frame`
     bool missed_frame_ = false;
     mpv_render_context* context_ = nullptr;
     platform::Descriptor render_node_;  // with a device, for direct hardware decoding
