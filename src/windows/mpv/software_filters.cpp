@@ -8,6 +8,8 @@
 #include <utility>
 
 #include "base/numbers.h"
+#include "base/text.h"
+#include "base/text_parsing.h"
 #include "platform/log.h"
 #include "platform/threads.h"
 #include "src/windows/mpv/video_crop.h"
@@ -105,9 +107,10 @@ std::string luma_table(std::string_view expression, bool is_full_range) {
 }
 
 // mpv's software renderer takes as many nits for white as the film's brightest light has times 203. This is
-// what that has where the film states none, but for a hundredth: has_yet_to_be_toned knows by it what was
+// what that has where the film states none, but for a thousandth: has_yet_to_be_toned knows by it what was
 // toned.
-constexpr double pq_white = 49.25;
+constexpr double white_nits = 203;
+constexpr double toned_peak_nits = 9990;
 
 // Makes a new luma, which `marking` tells mpv the meaning of.
 std::string toning(const std::string& transfer, bool is_full_range) {
@@ -140,7 +143,15 @@ std::string toning(const std::string& transfer, bool is_full_range) {
 
 std::string marking(const std::string& transfer) {
     if (transfer == "hlg") return "format=gamma=bt.1886";
-    return transfer == "pq" ? fmt::format("format=sig-peak={}", pq_white) : "";
+    return transfer == "pq" ? fmt::format("format=sig-peak={}", toned_peak_nits / white_nits) : "";
+}
+
+bool is_untoned(std::string_view transfer, double peak) {
+    if (transfer != "pq") return transfer == "hlg";
+    // Each filter of FFmpeg's behind these, such as the viewer's own, may round it down to a whole number.
+    constexpr double max_loss = 5;
+    const double nits = peak * white_nits;
+    return nits < toned_peak_nits - max_loss || nits > toned_peak_nits + 1;
 }
 
 // The settings count from -100 to 100 and mean what they mean to mpv's other ways of drawing.
@@ -266,8 +277,7 @@ void SoftwareFilters::refresh_last_frame() {
     if (!mpv_->flag("current-tracks/video/image")) {
         if (!mpv_->flag("eof-reached")) return;
         const std::string transfer = mpv_->text("video-out-params/gamma").value_or("");
-        const double peak = mpv_->number("video-out-params/sig-peak");
-        if (!has_yet_to_be_toned(fmt::format("/{}/ SP={:f} ", transfer, peak))) return;
+        if (!is_untoned(transfer, mpv_->number("video-out-params/sig-peak"))) return;
     }
     frame_is_stale_ = false;
     const char* command[] = {"no-osd", "seek", "0", "relative+exact", nullptr};
@@ -277,8 +287,11 @@ void SoftwareFilters::refresh_last_frame() {
 }
 
 bool has_yet_to_be_toned(std::string_view frame) {
-    const std::string toned = fmt::format(" SP={:f} ", pq_white);
-    return frame.contains("/hlg/") || (frame.contains("/pq/") && !frame.contains(toned));
+    constexpr std::string_view peak_name = " SP=";
+    std::string_view peak = frame.substr(std::min(frame.find(peak_name), frame.size()));
+    take_prefix(peak, peak_name);
+    const char* transfer = frame.contains("/pq/") ? "pq" : frame.contains("/hlg/") ? "hlg" : "";
+    return is_untoned(transfer, parse_decimal(take_until(peak, ' ')).value_or(0));
 }
 
 Json without_software_filters(std::string_view property, Json value) {

@@ -290,6 +290,20 @@ TEST_F(PictureTest, OfAnHdrFilmIsAsBrightWhateverPeakItStates) {
     EXPECT_NEAR(mpv_->number("video-params/sig-peak"), 1000 / 203.0, 0.01);
     expect_window_shows(none);
 
+    // The viewer's colours and filters do not hold the picture up.
+    for (const char* change : {"contrast", "vf"}) {
+        const std::uint32_t before = screen_.colour(window_, {320, 180});
+        mpv_->set(change, change == std::string("vf") ? Json("lavfi=[negate]") : Json(-40));
+        EXPECT_TRUE(test::eventually(
+            [&] {
+                return screen_.colour(window_, {320, 180}) != before;
+            },
+            1500ms))
+            << change;
+    }
+    mpv_->set("contrast", 0);
+    mpv_->set("vf", "");
+
     // One that is over before the player knows that it is HDR.
     make("short.mkv", {"-i", folder_ / "none.mkv", "-frames:v", "1", "-c", "copy"});
     mpv_->command({"stop"});
