@@ -357,7 +357,9 @@ function openWithFilm(sources) {
     const { eof } = JSON.parse(property("demuxer-cache-state") ?? "{}");
     const isNearEnd = eof && property("pause", "flag") && property("time-remaining", "double") < 3;
     const isOver = standsAtEnd() || isNearEnd;
-    const plays = (isSame || isItsFile) && staysOpen && !isOver && !film.hasEnded;
+    // mpv may have begun it without having said so yet, and would not find its place a second time.
+    const isOpen = !film.hasEnded || property("path") !== null;
+    const plays = (isSame || isItsFile) && staysOpen && !isOver && isOpen;
     const areForFilm = films.length === 0 && subtitles.length > 0 && !film.hasEnded;
     if (!plays && !areForFilm) return openAtOnce(sources);
     if (!isSame) subtitles.forEach(addSubtitles);

@@ -56,6 +56,31 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) {
     EXPECT_LT(mpv.number("time-pos"), 60);
 }
 
+// As by a double click where one click opens already.
+TEST_F(KeptPlaces, OwnInterfaceGoesOnWithAFilmThatIsOpenedTwiceAtOnce) {
+    player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    test::make_film(player.folder / "long.mkv", "120");
+    {
+        test::MpvRemote mpv = start({"long.mkv"});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        mpv.command({"seek", 60, "absolute+exact"});
+        quit_with_capital_q();
+    }
+    for (int evening = 0; evening < 9; ++evening) {
+        const auto click = platform::start_program(player.command({"long.mkv"})).value();
+        std::this_thread::sleep_for(std::chrono::milliseconds(15));
+        test::MpvRemote mpv = start({"long.mkv"});
+        // Whichever comes first plays, and the other one ends.
+        ASSERT_TRUE(eventually([&] {
+            return click.process.wait_before(std::chrono::seconds(0)) == 0 ||
+                   running->process.wait_before(std::chrono::seconds(0)) == 0;
+        }));
+        EXPECT_TRUE(plays_within(mpv, 60, 90)) << evening;
+        quit_with_capital_q();
+        EXPECT_EQ(click.process.wait(), 0);
+    }
+}
+
 TEST_F(KeptPlaces, OwnInterfacePlaysAnAudioBookThatWasLeftWithItsSoundOff) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "sine=d=1500", "-b:a", "32k", player.folder / "book.mp3"});
     test::MpvRemote mpv = start({"book.mp3"});
