@@ -459,17 +459,33 @@ const faults = {
     "-17": "it is in no known format",
 };
 
+function leaveOut(entries, isLeftOut) {
+    for (let i = entries.length - 1; i >= 0; --i) if (isLeftOut(entries[i])) tell("playlist-remove", i);
+}
+
+let qualities = [];  // of one HLS film, as ids in mpv's list
+
 // Where a server refuses an HLS film's pieces, mpv takes the film for a list, and each of them for a film. In a list of
-// lists others may be played.
+// lists others may be played. Where it refuses one quality, mpv does so with all of them.
 function leaveOutPieces({ cause, segment, playlist_insert_id: begin, playlist_insert_num_entries: count }) {
     const entries = JSON.parse(property("playlist")) ?? [];
     const isPiece = ({ id }) => id >= begin && id < begin + count;
     const nameIn = (address) => address.replace(/[?#].*/, "").split("/").pop();  // mpv may resolve it otherwise
-    const names = entries.filter(isPiece).map(({ filename }) => nameIn(filename));
+    const pieces = entries.filter(isPiece);
+    const names = pieces.map(({ filename }) => nameIn(filename));
+    if (names.every((name) => /\.m3u8?$/i.test(name))) qualities = pieces.map(({ id }) => id);
     const endings = new Set(names.map((name) => name.split(".").pop()));
     if (!names.includes(nameIn(segment)) || endings.size > 1) return;
     report(`${film.address} is not played: ${cause}`);
-    for (let i = entries.length - 1; i >= 0; --i) if (isPiece(entries[i])) tell("playlist-remove", i);
+    leaveOut(entries, isPiece);
+}
+
+// The first that the server gives. Else the film would begin again in the next one.
+function playOneQuality() {
+    if (qualities.length === 0) return;
+    const entries = JSON.parse(property("playlist")) ?? [];
+    const current = entries.find(({ playing }) => playing)?.id;
+    if (qualities.includes(current)) leaveOut(entries, ({ id }) => id !== current && qualities.includes(id));
 }
 
 function reportFault({ error, cause, playlist_entry_id: id }) {
@@ -1523,6 +1539,7 @@ const onEvent = {
     "load-delayed": ({ error }) => (film.delay = error),
     "file-loaded"() {
         returnToPlace();
+        playOneQuality();
         if (film.restartedFrom) playFromBeginning();
         [film.opens, film.hasEnded] = [false, false];
         nameWindow();  // mpv can show texts again

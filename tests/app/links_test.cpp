@@ -457,6 +457,9 @@ TEST_F(Links, OwnInterfacePlaysWhatAnHlsListNamesBesideARefusedFilm) {
          {"/qualities.m3u8", "/oddly_named.m3u8", "/channels.m3u8", "/mixed.m3u8", "/page.m3u8"}) {
         auto mpv = start({server.url(list)});
         EXPECT_TRUE(comes_to_know(mpv, "time-pos")) << list;
+        mpv.set("pause", true);
+        const Json films = list == "/qualities.m3u8" ? 1 : 2;
+        EXPECT_TRUE(eventually([&] { return mpv.property("playlist-count") == films; })) << list;
         EXPECT_FALSE(player.text_of("errors").contains(list + " is not played")) << list;
         running->process.ask_to_end();
         EXPECT_EQ(running->process.wait(), 0);

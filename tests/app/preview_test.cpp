@@ -150,9 +150,9 @@ TEST(PreviewLooks, ThePointerMayComeInWhereThereIsNoFrame) {
     const Screen screen;
     Player player;
     run_ffmpeg({"-f", "lavfi", "-i", "color=s=64x36:r=25:d=20,format=gbrp,geq=r='60+60*gte(T,8)':g=0:b=0",
-                "-c:v", "mpeg2video", "-q:v", "2", "-g", "200", player.folder / "film.ts"});
+                "-c:v", "mpeg2video", "-q:v", "2", "-g", "200", player.folder / "film.mpg"});
     player.environment.push_back({"QVUI_MPV_EXTRA", "ao=null;pause=yes"});
-    const auto running = platform::start_program(player.command({"film.ts"})).value();
+    const auto running = platform::start_program(player.command({"film.mpg"})).value();
     const auto [x, y] = screen.place_of(screen.wait_for_window()).origin();
     ASSERT_TRUE(shows(screen, {x + 443, y + 550}, 60, 0, 0));
     DesktopPlayer::xdotool(
@@ -285,19 +285,19 @@ TEST_F(Previews, AHoverJustBeforeTheNextFilmDoesNotHoldItUp) {
 
 TEST_F(Previews, ABurstIsAnsweredWhereSeeksLandFarFromTheirTarget) {
     run_ffmpeg({"-f", "lavfi", "-i", "color=s=64x36:r=25:d=20", "-c:v", "mpeg2video", "-g", "200",
-                player.folder / "sparse.ts"});
+                player.folder / "sparse.mpg"});
     const auto done = run_hovers(R"(
-        await play("sparse.ts");
-        await hover(0, "sparse.ts");
+        await play("sparse.mpg");
+        await hover(0, "sparse.mpg");
         for (let burst = 0; burst < 3; ++burst) {
             let last;
             for (const time of [4, 5, 6, 7, 8, 9]) {
-                last = hover(time, "sparse.ts");
+                last = hover(time, "sparse.mpg");
                 await sleep(5);
             }
             console.log(typeof await last);
         }
-        console.log(await hover(19, "sparse.ts"));  // behind the last keyframe
+        console.log(await hover(19, "sparse.mpg"));  // behind the last keyframe
     )");
     EXPECT_EQ(done.output, "number\nnumber\nnumber\nthis hover: no frame was found there\n") << done.errors;
 }

@@ -81,6 +81,13 @@ auto look_in_time(auto look, const std::string& film, auto detail, const media::
                                                [&] { return slot.check(ticket); }));
 }
 
+// What look_at_picture says, of a film that HLS shows as it is.
+Result<PictureCopy> look_at_picture_for_hls(const Path& film, Container container) {
+    QV_TRY(auto picture, look_at_picture(film, container));
+    if (!picture.fits_hls) return fail("HLS cannot turn or trim the film: convert it instead");
+    return picture;
+}
+
 }  // namespace
 
 Result<> Preparations::wait_for_disk(const std::string& source, Ticket ticket) const {
@@ -153,8 +160,7 @@ Result<Path> Preparations::segment_hls_for_cast(const PrepareArgs& args, Ticket 
     if (!platform::is_file(local_file(args.path), platform::Links::keep)) return fail("no such file");
     QV_TRY(const Path ffmpeg, require_ffmpeg());
     const Container container = args.fmp4 ? Container::mp4 : Container::mpeg_ts;
-    QV_TRY(const auto picture, look_in_time(look_at_picture, args.path, container, slot, ticket));
-    if (!picture.fits_hls) return fail("HLS cannot turn or trim the film: convert it instead");
+    QV_TRY(const auto picture, look_in_time(look_at_picture_for_hls, args.path, container, slot, ticket));
     QV_TRY(const auto package, cache_->make_package("", sources_of({args.path}), is_private(args.path)));
     FfmpegArguments arguments = picture.input_options;
     append(arguments, cast_hls_arguments(args, picture.output_options, package->path()));
@@ -171,7 +177,7 @@ Result<Path> Preparations::segment_hls_for_airplay(const std::string& source, Hl
     QV_TRY(wait_for_disks(source, plan, ticket));
     QV_TRY(platform::file_info(local_file(source)));
     QV_TRY(const Path ffmpeg, require_ffmpeg());
-    QV_TRY(const auto picture, look_in_time(look_at_picture, source, Container::mp4, slot, ticket));
+    QV_TRY(const auto picture, look_in_time(look_at_picture_for_hls, source, Container::mp4, slot, ticket));
     for (TrackSource& track : plan.audio) {
         QV_TRY(track.is_aac,
                look_in_time(is_aac_track, track.file.value_or(source), track.index, slot, ticket));

@@ -35,10 +35,10 @@ public:
     // An MP4 file; nothing when `probe` found none.
     Result<std::optional<Path>> prepare_tracks(const TracksArgs& args, Ticket ticket);
 
-    // A new HLS package; returns its playlist. Fails with "no such file" too, and with
-    // "HLS cannot turn or trim the film: convert it instead".
+    // These two make a new HLS package. Both fail with "HLS cannot turn or trim the film: convert it
+    // instead", too. The first returns the playlist, and fails with "no such file", too.
     Result<Path> segment_hls_for_cast(const PrepareArgs& args, Ticket ticket);
-    // A new HLS package with renditions; returns its folder.
+    // The second has renditions, and returns the folder.
     Result<Path> segment_hls_for_airplay(const std::string& source, HlsPlan plan, double duration,
                                          Ticket ticket);
 

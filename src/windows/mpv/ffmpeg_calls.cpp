@@ -5,6 +5,7 @@
 
 #include "src/media/decode/hls_opening.h"
 #include "src/media/decode/hls_seeking.h"
+#include "src/media/decode/keyframe_seeking.h"
 
 namespace qv::windows {
 
@@ -19,12 +20,13 @@ struct FfmpegCalls {
 };
 FfmpegCalls ffmpeg;
 
-bool is_hls(const AVInputFormat* format) {
-    return ffmpeg.is_known_version && format && std::string_view(format->name) == "hls" &&
-           media::init_media_libraries();
+bool is_in(const AVInputFormat* format, std::string_view name) {
+    return ffmpeg.is_known_version && format && format->name == name && media::init_media_libraries();
 }
 
-bool is_hls(const AVFormatContext* context) { return context && is_hls(context->iformat); }
+bool is_in(const AVFormatContext* context, std::string_view name) {
+    return context && is_in(context->iformat, name);
+}
 
 }  // namespace
 
@@ -48,22 +50,26 @@ extern "C" {
 
 int avformat_open_input(AVFormatContext** context, const char* address, const AVInputFormat* format,
                         AVDictionary** options) {
-    const auto open = qv::windows::is_hls(format) ? qv::media::open_input : qv::windows::ffmpeg.open_input;
+    const auto open =
+        qv::windows::is_in(format, "hls") ? qv::media::open_input : qv::windows::ffmpeg.open_input;
     return open(context, address, format, options);
 }
 
 int av_seek_frame(AVFormatContext* context, int stream, std::int64_t timestamp, int flags) {
-    const auto seek = qv::windows::is_hls(context) ? qv::media::seek_frame : qv::windows::ffmpeg.seek_frame;
+    auto* seek = qv::windows::ffmpeg.seek_frame;
+    if (qv::windows::is_in(context, "hls")) seek = qv::media::seek_frame;
+    if (qv::windows::is_in(context, "mpegts")) seek = qv::media::seek_keyframe;
     return seek(context, stream, timestamp, flags);
 }
 
 int av_read_frame(AVFormatContext* context, AVPacket* packet) {
-    const auto read = qv::windows::is_hls(context) ? qv::media::read_frame : qv::windows::ffmpeg.read_frame;
+    const auto read =
+        qv::windows::is_in(context, "hls") ? qv::media::read_frame : qv::windows::ffmpeg.read_frame;
     return read(context, packet);
 }
 
 void avformat_close_input(AVFormatContext** context) {
-    const bool closes_hls = context && qv::windows::is_hls(*context);
+    const bool closes_hls = context && qv::windows::is_in(*context, "hls");
     (closes_hls ? qv::media::close_input : qv::windows::ffmpeg.close_input)(context);
 }
 }

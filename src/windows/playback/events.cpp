@@ -17,7 +17,6 @@
 #include "src/home/switches.h"
 #include "src/media/indirect_sources.h"
 #include "src/media/private_media.h"
-#include "src/windows/mpv/keyframe_seeking.h"
 #include "src/windows/mpv/mpv_values.h"
 #include "src/windows/mpv/software_filters.h"
 #include "src/windows/mpv/video_crop.h"
@@ -199,7 +198,7 @@ template <auto work>
 void with_force_window(const CoreTask& task) {
     (task.kept_force_window.*work)();
 }
-constexpr std::array<LoadHook, 16> load_hooks{
+constexpr std::array<LoadHook, 15> load_hooks{
     {{"on_before_start_file", with_place<&KeptPlace::note_next_film>},
      {"on_before_start_file", with_mpv<prepare_link_search>},
      {"on_load", with_mpv<prepare_load>},
@@ -212,7 +211,6 @@ constexpr std::array<LoadHook, 16> load_hooks{
      {"on_preloaded", with_place<&KeptPlace::follow_time>},
      {"on_preloaded", with_force_window<&KeptForceWindow::begin_film>},
      {"on_preloaded", with_mpv<let_link_end>},
-     {"on_preloaded", with_mpv<seek_from_keyframes>},
      {"on_preloaded", with_mpv<leave_photo_progressive>},
      {"on_after_end_file", with_place<&KeptPlace::end_film>},
      {"on_after_end_file", with_force_window<&KeptForceWindow::end_film>}}};

@@ -7,7 +7,6 @@
 #include <string_view>
 #include <utility>
 
-#include "src/windows/mpv/keyframe_seeking.h"
 #include "src/windows/preview/preview_log.h"
 
 namespace qv::windows {
@@ -94,7 +93,6 @@ void PreviewControl::handle(const mpv_event& event) {
 
 void PreviewControl::on_loaded() {
     loaded_ = true;
-    seek_from_keyframes(mpv_);
     if (!options_.playback) renderer_.set_size(preview_size(displayed_size(mpv_), options_.width));
     renderer_.update_filters();
     Restart restart = read_restart();

@@ -227,10 +227,10 @@ TEST_F(Converting, OnlyAnMp4CopyOfATurnedOrTrimmedFilmIsMade) {
     const auto ticket = preparations.slot.take_ticket();
     EXPECT_OK(preparations.segment_hls_for_cast({.path = plain, .fmp4 = true}, ticket));
     for (const fs::path& source : {turned, cut}) {
-        for (const bool fmp4 : {false, true})
-            EXPECT_EQ(
-                test::failure_of(preparations.segment_hls_for_cast({.path = source, .fmp4 = fmp4}, ticket)),
-                "HLS cannot turn or trim the film: convert it instead");
+        for (const auto& package : {preparations.segment_hls_for_cast({.path = source}, ticket),
+                                    preparations.segment_hls_for_cast({.path = source, .fmp4 = true}, ticket),
+                                    preparations.segment_hls_for_airplay(source, {}, 0, ticket)})
+            EXPECT_EQ(test::failure_of(package), "HLS cannot turn or trim the film: convert it instead");
         EXPECT_OK(preparations.prepare_copy({source}, ticket));
     }
 }

@@ -10,6 +10,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include "base/json.h"
@@ -247,18 +248,25 @@ TEST_F(PictureTest, OfAPhotoFollowsItsExifOrientation) {
     expect_window_shows(wanted("upright.png", "0"));
 }
 
-// mpv alone would show grey until the next keyframe.
-TEST_F(PictureTest, OfAnHevcBroadcastIsWholeAfterAJump) {
-    make("film.ts", {"-f", "lavfi", "-i", "smptebars=s=640x360:r=50:d=8", "-c:v", "libx265", "-preset",
-                     "ultrafast", "-x265-params", "log-level=none:keyint=50:open-gop=1", "-g", "50"});
-    start("film.ts");
-    open("film.ts");
-    ASSERT_TRUE(test::eventually([&] { return screen_.colour(window_, {20, 100}) != 0; }));
-    const Picture whole = screen_.picture(window_);
-    for (const char* at : {"3.9", "6.5", "1.7"}) {
-        SCOPED_TRACE(at);
-        mpv_->command({"seek", at, "absolute"});
-        expect_window_shows(whole);
+// mpv alone would show that of the next keyframe, and with HEVC grey until then.
+TEST_F(PictureTest, OfABroadcastIsThatOfThePlaceJumpedTo) {
+    for (const std::string codec : {"x264", "x265"}) {
+        SCOPED_TRACE(codec);
+        const std::string name = codec + ".ts";
+        make(name,
+             {"-f", "lavfi", "-i", "testsrc2=s=640x360:r=25:d=8", "-pix_fmt", "yuv444p", "-c:v",
+              "lib" + codec, "-preset", "ultrafast", "-g", "75", "-" + codec + "-params", "open-gop=1"});
+        if (!mpv_) start(name);
+        open(name);
+        for (const auto& [to, how, lands_at] : {std::tuple{"5.9", "absolute+exact", "5.9"},
+                                                {"1.7", "absolute+exact", "1.7"},
+                                                {"4.9", "absolute+keyframes", "3"},
+                                                {"-1", "relative+keyframes", "0"},
+                                                {"9", "absolute+exact", "7.96"}}) {
+            SCOPED_TRACE(to);
+            mpv_->command({"seek", to, how});
+            expect_window_shows(wanted(name, lands_at));
+        }
     }
 }
 
