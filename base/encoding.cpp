@@ -105,7 +105,7 @@ constexpr std::int32_t min_confidence = 10;
 
 // Time codes and styles say nothing of a text's language and outweigh its letters.
 std::string words_beyond_ascii(std::string_view text, std::size_t max_size) {
-    constexpr std::string_view blanks = " \t\r\n";
+    constexpr std::string_view blanks = " \t\r\n<>";
     std::string words;
     while (!text.empty() && words.size() < max_size) {
         const std::string_view word = text.substr(0, text.find_first_of(blanks));
@@ -114,6 +114,24 @@ std::string words_beyond_ascii(std::string_view text, std::size_t max_size) {
             (words += word.substr(0, max_size)) += ' ';
     }
     return words;
+}
+
+// Whether over a fifth of their letters are from a to z. Styles, which are only such letters, do not count.
+bool mixes_with_ascii(std::string_view words) {
+    std::size_t plain = 0;
+    std::size_t others = 0;
+    while (!words.empty()) {
+        const auto end =
+            std::ranges::find_if_not(words, [](char c) { return is_ascii_letter(c) || (c & 0x80) != 0; });
+        const std::string_view word(words.begin(), end);
+        const auto letters = static_cast<std::size_t>(std::ranges::count_if(word, is_ascii_letter));
+        if (letters < word.size()) {
+            plain += letters;
+            others += word.size() - letters;
+        }
+        words.remove_prefix(std::min(word.size() + 1, words.size()));
+    }
+    return 4 * plain > others;
 }
 
 // Other encodings hardly ever look like it.
@@ -228,9 +246,16 @@ std::string guess_encoding(ByteView bytes) {
     // A file of a few words tells nothing.
     const bool is_likely = match != nullptr && ucsdet_getConfidence(match, &status) > min_confidence;
     const std::string_view found = is_likely ? ucsdet_getName(match, &status) : "ISO-8859-1";
+    // Of the accents of some languages, such as Italian, the detector makes Cyrillic.
+    constexpr std::string_view other_alphabets[] = {
+        "ISO-8859-5", "ISO-8859-6",   "ISO-8859-7",   "ISO-8859-8",   "ISO-8859-8-I",
+        "KOI8-R",     "windows-1251", "windows-1253", "windows-1255", "windows-1256"};
+    if (std::ranges::find(other_alphabets, found) != std::end(other_alphabets) && mixes_with_ascii(words))
+        return "windows-1252";
     // The encodings of Windows have the same letters, and the quotes and dashes that texts use. Those of
     // mainframes fit only what is no text, and the system's converters do not know them.
     if (found == "ISO-8859-1" || found.starts_with("IBM")) return "windows-1252";
+    if (found == "ISO-8859-7") return "windows-1253";
     if (found == "ISO-8859-8-I") return "windows-1255";
     if (found == "ISO-8859-9") return "windows-1254";
     return std::string(found);

@@ -62,7 +62,11 @@ TEST(Encoding, IsGuessedFromTheWordsOfASubtitleFile) {
     for (const Case& c :
          {Case{"Où étais-tu, déjà ?", "Où étais-tu, déjà ?"},
           Case{"O\xf9 \xe9tais-tu, d\xe9j\xe0 ?", "Où étais-tu, déjà ?"},
-          Case{"\xdf \xed\xe5 \xe7\xed\xe0\xfe, \xe3\xe4\xe5 \xee\xed\xe0.", "Я не знаю, где она."},
+          Case{"\xc8 gi\xe0 tardi, dobbiamo andare.", "È già tardi, dobbiamo andare."},
+          Case{"<font color=\"#ffff00\">\xdf \xed\xe5 \xe7\xed\xe0\xfe, \xe3\xe4\xe5 \xee\xed\xe0.</font>",
+               "<font color=\"#ffff00\">Я не знаю, где она.</font>"},
+          Case{"\xa2\xea\xef\xf5\xf3\xdd \xec\xe5, \xf0\xef\xfd \xe5\xdf\xed\xe1\xe9;",
+               "Άκουσέ με, πού είναι;"},
           Case{"\x96\x6c\x82\xcd\x92\x6d\x82\xe7\x82\xc8\x82\xa2", "僕は知らない"}}) {
         const std::string file = subtitles(c.line);
         EXPECT_EQ(decode_text(file, guess_encoding(file)), subtitles(c.text)) << guess_encoding(file);
