@@ -204,6 +204,8 @@ std::string convert(std::string_view bytes, const Encoding& encoding) {
 
 }  // namespace
 
+std::string_view converter_name(std::string_view label) { return encoding_of(label).name; }
+
 std::string decode_text(ByteView bytes, std::string_view label) {
     const Encoding& encoding = encoding_of(label);
     std::string_view text = bytes.text();

@@ -22,7 +22,11 @@ std::string decode_text(ByteView bytes, std::string_view label);
 std::optional<std::string_view> marked_encoding(ByteView bytes);
 
 // The likely encoding of a text that nobody has labelled, such as a subtitle file: "utf-8" when it is that,
-// else what its letters are most common in. The system's converters know it by this name too.
+// else what its letters are most common in.
 std::string guess_encoding(ByteView bytes);
+
+// What iconv, and with it ffmpeg, calls the encoding that decode_text reads for the label. Not the label: by
+// "Shift_JIS" and "EUC-KR" it knows only a part of the letters. Empty for UTF-8 and UTF-16.
+std::string_view converter_name(std::string_view label);
 
 }  // namespace qv

@@ -15,9 +15,9 @@ FfmpegArguments subtitle_encoding_arguments(const std::filesystem::path& file) {
     const auto text = platform::read_file(file, max_text_size);
     // ffmpeg reads UTF-16 by its mark, and a film names its subtitles' encoding.
     if (!text || text->contains('\0')) return {};
-    std::string encoding = guess_encoding(*text);
-    if (encoding == "utf-8") return {};
-    return {"-sub_charenc", std::move(encoding)};
+    const std::string_view converter = converter_name(guess_encoding(*text));
+    if (converter.empty()) return {};
+    return {"-sub_charenc", std::string(converter)};
 }
 
 }  // namespace qv::media

@@ -55,8 +55,11 @@ TEST(PrepareArguments, NameTheEncodingOfOlderSubtitleFiles) {
     const test::TemporaryFolder folder;
     const std::string modern = folder.path() / "modern.srt", older = folder.path() / "older.srt";
     ASSERT_TRUE(platform::create_file(modern, "Déjà vu"));
-    ASSERT_TRUE(platform::create_file(older, "D\xe9j\xe0 vu"));
-    const std::string inputs = fmt::format("-i /f -i {} -sub_charenc windows-1252 -i {} -map", modern, older);
+    // "①こんにちは、こちらへどうぞ。": what ffmpeg knows as "Shift_JIS" lacks the first character.
+    ASSERT_TRUE(platform::create_file(older,
+                                      "\x87\x40\x82\xb1\x82\xf1\x82\xc9\x82\xbf\x82\xcd\x81\x41\x82\xb1\x82"
+                                      "\xbf\x82\xe7\x82\xd6\x82\xc7\x82\xa4\x82\xbc\x81\x42"));
+    const std::string inputs = fmt::format("-i /f -i {} -sub_charenc CP932 -i {} -map", modern, older);
     EXPECT_THAT(line(tracks_arguments({"/f", {}, {{modern}, {older}}})), testing::HasSubstr(inputs));
     EXPECT_THAT(line(airplay_hls_arguments("/f", {.subs = {{modern}, {older}}})), testing::HasSubstr(inputs));
 }
