@@ -59,6 +59,19 @@ TEST_F(OpenedFiles, OfAFolderAreCoversOnlyWhereItHasNoFilms) {
     EXPECT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "2 1.jpg"));
 }
 
+TEST_F(OpenedFiles, OfAnAlbumAreItsSongsAlone) {
+    std::filesystem::create_directory(player.folder / "album");
+    for (const char* song : {"album/1.mp3", "album/2.mp3"})
+        test::run_ffmpeg({"-f", "lavfi", "-i", "sine=d=60", player.folder / song});
+    player.write("album/0.m3u", "#EXTM3U\n2.mp3\n");
+    player.write("album/all.cue", "FILE \"1.mp3\" MP3\n  TRACK 01 AUDIO\n    INDEX 01 00:00:00\n");
+    for (const char* file : {"album/all.log", "album/Booklet.pdf"}) player.write(file, "");
+    auto mpv = start({"album"});
+    EXPECT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "2 1.mp3"));
+    EXPECT_EQ(player.run({"album/0.m3u"}).exit_code, 0);
+    EXPECT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "1 2.mp3"));
+}
+
 TEST_F(OpenedFiles, GoOnWhereTheyWereWhenTheyAreOpenedAgainAfterOthers) {
     auto mpv = start({"long.mkv"});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
