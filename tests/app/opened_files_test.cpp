@@ -72,6 +72,14 @@ TEST_F(OpenedFiles, OfAnAlbumAreItsSongsAlone) {
     EXPECT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "1 2.mp3"));
 }
 
+TEST_F(OpenedFiles, HaveTheSubtitlesThatWereDownloadedForThemButNotThoseOfOthers) {
+    for (const char* file : {"long.pt-BR.srt", "long.en (2).srt", "long 2.srt", "long 3.srt"})
+        player.write(file, "1\n00:00:01,000 --> 00:02:00,000\nWords\n");
+    auto mpv = start({"long.mkv", "long 3.srt"});
+    const std::string tracks = "${track-list/2/title} ${track-list/3/title} ${track-list/4/title}";
+    EXPECT_TRUE(says(mpv, "${track-list/count} " + tracks, "5 long 3.srt long.en (2).srt long.pt-BR.srt"));
+}
+
 TEST_F(OpenedFiles, GoOnWhereTheyWereWhenTheyAreOpenedAgainAfterOthers) {
     auto mpv = start({"long.mkv"});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
