@@ -12,6 +12,7 @@
 #include "base/text.h"
 #include "platform/interruptible.h"
 #include "src/media/media_source.h"
+#include "src/media/private_media.h"
 
 namespace qv::windows {
 
@@ -43,22 +44,32 @@ Owner owner_of(std::string_view subtitles, std::string_view film) {
 }
 
 bool has_tagged_subtitles(const fs::path& film) {
+    constexpr int max_others = 200;  // all of whose subtitles mpv would open first
+    bool has_tagged = false;
+    int others = 0;
     std::error_code error;
     for (fs::directory_iterator entry(film.parent_path(), error), end; !error && entry != end;
          entry.increment(error)) {
         const fs::path& file = entry->path();
-        if (file.extension() == ".srt" &&
-            owner_of(file.stem().native(), film.stem().native()) == Owner::film_unknown_to_mpv)
-            return true;
+        const Owner owner = owner_of(file.stem().native(), film.stem().native());
+        has_tagged |= file.extension() == ".srt" && owner == Owner::film_unknown_to_mpv;
+        if (owner == Owner::another_film && ++others > max_others) return false;
     }
-    return false;
+    return has_tagged;
+}
+
+// mpv's log would name their subtitles.
+bool lies_beside_hidden_films(const fs::path& film) {
+    const auto is_beside = [&](const fs::path& hidden) { return hidden.parent_path() == film.parent_path(); };
+    return std::ranges::any_of(media::private_media().paths, is_beside);
 }
 
 }  // namespace
 
 void find_tagged_subtitles(const Mpv& mpv) {
     const auto film = media::path_of_source(mpv.raw_text("path").value_or(""));
-    if (!film || !film->is_absolute() || mpv.text("sub-auto") != "exact") return;
+    if (!film || !film->is_absolute() || mpv.text("sub-auto") != "exact" || lies_beside_hidden_films(*film))
+        return;
     const auto look = [film = *film] { return has_tagged_subtitles(film); };
     if (platform::run_with_timeout("subtitles", disk_patience, look).value_or(false))
         mpv.set_property("file-local-options/sub-auto", "fuzzy");
