@@ -4,6 +4,7 @@
 #include "src/cast/convert/conversion_plan.h"
 #include "src/cast/convert/copy_names.h"
 #include "src/cast/convert/hls_playlists.h"
+#include "src/cast/convert/plain_subtitles.h"
 #include "src/cast/convert/prepare_arguments.h"
 #include "tests/support/results.h"
 #include "tests/support/temporary_folder.h"
@@ -83,6 +84,69 @@ TEST(CopyNames, StayAsTheyAreStored) {
         "sbacc4fda165c998.m4a");
     EXPECT_EQ(tracks_copy_cache_name({"/f", {{.index = 1, .lang = "de", .channels = 2}}}, source),
               "tee3b76f6bbbfb99.mp4");
+}
+
+std::string plain(std::string_view subrip) { return plain_subrip(subrip).value(); }
+
+TEST(PlainSubtitles, ShowAllLinesOfATimeAsTheWindowDoes) {
+    EXPECT_EQ(plain(R"(1
+00:00:10,000 --> 00:00:12,000
+Second
+
+1
+00:00:02,000 --> 00:00:07,000
+Two
+lines
+
+2
+00:00:03,000 --> 00:00:04,000
+STATION
+3
+00:00:04,000 --> 00:00:05,000
+STATION
+
+4
+00:00:11,900 --> 00:00:13,000
+Third
+)"),
+              R"(1
+00:00:02,000 --> 00:00:03,000
+Two
+lines
+
+2
+00:00:03,000 --> 00:00:05,000
+STATION
+Two
+lines
+
+3
+00:00:05,000 --> 00:00:07,000
+Two
+lines
+
+4
+00:00:10,000 --> 00:00:11,900
+Second
+
+5
+00:00:11,900 --> 00:00:13,000
+Third
+
+)");
+}
+
+TEST(PlainSubtitles, HoldNoMarkupThatTelevisionsPrint) {
+    const auto text_of = [](const std::string& text) {
+        const std::string written = plain("1\n00:00:01,000 --> 00:00:02,000\n" + text);
+        return written.empty() ? written : written.substr(32, written.size() - 34);
+    };
+    EXPECT_EQ(text_of(R"(<font face="A" size="47"><b>{\an8}At <I>the</I>\htop</b></font>)"),
+              "<b>At <i>the</i> top</b>");
+    EXPECT_EQ(text_of("<i>\n{\\an8}\nI <3 <u>you</u>\n2\n</i>"), "<i>I <3 you\n2</i>");
+    EXPECT_EQ(text_of("{Sighs} <Train> {\\ <font"), "{Sighs} <Train> {\\ <font");
+    for (const char* nothing : {"<b>{\\an7}m -0.5 0 l 100 0 b 1 2 3 4 5 6</b>", "<i> </i>"})
+        EXPECT_EQ(text_of(nothing), "");
 }
 
 TEST(MasterPlaylist, TakesNoLinesFromTags) {
