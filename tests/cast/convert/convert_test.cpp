@@ -6,6 +6,7 @@
 #include "src/cast/convert/hls_playlists.h"
 #include "src/cast/convert/plain_subtitles.h"
 #include "src/cast/convert/prepare_arguments.h"
+#include "src/media/ffmpeg/subtitle_encoding.h"
 #include "tests/support/results.h"
 #include "tests/support/temporary_folder.h"
 
@@ -37,10 +38,9 @@ TEST(PrepareArguments, AreThoseOfEachKindOfCopy) {
                             {{"/s", 0, "en", ""}, {"/f", 1}}};
     EXPECT_THAT(
         line(tracks_arguments(tracks)),
-        EndsWith(
-            "-i /f -i /s -map 0:v:0 -map 0:a:1 -map 1:s:0 -map 0:s:1 -c:v copy -c:a:0 eac3 -b:a:0 640k "
-            "-ac:a:0 6 -c:s mov_text -metadata:s:s:0 language=en -disposition:a 0 -disposition:a:0 default "
-            "-disposition:s 0 -movflags +faststart -f mp4"));
+        EndsWith("-i /f -f srt -i /s -map 0:v:0 -map 0:a:1 -map 1:s:0 -map 0:s:1 -c:v copy -c:a:0 eac3 "
+                 "-b:a:0 640k -ac:a:0 6 -c:s mov_text -metadata:s:s:0 language=en -disposition:a 0 "
+                 "-disposition:a:0 default -disposition:s 0 -movflags +faststart -f mp4"));
     EXPECT_THAT(
         line(cast_hls_arguments({.path = "/f", .fmp4 = true}, {}, "/5")),
         EndsWith(fmt::format(
@@ -57,9 +57,8 @@ TEST(PrepareArguments, NameTheEncodingOfOlderSubtitleFiles) {
     const std::string modern = folder.path() / "modern.srt", older = folder.path() / "older.srt";
     ASSERT_TRUE(platform::create_file(modern, "Déjà vu"));
     ASSERT_TRUE(platform::create_file(older, "D\xe9j\xe0 vu"));
-    const std::string inputs = fmt::format("-i /f -i {} -sub_charenc windows-1252 -i {} -map", modern, older);
-    EXPECT_THAT(line(tracks_arguments({"/f", {}, {{modern}, {older}}})), testing::HasSubstr(inputs));
-    EXPECT_THAT(line(airplay_hls_arguments("/f", {.subs = {{modern}, {older}}})), testing::HasSubstr(inputs));
+    EXPECT_EQ(line(media::subtitle_encoding_arguments(modern)), "");
+    EXPECT_EQ(line(media::subtitle_encoding_arguments(older)), "-sub_charenc windows-1252");
 }
 
 TEST(PrepareArguments, FallBackToWhatFfmpegCanWrite) {
