@@ -139,9 +139,9 @@ TEST_F(Dlna, CaptionsAreOfferedAHiddenFilmIsNotNamedAndTheExitStopsTheRenderer) 
     RUN_IN_OWN_NETWORK();
     make_film("300");
     start_gmediarender();
-    player.write("film.vtt", "WEBVTT\n\n00:01.000 --> 00:02.000\nGrüße\n");
+    player.write("film.sub", "{5}{10}Grüße\n{15}{20}A\n{25}{30}B\n");  // counts the film's frames
     auto running = start(command(whole(std::string(connect) + R"(
-        expect(await ask("dlnaLoad", film, 0, "Secret", true, here + "/film.vtt"), null);
+        expect(await ask("dlnaLoad", film, 0, "Secret", true, here + "/film.sub"), null);
         await becomes("playing");
         console.log(device.control_url);
         await until(() => statusNow().fetches >= 20))")));
@@ -214,7 +214,7 @@ TEST_F(ListedRenderer, ATorrentIsServedAsAnnouncedAndCaptionsGoWithTheirLoad) {
     RUN_IN_OWN_NETWORK();
     player.write("film.mkv", std::string(50'000, 'x'));
     player.write("words.srt",
-                 "Gr\xFC\xDF"
+                 "1\r0:0:1,5 --> 0:0:2\rGr\xFC\xDF"
                  "e");
     const test::Swarm swarm(test::files_of(player.folder, {"film.mkv"}));
     platform::Locked<std::vector<std::string>> fetched;
@@ -246,8 +246,9 @@ TEST_F(ListedRenderer, ATorrentIsServedAsAnnouncedAndCaptionsGoWithTheirLoad) {
         for (const subtitle of [here + "/words.srt", null, here + "/Secret.srt"]) {
             expect(await ask("dlnaLoadUrl", { url, mime: "video/webm", subtitle }), null);
         })");
-    EXPECT_THAT(fetched.get(), testing::ElementsAre("video/x-mkv 50000 Grüße", "video/x-mkv 50000 none",
-                                                    "video/x-mkv 50000 none"));
+    EXPECT_THAT(fetched.get(),
+                testing::ElementsAre("video/x-mkv 50000 1\n00:00:01,500 --> 00:00:02,000\nGrüße\n\n",
+                                     "video/x-mkv 50000 none", "video/x-mkv 50000 none"));
     EXPECT_THAT(log, HasSubstr("[dlna] no captions: "));
     EXPECT_THAT(log, testing::Not(HasSubstr("Secret")));
 }

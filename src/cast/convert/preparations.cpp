@@ -8,6 +8,7 @@
 #include "platform/files.h"
 #include "src/cast/convert/copy_names.h"
 #include "src/cast/convert/hls_playlists.h"
+#include "src/cast/convert/plain_subtitles.h"
 #include "src/cast/convert/stream_copy.h"
 #include "src/media/disk_wait.h"
 #include "src/media/ffmpeg/locate_ffmpeg.h"
@@ -88,6 +89,38 @@ Result<PictureCopy> look_at_picture_for_hls(const Path& film, Container containe
     return picture;
 }
 
+// Plain copies of subtitle files, for as long as this lives. Those in the film itself stay as they are: all
+// of it would have to be read once more.
+class PlainSubtitles {
+public:
+    PlainSubtitles(CastCache& cache, media::PrepareSlot& slot) : cache_(cache), slot_(slot) {}
+    ~PlainSubtitles() {
+        for (const auto& copy : copies_) copy->discard();
+    }
+    PlainSubtitles(const PlainSubtitles&) = delete;
+    PlainSubtitles& operator=(const PlainSubtitles&) = delete;
+
+    Result<> put_in_place(std::vector<TrackSource>& tracks, const std::string& film, const Path& ffmpeg,
+                          media::PrepareTicket ticket) {
+        const auto run_ffmpeg = [&](const media::FfmpegArguments& arguments) {
+            return slot_.run_ffmpeg_child({ffmpeg, arguments}, 0, ticket);
+        };
+        for (TrackSource& track : tracks) {
+            if (!track.file || *track.file == film) continue;
+            const SubtitleFile subtitles{local_file(*track.file), track.index, local_file(film)};
+            QV_TRY(copies_.emplace_back(), copy_plain_subtitles(cache_, subtitles, run_ffmpeg));
+            track.file = copies_.back()->path();
+            track.index = 0;
+        }
+        return {};
+    }
+
+private:
+    CastCache& cache_;
+    media::PrepareSlot& slot_;
+    std::vector<CastCache::SharedClaim> copies_;
+};
+
 }  // namespace
 
 Result<> Preparations::wait_for_disk(const std::string& source, Ticket ticket) const {
@@ -148,8 +181,11 @@ Result<std::optional<Path>> Preparations::prepare_tracks(const TracksArgs& args,
     if (args.probe) return std::nullopt;
     QV_TRY(const Path ffmpeg, require_ffmpeg());
     QV_TRY(const auto picture, look_in_time(look_at_picture, args.path, Container::mp4, slot, ticket));
+    TracksArgs plain = args;
+    PlainSubtitles subtitles(*cache_, slot);
+    QV_TRY(subtitles.put_in_place(plain.subs, args.path, ffmpeg, ticket));
     FfmpegArguments arguments = picture.input_options;
-    append(arguments, tracks_arguments(args));
+    append(arguments, tracks_arguments(plain));
     return produce_prepared_copy(
         {ffmpeg, std::move(arguments)}, copy, sources_of(args.path, args),
         [&] { return is_any_private(args.path, args); }, args.duration, args.cap_bytes, ticket);
@@ -182,8 +218,11 @@ Result<Path> Preparations::segment_hls_for_airplay(const std::string& source, Hl
         QV_TRY(track.is_aac,
                look_in_time(is_aac_track, track.file.value_or(source), track.index, slot, ticket));
     }
+    HlsPlan plain = plan;
+    PlainSubtitles subtitles(*cache_, slot);
+    QV_TRY(subtitles.put_in_place(plain.subs, source, ffmpeg, ticket));
     FfmpegArguments arguments = picture.input_options;
-    append(arguments, airplay_hls_arguments(source, plan));
+    append(arguments, airplay_hls_arguments(source, plain));
     QV_TRY(const auto package,
            cache_->make_package(airplay_prefix, sources_of(source, plan), is_any_private(source, plan)));
     auto made =

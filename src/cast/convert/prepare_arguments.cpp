@@ -7,7 +7,6 @@
 #include <span>
 
 #include "base/text.h"
-#include "src/media/ffmpeg/subtitle_encoding.h"
 
 namespace qv::cast {
 
@@ -29,7 +28,7 @@ public:
             }
         }
         for (const TrackSource& track : subs) {
-            if (track.file) texts_.insert(*track.file);
+            if (track.file && *track.file != source) texts_.insert(*track.file);
         }
     }
 
@@ -38,8 +37,7 @@ public:
         FfmpegArguments arguments{"-y",       "-hide_banner", "-loglevel", "error",
                                   "-nostats", "-progress",    "pipe:1"};
         for (const std::string& file : files_) {
-            if (texts_.contains(file))
-                append(arguments, media::subtitle_encoding_arguments(local_file(file)));
+            if (texts_.contains(file)) append(arguments, {"-f", "srt"});  // not to be told of an empty one
             append(arguments, {"-i", local_file(file)});
         }
         return arguments;
@@ -52,7 +50,7 @@ public:
 
 private:
     std::vector<std::string> files_;
-    std::set<std::string> texts_;  // those of them that hold subtitles
+    std::set<std::string> texts_;  // those of them that hold nothing but subtitles
 };
 
 // A film without sound is fine as long as the first track is asked for.

@@ -1,5 +1,5 @@
-// The ffmpeg arguments of each kind of preparation. None of them encodes the picture. Those with subtitles
-// read their files, to learn the encoding.
+// The ffmpeg arguments of each kind of preparation. None of them encodes the picture. Subtitles that are not
+// in the film itself are files of copy_plain_subtitles.
 #pragma once
 
 #include <filesystem>

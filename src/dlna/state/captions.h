@@ -17,9 +17,10 @@ namespace qv::dlna {
 // Has the media server offer a copy of the subtitle file beside its current item, and returns its address.
 // Nothing when `media_url` is not that item's, or the file cannot be prepared (which is logged). The
 // captions of an earlier load of the item go in any case. Once the ticket is superseded it waits no longer.
+// `film` is the item's file, or empty.
 net::Task<std::optional<std::string>> prepare_dlna_captions(std::shared_ptr<cast::CastState> casting,
                                                             cast::LoadTicket ticket,
                                                             std::optional<std::string> subtitle,
-                                                            std::string media_url);
+                                                            std::string film, std::string media_url);
 
 }  // namespace qv::dlna

@@ -21,6 +21,7 @@ struct Load {
     SharedSession session;
     MediaResource media;
     std::optional<std::string> subtitle;
+    std::string film;  // its file, if it is one
 };
 
 struct OpenedFile {
@@ -36,7 +37,7 @@ Result<OpenedFile> open_file(const State& state, const std::string& path, bool h
 
 Task<Result<>> caption_and_load(State state, DlnaTicket ticket, Load load) {
     load.media.captions_url =
-        co_await prepare_dlna_captions(state->casting, ticket, load.subtitle, load.media.url);
+        co_await prepare_dlna_captions(state->casting, ticket, load.subtitle, load.film, load.media.url);
     QV_CO_TRY(ticket.check());
     QV_CO_TRY(const SharedSession session, state->current_dlna_renderer());
     if (session->renderer.control_url() != load.session->renderer.control_url()) {
@@ -82,7 +83,7 @@ Task<Result<>> load_file(State state, DlnaTicket ticket, std::string path,
     auto is_wanted = [ticket] { return ticket.check(); };
     QV_CO_TRY(OpenedFile file, co_await media::answer_in_time(std::move(opening), std::move(is_wanted)));
     QV_CO_TRY(const auto turn, co_await ticket.wait_for_turn());
-    Load load{.subtitle = std::move(subtitle)};
+    Load load{.subtitle = std::move(subtitle), .film = path};
     QV_CO_TRY(load.session, state->current_dlna_renderer());
     load.media.mime = choose_dlna_mime(load.session->device.get().mimes, path_extension(file.item.file_name),
                                        file.item.content_type);

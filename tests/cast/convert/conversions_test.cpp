@@ -292,6 +292,37 @@ TEST_F(Converting, SoundOfABroadcastIsCopiedForAirPlay) {
                                                    preparations.slot.take_ticket()));
 }
 
+TEST_F(Converting, SubtitleFilesAreInTimeWholeAndLegible) {
+    make_numbered_film("25", 25);
+    const fs::path counted = folder / "counted.sub", drawn = folder / "drawn.ass";
+    ASSERT_OK(platform::create_file(counted, "{25}{100}D\xe9j\xe0\n{50}{75}vu\n{100}{125}.\n"));
+    ASSERT_OK(platform::create_file(
+        drawn,
+        "[Script Info]\nScriptType: v4.00+\n\n[Events]\n"
+        "Format: Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text\n"
+        "Dialogue: 0,0:00:00.00,0:00:01.00,Default,,0,0,0,,{\\p1}m 0 0 l 100 0 100 100{\\p0}\n"));
+    Preparations preparations(std::make_shared<CastCache>(folder / "cast"));
+    const auto ticket = preparations.slot.take_ticket();
+    const auto text_of = [&](const fs::path& file, const char* track) {
+        test::run_ffmpeg({"-i", file, "-map", track, "-f", "srt", folder / "text"});
+        std::string text = platform::read_file(folder / "text").value();
+        std::erase(text, '\r');  // ffmpeg writes some after reading these formats
+        return text;
+    };
+    const std::vector<TrackSource> subs{{counted}, {drawn}};
+    const std::string in_time =
+        "1\n00:00:01,000 --> 00:00:02,000\nDéjà\n\n2\n00:00:02,000 --> 00:00:03,000\nvu\nDéjà\n\n"
+        "3\n00:00:03,000 --> 00:00:04,000\nDéjà\n\n4\n00:00:04,000 --> 00:00:05,000\n.\n\n";
+    const auto copy = preparations.prepare_tracks({.path = film, .subs = subs, .cap_bytes = 1e9}, ticket);
+    ASSERT_OK(copy);
+    EXPECT_EQ(text_of(copy->value(), "0:s:0"), in_time);
+    EXPECT_EQ(text_of(copy->value(), "0:s:1"), "");
+    const auto package = preparations.segment_hls_for_airplay(film, {.subs = subs}, 0, ticket);
+    ASSERT_OK(package);
+    EXPECT_EQ(text_of(*package / "s0.vtt", "0:s:0"), in_time);
+    EXPECT_TRUE(fs::is_empty(folder / "cast/.subs"));
+}
+
 TEST_F(Converting, NoNameIsTakenForAPatternAnOptionOrAProtocol) {
     make_numbered_film("25", 25);
     const fs::path odd_film = folder / "-i concat:%d|'a'\n.mkv";

@@ -4,7 +4,9 @@
 #include "src/cast/convert/conversion_plan.h"
 #include "src/cast/convert/copy_names.h"
 #include "src/cast/convert/hls_playlists.h"
+#include "src/cast/convert/plain_subtitles.h"
 #include "src/cast/convert/prepare_arguments.h"
+#include "src/media/ffmpeg/subtitle_encoding.h"
 #include "tests/support/results.h"
 #include "tests/support/temporary_folder.h"
 
@@ -36,10 +38,9 @@ TEST(PrepareArguments, AreThoseOfEachKindOfCopy) {
                             {{"/s", 0, "en", ""}, {"/f", 1}}};
     EXPECT_THAT(
         line(tracks_arguments(tracks)),
-        EndsWith(
-            "-i /f -i /s -map 0:v:0 -map 0:a:1 -map 1:s:0 -map 0:s:1 -c:v copy -c:a:0 eac3 -b:a:0 640k "
-            "-ac:a:0 6 -c:s mov_text -metadata:s:s:0 language=en -disposition:a 0 -disposition:a:0 default "
-            "-disposition:s 0 -movflags +faststart -f mp4"));
+        EndsWith("-i /f -f srt -i /s -map 0:v:0 -map 0:a:1 -map 1:s:0 -map 0:s:1 -c:v copy -c:a:0 eac3 "
+                 "-b:a:0 640k -ac:a:0 6 -c:s mov_text -metadata:s:s:0 language=en -disposition:a 0 "
+                 "-disposition:a:0 default -disposition:s 0 -movflags +faststart -f mp4"));
     EXPECT_THAT(
         line(cast_hls_arguments({.path = "/f", .fmp4 = true}, {}, "/5")),
         EndsWith(fmt::format(
@@ -59,9 +60,8 @@ TEST(PrepareArguments, NameTheEncodingOfOlderSubtitleFiles) {
     ASSERT_TRUE(platform::create_file(older,
                                       "\x87\x40\x82\xb1\x82\xf1\x82\xc9\x82\xbf\x82\xcd\x81\x41\x82\xb1\x82"
                                       "\xbf\x82\xe7\x82\xd6\x82\xc7\x82\xa4\x82\xbc\x81\x42"));
-    const std::string inputs = fmt::format("-i /f -i {} -sub_charenc CP932 -i {} -map", modern, older);
-    EXPECT_THAT(line(tracks_arguments({"/f", {}, {{modern}, {older}}})), testing::HasSubstr(inputs));
-    EXPECT_THAT(line(airplay_hls_arguments("/f", {.subs = {{modern}, {older}}})), testing::HasSubstr(inputs));
+    EXPECT_EQ(line(media::subtitle_encoding_arguments(modern)), "");
+    EXPECT_EQ(line(media::subtitle_encoding_arguments(older)), "-sub_charenc CP932");
 }
 
 TEST(PrepareArguments, FallBackToWhatFfmpegCanWrite) {
@@ -86,6 +86,69 @@ TEST(CopyNames, StayAsTheyAreStored) {
         "sbacc4fda165c998.m4a");
     EXPECT_EQ(tracks_copy_cache_name({"/f", {{.index = 1, .lang = "de", .channels = 2}}}, source),
               "tee3b76f6bbbfb99.mp4");
+}
+
+std::string plain(std::string_view subrip) { return plain_subrip(subrip).value(); }
+
+TEST(PlainSubtitles, ShowAllLinesOfATimeAsTheWindowDoes) {
+    EXPECT_EQ(plain(R"(1
+00:00:10,000 --> 00:00:12,000
+Second
+
+1
+00:00:02,000 --> 00:00:07,000
+Two
+lines
+
+2
+00:00:03,000 --> 00:00:04,000
+STATION
+3
+00:00:04,000 --> 00:00:05,000
+STATION
+
+4
+00:00:11,900 --> 00:00:13,000
+Third
+)"),
+              R"(1
+00:00:02,000 --> 00:00:03,000
+Two
+lines
+
+2
+00:00:03,000 --> 00:00:05,000
+STATION
+Two
+lines
+
+3
+00:00:05,000 --> 00:00:07,000
+Two
+lines
+
+4
+00:00:10,000 --> 00:00:11,900
+Second
+
+5
+00:00:11,900 --> 00:00:13,000
+Third
+
+)");
+}
+
+TEST(PlainSubtitles, HoldNoMarkupThatTelevisionsPrint) {
+    const auto text_of = [](const std::string& text) {
+        const std::string written = plain("1\n00:00:01,000 --> 00:00:02,000\n" + text);
+        return written.empty() ? written : written.substr(32, written.size() - 34);
+    };
+    EXPECT_EQ(text_of(R"(<font face="A" size="47"><b>{\an8}At <I>the</I>\htop</b></font>)"),
+              "<b>At <i>the</i> top</b>");
+    EXPECT_EQ(text_of("<i>\n{\\an8}\nI <3 <u>you</u>\n2\n</i>"), "<i>I <3 you\n2</i>");
+    EXPECT_EQ(text_of("{Sighs} <Train> {\\ <font"), "{Sighs} <Train> {\\ <font");
+    for (const char* nothing : {"<b>{\\an7}m -0.5 0 l 100 0 b 1 2 3 4 5 6</b>", "<i> </i>"})
+        EXPECT_EQ(text_of(nothing), "");
 }
 
 TEST(MasterPlaylist, TakesNoLinesFromTags) {
