@@ -32,7 +32,7 @@ constexpr std::string_view arrow = "-->";
 
 struct Cue {
     std::int64_t start = 0;  // in milliseconds
-    std::int64_t end = 0;
+    std::int64_t end = 0;    // not behind the start where the file names none
     std::string text;
 };
 
@@ -103,20 +103,32 @@ std::string without_markup(std::string_view text) {
             words += next;
         }
     }
-    const bool is_legible = !trim(words).empty() && !is_drawing(words) && !words.contains(arrow);
+    const bool is_legible = !trim(words).empty() && !is_drawing(words);
     return is_legible ? plain : std::string();
 }
 
 class SubripReader {
 public:
+    // WebVTT has them too, and web pages have arrows.
+    static bool has_times(std::string_view text) {
+        if (trim(text).starts_with("WEBVTT")) return false;
+        while (!text.empty()) {
+            const std::string_view line = take_until(text, '\n');
+            const std::size_t at = line.find(arrow);
+            if (at != std::string_view::npos && milliseconds(line.substr(0, at))) return true;
+        }
+        return false;
+    }
+
     void read_line(std::string_view line) {
-        if (const std::size_t at = line.find(arrow); at != std::string_view::npos) {
+        const std::size_t at = line.find(arrow);
+        const auto start = at != std::string_view::npos ? milliseconds(line.substr(0, at)) : std::nullopt;
+        if (start) {
             if (!std::ranges::all_of(last_line_, is_ascii_digit)) add_last_line();  // else the cue's number
             last_line_ = {};
             close_cue();
             std::string_view rest = line.substr(at + arrow.size());
-            const auto start = milliseconds(line.substr(0, at)), end = milliseconds(take_word(rest));
-            if (start && end && *start < *end) cue_ = Cue{*start, *end, {}};
+            cue_ = Cue{*start, milliseconds(take_word(rest)).value_or(0), {}};
         } else if (!line.empty()) {
             add_last_line();
             last_line_ = line;
@@ -160,21 +172,23 @@ public:
             same->end = std::max(same->end, cue.end);
             return;
         }
-        if (shown_.size() == max_shown_cues) shown_.erase(shown_.begin());
         shown_.push_back(std::move(cue));
+        // Letters of a sign, each with a place of its own, are not to hide what is spoken.
+        const auto length = [](const Cue& one) { return one.text.size(); };
+        if (shown_.size() > max_shown_cues) shown_.erase(std::ranges::min_element(shown_, {}, length));
     }
 
     Result<std::string> finish() && {
-        if (!shown_.empty()) show_until(std::ranges::max(shown_, {}, &Cue::end).end);
+        if (!shown_.empty()) show_until(std::ranges::max_element(shown_, {}, &Cue::end)->end);
         write_last();
-        if (text_.size() > max_text_size) return fail("too many subtitles at once");
+        if (built_ > max_text_size) return fail("too many subtitles at once");
         return std::move(text_);
     }
 
 private:
     void show_until(std::int64_t time) {
         while (!shown_.empty() && now_ < time) {
-            const std::int64_t next = std::min(time, std::ranges::min(shown_, {}, &Cue::end).end);
+            const std::int64_t next = std::min(time, std::ranges::min_element(shown_, {}, &Cue::end)->end);
             show(now_, next);
             now_ = next;
             std::erase_if(shown_, [&](const Cue& cue) { return cue.end <= now_; });
@@ -183,8 +197,10 @@ private:
     }
 
     void show(std::int64_t start, std::int64_t end) {
+        if (built_ > max_text_size) return;
         std::string text;
         for (const Cue& cue : shown_) text = text.empty() ? cue.text : cue.text + "\n" + text;
+        built_ += text.size();
         if (last_.end == start && last_.text == text) {
             last_.end = end;
             return;
@@ -194,7 +210,7 @@ private:
     }
 
     void write_last() {
-        if (last_.text.empty() || text_.size() > max_text_size) return;
+        if (last_.text.empty()) return;
         text_ += fmt::format("{}\n{} {} {}\n{}\n\n", ++count_, stamp(last_.start), arrow, stamp(last_.end),
                              last_.text);
     }
@@ -203,6 +219,7 @@ private:
     std::vector<Cue> shown_;  // now
     Cue last_;                // to be written, unless it goes on
     int count_ = 0;
+    std::size_t built_ = 0;  // bytes, also of texts that go on
     std::string text_;
 };
 
@@ -223,7 +240,7 @@ Result<std::string> read_as_subrip(const SubtitleFile& subtitles, const std::fil
         QV_TRY(const std::string text, platform::read_file(subtitles.path, max_text_size));
         std::string subrip = decode_text(text, guess_encoding(text));
         std::ranges::replace(subrip, '\r', '\n');  // some old files have nothing else
-        if (subrip.contains(arrow)) return subrip;
+        if (SubripReader::has_times(subrip)) return subrip;
     }
     media::FfmpegArguments arguments{"-nostdin", "-y", "-v", "error", "-protocol_whitelist", "file"};
     append(arguments, media::subtitle_encoding_arguments(subtitles.path));
@@ -248,9 +265,21 @@ Result<std::string> plain_subrip(std::string_view subrip) {
     while (!subrip.empty()) reader.read_line(trim(take_until(subrip, '\n')));
     std::vector<Cue> cues = std::move(reader).finish();
     std::ranges::stable_sort(cues, {}, &Cue::start);
+    constexpr std::int64_t open_end = 10'000;
+    for (Cue& cue : cues) {
+        if (cue.end > cue.start) continue;
+        const auto next = std::ranges::upper_bound(cues, cue.start, {}, &Cue::start);
+        cue.end = next == cues.end() ? cue.start + open_end : next->start;
+    }
     Screen screen;
     for (Cue& cue : cues) screen.add(std::move(cue));
     return std::move(screen).finish();
+}
+
+bool is_subtitle_file(std::string_view source) {
+    const auto path = media::path_of_source(source);
+    return path && !is_one_of(ascii_lower(path->extension().native()), ".mkv", ".mks", ".mka", ".webm",
+                              ".mp4", ".m4v", ".mov", ".ts", ".m2ts", ".avi", ".ogm");
 }
 
 Result<CastCache::SharedClaim> copy_plain_subtitles(CastCache& cache, const SubtitleFile& subtitles,

@@ -18,6 +18,9 @@ namespace qv::cast {
 // Fails when too many long lines overlap.
 Result<std::string> plain_subrip(std::string_view subrip);
 
+// Whether a source is a file on this machine, and none that holds a film or its tracks.
+bool is_subtitle_file(std::string_view source);
+
 struct SubtitleFile {
     std::filesystem::path path;
     std::int64_t index = 0;      // among its subtitle streams

@@ -89,8 +89,8 @@ Result<PictureCopy> look_at_picture_for_hls(const Path& film, Container containe
     return picture;
 }
 
-// Plain copies of subtitle files, for as long as this lives. Those in the film itself stay as they are: all
-// of it would have to be read once more.
+// Plain copies of subtitle files, for as long as this lives. Those in films stay as they are: all of it
+// would have to be read once more.
 class PlainSubtitles {
 public:
     PlainSubtitles(CastCache& cache, media::PrepareSlot& slot) : cache_(cache), slot_(slot) {}
@@ -106,7 +106,7 @@ public:
             return slot_.run_ffmpeg_child({ffmpeg, arguments}, 0, ticket);
         };
         for (TrackSource& track : tracks) {
-            if (!track.file || *track.file == film) continue;
+            if (!track.file || !is_subtitle_file(*track.file)) continue;
             const SubtitleFile subtitles{local_file(*track.file), track.index, local_file(film)};
             QV_TRY(copies_.emplace_back(), copy_plain_subtitles(cache_, subtitles, run_ffmpeg));
             track.file = copies_.back()->path();

@@ -3,7 +3,6 @@
 #include <fmt/core.h>
 
 #include <algorithm>
-#include <set>
 #include <span>
 
 #include "base/text.h"
@@ -27,9 +26,6 @@ public:
                 if (track.file && std::ranges::count(files_, *track.file) == 0) files_.push_back(*track.file);
             }
         }
-        for (const TrackSource& track : subs) {
-            if (track.file && *track.file != source) texts_.insert(*track.file);
-        }
     }
 
     // What every command begins with.
@@ -37,7 +33,7 @@ public:
         FfmpegArguments arguments{"-y",       "-hide_banner", "-loglevel", "error",
                                   "-nostats", "-progress",    "pipe:1"};
         for (const std::string& file : files_) {
-            if (texts_.contains(file)) append(arguments, {"-f", "srt"});  // not to be told of an empty one
+            if (file.ends_with(".srt")) append(arguments, {"-f", "srt"});  // else it may not be empty
             append(arguments, {"-i", local_file(file)});
         }
         return arguments;
@@ -50,7 +46,6 @@ public:
 
 private:
     std::vector<std::string> files_;
-    std::set<std::string> texts_;  // those of them that hold nothing but subtitles
 };
 
 // A film without sound is fine as long as the first track is asked for.

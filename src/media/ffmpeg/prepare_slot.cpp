@@ -53,6 +53,7 @@ bool PrepareSlot::enter(const Child& child) {
     std::optional<Child> older;
     const bool admitted = slot_.with([&](Slot& slot) {
         if (!slot.admits(child.ticket)) return false;
+        slot.canceled_up_to = std::max(slot.canceled_up_to, child.ticket.serial - 1);
         older = std::exchange(slot.child, child);
         return true;
     });

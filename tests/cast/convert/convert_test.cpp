@@ -35,10 +35,10 @@ TEST(PrepareArguments, AreThoseOfEachKindOfCopy) {
 
     const TracksArgs tracks{"/f",
                             {{.index = 1, .lang = "de", .transcode = true, .channels = 8}},
-                            {{"/s", 0, "en", ""}, {"/f", 1}}};
+                            {{"/s.srt", 0, "en", ""}, {"/f", 1}}};
     EXPECT_THAT(
         line(tracks_arguments(tracks)),
-        EndsWith("-i /f -f srt -i /s -map 0:v:0 -map 0:a:1 -map 1:s:0 -map 0:s:1 -c:v copy -c:a:0 eac3 "
+        EndsWith("-i /f -f srt -i /s.srt -map 0:v:0 -map 0:a:1 -map 1:s:0 -map 0:s:1 -c:v copy -c:a:0 eac3 "
                  "-b:a:0 640k -ac:a:0 6 -c:s mov_text -metadata:s:s:0 language=en -disposition:a 0 "
                  "-disposition:a:0 default -disposition:s 0 -movflags +faststart -f mp4"));
     EXPECT_THAT(
@@ -89,6 +89,41 @@ TEST(CopyNames, StayAsTheyAreStored) {
 }
 
 std::string plain(std::string_view subrip) { return plain_subrip(subrip).value(); }
+
+TEST(PlainSubtitles, LoseNoLineOverOddTimesOrArrows) {
+    EXPECT_EQ(plain(R"(1
+00:00:01,000 --> 00:00:00,000
+Without an end
+
+2
+00:00:04,000 --> 00:00:06,000
+A --> B
+now
+
+3
+00:00:08,000 --> 1193:02:53,000
+The last one)"),
+              R"(1
+00:00:01,000 --> 00:00:04,000
+Without an end
+
+2
+00:00:04,000 --> 00:00:06,000
+A --> B
+now
+
+3
+00:00:08,000 --> 00:00:18,000
+The last one
+
+)");
+    // Letters of a sign do not hide what is spoken.
+    std::string sign = "1\n00:00:01,000 --> 00:00:09,000\nI must tell you something.\n\n";
+    for (char letter = 'a'; letter <= 'z'; ++letter)
+        sign += fmt::format("2\n00:00:0{},000 --> 00:00:09,000\n{}\n\n", letter < 'n' ? 2 : 3, letter);
+    const std::string shown = plain(sign);
+    EXPECT_THAT(shown.substr(shown.rfind("-->")), testing::HasSubstr("I must tell you something."));
+}
 
 TEST(PlainSubtitles, ShowAllLinesOfATimeAsTheWindowDoes) {
     EXPECT_EQ(plain(R"(1
