@@ -310,11 +310,6 @@ const isSubtitle = (source) =>
 
 const isBesideFilm = (source) => isSubtitle(source) || /\.(nfo|txt|md5|sfv|ifo|bup|db|ini|log|pdf)$/i.test(source);
 
-const isSong = (source) => /\.(mp3|flac|ogg|oga|opus|m4a|aac|wav|wv|ape|wma|aiff?|mpc|tta|dsf|dff)$/i.test(source);
-// Would play an album once more.
-const isListOf = (songs, source) => /^\/.*\.(m3u8?|cue)$/i.test(source) &&
-    songs.some((song) => song.startsWith(source.slice(0, source.lastIndexOf("/") + 1)));
-
 const isPicture = (source) => /\.(jpe?g|jfif|png|webp|bmp|tiff?|tbn|heic|heif|avif|jxl)$/i.test(source);
 // As players and music shops name them: "Folder.jpg", "Some Film-poster.jpg".
 const isCover = (source) => isPicture(source) &&
@@ -322,26 +317,20 @@ const isCover = (source) => isPicture(source) &&
 
 // Of a folder mpv plays all files. A film's subtitles by themselves would end the evening: they come behind it. And a
 // cover would show between the films, but in an album of photos it is one of them.
-function leaveOutWhatIsBesideFilms(opened) {
+function leaveOutWhatIsBesideFilms() {
     const entries = JSON.parse(property("playlist")) ?? [];
     const sources = entries.map(({ filename }) => filename);
     const hasFilms = sources.some((source) => !isBesideFilm(source) && !isPicture(source));
-    const songs = sources.filter(isSong);
-    // On a busy machine mpv has opened an album's list before that is left out.
-    const isFound = isFoundIn(opened);
-    const isAlbumTwice = isListOf(sources.filter((source, i) => isSong(source) && !isFound(entries[i])), film.address);
-    const staysOut = sources.map((source, i) => isBesideFilm(source) || isListOf(songs, source) ||
-        (hasFilms && isCover(source)) || (isAlbumTwice && isFound(entries[i])));
+    const staysOut = sources.map((source) => isBesideFilm(source) || (hasFilms && isCover(source)));
     if (!staysOut.includes(false)) return;
     const begun = entries.findIndex(({ current }) => current);
     if (staysOut[begun]) {  // before the others are removed: mpv would have opened it by then
         const next = staysOut.indexOf(false, begun);
         tell("playlist-play-index", next < 0 ? staysOut.indexOf(false) : next);
-        leaveOutWhatIsBesideFilms(opened);  // it may have been a list, with more in it
-        // With a place of its own the folder would begin there each time.
-        return tell("delete-watch-later-config", sources[begun]);
     }
-    leaveOut(entries, (entry, i) => staysOut[i]);
+    for (let i = sources.length - 1; i >= 0; --i) if (staysOut[i]) tell("playlist-remove", i);
+    // With a place of its own the folder would begin there each time.
+    if (staysOut[begun]) tell("delete-watch-later-config", sources[begun]);
 }
 
 function addSubtitles(source) {
@@ -471,20 +460,16 @@ const faults = {
 };
 
 function leaveOut(entries, isLeftOut) {
-    for (let i = entries.length - 1; i >= 0; --i) if (isLeftOut(entries[i], i)) tell("playlist-remove", i);
+    for (let i = entries.length - 1; i >= 0; --i) if (isLeftOut(entries[i])) tell("playlist-remove", i);
 }
-
-// What mpv has found in the folder or list that it has opened.
-const isFoundIn = ({ playlist_insert_id: begin, playlist_insert_num_entries: count }) =>
-    ({ id }) => id >= begin && id < begin + count;
 
 let qualities = [];  // of one HLS film, as ids in mpv's list
 
 // Where a server refuses an HLS film's pieces, mpv takes the film for a list, and each of them for a film. In a list of
 // lists others may be played. Where it refuses one quality, mpv does so with all of them.
-function leaveOutPieces({ cause, segment, ...opened }) {
+function leaveOutPieces({ cause, segment, playlist_insert_id: begin, playlist_insert_num_entries: count }) {
     const entries = JSON.parse(property("playlist")) ?? [];
-    const isPiece = isFoundIn(opened);
+    const isPiece = ({ id }) => id >= begin && id < begin + count;
     const nameIn = (address) => address.replace(/[?#].*/, "").split("/").pop();  // mpv may resolve it otherwise
     const pieces = entries.filter(isPiece);
     const names = pieces.map(({ filename }) => nameIn(filename));
@@ -1498,7 +1483,7 @@ function endFilm({ reason, ...payload }) {
     if (reason === "redirect") {
         if (payload.segment) leaveOutPieces(payload);
         if (payload.playlist_insert_num_entries === 0) report(`There is nothing to play in ${film.address}`);
-        leaveOutWhatIsBesideFilms(payload);
+        leaveOutWhatIsBesideFilms();
     }
     if (reason === "eof") {
         leftAt.delete(film.address);

@@ -59,25 +59,19 @@ TEST_F(OpenedFiles, OfAFolderAreCoversOnlyWhereItHasNoFilms) {
     EXPECT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "2 1.jpg"));
 }
 
-TEST_F(OpenedFiles, OfAnAlbumAreItsSongsAlone) {
-    std::filesystem::create_directory(player.folder / "album");
-    for (const char* song : {"album/1.mp3", "album/2.mp3"})
-        test::run_ffmpeg({"-f", "lavfi", "-i", "sine=d=60", player.folder / song});
-    player.write("album/0.m3u", "#EXTM3U\n2.mp3\n");
-    player.write("album/all.cue", "FILE \"1.mp3\" MP3\n  TRACK 01 AUDIO\n    INDEX 01 00:00:00\n");
-    for (const char* file : {"album/all.log", "album/Booklet.pdf"}) player.write(file, "");
-    auto mpv = start({"album"});
-    EXPECT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "2 1.mp3"));
-    EXPECT_EQ(player.run({"album/0.m3u"}).exit_code, 0);
-    EXPECT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "1 2.mp3"));
-}
-
-TEST_F(OpenedFiles, HaveTheSubtitlesThatWereDownloadedForThemButNotThoseOfOthers) {
-    for (const char* file : {"long.pt-BR.srt", "long.en (2).srt", "long 2.srt", "long 3.srt"})
+TEST_F(OpenedFiles, HaveTheSubtitlesThatWereDownloadedForThemBehindTheOthers) {
+    for (const char* file : {"long.pt-BR.srt", "long.en (2).srt", "long 2.srt"})
         player.write(file, "1\n00:00:01,000 --> 00:02:00,000\nWords\n");
-    auto mpv = start({"long.mkv", "long 3.srt"});
-    const std::string tracks = "${track-list/2/title} ${track-list/3/title} ${track-list/4/title}";
-    EXPECT_TRUE(says(mpv, "${track-list/count} " + tracks, "5 long 3.srt long.en (2).srt long.pt-BR.srt"));
+    const std::string tracks = "${track-list/count} ${track-list/2/title} ${track-list/3/title} ${=sid}";
+    {
+        auto mpv = start({"long.mkv"});
+        EXPECT_TRUE(says(mpv, tracks, "4 long.en (2).srt long.pt-BR.srt 1"));
+        mpv.set("sid", 2);
+        quit_with_capital_q();
+    }
+    player.write("long.en.srt", "1\n00:00:01,000 --> 00:02:00,000\nWords\n");
+    auto mpv = start({"long.mkv"});
+    EXPECT_TRUE(says(mpv, tracks, "5 long.en.srt long.en (2).srt 2"));
 }
 
 TEST_F(OpenedFiles, GoOnWhereTheyWereWhenTheyAreOpenedAgainAfterOthers) {

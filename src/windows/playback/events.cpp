@@ -199,13 +199,12 @@ template <auto work>
 void with_force_window(const CoreTask& task) {
     (task.kept_force_window.*work)();
 }
-constexpr std::array<LoadHook, 17> load_hooks{
+constexpr std::array<LoadHook, 16> load_hooks{
     {{"on_before_start_file", with_place<&KeptPlace::note_next_film>},
      {"on_before_start_file", with_mpv<prepare_link_search>},
      {"on_load", with_mpv<prepare_load>},
      {"on_load", with_place<&KeptPlace::restore>},
      {"on_load", wait_for_free_thread},
-     {"on_load", with_mpv<find_tagged_subtitles>},
      {"on_preloaded", with_mpv<note_indirect_film>},
      {"on_preloaded", with_place<&KeptPlace::judge_open_film>},
      {"on_preloaded", with_place<&KeptPlace::keep_edition>},
@@ -214,7 +213,7 @@ constexpr std::array<LoadHook, 17> load_hooks{
      {"on_preloaded", with_force_window<&KeptForceWindow::begin_film>},
      {"on_preloaded", with_mpv<let_link_end>},
      {"on_preloaded", with_mpv<leave_photo_progressive>},
-     {"on_preloaded", with_mpv<leave_out_other_films_subtitles>},
+     {"on_preloaded", with_mpv<add_tagged_subtitles>},
      {"on_after_end_file", with_place<&KeptPlace::end_film>},
      {"on_after_end_file", with_force_window<&KeptForceWindow::end_film>}}};
 
