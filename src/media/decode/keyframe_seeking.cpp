@@ -6,6 +6,7 @@
 #include <limits>
 #include <optional>
 #include <span>
+#include <string_view>
 
 #include "src/media/decode/media_input.h"
 
@@ -21,9 +22,11 @@ struct Film {
     AVFormatContext& context;
     const AVStream& picture;
 
-    std::int64_t second() const {  // in bytes
-        constexpr std::int64_t unknown = 1 << 20;
-        return context.bit_rate > 0 ? context.bit_rate / 8 : unknown;
+    // In bytes. Where recordings are joined and the clock jumps between them, FFmpeg takes the film for
+    // longer than it is, and for smaller.
+    std::int64_t second() const {
+        constexpr std::int64_t least = 1 << 20;
+        return std::max<std::int64_t>(context.bit_rate / 8, least);
     }
     int go_to(std::int64_t place) const {
         return libav().av_seek_frame(&context, -1, place, AVSEEK_FLAG_BYTE);
@@ -50,6 +53,13 @@ const AVStream* find_picture(const AVFormatContext& film) {
     return found == streams.end() ? nullptr : *found;
 }
 
+// The search reads up to twice as much as lies between two keyframes, and the player then reads that again.
+// Over a network this takes longer than a jump to the next keyframe, which only HEVC cannot do without grey.
+bool is_worth_a_search(const AVFormatContext& film, const AVStream& picture) {
+    const bool is_link = film.url != nullptr && std::string_view(film.url).contains("://");
+    return !is_link || picture.codecpar->codec_id == AV_CODEC_ID_HEVC;
+}
+
 enum class Wanted : bool { first, last };
 
 // Of the keyframes between two places that are shown no later than `latest`, the place of one.
@@ -73,7 +83,7 @@ std::optional<std::int64_t> find_keyframe(const Film& film, Wanted wanted, std::
 
 std::optional<std::int64_t> find_last_keyframe(const Film& film, std::int64_t place, double latest) {
     std::int64_t end = place;
-    for (int seconds = 1; seconds <= longest_gap && end > 0; seconds *= 4) {
+    for (int seconds = 1; seconds <= longest_gap && end > 0; seconds *= 2) {
         const std::int64_t begin = std::max<std::int64_t>(place - seconds * film.second(), 0);
         if (const auto found = find_keyframe(film, Wanted::last, begin, end, latest)) return found;
         end = begin;
@@ -86,7 +96,7 @@ std::optional<std::int64_t> find_last_keyframe(const Film& film, std::int64_t pl
 int seek_keyframe(AVFormatContext* context, int stream, std::int64_t timestamp, int flags) {
     const int code = libav().av_seek_frame(context, stream, timestamp, flags);
     const AVStream* picture = find_picture(*context);
-    if (code < 0 || stream >= 0 || !picture) return code;
+    if (code < 0 || stream >= 0 || !picture || !is_worth_a_search(*context, *picture)) return code;
     const Film film{*context, *picture};
     const std::int64_t place = libav().avio_seek(context->pb, 0, SEEK_CUR);
     std::optional<std::int64_t> keyframe;

@@ -12,7 +12,8 @@
 namespace qv::media {
 
 // Leads to the keyframe at or before the timestamp, or without AVSEEK_FLAG_BACKWARD to the next one, or the
-// film's end. Where none is near, it leads where FFmpeg does. Only after init_media_libraries.
+// film's end. Where none is near, it leads where FFmpeg does, and so it does in links, but for those to HEVC.
+// Only after init_media_libraries.
 int seek_keyframe(AVFormatContext* film, int stream, std::int64_t timestamp, int flags);
 
 }  // namespace qv::media
