@@ -66,6 +66,7 @@ TEST_F(OpenedFiles, HaveTheSubtitlesThatWereDownloadedForThemBehindTheOthers) {
     {
         auto mpv = start({"long.mkv"});
         EXPECT_TRUE(says(mpv, tracks, "4 long.en (2).srt long.pt-BR.srt 1"));
+        EXPECT_EQ(mpv.property("track-list/3/lang"), Json("pt-BR"));
         mpv.set("sid", 2);
         quit_with_capital_q();
     }

@@ -88,7 +88,9 @@ std::optional<std::int64_t> find_last_keyframe(const Film& film, std::int64_t pl
         if (const auto found = find_keyframe(film, Wanted::last, begin, end, latest)) return found;
         end = begin;
     }
-    return std::nullopt;
+    if (end > 0) return std::nullopt;
+    constexpr double first_picture_delay = 0.5;  // behind the film's start, at most
+    return find_keyframe(film, Wanted::first, 0, longest_gap * film.second(), latest + first_picture_delay);
 }
 
 }  // namespace

@@ -253,15 +253,34 @@ TEST_F(PictureTest, OfABroadcastIsThatOfThePlaceJumpedTo) {
     for (const std::string codec : {"x264", "x265"}) {
         SCOPED_TRACE(codec);
         const std::string name = codec + ".ts";
-        make(name,
-             {"-f", "lavfi", "-i", "testsrc2=s=640x360:r=25:d=8", "-pix_fmt", "yuv444p", "-c:v",
-              "lib" + codec, "-preset", "ultrafast", "-g", "75", "-" + codec + "-params", "open-gop=1"});
+        make(name, {"-f",
+                    "lavfi",
+                    "-i",
+                    "testsrc2=s=640x360:r=25:d=8",
+                    "-f",
+                    "lavfi",
+                    "-i",
+                    "sine=d=8",
+                    "-pix_fmt",
+                    "yuv444p",
+                    "-c:v",
+                    "lib" + codec,
+                    "-preset",
+                    "ultrafast",
+                    "-g",
+                    "75",
+                    "-" + codec + "-params",
+                    "open-gop=1",
+                    "-c:a",
+                    "mp2"});
         if (!mpv_) start(name);
         open(name);
         for (const auto& [to, how, lands_at] : {std::tuple{"5.9", "absolute+exact", "5.9"},
                                                 {"1.7", "absolute+exact", "1.7"},
                                                 {"4.9", "absolute+keyframes", "3"},
                                                 {"-1", "relative+keyframes", "0"},
+                                                {"5.9", "absolute+exact", "5.9"},
+                                                {"0", "absolute", "0"},
                                                 {"9", "absolute+exact", "7.96"}}) {
             SCOPED_TRACE(to);
             mpv_->command({"seek", to, how});
