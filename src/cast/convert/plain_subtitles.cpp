@@ -103,6 +103,8 @@ std::string without_markup(std::string_view text) {
             words += next;
         }
     }
+    // Receivers would take what follows an arrow for a time.
+    for (std::size_t at = 0; (at = plain.find(arrow, at)) != std::string::npos;) plain.insert(at + 2, 1, ' ');
     const bool is_legible = !trim(words).empty() && !is_drawing(words);
     return is_legible ? plain : std::string();
 }
