@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/inotify.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -9,6 +11,7 @@
 #include <thread>
 
 #include "host/event_sink.h"
+#include "platform/descriptor.h"
 #include "platform/files.h"
 #include "platform/processes.h"
 #include "platform/program.h"
@@ -468,7 +471,24 @@ TEST_F(InstalledPlugins, ADevelopersFolderOnASilentDiskHoldsUpOthersForSecondsOn
     });
 }
 
-// Goes round: nothing, installed, updated, nothing. The delay of the kill follows the length of each step.
+// Returns when an entry of this name comes or goes in the watched folder, or after 0.2 s.
+void await_move(int watch, std::string_view name) {
+    alignas(inotify_event) std::array<char, 4096> events;
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(200);
+    pollfd news = {watch, POLLIN, 0};
+    while (::poll(&news, 1, 200) > 0 && std::chrono::steady_clock::now() < deadline) {
+        const ssize_t length = ::read(watch, events.data(), events.size());
+        for (ssize_t at = 0; at < length;) {
+            const auto& event = *std::launder(reinterpret_cast<const inotify_event*>(events.data() + at));
+            if (event.name == name) return;
+            at += static_cast<ssize_t>(sizeof event) + event.len;
+        }
+    }
+}
+
+// Goes round: nothing, installed, updated, nothing. The delay of the kill follows the length of each step. In
+// every second round it comes as soon as a folder is moved: chance seldom hits the moment before the state is
+// written.
 TEST_F(InstalledPlugins, AKillLeavesThePluginAsItWasOrAsItShouldBe) {
     const std::array<std::string, 3> versions = {"", "1.0.0", "2.0.0"};
     const std::array<PermissionChoices, 3> choices = {{{}, {.give = {toast}}, {.give = {storage_synced}}}};
@@ -479,8 +499,12 @@ TEST_F(InstalledPlugins, AKillLeavesThePluginAsItWasOrAsItShouldBe) {
     int half_done = 0;
 
     std::size_t stage = 0;
-    for (int round = 0; round < 300; ++round) {
+    for (int round = 0; round < 200; ++round) {
         const std::size_t next = (stage + 1) % 3;
+        const bool awaits_move = round % 2 == 1;
+        const platform::Descriptor watch(::inotify_init1(IN_CLOEXEC));
+        if (awaits_move)
+            ::inotify_add_watch(watch.get(), folders.plugins.c_str(), IN_MOVED_FROM | IN_MOVED_TO);
         const pid_t child = ::fork();
         ASSERT_GE(child, 0);
         if (child == 0) {
@@ -490,13 +514,17 @@ TEST_F(InstalledPlugins, AKillLeavesThePluginAsItWasOrAsItShouldBe) {
                           : install(plugin_files("demo", versions[next], asks), choices[next]).has_value();
             ::_exit(done ? 0 : 1);
         }
-        const double delay = std::uniform_real_distribution(0.0, max_delay_us[next])(random);
-        std::this_thread::sleep_for(std::chrono::duration<double, std::micro>(delay));
+        if (awaits_move) {
+            await_move(watch.get(), "demo");
+        } else {
+            const double delay = std::uniform_real_distribution(0.0, max_delay_us[next])(random);
+            std::this_thread::sleep_for(std::chrono::duration<double, std::micro>(delay));
+        }
         ::kill(child, SIGKILL);
         int status = 0;
         ::waitpid(child, &status, 0);
         ASSERT_TRUE(WIFSIGNALED(status) || WEXITSTATUS(status) == 0);
-        max_delay_us[next] = std::min(max_delay_us[next] * (WIFSIGNALED(status) ? 1.05 : 0.8), 200'000.0);
+        if (!awaits_move) max_delay_us[next] *= WIFSIGNALED(status) ? 1.05 : 0.8;
         if (!list_removed_entries(folders.plugins).empty()) ++half_done;
 
         startup_plugin_sweep(folders, forget_nothing);
@@ -525,7 +553,7 @@ TEST_F(InstalledPlugins, AKillLeavesThePluginAsItWasOrAsItShouldBe) {
         ASSERT_EQ(kept.get("a"), "1");
     }
     EXPECT_GT(half_done, 0) << "no kill fell between a move and its recovery";
-    fmt::print("{} of 300 kills left a change half done\n", half_done);
+    fmt::print("{} of 200 kills left a change half done\n", half_done);
 }
 
 }  // namespace
