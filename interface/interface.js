@@ -137,6 +137,7 @@ const noFilm = {
     address: "",
     opens: false,  // it is still being opened
     delay: undefined,  // why it waits before that
+    isLeft: false,  // another one was opened before mpv told of this one
     hasEnded: true,  // mpv has left it …
     end: undefined,  // … for this reason
     second: undefined,  // its "time-pos", as mpv has told it last
@@ -152,6 +153,7 @@ const noFilm = {
     isSilent: false,  // it was given another sound track, which is tried once
 };
 let film = { ...noFilm };  // the one that mpv has begun last
+let leavesUntold = false;  // mpv had begun yet another one when the viewer's last one was opened, and will tell of it
 
 const placeBefore = () => Math.ceil(position) - 1;
 const placeAfter = () => Math.floor(position) + 1;
@@ -178,6 +180,7 @@ function beginFilm({ playlist_entry_id: id }) {
     const begun = loaded.startsWith(listHead) ? loaded.split("\n")[1] : loaded;
     const address = (ids.includes(id) ? "" : begun) || playlist[position];
     film = { ...noFilm, address: address ?? "", opens: true, hasEnded: false, restartedFrom: reopenedFrom };
+    [film.isLeft, leavesUntold] = [leavesUntold, false];
     if (end === "eof" && film.address === brokenOff) brokenOff = "";  // the list has come round to it
     reopenedFrom = undefined;
     invite(false);
@@ -284,7 +287,10 @@ function load(address, place, subtitles = []) {
     const subtitleList = subtitles.map((file) => file.replaceAll(":", "\\:")).join(":");
     if (subtitleList) own.push(withLength(`sub-files-add=${subtitleList}`));
     if (subtitleList && property("options/sid") === "no") own.push("sid=auto");
-    if (place === "replace") openedByViewer = address;
+    if (place === "replace") {
+        openedByViewer = address;
+        [film.isLeft, leavesUntold] = [true, film.hasEnded && property("path") !== null];
+    }
     // However long a piece takes, the film has not ended; and no proxy can reach the player's own server.
     if (playlistTorrents.has(address)) own.push("network-timeout=0", "stream-lavf-o-append=http_proxy=");
     if (address === folderless) own.push("autoload-files=no");
@@ -744,6 +750,7 @@ function keepPlaceInOpenFilm(address, isAlone) {
     reopenedFilm = "";
     if (property("resume-playback") !== "yes") return;
     if (hasSeenAll()) leftAt.delete(film.address);
+    if (film.hasEnded || film.opens) noteFormerStart();
     if (film.hasEnded || hasSeenAll()) return;
     keepFormerPlace();
     // mpv does so by itself if the viewer wants it, except for a list.
@@ -752,6 +759,12 @@ function keepPlaceInOpenFilm(address, isAlone) {
     const place = formerPlace() ?? property("time-pos", "double");
     const isInTheMiddle = place > 20 && place < 0.95 * property("duration", "double");
     if (isInTheMiddle) leftAt.set(film.address, place);
+}
+
+// mpv forgets a film's place as it begins to open it, maybe before it has said that it does.
+function noteFormerStart() {
+    const start = Number(property("start"));
+    if (start > 20) leftAt.set(property("path"), start);
 }
 
 // To be called when a film has opened. A place that mpv itself has kept is newer.
@@ -1538,7 +1551,7 @@ const onEvent = {
     "start-file": beginFilm,
     "load-delayed": ({ error }) => (film.delay = error),
     "file-loaded"() {
-        returnToPlace();
+        if (!film.isLeft) returnToPlace();
         playOneQuality();
         if (film.restartedFrom) playFromBeginning();
         [film.opens, film.hasEnded] = [false, false];

@@ -81,6 +81,30 @@ TEST_F(KeptPlaces, OwnInterfaceGoesOnWithAFilmThatIsOpenedTwiceAtOnce) {
     }
 }
 
+TEST_F(KeptPlaces, OwnInterfaceGoesBackToAFilmThatWasLeftBeforeItShowed) {
+    player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    test::make_film(player.folder / "long.mkv", "120");
+    test::make_film(player.folder / "other.mkv", "120");
+    {
+        test::MpvRemote mpv = start({"long.mkv"});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        mpv.command({"seek", 60, "absolute+exact"});
+        quit_with_capital_q();
+    }
+    for (int delay_ms = 50; delay_ms < 200; delay_ms += 15) {
+        running = platform::start_program(player.command({"long.mkv"})).value();
+        std::this_thread::sleep_for(std::chrono::milliseconds(delay_ms));
+        const auto other = platform::start_program(player.command({"other.mkv"})).value();
+        EXPECT_EQ(other.process.wait(), 0);
+        const auto again = platform::start_program(player.command({"long.mkv"})).value();
+        EXPECT_EQ(again.process.wait(), 0);
+        test::MpvRemote mpv(player.folder / "socket");
+        EXPECT_TRUE(plays_within(mpv, 60, 110)) << delay_ms;
+        mpv.command({"seek", 60, "absolute+exact"});
+        quit_with_capital_q();
+    }
+}
+
 TEST_F(KeptPlaces, OwnInterfacePlaysAnAudioBookThatWasLeftWithItsSoundOff) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "sine=d=1500", "-b:a", "32k", player.folder / "book.mp3"});
     test::MpvRemote mpv = start({"book.mp3"});
