@@ -79,6 +79,12 @@ const std::string& Error::text() const { return data_->text; }
 
 const Error* Error::cause() const { return data_->cause ? &*data_->cause : nullptr; }
 
+const Error& Error::root() const {
+    const Error* root = this;
+    while (root->cause()) root = root->cause();
+    return *root;
+}
+
 ErrorKind Error::kind() const { return data_->kind; }
 
 int Error::system_code() const { return data_->system_code; }

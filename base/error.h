@@ -53,6 +53,9 @@ public:
     // The next error inside, or nullptr at the innermost one.
     const Error* cause() const;
 
+    // The innermost one: what went wrong, without the file and the steps that stand around it.
+    const Error& root() const;
+
     // The kind given with the innermost error that has one other than `other`.
     ErrorKind kind() const;
 

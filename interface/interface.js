@@ -134,10 +134,10 @@ let isAtEnd = false;  // the last picture of the last film stays
 
 // What is known of a film; of most, only found out while it plays.
 const noFilm = {
+    id: undefined,  // mpv's number for it
     address: "",
     opens: false,  // it is still being opened
     delay: undefined,  // why it waits before that
-    isLeft: false,  // another one was opened before mpv told of this one
     hasEnded: true,  // mpv has left it …
     end: undefined,  // … for this reason
     second: undefined,  // its "time-pos", as mpv has told it last
@@ -153,7 +153,11 @@ const noFilm = {
     isSilent: false,  // it was given another sound track, which is tried once
 };
 let film = { ...noFilm };  // the one that mpv has begun last
-let leavesUntold = false;  // mpv had begun yet another one when the viewer's last one was opened, and will tell of it
+
+// Else the viewer has opened another one since, and mpv may have begun that without having said so yet. If mpv hung as
+// the film began, `ids` lacks it.
+const isInList = () => ids.includes(film.id) ||
+    property(`playlist/${property("playlist-playing-pos")}/id`, "int64") === film.id;
 
 const placeBefore = () => Math.ceil(position) - 1;
 const placeAfter = () => Math.floor(position) + 1;
@@ -179,8 +183,7 @@ function beginFilm({ playlist_entry_id: id }) {
     // A folder, or an HLS film whose server refuses it, may have left the list by now, for what it names.
     const begun = loaded.startsWith(listHead) ? loaded.split("\n")[1] : loaded;
     const address = (ids.includes(id) ? "" : begun) || playlist[position];
-    film = { ...noFilm, address: address ?? "", opens: true, hasEnded: false, restartedFrom: reopenedFrom };
-    [film.isLeft, leavesUntold] = [leavesUntold, false];
+    film = { ...noFilm, id, address: address ?? "", opens: true, hasEnded: false, restartedFrom: reopenedFrom };
     if (end === "eof" && film.address === brokenOff) brokenOff = "";  // the list has come round to it
     reopenedFrom = undefined;
     invite(false);
@@ -258,7 +261,7 @@ async function open(all, endsPause = () => false) {
     if (haveLinks(sources)) await locateYtdlp();
     let place = "replace";
     for (const source of isList(sources) ? [listHead + sources.join("\n")] : sources) {
-        const address = isTorrent(source) ? await openTorrent(source, isWanted) : source;
+        const address = isTorrent(source) ? await openTorrent(source, isWanted, place === "replace") : source;
         if (!isWanted()) return;
         if (address === null) continue;
         if (place === "replace") playlistTorrents.clear();
@@ -287,10 +290,7 @@ function load(address, place, subtitles = []) {
     const subtitleList = subtitles.map((file) => file.replaceAll(":", "\\:")).join(":");
     if (subtitleList) own.push(withLength(`sub-files-add=${subtitleList}`));
     if (subtitleList && property("options/sid") === "no") own.push("sid=auto");
-    if (place === "replace") {
-        openedByViewer = address;
-        [film.isLeft, leavesUntold] = [true, film.hasEnded && property("path") !== null];
-    }
+    if (place === "replace") openedByViewer = address;
     // However long a piece takes, the film has not ended; and no proxy can reach the player's own server.
     if (playlistTorrents.has(address)) own.push("network-timeout=0", "stream-lavf-o-append=http_proxy=");
     if (address === folderless) own.push("autoload-files=no");
@@ -316,6 +316,10 @@ const isSubtitle = (source) =>
 
 const isBesideFilm = (source) => isSubtitle(source) || /\.(nfo|txt|md5|sfv|ifo|bup|db|ini|log|pdf)$/i.test(source);
 
+// Downloaded folders also hold links to their makers' pages, which mpv would follow.
+const comesWithDownload = (source) => !haveLinks([source]) &&
+    /\.(url|webloc|desktop|lnk|html?|torrent|exe|sha\d*|par2|xml|json)$/i.test(source);
+
 const isPicture = (source) => /\.(jpe?g|jfif|png|webp|bmp|tiff?|tbn|heic|heif|avif|jxl)$/i.test(source);
 // As players and music shops name them: "Folder.jpg", "Some Film-poster.jpg".
 const isCover = (source) => isPicture(source) &&
@@ -326,8 +330,9 @@ const isCover = (source) => isPicture(source) &&
 function leaveOutWhatIsBesideFilms() {
     const entries = JSON.parse(property("playlist")) ?? [];
     const sources = entries.map(({ filename }) => filename);
-    const hasFilms = sources.some((source) => !isBesideFilm(source) && !isPicture(source));
-    const staysOut = sources.map((source) => isBesideFilm(source) || (hasFilms && isCover(source)));
+    const isBeside = (source) => isBesideFilm(source) || comesWithDownload(source);
+    const hasFilms = sources.some((source) => !isBeside(source) && !isPicture(source));
+    const staysOut = sources.map((source) => isBeside(source) || (hasFilms && isCover(source)));
     if (!staysOut.includes(false)) return;
     const begun = entries.findIndex(({ current }) => current);
     if (staysOut[begun]) {  // before the others are removed: mpv would have opened it by then
@@ -355,7 +360,7 @@ function openWithFilm(sources) {
     const films = sources.filter((source) => !isBesideFilm(source));
     const subtitles = sources.filter(isSubtitle);
     const areFiles = !haveLinks(sources) && !sources.some(isTorrent);
-    const isSame = areFiles && opensList && sources.join("\n") === openedSources;
+    const isSame = areFiles && (opensList || openedByViewer) && sources.join("\n") === openedSources;
     const isItsFile = areFiles && films.length === 1 && films[0] === property("path");
     const staysOpen = property("playlist-pos", "int64") === property("playlist-playing-pos", "int64");
     // Behind a jump to there mpv pauses up to 2 s before the end. Of a recording without a length, what has been read
@@ -750,21 +755,23 @@ function keepPlaceInOpenFilm(address, isAlone) {
     reopenedFilm = "";
     if (property("resume-playback") !== "yes") return;
     if (hasSeenAll()) leftAt.delete(film.address);
-    if (film.hasEnded || film.opens) noteFormerStart();
-    if (film.hasEnded || hasSeenAll()) return;
+    const isOther = !isInList() || property("path") !== film.address;
+    if (isOther || film.opens) noteStart();
+    if (isOther || film.hasEnded || hasSeenAll()) return;
     keepFormerPlace();
     // mpv does so by itself if the viewer wants it, except for a list.
     if (goesOn || (address.startsWith(listHead) && property("save-position-on-quit", "flag"))) keepPlace();
     if (!isFilm() && !isBook()) return;
     const place = formerPlace() ?? property("time-pos", "double");
     const isInTheMiddle = place > 20 && place < 0.95 * property("duration", "double");
-    if (isInTheMiddle) leftAt.set(film.address, place);
+    if (isInTheMiddle && property("path") === film.address) leftAt.set(film.address, place);
 }
 
-// mpv forgets a film's place as it begins to open it, maybe before it has said that it does.
-function noteFormerStart() {
+// mpv forgets a film's place as it begins to open it. It may go on to another film between two questions.
+function noteStart() {
+    const path = property("path");
     const start = Number(property("start"));
-    if (start > 20) leftAt.set(property("path"), start);
+    if (start > 20 && property("path") === path) leftAt.set(path, start);
 }
 
 // To be called when a film has opened. A place that mpv itself has kept is newer.
@@ -1075,9 +1082,15 @@ function settleRequest({ id, ok, value, error }) {
     else reject(new Error(error));
 }
 
+function faultOfTorrent(error) {
+    if (error === "resolve_timeout") return "nobody has answered for it";
+    if (!error.includes("not a torrent file")) return causeOf(error);
+    return error.includes("`pieces`") ? "it is a v2 torrent, and only v1 is known here" : "it is not a torrent file";
+}
+
 // The stream address of its largest video file. Null after a failure, which is reported.
-async function openTorrent(source, isWanted) {
-    let waiting = true;
+async function openTorrent(source, isWanted, isAwaited) {
+    let waiting = isAwaited;
     (function showSearch() {
         if (!waiting || !isWanted()) return;
         showWhileWaiting("Opening the torrent …");
@@ -1089,8 +1102,7 @@ async function openTorrent(source, isWanted) {
         if (!largest) throw new Error("there is no video file in it");
         return largest.url;
     } catch (error) {
-        const reason = error.message === "resolve_timeout" ? "nobody has answered for it" : causeOf(error.message);
-        if (isWanted()) report(`The torrent is not played: ${reason}`);
+        if (isWanted()) report(`The torrent is not played: ${faultOfTorrent(error.message)}`);
         return null;
     } finally {
         waiting = false;
@@ -1551,7 +1563,7 @@ const onEvent = {
     "start-file": beginFilm,
     "load-delayed": ({ error }) => (film.delay = error),
     "file-loaded"() {
-        if (!film.isLeft) returnToPlace();
+        if (isInList()) returnToPlace();
         playOneQuality();
         if (film.restartedFrom) playFromBeginning();
         [film.opens, film.hasEnded] = [false, false];

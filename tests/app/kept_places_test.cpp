@@ -5,6 +5,7 @@
 #include <array>
 #include <chrono>
 #include <filesystem>
+#include <map>
 #include <regex>
 #include <string>
 #include <thread>
@@ -81,26 +82,41 @@ TEST_F(KeptPlaces, OwnInterfaceGoesOnWithAFilmThatIsOpenedTwiceAtOnce) {
     }
 }
 
-TEST_F(KeptPlaces, OwnInterfaceGoesBackToAFilmThatWasLeftBeforeItShowed) {
+TEST_F(KeptPlaces, OwnInterfaceKeepsEachFilmsOwnThroughQuickChanges) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
-    test::make_film(player.folder / "long.mkv", "120");
-    test::make_film(player.folder / "other.mkv", "120");
-    {
-        test::MpvRemote mpv = start({"long.mkv"});
+    const std::map<std::string, double> places = {{"a.mkv", 60}, {"b.mkv", 120}, {"c.mkv", 180}};
+    for (const auto& [film, place] : places) {
+        test::make_film(player.folder / film, "240");
+        test::MpvRemote mpv = start({film});
         ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-        mpv.command({"seek", 60, "absolute+exact"});
+        mpv.command({"seek", place, "absolute+exact"});
         quit_with_capital_q();
     }
-    for (int delay_ms = 50; delay_ms < 200; delay_ms += 15) {
-        running = platform::start_program(player.command({"long.mkv"})).value();
-        std::this_thread::sleep_for(std::chrono::milliseconds(delay_ms));
-        const auto other = platform::start_program(player.command({"other.mkv"})).value();
-        EXPECT_EQ(other.process.wait(), 0);
-        const auto again = platform::start_program(player.command({"long.mkv"})).value();
-        EXPECT_EQ(again.process.wait(), 0);
+    const std::filesystem::path kept = player.folder / "data/mpv-home/watch_later";
+    std::filesystem::copy(kept, player.folder / "places");
+    const std::vector<std::string> orders[] = {{"a", "b", "a"}, {"c", "b", "c"}, {"a", "c", "c", "b"}};
+    for (int round = 0; round < 15; ++round) {
+        std::filesystem::remove_all(kept);
+        std::filesystem::copy(player.folder / "places", kept);
+        std::vector<platform::Started> openings;
+        for (const std::string& film : orders[round % 3]) {
+            openings.push_back(platform::start_program(player.command({film + ".mkv"})).value());
+            std::this_thread::sleep_for(std::chrono::milliseconds(15 * round % 200));
+        }
+        ASSERT_TRUE(eventually([&] {
+            std::erase_if(openings, [](const platform::Started& opening) {
+                return opening.process.wait_before(std::chrono::seconds(0)) == 0;
+            });
+            return openings.size() == 1;
+        }));
+        running = std::move(openings[0]);
         test::MpvRemote mpv(player.folder / "socket");
-        EXPECT_TRUE(plays_within(mpv, 60, 110)) << delay_ms;
-        mpv.command({"seek", 60, "absolute+exact"});
+        // Any of them may have come last.
+        EXPECT_TRUE(eventually([&] {
+            const auto place = places.find(mpv.command({"expand-text", "${?time-pos:${filename}}"}).text());
+            return place != places.end() && mpv.number("time-pos") >= place->second &&
+                   mpv.number("time-pos") < place->second + 50;
+        })) << round;
         quit_with_capital_q();
     }
 }

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "tests/app/playback_fixture.h"
+#include "tests/support/stand_in_service.h"
 
 namespace qv {
 namespace {
@@ -57,6 +58,18 @@ TEST_F(OpenedFiles, OfAFolderAreCoversOnlyWhereItHasNoFilms) {
 
     EXPECT_EQ(player.run({"photos"}).exit_code, 0);
     EXPECT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "2 1.jpg"));
+}
+
+TEST_F(OpenedFiles, OfADownloadedFolderFollowNoLinksToItsMakersPage) {
+    test::StandInService page;
+    for (const char* file : {"season/1.www.url", "season/9 visit us.url"})
+        player.write(file, "[InternetShortcut]\r\nURL=" + page.url("/advert.mkv") + "\r\n");
+    player.write("season/9.torrent", "d4:infode");
+    auto mpv = start({"season"});
+    ASSERT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "2 1.mkv"));
+    mpv.command({"playlist-next"});
+    EXPECT_TRUE(says(mpv, "${?time-pos:${filename}}", "2.mkv"));
+    EXPECT_THAT(page.request_lines(), testing::IsEmpty());
 }
 
 TEST_F(OpenedFiles, HaveTheSubtitlesThatWereDownloadedForThemBehindTheOthers) {

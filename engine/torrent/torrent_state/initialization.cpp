@@ -152,9 +152,8 @@ void set_selected_file_lengths(const TorrentCheck& check) {
         if (!selected.test(index) || check.progress->abandoned) continue;
         const TorrentFile& file = info.files[index];
         if (const auto resized = check.storage->ensure_file_length(index, file.length); !resized) {
-            platform::log_warn(state_log_target, "Error setting length for file {} to {}: {} {}",
-                               qv::quoted(file.relative_path.native()), file.length,
-                               resized.error().message(), check.shared->log_fields());
+            platform::log_warn(state_log_target, "Error setting length for file {} to {}: {} {}", index,
+                               file.length, resized.error().root().text(), check.shared->log_fields());
         }
     }
 }

@@ -51,7 +51,7 @@ std::optional<std::string> find_offline_torrent_file(const fs::path& default_dir
 
     const fs::path path = torrent_folder_for_name(*roots, *hash, std::nullopt) / files[index].relative_path;
     if (const auto present = check_present(path, files[index].length); !present) {
-        platform::log_line("[poster] {}/{}: {}", info_hash, index, present.error().message());
+        platform::log_line("[poster] {}/{}: {}", info_hash, index, present.error().root().text());
         return std::nullopt;
     }
     return path_text(path);

@@ -15,7 +15,7 @@ namespace {
 
 net::HttpAnswer unavailable(std::string_view step, const TorrentFileRequest& request, const Error& error) {
     platform::log_line("[torrent] {} {}/{} failed: {}", step, request.torrent, request.index,
-                       error.message());
+                       error.root().text());  // the film's name stands around it
     return {.status = 503};
 }
 

@@ -57,7 +57,8 @@ net::Task<Result<>> rename_untitled_folder(ModulePtr module, TorrentRoots roots,
     if (renamed) {
         platform::log_line("[torrent] {} renamed to its title", info_hash.hex());
     } else {
-        platform::log_line("[torrent] could not rename {}: {}", info_hash.hex(), renamed.error().message());
+        platform::log_line("[torrent] could not rename {}: {}", info_hash.hex(),
+                           renamed.error().root().text());
     }
     co_return Result<>();
 }

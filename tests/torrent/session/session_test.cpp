@@ -282,7 +282,13 @@ TEST_F(Sessions, AfterAFullDiskTheNextAddGoesOn) {
     const AddedTorrent added = open(swarm.link);
     {
         const test::FullDisk full;
+        testing::internal::CaptureStderr();
         EXPECT_FALSE(read(added.files[0]));
+        ASSERT_TRUE(eventually([&] { return torrent_status(*handle(added), 0).error.has_value(); }));
+        EXPECT_FALSE(read(added.files[0]));
+        const std::string log = testing::internal::GetCapturedStderr();
+        EXPECT_THAT(log, HasSubstr("failed: File too large"));
+        EXPECT_THAT(log, testing::Not(HasSubstr(added.files[0].path)));
         EXPECT_THAT(torrent_status(*handle(added), 0).error.value_or(""), HasSubstr("(os error"));
     }
     EXPECT_EQ(read(open(swarm.link).files[0]), swarm.torrent.content);

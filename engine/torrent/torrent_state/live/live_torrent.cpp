@@ -214,9 +214,7 @@ Result<> LiveTorrent::on_chunk_received(const LivePeerState& peer, const ChunkIn
 Error LiveTorrent::report_fatal_error(const Error& error) {
     // After a pause writes fail as a matter of course.
     if (!owner_.on_fatal_error(*this, error)) return Error("fatal_errors_tx already taken");
-    const Error* reason = &error;  // what stands around it names the file
-    while (reason->cause()) reason = reason->cause();
-    platform::log_error(live_log_target, "FATAL: error writing chunk to disk: {} {}", reason->text(),
+    platform::log_error(live_log_target, "FATAL: error writing chunk to disk: {} {}", error.root().text(),
                         shared_->log_fields());
     return Error("fatal error: " + error.text());
 }
