@@ -12,12 +12,16 @@ double CastStatus::position_now(net::Clock::time_point now) const {
     return position + std::max(std::chrono::duration<double>(now - *position_at).count(), 0.0) * rate;
 }
 
-void CastStatus::begin_load(double start) {
-    state = "loading";
-    error.reset();
+void CastStatus::expect_film(double start) {
     position = start;
     position_at.reset();
     duration = 0;
+}
+
+void CastStatus::begin_load(double start) {
+    state = "loading";
+    error.reset();
+    expect_film(start);
 }
 
 void CastStatus::set_position(double seconds, net::Clock::time_point now) {
