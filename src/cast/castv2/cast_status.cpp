@@ -35,11 +35,13 @@ void CastStatus::set_error(std::string_view code) {
 }
 
 void CastStatus::apply_media_status(const Json& entry, net::Clock::time_point now) {
-    if (const auto time = member(entry, "currentTime").as_f64()) set_position(*time, now);
+    const std::string_view player_state = member_text(entry, "playerState");
+    const auto time = member(entry, "currentTime").as_f64();
+    // A film that is over may tell 0, and the window is to go on where it was.
+    if (time && (player_state != "IDLE" || *time > 0)) set_position(*time, now);
     rate = member(entry, "playbackRate").as_f64().value_or(rate);
     duration = member(member(entry, "media"), "duration").as_f64().value_or(duration);
 
-    const std::string_view player_state = member_text(entry, "playerState");
     if (is_one_of(player_state, "PLAYING", "PAUSED", "BUFFERING")) state = ascii_lower(player_state);
     if (player_state != "IDLE") return;
     const std::string_view reason = member_text(entry, "idleReason");

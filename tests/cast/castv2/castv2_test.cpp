@@ -218,6 +218,22 @@ TEST_F(CastSender, LeavesTheReceiverToWhoeverLoadsAnotherFilm) {
     EXPECT_THAT(sent(), IsEmpty());
 }
 
+TEST_F(CastSender, KeepsThePlaceOfAFilmThatIsOverThoughTheReceiverTellsZero) {
+    for (const char* reason : {"CANCELLED", "FINISHED", "ERROR"}) {
+        status->set({});
+        protocol = SenderProtocol(status, now);
+        play();
+        const std::string over =
+            fmt::format(R"("playerState":"IDLE","idleReason":"{}","currentTime":)", reason);
+        hear_media(0, 7, over + "12.5");
+        hear_media(0, 7, over + "0");
+        EXPECT_EQ(status->get().position_now(now + 1s), 12.5) << reason;
+        protocol.on_command(Load{.url = "next"}, now);
+        hear_media(3, 8, R"("playerState":"PLAYING","currentTime":0)");
+        EXPECT_EQ(status->get().position_now(now), 0) << reason;
+    }
+}
+
 TEST_F(CastSender, GivesUpOnAnUnansweredLoadAndOnSilence) {
     launch();
     protocol.on_command(Load(), now);
