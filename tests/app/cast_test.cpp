@@ -210,6 +210,18 @@ TEST_F(Casting, AReceiverThatMisbehavesEndsItsSessionAndTheLogKeepsTheIdSecret) 
     EXPECT_THAT(receiver.diary("LOAD").back(), testing::Not(testing::ContainsRegex("Secret|film")));
 }
 
+TEST_F(Casting, AFilmGoesOnWhereItWasIfTheReceiverDoesNotAnswer) {
+    RUN_IN_OWN_NETWORK();
+    const test::CastReceiver receiver;
+    player.write("film.mkv", "no film");
+    check(R"(
+        cast.castConnect({ ...device, ip: "192.168.77.3" });  // nobody has this address
+        expect([await ask("castLoad", film, 5400, null, false), cast.castStatus().state], [null, "connecting"]);
+        expect((await becomes("error")).time, 5400);
+        expect(await ask("castLoad", film, 3600, null, false), "!session ended");
+        expect(cast.castDisconnect(), 3600))");
+}
+
 TEST_F(Casting, AReceiverBehindARouterIsToldTheAddressThatItCanReach) {
     RUN_IN_OWN_NETWORK();
     test::configure_network(

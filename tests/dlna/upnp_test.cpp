@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "net/runtime.h"
+#include "src/cast/server/served_item.h"
 #include "src/dlna/renderer/media_types.h"
 #include "src/dlna/renderer/renderer.h"
 #include "src/dlna/upnp/ssdp.h"
@@ -96,6 +97,12 @@ TEST(MediaTypes, FollowTheRenderersSpelling) {
     EXPECT_EQ(choose_dlna_mime(listed, url_extension("http://h.ts/film"), "a/b"), "a/b");
     EXPECT_EQ(choose_conversion_mime(listed), "video/mpeg");
     EXPECT_EQ(choose_conversion_mime({}), "video/mp2t");
+}
+
+TEST(MediaTypes, AnAudioBookIsSound) {
+    const std::string served(cast::media_mime_for_extension("Book.M4B"));
+    EXPECT_EQ(served, "audio/mp4");
+    EXPECT_EQ(choose_dlna_mime(sink_mimes("http-get:*:audio/aac:*"), "m4b", served), "audio/aac");
 }
 
 TEST(MediaTypes, AnEndlessListIsCut) {

@@ -12,12 +12,16 @@ double CastStatus::position_now(net::Clock::time_point now) const {
     return position + std::max(std::chrono::duration<double>(now - *position_at).count(), 0.0) * rate;
 }
 
-void CastStatus::begin_load(double start) {
-    state = "loading";
-    error.reset();
+void CastStatus::expect_film(double start) {
     position = start;
     position_at.reset();
     duration = 0;
+}
+
+void CastStatus::begin_load(double start) {
+    state = "loading";
+    error.reset();
+    expect_film(start);
 }
 
 void CastStatus::set_position(double seconds, net::Clock::time_point now) {
@@ -31,11 +35,13 @@ void CastStatus::set_error(std::string_view code) {
 }
 
 void CastStatus::apply_media_status(const Json& entry, net::Clock::time_point now) {
-    if (const auto time = member(entry, "currentTime").as_f64()) set_position(*time, now);
+    const std::string_view player_state = member_text(entry, "playerState");
+    const auto time = member(entry, "currentTime").as_f64();
+    // A film that is over may tell 0, and the window is to go on where it was.
+    if (time && (player_state != "IDLE" || *time > 0)) set_position(*time, now);
     rate = member(entry, "playbackRate").as_f64().value_or(rate);
     duration = member(member(entry, "media"), "duration").as_f64().value_or(duration);
 
-    const std::string_view player_state = member_text(entry, "playerState");
     if (is_one_of(player_state, "PLAYING", "PAUSED", "BUFFERING")) state = ascii_lower(player_state);
     if (player_state != "IDLE") return;
     const std::string_view reason = member_text(entry, "idleReason");

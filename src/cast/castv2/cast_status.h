@@ -29,6 +29,7 @@ struct CastStatus {
     double position_now(net::Clock::time_point now) const;
 
     // Forgets the film before: an interface may store the position under the new one.
+    void expect_film(double start);
     void begin_load(double start);
     void set_position(double seconds, net::Clock::time_point now);
     void set_error(std::string_view code);

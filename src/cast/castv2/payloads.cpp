@@ -49,7 +49,7 @@ JsonObject build_load_request(const Load& load, std::uint64_t request_id, const 
     JsonObject request = request_payload("LOAD", request_id);
     request.append("sessionId", session_id);
     request.append("media", std::move(media));
-    request.append("autoplay", true);
+    request.append("autoplay", load.autoplay);
     request.append("currentTime", load.position);
     return request;
 }

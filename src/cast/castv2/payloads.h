@@ -24,6 +24,7 @@ struct Load {
     std::optional<std::string> segment_format;  // of HLS: "fmp4", or any other text for MPEG-TS
     std::string content_type;
     double position = 0;
+    bool autoplay = true;
 };
 
 // {"type": …}, and {"type": …, "requestId": …}

@@ -43,7 +43,7 @@ void SenderProtocol::handle(const Load& load, Time now) {
 }
 
 void SenderProtocol::send_load(const Load& load, Time now) {
-    pending_load_ = {++last_request_id_, now + load_timeout, {}};
+    pending_load_ = {.request_id = ++last_request_id_, .deadline = now + load_timeout};
     loaded_content_ = load.url;
     load_timed_out_ = false;
     send(media_namespace, app_->transport_id, build_load_request(load, last_request_id_, app_->session_id));
@@ -51,7 +51,23 @@ void SenderProtocol::send_load(const Load& load, Time now) {
 
 void SenderProtocol::handle(Seek seek, Time now) {
     status_->with([&](CastStatus& status) { status.set_position(seek.position, now); });
-    send_media_command("SEEK", {{"currentTime", seek.position}});
+    if (queued_load_) {
+        queued_load_->position = seek.position;
+    } else if (pending_load_) {
+        pending_load_->sought_position = seek.position;
+    } else {
+        send_media_command("SEEK", {{"currentTime", seek.position}});
+    }
+}
+
+void SenderProtocol::set_playing(bool plays) {
+    if (queued_load_) {
+        queued_load_->autoplay = plays;
+    } else if (pending_load_) {
+        pending_load_->plays = plays;
+    } else {
+        send_media_command(plays ? "PLAY" : "PAUSE");
+    }
 }
 
 void SenderProtocol::handle(SetVolume volume, Time) {
@@ -114,6 +130,7 @@ void SenderProtocol::on_media_status(const Json& payload, Time now) {
     const std::string_view content = member_text(member(entry, "media"), "contentId");
     const std::string_view idle_reason = member_text(entry, "idleReason");
 
+    PendingLoad answered;
     if (pending_load_) {
         // What still speaks of the media before must not pass for the answer to the LOAD.
         const std::uint64_t request_id = member(payload, "requestId").as_u64().value_or(0);
@@ -136,7 +153,7 @@ void SenderProtocol::on_media_status(const Json& payload, Time now) {
             return;
         }
         loaded_content_ = content;
-        pending_load_.reset();
+        answered = *std::exchange(pending_load_, std::nullopt);
     } else if (session_id != media_session_id_) {
         // This film has given way to another one, which may be ours.
         if (session_id && idle_reason == "INTERRUPTED") return;
@@ -155,6 +172,8 @@ void SenderProtocol::on_media_status(const Json& payload, Time now) {
     status_->with([&](CastStatus& status) {
         if (status.queued_loads == 0) status.apply_media_status(entry, now);
     });
+    if (answered.plays) set_playing(*answered.plays);
+    if (answered.sought_position) handle(Seek{*answered.sought_position}, now);
 }
 
 void SenderProtocol::on_receiver_status(const Json& payload, Time now) {

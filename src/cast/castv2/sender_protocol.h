@@ -71,16 +71,20 @@ private:
         std::uint64_t request_id = 0;
         Time deadline;
         std::optional<std::int64_t> media_session_id;  // once answered, though the film may still be idle
+        // What the viewer has asked for since. Sent at once, it would go to the film before.
+        std::optional<double> sought_position;
+        std::optional<bool> plays;
     };
 
     void handle(const Load& load, Time now);
-    void handle(Play, Time) { send_media_command("PLAY"); }
-    void handle(Pause, Time) { send_media_command("PAUSE"); }
+    void handle(Play, Time) { set_playing(true); }
+    void handle(Pause, Time) { set_playing(false); }
     void handle(Seek seek, Time now);
     void handle(SetVolume volume, Time);
     void handle(SetMuted mute, Time);
     void handle(Stop, Time);
     void send_load(const Load& load, Time now);
+    void set_playing(bool plays);
 
     void on_media_message(std::string_view type, const Json& payload, Time now);
     void on_media_status(const Json& payload, Time now);

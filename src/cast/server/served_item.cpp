@@ -22,9 +22,9 @@ constexpr std::pair<std::string_view, std::string_view> mime_types[] = {
     {"ts", "video/mp2t"}, {"m2ts", "video/mp2t"}, {"mts", "video/mp2t"},
     {"mpg", "video/mpeg"}, {"mpe", "video/mpeg"}, {"mpeg", "video/mpeg"}, {"vob", "video/mpeg"},
     {"wmv", "video/x-ms-wmv"}, {"asf", "video/x-ms-asf"}, {"flv", "video/x-flv"}, {"3gp", "video/3gpp"},
-    {"ogv", "video/ogg"}, {"mp3", "audio/mpeg"}, {"m4a", "audio/mp4"}, {"aac", "audio/mp4"},
-    {"ogg", "audio/ogg"}, {"oga", "audio/ogg"}, {"opus", "audio/ogg"}, {"wav", "audio/wav"},
-    {"flac", "audio/flac"}, {"m3u8", hls_content_type}, {"vtt", "text/vtt"},
+    {"ogv", "video/ogg"}, {"mp3", "audio/mpeg"}, {"m4a", "audio/mp4"}, {"m4b", "audio/mp4"},
+    {"aac", "audio/mp4"}, {"ogg", "audio/ogg"}, {"oga", "audio/ogg"}, {"opus", "audio/ogg"},
+    {"wav", "audio/wav"}, {"flac", "audio/flac"}, {"m3u8", hls_content_type}, {"vtt", "text/vtt"},
 };
 // clang-format on
 

@@ -34,7 +34,7 @@ constexpr Format formats[] = {
     {"3gp", "video/3gpp"},
     {"ogv", "video/ogg"},
     {"webm", "video/webm"},
-    {"m4a aac", "audio/mp4 audio/aac"},
+    {"m4a m4b aac", "audio/mp4 audio/aac"},
     {"mp3", "audio/mpeg"},
     {"ogg oga opus", "audio/ogg"},
     {"wav", "audio/wav audio/x-wav"},

@@ -100,7 +100,7 @@ TEST_F(CastSender, LaunchesAndSendsTheLastLoadThatWaited) {
         ElementsAre(R"(t {"type":"CONNECT"})",
                     R"(t {"type":"LOAD","requestId":2,"sessionId":"s","media":{"contentId":"u",)"
                     R"("streamType":"BUFFERED","contentType":"a/b","hlsVideoSegmentFormat":"mpeg2_ts",)"
-                    R"("metadata":{"metadataType":0,"title":"Film"}},"autoplay":true,"currentTime":null})"));
+                    R"("metadata":{"metadataType":0,"title":"Film"}},"autoplay":false,"currentTime":null})"));
     EXPECT_EQ(state(), "loading/");
 }
 
@@ -116,6 +116,33 @@ TEST_F(CastSender, ControlsTheMediaAndSaysGoodbye) {
                             R"(receiver-0 {"type":"STOP","requestId":6,"sessionId":"s"})",
                             R"(t {"type":"CLOSE"})", R"(receiver-0 {"type":"CLOSE"})"));
     EXPECT_TRUE(protocol.has_ended());
+}
+
+TEST_F(CastSender, DoesWhatWasAskedWhileAFilmOpenedOnceItIsOpen) {
+    protocol.on_command(Load{.url = "u"}, now);
+    protocol.on_command(Seek{20}, now);
+    launch();
+    EXPECT_THAT(sent().back(), testing::EndsWith(R"("autoplay":true,"currentTime":20.0})"));
+    hear_media(2, 7, R"("playerState":"PLAYING")");
+
+    const auto ask_for_next_film = [&] {
+        protocol.on_command(Load{.url = "next"}, now);
+        sent();
+        for (const CastCommand& command : {CastCommand(Seek{30}), {Play()}, {Seek{40}}, {Pause()}})
+            protocol.on_command(command, now);
+    };
+    ask_for_next_film();
+    hear(media_namespace, R"({"type":"LOAD_FAILED","requestId":3})");
+    hear_media(0, 7, R"("playerState":"PLAYING")");
+    ask_for_next_film();
+    hear_media(0, 7, R"("playerState":"PLAYING")");
+    hear_media(4, 8, R"("playerState":"IDLE")");
+    EXPECT_THAT(sent(), IsEmpty());
+    hear_media(0, 8, R"("playerState":"BUFFERING","currentTime":0)");
+    EXPECT_THAT(sent(),
+                ElementsAre(R"(t {"type":"PAUSE","requestId":5,"mediaSessionId":8})",
+                            R"(t {"type":"SEEK","requestId":6,"mediaSessionId":8,"currentTime":40.0})"));
+    EXPECT_EQ(status->get().position_now(now), 40);
 }
 
 TEST_F(CastSender, TakesNoNewsOfTheOldFilmForTheAnswerToALoad) {
@@ -189,6 +216,22 @@ TEST_F(CastSender, LeavesTheReceiverToWhoeverLoadsAnotherFilm) {
     EXPECT_EQ(status->get().position_now(now), 20);
     EXPECT_TRUE(protocol.has_ended());
     EXPECT_THAT(sent(), IsEmpty());
+}
+
+TEST_F(CastSender, KeepsThePlaceOfAFilmThatIsOverThoughTheReceiverTellsZero) {
+    for (const char* reason : {"CANCELLED", "FINISHED", "ERROR"}) {
+        status->set({});
+        protocol = SenderProtocol(status, now);
+        play();
+        const std::string over =
+            fmt::format(R"("playerState":"IDLE","idleReason":"{}","currentTime":)", reason);
+        hear_media(0, 7, over + "12.5");
+        hear_media(0, 7, over + "0");
+        EXPECT_EQ(status->get().position_now(now + 1s), 12.5) << reason;
+        protocol.on_command(Load{.url = "next"}, now);
+        hear_media(3, 8, R"("playerState":"PLAYING","currentTime":0)");
+        EXPECT_EQ(status->get().position_now(now), 0) << reason;
+    }
 }
 
 TEST_F(CastSender, GivesUpOnAnUnansweredLoadAndOnSilence) {
