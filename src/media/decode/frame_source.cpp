@@ -131,7 +131,7 @@ Result<> FrameSource::decode_forward_to(double time) {
 }
 
 Result<> FrameSource::seek_and_flush_decoder(double time) {
-    if (auto moved = input_.seek(std::fmax(time + start_time_, 0)); !moved) {
+    if (auto moved = input_.seek(time + start_time_); !moved) {
         last_read_error_ = moved.error();
         return moved;
     }

@@ -195,6 +195,9 @@ Result<> MediaInput::probe_streams() {
 }
 
 Result<> MediaInput::seek(double time) {
+    // Some containers refuse a time before their first packet. That one lies before 0 only in MPEG-TS films
+    // whose clock starts anew.
+    if (start_time() >= 0) time = std::fmax(time, 0);
     constexpr auto earliest = std::numeric_limits<std::int64_t>::min();
     const auto target = to_integer<std::int64_t>(time * AV_TIME_BASE);
     if (state_->io) state_->io->error = 0;

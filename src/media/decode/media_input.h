@@ -41,7 +41,8 @@ public:
     // Reads ahead to learn what the header does not say of the streams. Fails with FFmpeg's bare words.
     Result<> probe_streams();
 
-    // Goes to the last seek point at or before a time; start times are not added. Fails with "seek: …".
+    // Goes to the last seek point at or before a time, or failing that to the first; start times are not
+    // added. Fails with "seek: …".
     Result<> seek(double time);
 
     // The next packet of any stream, valid until the next call; null at the end. Fails with FFmpeg's bare

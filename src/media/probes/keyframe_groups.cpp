@@ -46,7 +46,7 @@ Result<std::optional<KeyframeGroup>> scan_group(MediaInput& input, const AVStrea
 // Some containers seek to the keyframe after the target, so this backs off further and further.
 Result<KeyframeGroup> probe_keyframe_group(MediaInput& input, const AVStream& video, double position) {
     for (const double back_off : {0, 1, 5, 30}) {
-        QV_TRY(input.seek(std::fmax(position - back_off + stream_start_time(video), 0)));
+        QV_TRY(input.seek(position - back_off + stream_start_time(video)));
         QV_TRY(const auto group, scan_group(input, video, position));
         if (group) return *group;
         if (position - back_off <= 0) break;

@@ -30,17 +30,20 @@ protected:
 };
 
 TEST_F(Frames, AreFoundByTheirTimeFromTheStreamsStart) {
-    const std::string path =
-        render("late.mkv", "testsrc2=s=64x48:r=10:d=30",
-               {"-c:v", "mpeg4", "-g", "100", "-sc_threshold", "1000000000", "-output_ts_offset", "10"});
-    auto source = open_video_for_frames(path).value();
-    for (const auto& [asked, found] :
-         {std::pair{12.0, 12.0}, {12.55, 12.6}, {3, 3}, {-4, 0}, {99, 29.9}, {15, 15}}) {
-        EXPECT_NEAR(time_after(source, source.go_to_exact(asked)), found, 1e-6);
+    // The clock of MPEG-TS starts anew after 95443.7 s.
+    for (const auto& [name, offset] : {std::pair{"late.mkv", "10"}, {"late.ts", "95425"}}) {
+        const std::string path =
+            render(name, "testsrc2=s=64x48:r=10:d=30",
+                   {"-c:v", "mpeg4", "-g", "100", "-sc_threshold", "1000000000", "-output_ts_offset", offset});
+        auto source = open_video_for_frames(path).value();
+        for (const auto& [asked, found] :
+             {std::pair{12.0, 12.0}, {12.55, 12.6}, {3, 3}, {-4, 0}, {99, 29.9}, {15, 15}}) {
+            EXPECT_NEAR(time_after(source, source.go_to_exact(asked)), found, 1e-6) << name;
+        }
+        EXPECT_NEAR(time_after(source, source.go_to_near(14, 5)), 10, 1e-6) << name;
+        EXPECT_NEAR(time_after(source, source.go_to_near(15, 5)), 15, 1e-6) << name;
+        EXPECT_NEAR(time_after(source, source.go_to_near(16, 5)), 16, 1e-6) << name;
     }
-    EXPECT_NEAR(time_after(source, source.go_to_near(14, 5)), 10, 1e-6);
-    EXPECT_NEAR(time_after(source, source.go_to_near(15, 5)), 15, 1e-6);
-    EXPECT_NEAR(time_after(source, source.go_to_near(16, 5)), 16, 1e-6);
 }
 
 TEST_F(Frames, LookLikeFfmpegsOwn) {
