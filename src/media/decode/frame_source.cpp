@@ -77,7 +77,8 @@ FrameSource::FrameSource(MediaInput input, const AVStream& stream, AvPtr<AVCodec
                          ImageSize box)
     : input_(std::move(input)),
       stream_(&stream),
-      start_time_(stream_start_time(stream)),
+      clock_start_(input_.read_clock_start()),
+      first_frame_time_(std::fmax(stream_start_time(stream) - clock_start_, 0)),
       decoder_(std::move(decoder)),
       quarter_turns_(quarter_turns(stream)),
       picture_size_(upright_size(stream, *decoder_, box)),
@@ -114,7 +115,7 @@ Result<bool> FrameSource::decode_next_frame() {
     std::swap(current_, scratch_);
     const std::int64_t best_effort = current_->best_effort_timestamp;
     frame_time_ = stream_time(*stream_, best_effort != AV_NOPTS_VALUE ? best_effort : current_->pts);
-    if (frame_time_) *frame_time_ -= start_time_;
+    if (frame_time_) *frame_time_ -= clock_start_;
     return true;
 }
 
@@ -131,7 +132,7 @@ Result<> FrameSource::decode_forward_to(double time) {
 }
 
 Result<> FrameSource::seek_and_flush_decoder(double time) {
-    if (auto moved = input_.seek(time + start_time_); !moved) {
+    if (auto moved = input_.seek(time + clock_start_); !moved) {
         last_read_error_ = moved.error();
         return moved;
     }
@@ -148,7 +149,7 @@ const AVPacket* FrameSource::read_to_keyframe(double latest) {
         if (!packet) return nullptr;
         const bool is_keyframe = (packet->flags & AV_PKT_FLAG_KEY) != 0;
         if (is_keyframe && count == 0) return packet;  // no earlier one is to be had by seeking
-        if (packet_time(*stream_, *packet).value_or(0) - start_time_ > latest) return nullptr;
+        if (packet_time(*stream_, *packet).value_or(0) - clock_start_ > latest) return nullptr;
         if (is_keyframe) return packet;
     }
     return nullptr;
@@ -159,7 +160,7 @@ const AVPacket* FrameSource::read_to_keyframe(double latest) {
 Result<const AVPacket*> FrameSource::seek_keyframe(double time) {
     for (const double back_off : {0, 1, 3, 10, 30}) {
         QV_TRY(seek_and_flush_decoder(time - back_off));
-        const bool at_start = time < back_off;
+        const bool at_start = time - first_frame_time_ < back_off;
         if (const AVPacket* keyframe = read_to_keyframe(at_start ? never : time)) return keyframe;
         if (at_start) break;
     }
@@ -175,7 +176,7 @@ Result<> FrameSource::decode_first_frame(double time, double enough_after) {
     QV_TRY(feed_decoder(first));
     const auto shown =
         first && is_whole_keyframe(*stream_, *first) ? stream_time(*stream_, first->pts) : std::nullopt;
-    const bool alone = shown && *shown - start_time_ > enough_after;
+    const bool alone = shown && *shown - clock_start_ > enough_after;
     if (alone) drain_decoder();
     QV_TRY(const bool decoded, decode_next_frame());
     if (decoded) return {};
@@ -193,7 +194,9 @@ Result<> FrameSource::check_place(double time) const {
     return {};
 }
 
-Result<> FrameSource::go_to_keyframe(double time) { return decode_first_frame(time, -never); }
+Result<> FrameSource::go_to_keyframe(double time) {
+    return decode_first_frame(std::fmax(time, first_frame_time_), -never);
+}
 
 bool FrameSource::is_just_ahead(double time, double max_distance) const {
     return !input_ended_ && frame_time_ && time >= *frame_time_ - time_tolerance &&
@@ -201,7 +204,7 @@ bool FrameSource::is_just_ahead(double time, double max_distance) const {
 }
 
 Result<> FrameSource::go_to_exact(double time) {
-    time = std::fmax(time, 0);
+    time = std::fmax(time, first_frame_time_);
     if (!is_just_ahead(time, exact_read_ahead)) {
         QV_TRY(decode_first_frame(time, never));
         QV_TRY(check_place(time));
@@ -210,6 +213,7 @@ Result<> FrameSource::go_to_exact(double time) {
 }
 
 Result<> FrameSource::go_to_near(double time, double window) {
+    time = std::fmax(time, first_frame_time_);
     if (!keyframes_are_sparse_ ||
         !is_just_ahead(time, std::min(window, sparse_read_ahead) + time_tolerance)) {
         const double window_start = time - window + time_tolerance;

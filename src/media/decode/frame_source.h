@@ -4,8 +4,8 @@
 //     QV_TRY(source.go_to_exact(12.5));
 //     QV_TRY(auto pictures, source.convert_frame(WithPq::no));
 //
-// Everything blocks. One thread at a time uses a source. Times are seconds from the start of the video
-// stream.
+// Everything blocks. One thread at a time uses a source. Times are seconds on mpv's clock, so a film whose
+// sound begins first has its first frame later than 0.
 #pragma once
 
 #include <optional>
@@ -64,7 +64,8 @@ private:
 
     MediaInput input_;
     const AVStream* stream_;
-    double start_time_;
+    double clock_start_;
+    double first_frame_time_;
     AvPtr<AVCodecContext> decoder_;
     int quarter_turns_;
     ImageSize picture_size_;

@@ -35,6 +35,8 @@ public:
     AVStream* best_stream(AVMediaType type) const;
     double duration() const;    // 0 when unknown
     double start_time() const;  // 0 when unknown
+    // The timestamp at which mpv's clock begins. May read a packet, so a seek is to follow.
+    double read_clock_start();
     bool is_from_network() const;
     ReadGuard& guard() const;
 

@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include "src/media/color/jpeg.h"
+#include "src/media/probes/keyframe_groups.h"
 #include "src/media/probes/media_tags.h"
 #include "tests/media/media_fixture.h"
 
@@ -29,12 +30,12 @@ protected:
     }
 };
 
-TEST_F(Frames, AreFoundByTheirTimeFromTheStreamsStart) {
+TEST_F(Frames, AreFoundByTheirTimeFromTheFilmsStart) {
     // The clock of MPEG-TS starts anew after 95443.7 s.
     for (const auto& [name, offset] : {std::pair{"late.mkv", "10"}, {"late.ts", "95425"}}) {
-        const std::string path =
-            render(name, "testsrc2=s=64x48:r=10:d=30",
-                   {"-c:v", "mpeg4", "-g", "100", "-sc_threshold", "1000000000", "-output_ts_offset", offset});
+        const std::string path = render(
+            name, "testsrc2=s=64x48:r=10:d=30",
+            {"-c:v", "mpeg4", "-g", "100", "-sc_threshold", "1000000000", "-output_ts_offset", offset});
         auto source = open_video_for_frames(path).value();
         for (const auto& [asked, found] :
              {std::pair{12.0, 12.0}, {12.55, 12.6}, {3, 3}, {-4, 0}, {99, 29.9}, {15, 15}}) {
@@ -44,6 +45,25 @@ TEST_F(Frames, AreFoundByTheirTimeFromTheStreamsStart) {
         EXPECT_NEAR(time_after(source, source.go_to_near(15, 5)), 15, 1e-6) << name;
         EXPECT_NEAR(time_after(source, source.go_to_near(16, 5)), 16, 1e-6) << name;
     }
+}
+
+TEST_F(Frames, KeepTheirPlaceWhenTheSoundBeginsFirst) {
+    constexpr double encoder_delay = 0.01;  // of the sound, at most
+    for (const char* name : {"a.mp4", "a.mkv", "a.ts"}) {
+        const std::string path =
+            render(name, "testsrc2=s=64x48:r=10:d=8,setpts=PTS+2/TB[out0];sine=d=10[out1]",
+                   {"-c:v", "mpeg4", "-c:a", "ac3", "-fps_mode", "vfr"});
+        auto source = open_video_for_frames(path).value();
+        for (const auto& [asked, found] : {std::pair{0.0, 2.0}, {5, 5}, {99, 9.9}})
+            EXPECT_NEAR(time_after(source, source.go_to_exact(asked)), found, encoder_delay) << name;
+        EXPECT_NEAR(time_after(source, source.go_to_near(0, 5)), 2, encoder_delay) << name;
+        EXPECT_NEAR(probe_frame_step(path, 0).value().start, 2, encoder_delay) << name;
+    }
+    // In Matroska mpv counts from the first packet, here one of the picture.
+    auto source = open_video_for_frames(render("b.mkv", "testsrc2=s=64x48:r=10:d=4[out0];sine=d=4[out1]",
+                                               {"-c:v", "libx264", "-c:a", "aac"}))
+                      .value();
+    EXPECT_EQ(time_after(source, source.go_to_exact(0)), 0);
 }
 
 TEST_F(Frames, LookLikeFfmpegsOwn) {
