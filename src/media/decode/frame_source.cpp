@@ -12,6 +12,7 @@ namespace {
 
 constexpr int decoder_threads = 3;
 constexpr double time_tolerance = 0.0001;
+constexpr double aspect_tolerance = 0.01;
 constexpr double never = std::numeric_limits<double>::infinity();
 constexpr int max_forward_frames = 900;
 // How far ahead decoding on is preferred to seeking.
@@ -40,18 +41,25 @@ TransferKind transfer_of(const AVStream& stream, const AVCodecContext& decoder) 
     return decoder.color_trc == AVCOL_TRC_ARIB_STD_B67 ? TransferKind::hlg : TransferKind::sdr;
 }
 
-// Some containers, Matroska among them, keep the aspect ratio to themselves.
-double display_width(const AVStream& stream, const AVCodecContext& decoder) {
-    const double width = std::max(decoder.width, 1);
-    for (const AVRational aspect : {stream.sample_aspect_ratio, decoder.sample_aspect_ratio}) {
+// Of a decoder or a frame. Some containers, Matroska among them, keep the aspect ratio to themselves.
+template <class Video>
+double display_width(const AVStream& stream, const Video& video) {
+    const double width = std::max(video.width, 1);
+    for (const AVRational aspect : {stream.sample_aspect_ratio, video.sample_aspect_ratio}) {
         if (aspect.num > 0 && aspect.den > 0) return width * aspect.num / aspect.den;
     }
     return width;
 }
 
-ImageSize upright_size(const AVStream& stream, const AVCodecContext& decoder, ImageSize box) {
-    const double width = display_width(stream, decoder);
-    const double height = decoder.height;
+template <class Video>
+double display_aspect(const AVStream& stream, const Video& video) {
+    return display_width(stream, video) / std::max(video.height, 1);
+}
+
+template <class Video>
+ImageSize upright_size(const AVStream& stream, const Video& video, ImageSize box) {
+    const double width = display_width(stream, video);
+    const double height = video.height;
     return quarter_turns(stream) % 2 == 0 ? fit_into(width, height, box) : fit_into(height, width, box);
 }
 
@@ -82,6 +90,7 @@ FrameSource::FrameSource(MediaInput input, const AVStream& stream, AvPtr<AVCodec
       decoder_(std::move(decoder)),
       quarter_turns_(quarter_turns(stream)),
       picture_size_(upright_size(stream, *decoder_, box)),
+      picture_aspect_(display_aspect(stream, *decoder_)),
       transfer_(transfer_of(stream, *decoder_)) {}
 
 // The stream's next packet; null at the end of the input, and where reading fails.
@@ -224,17 +233,28 @@ Result<> FrameSource::go_to_near(double time, double window) {
     return keyframes_are_sparse_ ? decode_forward_to(time) : Result<>();
 }
 
+void FrameSource::take_shape_of_frame(ImageSize box) {
+    picture_size_ = upright_size(*stream_, *current_, box);
+    picture_aspect_ = display_aspect(*stream_, *current_);
+}
+
 // Before the picture is turned upright.
 ImageSize FrameSource::scaled_size() const {
-    return quarter_turns_ % 2 == 0 ? picture_size_ : ImageSize{picture_size_.height, picture_size_.width};
+    const ImageSize whole =
+        quarter_turns_ % 2 == 0 ? picture_size_ : ImageSize{picture_size_.height, picture_size_.width};
+    const double aspect = display_aspect(*stream_, *current_);
+    if (std::abs(aspect / picture_aspect_ - 1) < aspect_tolerance) return whole;
+    const double width = std::fmax(whole.width, whole.height * aspect);
+    return fit_into(width, width / aspect, whole);
 }
 
 // To RGB for SDR; HDR keeps its signal, which the scaler knows nothing of.
 Result<const AVFrame*> FrameSource::scale_frame() {
     if (!current_->data[0]) return fail("no frame decoded");
-    if (!scaler_ || !scaler_->accepts(*current_)) {
+    const ImageSize size = scaled_size();
+    if (!scaler_ || !scaler_->accepts(*current_) || scaler_->output_size() != size) {
         const bool sdr = transfer_ == TransferKind::sdr;
-        QV_TRY(scaler_, Scaler::make(*current_, scaled_size(), sdr ? AV_PIX_FMT_RGB24 : AV_PIX_FMT_YUV444P16,
+        QV_TRY(scaler_, Scaler::make(*current_, size, sdr ? AV_PIX_FMT_RGB24 : AV_PIX_FMT_YUV444P16,
                                      SWS_FAST_BILINEAR));
         if (sdr) scaler_->use_colors_of(*current_);
     }
@@ -246,7 +266,7 @@ Result<FramePictures> FrameSource::convert_frame(WithPq with_pq) {
     if (input_.guard().verdict() == ReadVerdict::cancelled) return fail(av_error(AVERROR_EXIT));
     QV_TRY(const AVFrame* scaled, scale_frame());
     const auto encode = [&](RgbImage image) {
-        return encode_rgb_jpeg(turn(std::move(image), quarter_turns_));
+        return encode_rgb_jpeg(letterbox(turn(std::move(image), quarter_turns_), picture_size_));
     };
     FramePictures pictures{.time = frame_time_.value_or(0)};
     if (transfer_ == TransferKind::sdr) {

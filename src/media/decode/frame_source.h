@@ -44,7 +44,10 @@ public:
     Result<> go_to_near(double time, double window);
 
     const AVFrame& frame() const { return *current_; }
+    // A frame of another shape than the film's first gets black bars: all pictures have one size.
     Result<FramePictures> convert_frame(WithPq with_pq);
+    // Pictures have the shape of the current frame from now on, and fit into `box`.
+    void take_shape_of_frame(ImageSize box);
 
 private:
     FrameSource(MediaInput input, const AVStream& stream, AvPtr<AVCodecContext> decoder, ImageSize box);
@@ -69,6 +72,7 @@ private:
     AvPtr<AVCodecContext> decoder_;
     int quarter_turns_;
     ImageSize picture_size_;
+    double picture_aspect_;  // before it is turned upright
     TransferKind transfer_;
     AvPtr<AVFrame> current_ = make_frame();
     AvPtr<AVFrame> scratch_ = make_frame();  // a failed receive empties its frame

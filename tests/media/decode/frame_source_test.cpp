@@ -145,6 +145,33 @@ TEST_F(Frames, KeepTheirSizeWhenTheVideoChangesIts) {
     }
 }
 
+// As broadcasts do between programmes. The bars are black, the picture is white.
+TEST_F(Frames, KeepTheirShapeWhenTheVideoChangesIts) {
+    const auto part = [&](const std::string& name, const std::string& aspect, const std::string& offset) {
+        return *platform::read_file(
+            render(name, "color=white:s=64x48:r=25:d=4",
+                   {"-c:v", "mpeg2video", "-g", "5", "-aspect", aspect, "-output_ts_offset", offset}));
+    };
+    const std::string path = write("both.ts", part("a.ts", "4:3", "0") + part("b.ts", "16:9", "4"));
+    auto source = open_video_for_frames(path).value();
+    const auto picture_at = [&](double time) {
+        EXPECT_OK(source.go_to_exact(time));
+        return decode_jpeg(source.convert_frame(WithPq::no).value().jpeg).value();
+    };
+    const auto white_rows = [](const RgbImage& image) {
+        int rows = 0;
+        for (std::size_t y = 0; y < image.size.height; ++y) rows += image.pixels[y * image.stride()] > 128;
+        return rows;
+    };
+    for (const auto& [time, height] : {std::pair{1, 48}, {6, 36}, {2, 48}}) {
+        const RgbImage image = picture_at(time);
+        EXPECT_EQ(image.size, (ImageSize{64, 48}));
+        EXPECT_EQ(white_rows(image), height) << time;
+    }
+    const Picture poster = media.poster_maker.capture_wide_poster({.source = path, .position = 6}, 0).value();
+    EXPECT_EQ(jpeg_size(poster.jpeg), (ImageSize{84, 46}));
+}
+
 TEST_F(Frames, AKeyframeDecodedAloneIsTheSamePicture) {
     for (const char* structure : {"keyint=10:scenecut=0", "keyint=10:scenecut=0:open-gop=1"}) {
         auto source =
