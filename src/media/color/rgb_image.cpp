@@ -104,6 +104,18 @@ RgbImage turn(RgbImage image, int quarter_turns) {
     return image;
 }
 
+RgbImage letterbox(RgbImage image, ImageSize size) {
+    if (image.size == size) return image;
+    RgbImage boxed(size);
+    const std::size_t left = (size.width - image.size.width) / 2;
+    const std::size_t top = (size.height - image.size.height) / 2;
+    for (std::size_t y = 0; y < image.size.height; ++y) {
+        std::copy_n(&image.pixels[y * image.stride()], image.stride(),
+                    &boxed.pixels[(top + y) * boxed.stride() + left * RgbImage::channels]);
+    }
+    return boxed;
+}
+
 bool picture_has_detail(const RgbImage& image) {
     constexpr double min_level = 2;  // of 255, for the mean luma and for its mean absolute deviation
     const std::size_t count = image.size.area();

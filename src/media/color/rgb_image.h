@@ -43,6 +43,9 @@ RgbImage resize(const RgbImage& image, ImageSize size, ResizeFilter filter);
 // Turned clockwise by 90 degrees, so many times.
 RgbImage turn(RgbImage image, int quarter_turns);
 
+// In the middle of a black picture, which is at least as large.
+RgbImage letterbox(RgbImage image, ImageSize size);
+
 // False for a picture that is nearly black or of one flat colour.
 bool picture_has_detail(const RgbImage& image);
 

@@ -74,6 +74,7 @@ Result<std::vector<DarkSample>> scan_last_pictures(MediaInput& input) {
          position > floor && samples.size() < max_samples && !input.guard().should_stop(); position -= step) {
         if (!input.seek(input.start_time() + position)) continue;
         const AVPacket* keyframe = next_keyframe(input, *video);
+        if (!keyframe && samples.empty()) continue;  // MPEG-TS seeks between keyframes, also behind the last
         if (!keyframe) break;
         const double time = packet_time(*video, *keyframe).value_or(0) - input.start_time();
         position = std::min(position, time);  // never forwards, where a seek lands late

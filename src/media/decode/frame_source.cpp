@@ -12,6 +12,7 @@ namespace {
 
 constexpr int decoder_threads = 3;
 constexpr double time_tolerance = 0.0001;
+constexpr double aspect_tolerance = 0.01;
 constexpr double never = std::numeric_limits<double>::infinity();
 constexpr int max_forward_frames = 900;
 // How far ahead decoding on is preferred to seeking.
@@ -40,18 +41,25 @@ TransferKind transfer_of(const AVStream& stream, const AVCodecContext& decoder) 
     return decoder.color_trc == AVCOL_TRC_ARIB_STD_B67 ? TransferKind::hlg : TransferKind::sdr;
 }
 
-// Some containers, Matroska among them, keep the aspect ratio to themselves.
-double display_width(const AVStream& stream, const AVCodecContext& decoder) {
-    const double width = std::max(decoder.width, 1);
-    for (const AVRational aspect : {stream.sample_aspect_ratio, decoder.sample_aspect_ratio}) {
+// Of a decoder or a frame. Some containers, Matroska among them, keep the aspect ratio to themselves.
+template <class Video>
+double display_width(const AVStream& stream, const Video& video) {
+    const double width = std::max(video.width, 1);
+    for (const AVRational aspect : {stream.sample_aspect_ratio, video.sample_aspect_ratio}) {
         if (aspect.num > 0 && aspect.den > 0) return width * aspect.num / aspect.den;
     }
     return width;
 }
 
-ImageSize upright_size(const AVStream& stream, const AVCodecContext& decoder, ImageSize box) {
-    const double width = display_width(stream, decoder);
-    const double height = decoder.height;
+template <class Video>
+double display_aspect(const AVStream& stream, const Video& video) {
+    return display_width(stream, video) / std::max(video.height, 1);
+}
+
+template <class Video>
+ImageSize upright_size(const AVStream& stream, const Video& video, ImageSize box) {
+    const double width = display_width(stream, video);
+    const double height = video.height;
     return quarter_turns(stream) % 2 == 0 ? fit_into(width, height, box) : fit_into(height, width, box);
 }
 
@@ -77,10 +85,12 @@ FrameSource::FrameSource(MediaInput input, const AVStream& stream, AvPtr<AVCodec
                          ImageSize box)
     : input_(std::move(input)),
       stream_(&stream),
-      start_time_(stream_start_time(stream)),
+      clock_start_(input_.read_clock_start()),
+      first_frame_time_(std::fmax(stream_start_time(stream) - clock_start_, 0)),
       decoder_(std::move(decoder)),
       quarter_turns_(quarter_turns(stream)),
       picture_size_(upright_size(stream, *decoder_, box)),
+      picture_aspect_(display_aspect(stream, *decoder_)),
       transfer_(transfer_of(stream, *decoder_)) {}
 
 // The stream's next packet; null at the end of the input, and where reading fails.
@@ -114,7 +124,7 @@ Result<bool> FrameSource::decode_next_frame() {
     std::swap(current_, scratch_);
     const std::int64_t best_effort = current_->best_effort_timestamp;
     frame_time_ = stream_time(*stream_, best_effort != AV_NOPTS_VALUE ? best_effort : current_->pts);
-    if (frame_time_) *frame_time_ -= start_time_;
+    if (frame_time_) *frame_time_ -= clock_start_;
     return true;
 }
 
@@ -131,7 +141,7 @@ Result<> FrameSource::decode_forward_to(double time) {
 }
 
 Result<> FrameSource::seek_and_flush_decoder(double time) {
-    if (auto moved = input_.seek(std::fmax(time + start_time_, 0)); !moved) {
+    if (auto moved = input_.seek(time + clock_start_); !moved) {
         last_read_error_ = moved.error();
         return moved;
     }
@@ -148,7 +158,7 @@ const AVPacket* FrameSource::read_to_keyframe(double latest) {
         if (!packet) return nullptr;
         const bool is_keyframe = (packet->flags & AV_PKT_FLAG_KEY) != 0;
         if (is_keyframe && count == 0) return packet;  // no earlier one is to be had by seeking
-        if (packet_time(*stream_, *packet).value_or(0) - start_time_ > latest) return nullptr;
+        if (packet_time(*stream_, *packet).value_or(0) - clock_start_ > latest) return nullptr;
         if (is_keyframe) return packet;
     }
     return nullptr;
@@ -159,7 +169,7 @@ const AVPacket* FrameSource::read_to_keyframe(double latest) {
 Result<const AVPacket*> FrameSource::seek_keyframe(double time) {
     for (const double back_off : {0, 1, 3, 10, 30}) {
         QV_TRY(seek_and_flush_decoder(time - back_off));
-        const bool at_start = time < back_off;
+        const bool at_start = time - first_frame_time_ < back_off;
         if (const AVPacket* keyframe = read_to_keyframe(at_start ? never : time)) return keyframe;
         if (at_start) break;
     }
@@ -175,7 +185,7 @@ Result<> FrameSource::decode_first_frame(double time, double enough_after) {
     QV_TRY(feed_decoder(first));
     const auto shown =
         first && is_whole_keyframe(*stream_, *first) ? stream_time(*stream_, first->pts) : std::nullopt;
-    const bool alone = shown && *shown - start_time_ > enough_after;
+    const bool alone = shown && *shown - clock_start_ > enough_after;
     if (alone) drain_decoder();
     QV_TRY(const bool decoded, decode_next_frame());
     if (decoded) return {};
@@ -193,7 +203,9 @@ Result<> FrameSource::check_place(double time) const {
     return {};
 }
 
-Result<> FrameSource::go_to_keyframe(double time) { return decode_first_frame(time, -never); }
+Result<> FrameSource::go_to_keyframe(double time) {
+    return decode_first_frame(std::fmax(time, first_frame_time_), -never);
+}
 
 bool FrameSource::is_just_ahead(double time, double max_distance) const {
     return !input_ended_ && frame_time_ && time >= *frame_time_ - time_tolerance &&
@@ -201,7 +213,7 @@ bool FrameSource::is_just_ahead(double time, double max_distance) const {
 }
 
 Result<> FrameSource::go_to_exact(double time) {
-    time = std::fmax(time, 0);
+    time = std::fmax(time, first_frame_time_);
     if (!is_just_ahead(time, exact_read_ahead)) {
         QV_TRY(decode_first_frame(time, never));
         QV_TRY(check_place(time));
@@ -210,6 +222,7 @@ Result<> FrameSource::go_to_exact(double time) {
 }
 
 Result<> FrameSource::go_to_near(double time, double window) {
+    time = std::fmax(time, first_frame_time_);
     if (!keyframes_are_sparse_ ||
         !is_just_ahead(time, std::min(window, sparse_read_ahead) + time_tolerance)) {
         const double window_start = time - window + time_tolerance;
@@ -220,17 +233,28 @@ Result<> FrameSource::go_to_near(double time, double window) {
     return keyframes_are_sparse_ ? decode_forward_to(time) : Result<>();
 }
 
+void FrameSource::take_shape_of_frame(ImageSize box) {
+    picture_size_ = upright_size(*stream_, *current_, box);
+    picture_aspect_ = display_aspect(*stream_, *current_);
+}
+
 // Before the picture is turned upright.
 ImageSize FrameSource::scaled_size() const {
-    return quarter_turns_ % 2 == 0 ? picture_size_ : ImageSize{picture_size_.height, picture_size_.width};
+    const ImageSize whole =
+        quarter_turns_ % 2 == 0 ? picture_size_ : ImageSize{picture_size_.height, picture_size_.width};
+    const double aspect = display_aspect(*stream_, *current_);
+    if (std::abs(aspect / picture_aspect_ - 1) < aspect_tolerance) return whole;
+    const double width = std::fmax(whole.width, whole.height * aspect);
+    return fit_into(width, width / aspect, whole);
 }
 
 // To RGB for SDR; HDR keeps its signal, which the scaler knows nothing of.
 Result<const AVFrame*> FrameSource::scale_frame() {
     if (!current_->data[0]) return fail("no frame decoded");
-    if (!scaler_ || !scaler_->accepts(*current_)) {
+    const ImageSize size = scaled_size();
+    if (!scaler_ || !scaler_->accepts(*current_) || scaler_->output_size() != size) {
         const bool sdr = transfer_ == TransferKind::sdr;
-        QV_TRY(scaler_, Scaler::make(*current_, scaled_size(), sdr ? AV_PIX_FMT_RGB24 : AV_PIX_FMT_YUV444P16,
+        QV_TRY(scaler_, Scaler::make(*current_, size, sdr ? AV_PIX_FMT_RGB24 : AV_PIX_FMT_YUV444P16,
                                      SWS_FAST_BILINEAR));
         if (sdr) scaler_->use_colors_of(*current_);
     }
@@ -242,7 +266,7 @@ Result<FramePictures> FrameSource::convert_frame(WithPq with_pq) {
     if (input_.guard().verdict() == ReadVerdict::cancelled) return fail(av_error(AVERROR_EXIT));
     QV_TRY(const AVFrame* scaled, scale_frame());
     const auto encode = [&](RgbImage image) {
-        return encode_rgb_jpeg(turn(std::move(image), quarter_turns_));
+        return encode_rgb_jpeg(letterbox(turn(std::move(image), quarter_turns_), picture_size_));
     };
     FramePictures pictures{.time = frame_time_.value_or(0)};
     if (transfer_ == TransferKind::sdr) {

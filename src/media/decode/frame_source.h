@@ -4,8 +4,8 @@
 //     QV_TRY(source.go_to_exact(12.5));
 //     QV_TRY(auto pictures, source.convert_frame(WithPq::no));
 //
-// Everything blocks. One thread at a time uses a source. Times are seconds from the start of the video
-// stream.
+// Everything blocks. One thread at a time uses a source. Times are seconds on mpv's clock, so a film whose
+// sound begins first has its first frame later than 0.
 #pragma once
 
 #include <optional>
@@ -44,7 +44,10 @@ public:
     Result<> go_to_near(double time, double window);
 
     const AVFrame& frame() const { return *current_; }
+    // A frame of another shape than the film's first gets black bars: all pictures have one size.
     Result<FramePictures> convert_frame(WithPq with_pq);
+    // Pictures have the shape of the current frame from now on, and fit into `box`.
+    void take_shape_of_frame(ImageSize box);
 
 private:
     FrameSource(MediaInput input, const AVStream& stream, AvPtr<AVCodecContext> decoder, ImageSize box);
@@ -64,10 +67,12 @@ private:
 
     MediaInput input_;
     const AVStream* stream_;
-    double start_time_;
+    double clock_start_;
+    double first_frame_time_;
     AvPtr<AVCodecContext> decoder_;
     int quarter_turns_;
     ImageSize picture_size_;
+    double picture_aspect_;  // before it is turned upright
     TransferKind transfer_;
     AvPtr<AVFrame> current_ = make_frame();
     AvPtr<AVFrame> scratch_ = make_frame();  // a failed receive empties its frame

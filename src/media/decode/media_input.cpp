@@ -182,6 +182,15 @@ double MediaInput::start_time() const {
                                                   : static_cast<double>(context().start_time) / AV_TIME_BASE;
 }
 
+double MediaInput::read_clock_start() {
+    if (!std::string_view(context().iformat->name).starts_with("matroska")) return start_time();
+    // mpv has a demuxer of its own here. It counts from the packet that is first in the file, and does not
+    // put that of Opus before 0.
+    const AVPacket* first = read_packet().value_or(nullptr);
+    const auto time = first ? packet_time(*streams()[first->stream_index], *first) : std::nullopt;
+    return std::fmax(time.value_or(start_time()), 0);
+}
+
 bool MediaInput::is_from_network() const { return state_->stream_io == nullptr; }
 
 ReadGuard& MediaInput::guard() const { return *state_->guard; }
@@ -195,6 +204,9 @@ Result<> MediaInput::probe_streams() {
 }
 
 Result<> MediaInput::seek(double time) {
+    // Some containers refuse a time before their first packet. That one lies before 0 only in MPEG-TS films
+    // whose clock starts anew.
+    if (start_time() >= 0) time = std::fmax(time, 0);
     constexpr auto earliest = std::numeric_limits<std::int64_t>::min();
     const auto target = to_integer<std::int64_t>(time * AV_TIME_BASE);
     if (state_->io) state_->io->error = 0;

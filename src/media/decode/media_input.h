@@ -35,13 +35,16 @@ public:
     AVStream* best_stream(AVMediaType type) const;
     double duration() const;    // 0 when unknown
     double start_time() const;  // 0 when unknown
+    // The timestamp at which mpv's clock begins. May read a packet, so a seek is to follow.
+    double read_clock_start();
     bool is_from_network() const;
     ReadGuard& guard() const;
 
     // Reads ahead to learn what the header does not say of the streams. Fails with FFmpeg's bare words.
     Result<> probe_streams();
 
-    // Goes to the last seek point at or before a time; start times are not added. Fails with "seek: …".
+    // Goes to the last seek point at or before a time, or failing that to the first; start times are not
+    // added. Fails with "seek: …".
     Result<> seek(double time);
 
     // The next packet of any stream, valid until the next call; null at the end. Fails with FFmpeg's bare

@@ -23,6 +23,7 @@ Result<Scaler> Scaler::make(const AVFrame& example, ImageSize size, AVPixelForma
     scaler.input_width_ = example.width;
     scaler.input_height_ = example.height;
     scaler.input_format_ = example.format;
+    scaler.output_size_ = size;
     scaler.output_ = make_frame();
     AVFrame& output = *scaler.output_;
     output.width = static_cast<int>(size.width);

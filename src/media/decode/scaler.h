@@ -13,6 +13,7 @@ public:
     static Result<Scaler> make(const AVFrame& example, ImageSize size, AVPixelFormat format, int algorithm);
 
     bool accepts(const AVFrame& frame) const;
+    ImageSize output_size() const { return output_size_; }
 
     // For RGB output: uses the matrix and range that the frame names, and BT.709 where it names none.
     void use_colors_of(const AVFrame& frame);
@@ -26,6 +27,7 @@ private:
     int input_width_ = 0;
     int input_height_ = 0;
     int input_format_ = AV_PIX_FMT_NONE;
+    ImageSize output_size_;
     AvPtr<SwsContext> context_;
     AvPtr<AVFrame> output_;
 };

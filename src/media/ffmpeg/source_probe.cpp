@@ -41,8 +41,7 @@ double video_end_time(MediaInput& input, const AVStream& video) {
     if (input.duration() <= 0) return 0;
 
     // Where seeking fails, reading goes on from the start and finds the same end.
-    static_cast<void>(
-        input.seek(std::max(0.0, input.duration() + input.start_time() - measured_tail_seconds)));
+    static_cast<void>(input.seek(input.duration() + input.start_time() - measured_tail_seconds));
     double end = 0;
     while (const AVPacket* packet = next_picture(input, video)) {
         const auto ticks = static_cast<double>(std::max<std::int64_t>(packet->duration, 0));

@@ -10,9 +10,9 @@
 
 namespace qv::media {
 
-// Seconds from the start of the video stream.
+// Seconds on mpv's clock.
 struct KeyframeSpacing {
-    double start = 0;                // the keyframe at or before the position
+    double start = 0;                // the keyframe at or before the position, or the first
     std::optional<double> next;      // nothing in the last group of pictures
     std::optional<double> previous;  // nothing in the first
     double longest = 0;              // the length of this group or the one before it

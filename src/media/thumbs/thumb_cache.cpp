@@ -15,6 +15,8 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::uint64_t max_folder_bytes = std::uint64_t{256} << 20;
+// To be raised when cells come out differently, so that they are all made anew.
+constexpr std::uint64_t cells_version = 2;
 
 bool is_thumb_file(const fs::path& file) { return file.extension() == ".ktb"; }
 
@@ -25,6 +27,7 @@ std::optional<std::string> thumb_file_name(const std::string& source) {
     key.update(source).update("\xff").update_integer(film->size);
     const auto seconds = std::chrono::floor<std::chrono::seconds>(film->modified.time_since_epoch()).count();
     if (seconds >= 0) key.update_integer(static_cast<std::uint64_t>(seconds));
+    key.update_integer(cells_version);
     return fmt::format("{:016x}.ktb", key.finish());
 }
 

@@ -18,8 +18,8 @@ public:
 
     CacheGeneration generation() const { return store_.generation(); }
 
-    // Named by the film's path, size and time, so a changed film has another. Nothing for what is private or
-    // no local file.
+    // Named by the film's path, size and time, so a changed film has another, and by how cells are made.
+    // Nothing for what is private or no local file.
     std::optional<std::filesystem::path> thumb_file_path(const std::string& source);
 
     static std::optional<ThumbFile> read(const std::filesystem::path& path);

@@ -77,10 +77,9 @@ protected:
 };
 
 TEST_F(Credits, AreDarkPicturesWithoutDialogue) {
-    const std::string path = render(
-        "a.mkv",
-        "color=s=64x48:r=1:d=960,drawbox=w=12:h=8:t=fill:c=white,drawbox=t=fill:c=gray:enable='lt(t,870)'",
-        {"-c:v", "mpeg4", "-g", "1"});
+    const std::string pictures =
+        "color=s=64x48:r=1:d=960,drawbox=w=12:h=8:t=fill:c=white,drawbox=t=fill:c=gray:enable='lt(t,870)'";
+    const std::string path = render("a.mkv", pictures, {"-c:v", "mpeg4", "-g", "1"});
     const std::string subtitles =
         write("a.srt",
               "1\n00:14:31,000 --> 00:14:40,000\nBye.\n\n2\n00:14:45,000 --> 00:14:55,000\n<b>[music]</b>\n");
@@ -95,6 +94,8 @@ TEST_F(Credits, AreDarkPicturesWithoutDialogue) {
                           "-c:v", "copy", "-c:s", codec, folder / name});
         EXPECT_EQ(find({folder / name}), (TimeRange{881, 960})) << name;
     }
+    const auto in_broadcast = find({render("a.ts", pictures, {"-c:v", "mpeg4", "-g", "10"})});
+    EXPECT_NEAR(in_broadcast.value_or(TimeRange()).start, 870, 1e-6);
     EXPECT_EQ(find({film()}), std::nullopt);
 }
 

@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include "src/media/color/jpeg.h"
+#include "src/media/probes/keyframe_groups.h"
 #include "src/media/probes/media_tags.h"
 #include "tests/media/media_fixture.h"
 
@@ -29,18 +30,40 @@ protected:
     }
 };
 
-TEST_F(Frames, AreFoundByTheirTimeFromTheStreamsStart) {
-    const std::string path =
-        render("late.mkv", "testsrc2=s=64x48:r=10:d=30",
-               {"-c:v", "mpeg4", "-g", "100", "-sc_threshold", "1000000000", "-output_ts_offset", "10"});
-    auto source = open_video_for_frames(path).value();
-    for (const auto& [asked, found] :
-         {std::pair{12.0, 12.0}, {12.55, 12.6}, {3, 3}, {-4, 0}, {99, 29.9}, {15, 15}}) {
-        EXPECT_NEAR(time_after(source, source.go_to_exact(asked)), found, 1e-6);
+TEST_F(Frames, AreFoundByTheirTimeFromTheFilmsStart) {
+    // The clock of MPEG-TS starts anew after 95443.7 s.
+    for (const auto& [name, offset] : {std::pair{"late.mkv", "10"}, {"late.ts", "95425"}}) {
+        const std::string path = render(
+            name, "testsrc2=s=64x48:r=10:d=30",
+            {"-c:v", "mpeg4", "-g", "100", "-sc_threshold", "1000000000", "-output_ts_offset", offset});
+        auto source = open_video_for_frames(path).value();
+        for (const auto& [asked, found] :
+             {std::pair{12.0, 12.0}, {12.55, 12.6}, {3, 3}, {-4, 0}, {99, 29.9}, {15, 15}}) {
+            EXPECT_NEAR(time_after(source, source.go_to_exact(asked)), found, 1e-6) << name;
+        }
+        EXPECT_NEAR(time_after(source, source.go_to_near(14, 5)), 10, 1e-6) << name;
+        EXPECT_NEAR(time_after(source, source.go_to_near(15, 5)), 15, 1e-6) << name;
+        EXPECT_NEAR(time_after(source, source.go_to_near(16, 5)), 16, 1e-6) << name;
     }
-    EXPECT_NEAR(time_after(source, source.go_to_near(14, 5)), 10, 1e-6);
-    EXPECT_NEAR(time_after(source, source.go_to_near(15, 5)), 15, 1e-6);
-    EXPECT_NEAR(time_after(source, source.go_to_near(16, 5)), 16, 1e-6);
+}
+
+TEST_F(Frames, KeepTheirPlaceWhenTheSoundBeginsFirst) {
+    constexpr double encoder_delay = 0.01;  // of the sound, at most
+    for (const char* name : {"a.mp4", "a.mkv", "a.ts"}) {
+        const std::string path =
+            render(name, "testsrc2=s=64x48:r=10:d=8,setpts=PTS+2/TB[out0];sine=d=10[out1]",
+                   {"-c:v", "mpeg4", "-c:a", "ac3", "-fps_mode", "vfr"});
+        auto source = open_video_for_frames(path).value();
+        for (const auto& [asked, found] : {std::pair{0.0, 2.0}, {5, 5}, {99, 9.9}})
+            EXPECT_NEAR(time_after(source, source.go_to_exact(asked)), found, encoder_delay) << name;
+        EXPECT_NEAR(time_after(source, source.go_to_near(0, 5)), 2, encoder_delay) << name;
+        EXPECT_NEAR(probe_frame_step(path, 0).value().start, 2, encoder_delay) << name;
+    }
+    // In Matroska mpv counts from the first packet, here one of the picture.
+    auto source = open_video_for_frames(render("b.mkv", "testsrc2=s=64x48:r=10:d=4[out0];sine=d=4[out1]",
+                                               {"-c:v", "libx264", "-c:a", "aac"}))
+                      .value();
+    EXPECT_EQ(time_after(source, source.go_to_exact(0)), 0);
 }
 
 TEST_F(Frames, LookLikeFfmpegsOwn) {
@@ -120,6 +143,33 @@ TEST_F(Frames, KeepTheirSizeWhenTheVideoChangesIts) {
         EXPECT_EQ(source.frame().width, time == 0 ? 64 : 128);
         EXPECT_EQ(jpeg_size(source.convert_frame(WithPq::no).value().jpeg), source.picture_size());
     }
+}
+
+// As broadcasts do between programmes. The bars are black, the picture is white.
+TEST_F(Frames, KeepTheirShapeWhenTheVideoChangesIts) {
+    const auto part = [&](const std::string& name, const std::string& aspect, const std::string& offset) {
+        return *platform::read_file(
+            render(name, "color=white:s=64x48:r=25:d=4",
+                   {"-c:v", "mpeg2video", "-g", "5", "-aspect", aspect, "-output_ts_offset", offset}));
+    };
+    const std::string path = write("both.ts", part("a.ts", "4:3", "0") + part("b.ts", "16:9", "4"));
+    auto source = open_video_for_frames(path).value();
+    const auto picture_at = [&](double time) {
+        EXPECT_OK(source.go_to_exact(time));
+        return decode_jpeg(source.convert_frame(WithPq::no).value().jpeg).value();
+    };
+    const auto white_rows = [](const RgbImage& image) {
+        int rows = 0;
+        for (std::size_t y = 0; y < image.size.height; ++y) rows += image.pixels[y * image.stride()] > 128;
+        return rows;
+    };
+    for (const auto& [time, height] : {std::pair{1, 48}, {6, 36}, {2, 48}}) {
+        const RgbImage image = picture_at(time);
+        EXPECT_EQ(image.size, (ImageSize{64, 48}));
+        EXPECT_EQ(white_rows(image), height) << time;
+    }
+    const Picture poster = media.poster_maker.capture_wide_poster({.source = path, .position = 6}, 0).value();
+    EXPECT_EQ(jpeg_size(poster.jpeg), (ImageSize{84, 46}));
 }
 
 TEST_F(Frames, AKeyframeDecodedAloneIsTheSamePicture) {

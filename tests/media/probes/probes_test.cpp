@@ -35,7 +35,10 @@ TEST_F(Probes, FindBlackBars) {
 }
 
 TEST_F(Probes, FindTheKeyframesAroundAPosition) {
-    for (const std::string& path : {film("a.mkv"), film("a.ts")}) {
+    const std::string broadcast = film("a.ts");
+    const std::string wrapped = folder / "b.ts";  // its clock starts anew after half a second
+    test::run_ffmpeg({"-i", broadcast, "-c", "copy", "-output_ts_offset", "95441.75", wrapped});
+    for (const std::string& path : {film("a.mkv"), broadcast, wrapped}) {
         const auto around = [&](double position) {
             const KeyframeSpacing found = probe_frame_step(path, position).value();
             return std::vector{found.previous.value_or(-1), found.start, found.next.value_or(-1),
