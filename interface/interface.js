@@ -467,7 +467,7 @@ let qualities = [];  // of one HLS film, as ids in mpv's list
 
 // Where a server refuses an HLS film's pieces, mpv takes the film for a list, and each of them for a film. In a list of
 // lists others may be played. Where it refuses one quality, mpv does so with all of them.
-function leaveOutPieces({ cause, segment, playlist_insert_id: begin, playlist_insert_num_entries: count }) {
+function leaveOutPieces({ cause, segment, source, playlist_insert_id: begin, playlist_insert_num_entries: count }) {
     const entries = JSON.parse(property("playlist")) ?? [];
     const isPiece = ({ id }) => id >= begin && id < begin + count;
     const nameIn = (address) => address.replace(/[?#].*/, "").split("/").pop();  // mpv may resolve it otherwise
@@ -476,7 +476,7 @@ function leaveOutPieces({ cause, segment, playlist_insert_id: begin, playlist_in
     if (names.every((name) => /\.m3u8?$/i.test(name))) qualities = pieces.map(({ id }) => id);
     const endings = new Set(names.map((name) => name.split(".").pop()));
     if (!names.includes(nameIn(segment)) || endings.size > 1) return;
-    report(`${film.address} is not played: ${cause}`);
+    report(`${source} is not played: ${cause}`, source);
     leaveOut(entries, isPiece);
 }
 
