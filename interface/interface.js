@@ -561,9 +561,11 @@ function lookAhead(nextPause = 500) {
     if (nextPause > 0) nextLook = setTimeout(lookAhead, nextPause, 0);
     const secondsLeft = property("demuxer-cache-duration", "double");
     if (secondsLeft === null) return;
-    film.breaksOff = secondsLeft < nearEnd && (film.breaksOff || breaksOff());
+    const breaks = secondsLeft < nearEnd && (film.breaksOff || breaksOff());
     const place = property("time-pos", "double");
     const plays = property("seeking", "flag") === false && !standsAtEnd();  // in this order
+    if (property("path") !== film.address) return;  // mpv has gone on to the next film, and has yet to say so
+    film.breaksOff = breaks;
     if (!plays) return;
     film.place = place;
     const hasGoneBack = place > 5 && place < film.returnedTo - 1;  // at the beginning mpv has perhaps yet to go there
@@ -618,8 +620,8 @@ async function returnFromJump() {
     const { place } = own;
     const duration = property("duration", "double");
     if (place === undefined || duration === null) return;
-    // mpv mostly tells where the jump leads before it tells the end.
-    const staysInside = own.second < duration - 1 || hasYetToGoOn;
+    // mpv mostly knows where the jump leads before it tells the end, but may not have said so yet.
+    const staysInside = (property("time-pos", "int64") ?? own.second) < duration - 1 || hasYetToGoOn;
     let isIdle = false;
     for (let seconds = 0; !isIdle && seconds < 10; ++seconds) {
         const jump = jumps;
