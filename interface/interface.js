@@ -275,7 +275,7 @@ async function open(all, endsPause = () => false) {
 }
 
 function load(address, place, subtitles = []) {
-    if (place === "replace") [playlist, ids, position, resumed, folderless] = [[], [], -1, null, ""];
+    if (place === "replace") [playlist, ids, position, resumed, folderless, nextSubtitles] = [[], [], -1, null, "", []];
     if (resumed) return resumed.addresses.push(address);
     if (place === "append") readPlaylist("known-playlist");  // from now on it is unknown for a moment
     playlist.push(address);
@@ -344,6 +344,8 @@ function addSubtitles(source) {
     }
 }
 
+let nextSubtitles = [];  // for the film that mpv is about to begin
+
 // What the viewer drops on a film, or opens with the player while one plays. What plays already goes on.
 function openWithFilm(sources) {
     const films = sources.filter((source) => !isBesideFilm(source));
@@ -360,7 +362,10 @@ function openWithFilm(sources) {
     // mpv may have begun it without having said so yet, and would not find its place a second time.
     const isOpen = !film.hasEnded || property("path") !== null;
     const plays = (isSame || isItsFile) && staysOpen && !isOver && isOpen;
-    const areForFilm = films.length === 0 && subtitles.length > 0 && !film.hasEnded;
+    const areSubtitles = films.length === 0 && subtitles.length > 0;
+    const isToBegin = film.hasEnded && property("idle-active", "flag") === false;
+    if (areSubtitles && isToBegin) return nextSubtitles.push(...subtitles);
+    const areForFilm = areSubtitles && !film.hasEnded;
     if (!plays && !areForFilm) return openAtOnce(sources);
     if (!isSame) subtitles.forEach(addSubtitles);
     if (!plays) return;
@@ -1500,6 +1505,7 @@ function endFilm({ reason, ...payload }) {
         if (film.breaksOff === endsEarly) endedEarly.add(film.address);
         if (film.returnedTo && !hasPlayed && endedEarly.has(film.address)) tell("playlist-play-index", position);
     }
+    if (reason !== "redirect") nextSubtitles = [];
     [film.end, film.opens, film.hasEnded] = [reason, false, true];
     nameWindow();  // mpv can show texts again
     followPointer({ type: "leave" });
@@ -1540,6 +1546,7 @@ const onEvent = {
     "start-file": beginFilm,
     "load-delayed": ({ error }) => (film.delay = error),
     "file-loaded"() {
+        nextSubtitles.splice(0).forEach(addSubtitles);
         returnToPlace();
         playOneQuality();
         if (film.restartedFrom) playFromBeginning();
