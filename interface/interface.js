@@ -281,7 +281,7 @@ async function open(all, endsPause = () => false) {
 }
 
 function load(address, place, subtitles = []) {
-    if (place === "replace") [playlist, ids, position, resumed, folderless] = [[], [], -1, null, ""];
+    if (place === "replace") [playlist, ids, position, resumed, folderless, nextSubtitles] = [[], [], -1, null, "", []];
     if (resumed) return resumed.addresses.push(address);
     if (place === "append") readPlaylist("known-playlist");  // from now on it is unknown for a moment
     playlist.push(address);
@@ -355,6 +355,8 @@ function addSubtitles(source) {
     }
 }
 
+let nextSubtitles = [];  // for the film that mpv is about to begin
+
 // What the viewer drops on a film, or opens with the player while one plays. What plays already goes on.
 function openWithFilm(sources) {
     const films = sources.filter((source) => !isBesideFilm(source));
@@ -371,7 +373,10 @@ function openWithFilm(sources) {
     // mpv may have begun it without having said so yet, and would not find its place a second time.
     const isOpen = !film.hasEnded || property("path") !== null;
     const plays = (isSame || isItsFile) && staysOpen && !isOver && isOpen;
-    const areForFilm = films.length === 0 && subtitles.length > 0 && !film.hasEnded;
+    const areSubtitles = films.length === 0 && subtitles.length > 0;
+    const isToBegin = film.hasEnded && property("idle-active", "flag") === false;
+    if (areSubtitles && isToBegin) return nextSubtitles.push(...subtitles);
+    const areForFilm = areSubtitles && !film.hasEnded;
     if (!plays && !areForFilm) return openAtOnce(sources);
     if (!isSame) subtitles.forEach(addSubtitles);
     if (!plays) return;
@@ -478,7 +483,7 @@ let qualities = [];  // of one HLS film, as ids in mpv's list
 
 // Where a server refuses an HLS film's pieces, mpv takes the film for a list, and each of them for a film. In a list of
 // lists others may be played. Where it refuses one quality, mpv does so with all of them.
-function leaveOutPieces({ cause, segment, playlist_insert_id: begin, playlist_insert_num_entries: count }) {
+function leaveOutPieces({ cause, segment, source, playlist_insert_id: begin, playlist_insert_num_entries: count }) {
     const entries = JSON.parse(property("playlist")) ?? [];
     const isPiece = ({ id }) => id >= begin && id < begin + count;
     const nameIn = (address) => address.replace(/[?#].*/, "").split("/").pop();  // mpv may resolve it otherwise
@@ -487,7 +492,7 @@ function leaveOutPieces({ cause, segment, playlist_insert_id: begin, playlist_in
     if (names.every((name) => /\.m3u8?$/i.test(name))) qualities = pieces.map(({ id }) => id);
     const endings = new Set(names.map((name) => name.split(".").pop()));
     if (!names.includes(nameIn(segment)) || endings.size > 1) return;
-    report(`${film.address} is not played: ${cause}`);
+    report(`${source} is not played: ${cause}`, source);
     leaveOut(entries, isPiece);
 }
 
@@ -572,9 +577,11 @@ function lookAhead(nextPause = 500) {
     if (nextPause > 0) nextLook = setTimeout(lookAhead, nextPause, 0);
     const secondsLeft = property("demuxer-cache-duration", "double");
     if (secondsLeft === null) return;
-    film.breaksOff = secondsLeft < nearEnd && (film.breaksOff || breaksOff());
+    const breaks = secondsLeft < nearEnd && (film.breaksOff || breaksOff());
     const place = property("time-pos", "double");
     const plays = property("seeking", "flag") === false && !standsAtEnd();  // in this order
+    if (property("path") !== film.address) return;  // mpv has gone on to the next film, and has yet to say so
+    film.breaksOff = breaks;
     if (!plays) return;
     film.place = place;
     const hasGoneBack = place > 5 && place < film.returnedTo - 1;  // at the beginning mpv has perhaps yet to go there
@@ -629,8 +636,8 @@ async function returnFromJump() {
     const { place } = own;
     const duration = property("duration", "double");
     if (place === undefined || duration === null) return;
-    // mpv mostly tells where the jump leads before it tells the end.
-    const staysInside = own.second < duration - 1 || hasYetToGoOn;
+    // mpv mostly knows where the jump leads before it tells the end, but may not have said so yet.
+    const staysInside = (property("time-pos", "int64") ?? own.second) < duration - 1 || hasYetToGoOn;
     let isIdle = false;
     for (let seconds = 0; !isIdle && seconds < 10; ++seconds) {
         const jump = jumps;
@@ -1523,6 +1530,7 @@ function endFilm({ reason, ...payload }) {
         if (film.breaksOff === endsEarly) endedEarly.add(film.address);
         if (film.returnedTo && !hasPlayed && endedEarly.has(film.address)) tell("playlist-play-index", position);
     }
+    if (reason !== "redirect") nextSubtitles = [];
     [film.end, film.opens, film.hasEnded] = [reason, false, true];
     nameWindow();  // mpv can show texts again
     followPointer({ type: "leave" });
@@ -1563,7 +1571,10 @@ const onEvent = {
     "start-file": beginFilm,
     "load-delayed": ({ error }) => (film.delay = error),
     "file-loaded"() {
-        if (isInList()) returnToPlace();
+        if (isInList()) {
+            nextSubtitles.splice(0).forEach(addSubtitles);
+            returnToPlace();
+        }
         playOneQuality();
         if (film.restartedFrom) playFromBeginning();
         [film.opens, film.hasEnded] = [false, false];

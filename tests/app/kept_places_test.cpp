@@ -361,11 +361,13 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAFilmWhoseEndWasJumpedPastOnlyIfTh
         const Way way = std::array{stays, goes_back, goes_a_little_back, plays}[i % 4];
         auto mpv = start({"film.mkv"});
         ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-        for (const int seconds : {60, 60, std::array{60, -60, -5, 60}[way]}) {
-            mpv.command({"seek", seconds});
+        mpv.command({"seek", 60});
+        for (const int seconds : {60, std::array{60, -60, -5, 60}[way]}) {
             std::this_thread::sleep_for(std::chrono::milliseconds(700));
+            mpv.command({"seek", seconds});
+            EXPECT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));
         }
-        EXPECT_EQ(mpv.property("pause"), Json(true));
+        std::this_thread::sleep_for(std::chrono::milliseconds(700));
         if (way == plays) {
             mpv.set("pause", false);
             EXPECT_TRUE(plays_within(mpv, 82, 99));

@@ -649,10 +649,16 @@ TEST_F(Links, OwnInterfaceSaysWhenALinkBreaksOffBeforeTheNextFilm) {
     server.answer("/slides.mkv", slides.substr(0, slides.size() / 2));
     auto mpv =
         start({server.url("/whole.mkv"), server.url("/part.mkv"), server.url("/slides.mkv"), "film.mkv"});
+    const auto is_said_to_break_off = [&](const std::string& film) {
+        return eventually([&] { return player.text_of("errors").contains(film + " breaks off: "); });
+    };
+    // The interface has to look at it in its last two seconds. A busy machine may take one of them.
+    ASSERT_TRUE(eventually([&] { return mpv.command({"expand-text", "${filename}"}) == Json("part.mkv"); }));
+    mpv.set("speed", 1);
+    EXPECT_TRUE(is_said_to_break_off("/part.mkv"));
+    mpv.set("speed", 4);
     ASSERT_TRUE(eventually([&] { return mpv.property("pause") == Json(true); }));  // at the last film's end
-    for (const std::string part : {"/part.mkv", "/slides.mkv"})
-        EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains(part + " breaks off: "); }))
-            << part;
+    EXPECT_TRUE(is_said_to_break_off("/slides.mkv"));
     EXPECT_FALSE(player.text_of("errors").contains("/whole.mkv breaks off"));
 
     // A list that comes round to it begins with its beginning, unlike the viewer who goes back.

@@ -33,8 +33,11 @@ protected:
     platform::Finished run(const std::string& script, int exit_code = 0) {
         player.write("script.js", script_start + R"(
             const play = async (...source) => {
-                let isOpen = false;
-                mpv.on("event", ({ event }) => (isOpen ||= event === "playback-restart"));
+                let hasBegun = false, isOpen = false;  // a jump in the film before may have ended only now
+                mpv.on("event", ({ event }) => {
+                    hasBegun ||= event === "start-file";
+                    isOpen ||= hasBegun && event === "playback-restart";
+                });
                 mpv.command("loadfile", source);
                 await until(() => isOpen);
             };

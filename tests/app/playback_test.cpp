@@ -14,6 +14,7 @@
 #include "tests/app/playback_fixture.h"
 #include "tests/support/eventually.h"
 #include "tests/support/film.h"
+#include "tests/support/network_namespace.h"
 #include "tests/support/process_status.h"
 #include "tests/support/shell.h"
 #include "tests/support/stand_in_service.h"
@@ -384,6 +385,7 @@ TEST_F(Playback, DrawsInItsOwnWindowWhateverTheViewersFolderForMpvSays) {
 }
 
 TEST_F(Playback, OwnInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
+    RUN_IN_OWN_NETWORK();  // a torrent session would ask for other clients
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
     player.write("data/config/mpv.conf", R"(
         volume=loud
@@ -396,12 +398,12 @@ TEST_F(Playback, OwnInterfaceFollowsMpvConfAndPlaysALaterLaunch) {
     )");
     player.write("viewer.lua", R"(
         mp.set_property('title', mp.get_opt('viewer-words'))
-        local waits = true  -- before the first film, for longer than the player has patience with a disk
+        local pauses = {4, 1}  -- before the first film, for longer than the player has patience with a disk
         mp.add_hook('on_before_start_file', 50, function(hook)
-            if not waits then return end
-            waits = false
+            local pause = table.remove(pauses, 1)
+            if not pause then return end
             hook:defer()
-            mp.add_timeout(4, function() hook:cont() end)
+            mp.add_timeout(pause, function() hook:cont() end)
         end))");
     test::make_film(player.folder / "later.mkv", "120");
     auto mpv = start({"film.mkv"});

@@ -264,7 +264,9 @@ TEST_F(SilentDisks, OwnInterfaceKeepsItsPlaceInThePlaylistAfterAScriptHasRemoved
         EXPECT_TRUE(eventually([&] {  // once mpv waits for the film
             return disks.emplace_back(::open(film.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC)).get() >= 0;
         }));
-        shell("xdotool search --sync --onlyvisible --name . windowfocus --sync");
+        // Once the interface has heard of it, too.
+        shell("xdotool search --sync --onlyvisible --name '^" + film.stem().native() +
+              "' windowfocus --sync");
         test::MpvRemote mpv(player.folder / "socket");
         mpv.command({"playlist-remove", "2"});
         hang(mpv, list);

@@ -138,7 +138,7 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
                                    shown("a.mkv", "Connection refused")));
 }
 
-// mpv has already put its pieces in its place when the interface hears that it began.
+// mpv has already put its pieces in its place when the interface hears that it began, as the second of two.
 TEST_F(InterfaceTest, NamesAnHlsFilmThatHasLeftTheListAtOnce) {
     mpv.at_once("init", {"options", "observed"}, [](Json, Json) {
         emit_module_event("mpv", "event", JsonObject{{"event", "start-file"}, {"playlist_entry_id", 1}});
@@ -150,7 +150,8 @@ TEST_F(InterfaceTest, NamesAnHlsFilmThatHasLeftTheListAtOnce) {
                                      {"playlist_insert_id", 2},
                                      {"playlist_insert_num_entries", 2},
                                      {"cause", "HTTP error 403"},
-                                     {"segment", "/films/0.ts"}});
+                                     {"segment", "/films/0.ts"},
+                                     {"source", "http://films/b.m3u8"}});
         emit_module_event("mpv", "event", JsonObject{{"event", "shutdown"}});
     });
     mpv.at_once("getProperty", {"name", "format"},
@@ -159,7 +160,7 @@ TEST_F(InterfaceTest, NamesAnHlsFilmThatHasLeftTheListAtOnce) {
                     return R"([{"filename":"/films/0.ts","id":2},{"filename":"/films/1.ts","id":3}])";
                 });
     EXPECT_TRUE(run());
-    EXPECT_THAT(notes, testing::IsSupersetOf({R"(show-text["a.mkv is not played: HTTP error 403",5000])",
+    EXPECT_THAT(notes, testing::IsSupersetOf({R"(show-text["b.m3u8 is not played: HTTP error 403",5000])",
                                               R"(playlist-remove[0])", R"(playlist-remove[1])"}));
 }
 

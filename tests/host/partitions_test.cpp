@@ -4,10 +4,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
 #include <fstream>
 #include <thread>
 
-#include "platform/clock.h"
 #include "tests/support/temporary_folder.h"
 
 namespace qv::host {
@@ -103,17 +104,20 @@ TEST_F(PartitionsTest, AWindowThatIsFloodedWithCookiesHoldsUpNoOther) {
     const auto keep = [&](Partitions& window, const std::string& cookie) {
         return window.keep({"demo"}, site, {cookie + "; Max-Age=999"}, [] { return true; }).has_value();
     };
+    std::atomic<int> floods = 0;
     const std::jthread flood([&](const std::stop_token& stop) {
         Partitions window(folder.path());
-        while (!stop.stop_requested())
-            EXPECT_TRUE(keep(window, fmt::format("flood={}", platform::unix_ms())));
+        for (; !stop.stop_requested(); ++floods)
+            EXPECT_TRUE(keep(window, fmt::format("flood={}", floods.load())));
     });
-    const auto begun = platform::Clock::now();
+    int let_past = 0;  // however long the disk takes for each
     for (int n = 0; n < 20; ++n) {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        const int before = floods;
         EXPECT_TRUE(keep(partitions, fmt::format("login{}=1", n)));
+        let_past += floods - before;
     }
-    EXPECT_LT(platform::Clock::now() - begun, std::chrono::seconds(5));
+    EXPECT_LT(let_past, 3 * 20);
     EXPECT_EQ(partitions.all_cookies({"demo"}).value().size(), 21u);
 }
 

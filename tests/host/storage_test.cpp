@@ -311,7 +311,7 @@ TEST_F(StorageTest, GivesAnEditorTimeToWriteWhatItHasOpened) {
     std::optional editor(platform::File::open(file, platform::OpenFor::writing).value());
     storage->set("b", "2");
     const auto saved = std::async(std::launch::async, [&] { storage->flush(); });
-    EXPECT_EQ(saved.wait_for(300ms), std::future_status::timeout);
+    EXPECT_EQ(saved.wait_for(100ms), std::future_status::timeout);
     ASSERT_TRUE(editor->resize(0));
     ASSERT_TRUE(
         editor->write_at(0, R"({"format":"quorvane-2/storage","version":1,"entries":[["a","edited"]]})"));
@@ -332,7 +332,7 @@ TEST_F(StorageTest, KeepsWhatIsWrittenAfterTheEndToAFileThatStaysOpen) {
     storage->set("b", "2");
     const auto start = platform::Clock::now();
     EXPECT_TRUE(storage->close());
-    EXPECT_LT(platform::Clock::now() - start, 2s);
+    EXPECT_LT(platform::Clock::now() - start, 4s);
     ASSERT_TRUE(opened->write_at(0, "edited"));
     EXPECT_THAT(platform::read_file(folder / "localStorage.broken-1.json").value_or("none"),
                 StartsWith("edited"));

@@ -217,8 +217,8 @@ constexpr std::array<LoadHook, 16> load_hooks{
      {"on_after_end_file", with_place<&KeptPlace::end_film>},
      {"on_after_end_file", with_force_window<&KeptForceWindow::end_film>}}};
 
-void hand_on(const mpv_event& event, OpeningFailure failure, PictureState& picture,
-             const KeptForceWindow& force_window) {
+void hand_on(const CoreTask& task, const mpv_event& event, OpeningFailure failure) {
+    PictureState& picture = task.player.picture;
     if (event.event_id == MPV_EVENT_START_FILE) {
         picture.presents_counting = false;
         picture.picture_present_count = 0;
@@ -228,8 +228,12 @@ void hand_on(const mpv_event& event, OpeningFailure failure, PictureState& pictu
     auto payload = event_payload(event);
     if (!payload) return;
     if (!failure.cause.empty()) payload->append("cause", std::move(failure.cause));
-    if (!failure.segment.empty()) payload->append("segment", std::move(failure.segment));
-    force_window.correct(*payload);
+    if (!failure.segment.empty()) {
+        payload->append("segment", std::move(failure.segment));
+        // It has left the playlist, perhaps before the interface has heard that it began.
+        payload->append("source", lossy_utf8(task.kept_place.film()));
+    }
+    task.kept_force_window.correct(*payload);
     host::emit_module_event("mpv", "event", *std::move(payload));
 }
 
@@ -322,8 +326,7 @@ void run_mpv_event_loop(const CoreTask& task) {
             task.kept_place.note_end(end, !failure.segment.empty());
         }
         if (!failure.cause.empty() && media::is_private_media(task.kept_place.film())) failure.hide_words();
-        if (const auto held = task.lease.hold())
-            hand_on(event, std::move(failure), task.player.picture, task.kept_force_window);
+        if (const auto held = task.lease.hold()) hand_on(task, event, std::move(failure));
         // mpv drops the hook at a film's end when a script has filled this queue by then.
         if (event.event_id == MPV_EVENT_SHUTDOWN) return task.kept_place.leave_last_film();
     }

@@ -5,8 +5,9 @@
 //     {"event":"end-file","reason":"eof","error":0,"playlist_entry_id":1, …}
 //     {"event":"property-change","name":"pause","data":true,"id":3}
 //
-// The keys keep this order; interfaces rely on it. "cause" and "segment" follow at the end where a link does
-// not open, or an HLS film's server refuses its segments, and the reason is known (opening_errors.h).
+// The keys keep this order; interfaces rely on it. "cause", "segment" and "source" follow at the end where a
+// link does not open, or an HLS film's server refuses its segments, and the reason is known
+// (opening_errors.h).
 #pragma once
 
 #include <mpv/client.h>

@@ -96,15 +96,24 @@ MpvRenderer::~MpvRenderer() {
 
 bool MpvRenderer::has_new_frame() {
     const auto called_at = called_at_.exchange({});
-    const bool waiting = (lib_.mpv_render_context_update(context_) & MPV_RENDER_UPDATE_FRAME) != 0;
     const bool was_called = called_at != platform::Clock::time_point();
-    missed_frame_ = was_called && !waiting && platform::Clock::now() - called_at >= frame_wait;
+    const auto is_late = [&] { return was_called && platform::Clock::now() - called_at >= frame_wait; };
+    // mpv draws screenshots only once it knows the film's shape and colours. Where it has given up waiting
+    // for the first frame, it learns them here.
+    if (!software_ && is_late() && (next_info().flags & MPV_RENDER_FRAME_INFO_PRESENT) == 0) skip();
+    const bool waiting = (lib_.mpv_render_context_update(context_) & MPV_RENDER_UPDATE_FRAME) != 0;
+    missed_frame_ = !waiting && is_late();
     return waiting;
 }
 
-NextFrame MpvRenderer::next() const {
+mpv_render_frame_info MpvRenderer::next_info() const {
     mpv_render_frame_info info{};
     lib_.mpv_render_context_get_info(context_, {MPV_RENDER_PARAM_NEXT_FRAME_INFO, &info});
+    return info;
+}
+
+NextFrame MpvRenderer::next() const {
+    const mpv_render_frame_info info = next_info();
     const auto has = [&](std::uint64_t flag) { return (info.flags & flag) != 0; };
     const bool redrawn = has(MPV_RENDER_FRAME_INFO_REDRAW);
     return {

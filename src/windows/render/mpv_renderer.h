@@ -73,6 +73,7 @@ private:
     Result<> open_in_memory();
     Result<> open_with(platform::GraphicsDevice& device);
     Result<> open(const char* api, std::vector<mpv_render_param> parameters);
+    mpv_render_frame_info next_info() const;
     int draw_with_device(const platform::Canvas& canvas, platform::PixelFormat format);
 
     const Mpv& mpv_;
