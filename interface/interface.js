@@ -191,7 +191,7 @@ function beginFilm({ playlist_entry_id: id }) {
 const haveLinks = (sources) => sources.some((source) => source.includes("://") && !source.startsWith("file:"));
 
 // HLS and DASH. Such a film may be whole though it ends early: a part may have a clock of its own.
-const isInParts = () => /^(hls|dash)/.test(property("file-format"));
+const isInParts = () => /^(multi\/)?(hls|dash)/.test(property("file-format"));
 
 const isSilenced = () => property("aid") === "no" && property("options/aid") !== "no";  // by mpv, not by the viewer
 const isFilm = () => property("current-tracks/video/albumart", "flag") === false;  // no music with a cover

@@ -396,6 +396,37 @@ TEST_F(Links, OwnInterfaceKeepsThePlaceInAnHlsFilmWhoseLinkHasExpired) {
     EXPECT_GT(mpv.number("time-pos"), 20);
 }
 
+// As yt-dlp names web videos.
+TEST_F(Links, OwnInterfaceGoesBackToWhereAnHlsFilmBrokeOffWhosePictureAndSoundAreLinksOfTheirOwn) {
+    test::make_film(player.folder / "film.mkv", "60");
+    test::StandInService server;
+    std::string film = "edl://";
+    for (const std::string track : {"v", "a"}) {
+        const std::string list = track + ".m3u8";
+        test::run_ffmpeg({"-i", player.folder / "film.mkv", "-map", "0:" + track, "-c:a", "aac", "-g", "25",
+                          "-hls_time", "10", "-hls_playlist_type", "vod", player.folder / list});
+        server.answer("/" + list, test::http_answer(200, player.text_of(list)));
+        for (int i = 0; i < 6; ++i) {
+            const std::string part = fmt::format("{}{}.ts", track, i);
+            server.answer("/" + part,
+                          i < 3 ? test::http_answer(200, player.text_of(part)) : test::http_answer(403));
+        }
+        const std::string link = server.url("/" + list);
+        film += fmt::format("!new_stream;!no_clip;!no_chapters;%{}%{};", link.size(), link);
+    }
+    auto mpv = start({film, "film.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 25, "absolute"});
+    const auto plays = [&](const char* place) {
+        return eventually([&] { return mpv.command({"expand-text", "${playlist-pos}"}) == Json(place); });
+    };
+    ASSERT_TRUE(plays("1"));
+    EXPECT_THAT(player.text_of("errors"), HasSubstr("ends here, before"));
+    mpv.command({"playlist-prev"});
+    ASSERT_TRUE(plays("0"));
+    EXPECT_TRUE(plays_within(mpv, 20, 31));
+}
+
 TEST_F(Links, OwnInterfaceNamesAnHlsFilmWhoseServerGivesItsListAlone) {
     test::make_film(player.folder / "film.mkv", "60");
     for (const std::string type : {"fmp4", "mpegts"})
