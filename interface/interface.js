@@ -151,6 +151,10 @@ const noFilm = {
     keepOpen: null,  // the viewer's "keep-open", while it is to stay where it breaks off
     hasStayed: false,  // it did
     isSilent: false,  // it was given another sound track, which is tried once
+    pictured: undefined,  // the place of the last picture, in a film whose sound is a link of its own …
+    reached: undefined,  // … and how far mpv has read that …
+    reachedAt: undefined,  // … when it last did, or had read enough
+    hasWaited: false,  // its server had sent nothing for a while, and then more
 };
 let film = { ...noFilm };  // the one that mpv has begun last
 
@@ -194,7 +198,7 @@ function beginFilm({ playlist_entry_id: id }) {
 const haveLinks = (sources) => sources.some((source) => source.includes("://") && !source.startsWith("file:"));
 
 // HLS and DASH. Such a film may be whole though it ends early: a part may have a clock of its own.
-const isInParts = () => /^(hls|dash)/.test(property("file-format"));
+const isInParts = () => /^(multi\/)?(hls|dash)/.test(property("file-format"));
 
 const isSilenced = () => property("aid") === "no" && property("options/aid") !== "no";  // by mpv, not by the viewer
 const isFilm = () => property("current-tracks/video/albumart", "flag") === false;  // no music with a cover
@@ -604,6 +608,46 @@ function stayAtEnd(stays) {
 // For torrents followDownload does.
 const reportBreak = (address) => playingTorrent || report(`${address} ${film.breaksOff}`);
 
+// Of a film whose picture and sound are links of their own: whether the sound plays alone.
+function lacksPicture(place) {
+    const isBehind = property("audio-pts", "double") > film.pictured + 3;
+    if (!isBehind || !isFilm() || property("duration", "double") - film.pictured < littleLeft) return false;
+    // Between two slides mpv has read the next one.
+    return place > film.pictured || JSON.parse(property("demuxer-cache-state") ?? "{}").underrun;
+}
+
+let picturelessFilm = "";  // the last one that was opened anew for its picture
+
+// Web videos are often such films. If the picture breaks off, the sound plays on, as it does behind a picture that is
+// shorter; but before that, no server falls silent. The film is opened anew where its picture stopped, with new links, as
+// soon as its server sends more again.
+function followPicture() {
+    if (hang || film.opens || !haveLinks([film.address]) || !/^multi\//.test(property("file-format"))) return;
+    const place = property("time-pos", "double");
+    const reached = property("demuxer-cache-time", "double");
+    if (place === null || reached === null) return;
+    film.pictured ??= startOf(film);
+    // Behind the picture's end "avsync" is 0, and mpv may go on with the time of the sound. It is null without a picture:
+    // behind that the first one may take a while.
+    const avsync = property("avsync", "double");
+    if (avsync !== 0 || place < film.pictured) film.pictured = avsync === null ? NaN : place;
+    const hasRead = reached !== film.reached;
+    if (!hasRead && !property("demuxer-cache-idle", "flag")) return;
+    const now = performance.now();
+    if (hasRead && now - film.reachedAt > patience) film.hasWaited = true;
+    [film.reached, film.reachedAt] = [reached, now];
+    const isInVain = film.address === picturelessFilm && film.pictured - startOf(film) < 5;
+    if (!(film.hasWaited || isInVain) || property("pause", "flag") !== false || !lacksPicture(place)) return;
+    film.hasWaited = false;
+    picturelessFilm = isInVain ? "" : film.address;
+    if (isInVain) {
+        tell("set", "pause", "yes");
+        return report(`${film.address} breaks off: ${noMore()}`);
+    }
+    keepFormerPlace(film.pictured);
+    reopenAt(film.pictured);
+}
+
 let isSilenceTold = false;
 
 // Without a sound output mpv plays the picture alone.
@@ -749,6 +793,14 @@ const hasSeenAll = () => isAtEnd && !(placeAfter() in playlist) && !film.breaksO
 // of a long recording.
 const mayLackMore = () => (isBook() || (haveLinks([film.address]) && property("stream-pos", "int64") === null)) &&
     (property("time-pos", "double") ?? Infinity) < 0.9 * property("duration", "double");
+
+// Opens the film anew, where mpv reads no more of it.
+function reopenAt(place) {
+    keepPlace();
+    leftAt.set(film.address, place);  // of a private film mpv keeps none
+    openedByViewer = film.address;
+    tell("playlist-play-index", "current");
+}
 
 // What is opened again goes on where it is: a torrent also if mpv waits there for what nobody has, and another film
 // where it broke off. mpv would also begin their folder there, so it is told of no film that the viewer leaves for
@@ -1153,10 +1205,7 @@ function leaveMissingPart() {
     const losesNothing = property("resume-playback") === "yes" && !property("track-list")?.includes('"external":true');
     if (performance.now() < wait.end || !losesNothing) return;
     wait.end = Infinity;
-    keepPlace();
-    leftAt.set(film.address, place);  // of a private film mpv keeps none
-    openedByViewer = film.address;
-    tell("playlist-play-index", "current");
+    reopenAt(place);
 }
 
 const stopOf = ({ error }) => `The download has stopped: ${causeOf(error)}. Open it again to go on`;
@@ -1564,7 +1613,10 @@ const onProperty = {
         notePlace(second);
         lookAhead();
     },
-    "demuxer-cache-duration": stayAtBreak,
+    "demuxer-cache-duration"(secondsLeft) {
+        stayAtBreak(secondsLeft);
+        followPicture();
+    },
 };
 
 const onEvent = {
@@ -1580,7 +1632,10 @@ const onEvent = {
         [film.opens, film.hasEnded] = [false, false];
         nameWindow();  // mpv can show texts again
     },
-    "seek": () => ++jumps,
+    "seek"() {
+        ++jumps;
+        film.pictured &&= Infinity;  // until the next one is seen
+    },
     "playback-restart": reportSilence,
     "end-file": endFilm,
     "idle"() {

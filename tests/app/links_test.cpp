@@ -396,6 +396,78 @@ TEST_F(Links, OwnInterfaceKeepsThePlaceInAnHlsFilmWhoseLinkHasExpired) {
     EXPECT_GT(mpv.number("time-pos"), 20);
 }
 
+// As yt-dlp names web videos.
+TEST_F(Links, OwnInterfaceGoesBackToWhereAnHlsFilmBrokeOffWhosePictureAndSoundAreLinksOfTheirOwn) {
+    test::make_film(player.folder / "film.mkv", "60");
+    test::StandInService server;
+    std::string film = "edl://";
+    for (const std::string track : {"v", "a"}) {
+        const std::string list = track + ".m3u8";
+        test::run_ffmpeg({"-i", player.folder / "film.mkv", "-map", "0:" + track, "-c:a", "aac", "-g", "25",
+                          "-hls_time", "10", "-hls_playlist_type", "vod", player.folder / list});
+        server.answer("/" + list, test::http_answer(200, player.text_of(list)));
+        for (int i = 0; i < 6; ++i) {
+            const std::string part = fmt::format("{}{}.ts", track, i);
+            server.answer("/" + part,
+                          i < 3 ? test::http_answer(200, player.text_of(part)) : test::http_answer(403));
+        }
+        const std::string link = server.url("/" + list);
+        film += fmt::format("!new_stream;!no_clip;!no_chapters;%{}%{};", link.size(), link);
+    }
+    auto mpv = start({film, "film.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 25, "absolute"});
+    const auto plays = [&](const char* place) {
+        return eventually([&] { return mpv.command({"expand-text", "${playlist-pos}"}) == Json(place); });
+    };
+    ASSERT_TRUE(plays("1"));
+    EXPECT_THAT(player.text_of("errors"), HasSubstr("ends here, before"));
+    mpv.command({"playlist-prev"});
+    ASSERT_TRUE(plays("0"));
+    EXPECT_TRUE(plays_within(mpv, 20, 31));
+}
+
+// mpv would play the sound alone.
+TEST_F(Links, OwnInterfaceOpensAWebVideoAnewWhosePictureBreaksOffBeforeItsSound) {
+    player.write("data/config/mpv.conf", "stream-lavf-o=reconnect_delay_max=0\n");
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=25:d=60", "-g", "25", "-movflags",
+                      "faststart", player.folder / "picture.mp4"});
+    test::run_ffmpeg({"-i", player.folder / "picture.mp4", "-t", "4", "-c", "copy", "-movflags", "faststart",
+                      player.folder / "short.mp4"});
+    test::run_ffmpeg(
+        {"-f", "lavfi", "-i", "sine=d=60", "-movflags", "faststart", player.folder / "sound.mp4"});
+    test::StandInService server;
+    for (const char* path : {"/short.mp4", "/sound.mp4"})
+        server.serve_file(path, player.folder.native() + path);
+    const auto film = [&](const char* picture) {
+        std::string edl = "edl://";
+        for (const std::string& link : {server.url(picture), server.url("/sound.mp4")})
+            edl += fmt::format("!new_stream;!no_clip;!no_chapters;%{}%{};", link.size(), link);
+        return edl;
+    };
+    auto mpv = start({film("/short.mp4")});
+    EXPECT_TRUE(plays_within(mpv, 10, 20)) << "a picture that is shorter than its sound";
+
+    std::atomic<bool> is_broken = false;
+    const std::string whole = player.text_of("picture.mp4");
+    server.answer_with("/picture.mp4", [&](const std::string& request) {
+        if (request.contains("bytes=0-")) {
+            const std::string range =
+                fmt::format("Content-Range: bytes 0-{}/{}\r\n", whole.size() - 1, whole.size());
+            const std::string answer = test::http_answer(206, whole, range);
+            return answer.substr(0, answer.size() / 8);
+        }
+        std::this_thread::sleep_for(std::chrono::seconds(4));
+        is_broken = true;
+        return test::http_answer(503);
+    });
+    mpv.command({"loadfile", film("/picture.mp4")});
+    ASSERT_TRUE(eventually([&] { return is_broken.load(); }));
+    server.serve_file("/picture.mp4", player.folder / "picture.mp4");
+    EXPECT_TRUE(plays_within(mpv, 12, 60));
+    EXPECT_NE(mpv.number("avsync"), 0) << "the sound plays alone";
+}
+
 TEST_F(Links, OwnInterfaceNamesAnHlsFilmWhoseServerGivesItsListAlone) {
     test::make_film(player.folder / "film.mkv", "60");
     for (const std::string type : {"fmp4", "mpegts"})
