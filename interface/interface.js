@@ -160,8 +160,8 @@ let film = { ...noFilm };  // the one that mpv has begun last
 
 // Else the viewer has opened another one since, and mpv may have begun that without having said so yet. If mpv hung as
 // the film began, `ids` lacks it.
-const isInList = () => ids.includes(film.id) ||
-    property(`playlist/${property("playlist-playing-pos")}/id`, "int64") === film.id;
+const isInList = () => film.id !== undefined && (ids.includes(film.id) ||
+    property(`playlist/${property("playlist-playing-pos")}/id`, "int64") === film.id);
 
 const placeBefore = () => Math.ceil(position) - 1;
 const placeAfter = () => Math.floor(position) + 1;
