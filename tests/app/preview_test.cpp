@@ -6,6 +6,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
+#include <fstream>
 #include <string>
 #include <thread>
 
@@ -177,6 +178,34 @@ TEST(PreviewLooks, GoWithThePointerOnAScaledDesktopToo) {
     EXPECT_TRUE(shows(screen, above, 120, 0, 0));
     point_at(window.y + 100);
     EXPECT_TRUE(shows(screen, above, 60, 0, 0));
+}
+
+TEST(PreviewLooks, ShowWhatIsThereOfAFilmThatIsStillArriving) {
+    DesktopPlayer player("color=blue:s=64x36");
+    make_film(player.files.folder / "whole.mkv", "20");
+    const std::string whole = player.files.text_of("whole.mkv");
+    std::ofstream download(player.files.folder / "part.mkv", std::ios::binary);
+    const auto arrive = [&](std::size_t size) {
+        const auto arrived = static_cast<std::size_t>(download.tellp());
+        download << whole.substr(arrived, size - arrived) << std::flush;
+    };
+    arrive(whole.size() / 2);
+    prepare(player);
+    player.run(
+        "playing = false; mpv.setProperty('pause', true); mpv.command('loadfile', ['part.mkv']);"
+        "await until(() => playing)");
+    EXPECT_EQ(player.run("return hover(2, 'part.mkv')"), "20");
+    arrive(whole.size() / 2 + 1000);
+    EXPECT_EQ(player.run("return hover(18, 'part.mkv')"), R"("this hover: no frame was found there")");
+    EXPECT_EQ(player.run("return hover(4, 'part.mkv')"), "40");
+    arrive(whole.size());
+    EXPECT_EQ(player.run("await hover(18, 'part.mkv'); return hover(18, 'part.mkv')"), "180");
+
+    // Its frames between keyframes are searched for as in whole files.
+    run_ffmpeg({"-f", "lavfi", "-i", "color=s=64x36:r=25:d=12", "-c:v", "mpeg2video", "-g", "100",
+                player.files.folder / "recording.ts"});
+    player.run("playing = false; mpv.command('loadfile', ['recording.ts']); await until(() => playing)");
+    EXPECT_EQ(player.run("return hover(6, 'recording.ts')"), "60");
 }
 
 // A read from a silent pipe blocks as one from a stalled share does: nothing interrupts it.

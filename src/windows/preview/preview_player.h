@@ -47,6 +47,7 @@ private:
         LayerTarget display;
         std::string crop;
         std::string aspect;
+        bool grows = false;
         bool operator==(const CoreKey&) const = default;
     };
     struct Hover;
