@@ -123,7 +123,7 @@ TEST_P(PreviewPixels, FollowThePointerOverTheSeekBarOfTheOwnInterface) {
 
 INSTANTIATE_TEST_SUITE_P(Renderers, PreviewPixels, testing::Values("sw", "opengl"));
 
-TEST(PreviewLooks, TurnedAndPqFilmsLookAsInPlayback) {
+TEST(PreviewLooks, TurnedAndPqFilmsAndOtherTracksLookAsInPlayback) {
     DesktopPlayer player("color=blue:s=64x36", {{"QVUI_PREVIEW_LOG", ""}});
     const auto& folder = player.files.folder;
     run_ffmpeg({"-f", "lavfi", "-i", "color=red:s=32x32:d=1,pad=64:32:0:0:white", "-c:v", "mpeg4",
@@ -139,6 +139,18 @@ TEST(PreviewLooks, TurnedAndPqFilmsLookAsInPlayback) {
     EXPECT_TRUE(shows(player.screen, {x + 220, y + 230}, 255, 255, 255));
     EXPECT_TRUE(shows(player.screen, {x + 280, y + 370}, 255, 0, 0));
     EXPECT_THAT(player.files.text_of("errors"), HasSubstr("32x64 SDR"));
+
+    run_ffmpeg({"-i", folder / "wide.mp4", "-f", "lavfi", "-i", "color=lime:s=64x32:d=1", "-map", "0", "-map",
+                "1", "-c:v", "mpeg4", folder / "two.mkv"});
+    player.run("playing = false; mpv.command('loadfile', ['two.mkv']); await until(() => playing)");
+    EXPECT_EQ(player.run("mpv.setProperty('video-rotate', 90); return hover(0.4, 'two.mkv')"), "4");
+    EXPECT_TRUE(shows(player.screen, {x + 280, y + 230}, 255, 0, 0));
+    EXPECT_TRUE(shows(player.screen, {x + 220, y + 370}, 255, 255, 255));
+    player.run(
+        "mpv.command('cycle', ['video']); await until(() => mpv.getProperty('vid', 'string') === '2');"
+        "mpv.setProperty('video-rotate', 0)");
+    EXPECT_EQ(player.run("return hover(0.4, 'two.mkv')"), "4");
+    EXPECT_TRUE(shows(player.screen, {x + 220, y + 230}, 0, 255, 0));
 
     EXPECT_EQ(player.run("mpv.command('loadfile', ['pq.mkv']); return hover(0.4, 'pq.mkv')"), "4");
     const auto shade = [&](int at) { return static_cast<int>(player.colour(x + at, y + 300) >> 16); };

@@ -67,6 +67,14 @@ double max_delay(const ExactFrame& frame, const Mpv& mpv) {
     return has_segments && frame.time <= frame.film_duration ? 30 : std::numeric_limits<double>::infinity();
 }
 
+// The picture track that the viewer has chosen, as mpv's "vid" has it. A preview core has those of the film's
+// own file alone, and seeks in none that is a still picture.
+std::string chosen_picture(const Mpv& playback) {
+    const bool is_in_film = !playback.flag("current-tracks/video/external", true) &&
+                            !playback.flag("current-tracks/video/albumart", true);
+    return is_in_film ? playback.text("options/vid").value_or("auto") : "auto";
+}
+
 void trace_hover(double position, const ExactFrame& frame) {
     const platform::Picture& picture = *frame.picture;
     trace_preview("hover {:.3f}: {:.1f} ms (seek and decode {:.1f}), frame {:.3f}, {}x{} {}, decoder '{}'",
@@ -124,10 +132,13 @@ Result<PreviewPlayer::Hover> PreviewPlayer::describe(const PreviewRequest& reque
                  request.width,
                  {target.kind, std::round(target.sdr_white), std::round(target.peak)},
                  playback.text("video-crop").value_or(""),
-                 playback.text("video-aspect-override").value_or("")};
+                 playback.text("video-aspect-override").value_or(""),
+                 playback.text("video-rotate").value_or("0")};
+    const bool plays = playback.text("path") == request.playing;
+    if (plays) hover.key.picture = chosen_picture(playback);
     if (source == PreviewSource::link) {
         QV_TRY(hover.stream, playback_stream_url(playback, request.source));
-    } else if (playback.text("path") == request.playing) {
+    } else if (plays) {
         const VideoFormat video = video_format_of(playback);
         hover.kind = file_kind(video, keyframe_gap(request.source, hover.request.film));
         hover.part = address_of_growing_file(request.source);
@@ -206,6 +217,8 @@ Result<std::shared_ptr<PreviewCore>> PreviewPlayer::open_core(const Hover& hover
                                .judge_decoder = !hover.verdict && !hover.stream};
     if (!hover.key.crop.empty()) options.base_options.emplace_back("video-crop", hover.key.crop);
     options.base_options.emplace_back("video-aspect-override", hover.key.aspect);
+    options.base_options.emplace_back("video-rotate", hover.key.rotation);
+    options.base_options.emplace_back("vid", hover.key.picture);
     trace_preview("opening with hwdec '{}' (kept verdict: {}) for {} and playback's {}", options.hwdec,
                   optional_text(hardware), display_text(options.display), options_text(picture.options));
     const FrameSink sink = [layer = layer_](const platform::Picture& frame) { layer->present_frame(frame); };
