@@ -188,7 +188,7 @@ TEST_F(SilentDisks, OwnInterfaceGoesBackFromAPartOfADownloadThatHasNotArrived) {
     player.write("data/config/mpv.conf",
                  "msg-level=cplayer=trace\nlog-file=" + (player.folder / "mpv.log").native() + "\n");
     test::MpvRemote mpv = start({"part.mkv"});
-    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    ASSERT_TRUE(plays_within(mpv, 1, 20));  // the file has grown since mpv opened it
     mpv.command({"seek", 100, "absolute"});
     EXPECT_TRUE(
         eventually([&] { return player.text_of("mpv.log").contains("this part has not arrived yet"); }));
