@@ -978,13 +978,30 @@ let stalls = 0;  // the last one counts
 // Tells the viewer why a film stands still, also behind a jump. For torrents followDownload does.
 async function followStall() {
     const own = ++stalls;
-    // Without a film mpv knows neither.
-    if (film.opens || playingTorrent || !(property("seeking", "flag") || property("paused-for-cache", "flag"))) return;
-    for (await sleep(patience); own === stalls; await sleep(progressPeriod)) {
-        const source = haveLinks([film.address]) ? "server" : "disk";
-        showWhileWaiting(`Still waiting for ${film.address}: its ${source} is slow to answer`);
+    if (film.opens || playingTorrent) return;
+    const waits = property("seeking", "flag") || property("paused-for-cache", "flag");  // null without a film
+    if (!waits || wait?.own !== film) wait = { own: film, place: property("time-pos", "double"), end: Infinity };
+    if (!waits) return;
+    const isLink = haveLinks([film.address]);
+    const missing = "this part has not arrived yet";
+    const slow = `its ${isLink ? "server" : "disk"} is slow to answer`;
+    let [grows, cause] = [false, slow];
+    await sleep(patience);
+    if (own === stalls && !isLink) {
+        const answer = hasGrown(film.address).then((isSo) => isSo && ([grows, cause] = [true, missing]),
+            () => (cause = `${missing}, or ${slow}`));
+        await Promise.race([answer, sleep(progressPeriod)]);
+    }
+    for (; own === stalls; await sleep(progressPeriod)) {
+        showWhileWaiting(`Still waiting for ${film.address}: ${cause}`);
+        // Behind what is there mpv would go on with the next film.
+        if (grows && !(placeAfter() in playlist)) leaveMissingPart();
     }
 }
+
+// Since mpv has read there last, as a download or recording does. Nobody tells this of private and very short files.
+const hasGrown = (address) =>
+    mpv.releaseHash(address).then(({ size }) => size > (property("file-size", "int64") ?? size));
 
 let hang = null;  // while mpv answers nothing at all: a promise for when it does, or another one
 let wanted = null;  // the place in the playlist to which the viewer wants to go meanwhile
@@ -1193,7 +1210,7 @@ function progressOf({ peers, down_bps: rate, file_done: done, file_size: size })
     return `${peers} ${peers === 1 ? "peer" : "peers"} · ${(rate / 1e6).toFixed(1)} MB/s · ${percent} %`;
 }
 
-let wait = null;  // the viewer's, for a part of a torrent: { own, place, end }
+let wait = null;  // the viewer's, for a part that has not arrived: { own, place, end }
 
 // Opens the film anew, once, if the viewer has gone elsewhere and waits there: mpv may ask for the part behind the
 // former place until it comes, perhaps for ever. It would forget subtitles that he has added, and may not keep places.

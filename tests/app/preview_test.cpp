@@ -6,6 +6,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
+#include <fstream>
 #include <string>
 #include <thread>
 
@@ -122,7 +123,7 @@ TEST_P(PreviewPixels, FollowThePointerOverTheSeekBarOfTheOwnInterface) {
 
 INSTANTIATE_TEST_SUITE_P(Renderers, PreviewPixels, testing::Values("sw", "opengl"));
 
-TEST(PreviewLooks, TurnedAndPqFilmsLookAsInPlayback) {
+TEST(PreviewLooks, TurnedAndPqFilmsAndOtherTracksLookAsInPlayback) {
     DesktopPlayer player("color=blue:s=64x36", {{"QVUI_PREVIEW_LOG", ""}});
     const auto& folder = player.files.folder;
     run_ffmpeg({"-f", "lavfi", "-i", "color=red:s=32x32:d=1,pad=64:32:0:0:white", "-c:v", "mpeg4",
@@ -138,6 +139,18 @@ TEST(PreviewLooks, TurnedAndPqFilmsLookAsInPlayback) {
     EXPECT_TRUE(shows(player.screen, {x + 220, y + 230}, 255, 255, 255));
     EXPECT_TRUE(shows(player.screen, {x + 280, y + 370}, 255, 0, 0));
     EXPECT_THAT(player.files.text_of("errors"), HasSubstr("32x64 SDR"));
+
+    run_ffmpeg({"-i", folder / "wide.mp4", "-f", "lavfi", "-i", "color=lime:s=64x32:d=1", "-map", "0", "-map",
+                "1", "-c:v", "mpeg4", folder / "two.mkv"});
+    player.run("playing = false; mpv.command('loadfile', ['two.mkv']); await until(() => playing)");
+    EXPECT_EQ(player.run("mpv.setProperty('video-rotate', 90); return hover(0.4, 'two.mkv')"), "4");
+    EXPECT_TRUE(shows(player.screen, {x + 280, y + 230}, 255, 0, 0));
+    EXPECT_TRUE(shows(player.screen, {x + 220, y + 370}, 255, 255, 255));
+    player.run(
+        "mpv.command('cycle', ['video']); await until(() => mpv.getProperty('vid', 'string') === '2');"
+        "mpv.setProperty('video-rotate', 0)");
+    EXPECT_EQ(player.run("return hover(0.4, 'two.mkv')"), "4");
+    EXPECT_TRUE(shows(player.screen, {x + 220, y + 230}, 0, 255, 0));
 
     EXPECT_EQ(player.run("mpv.command('loadfile', ['pq.mkv']); return hover(0.4, 'pq.mkv')"), "4");
     const auto shade = [&](int at) { return static_cast<int>(player.colour(x + at, y + 300) >> 16); };
@@ -177,6 +190,34 @@ TEST(PreviewLooks, GoWithThePointerOnAScaledDesktopToo) {
     EXPECT_TRUE(shows(screen, above, 120, 0, 0));
     point_at(window.y + 100);
     EXPECT_TRUE(shows(screen, above, 60, 0, 0));
+}
+
+TEST(PreviewLooks, ShowWhatIsThereOfAFilmThatIsStillArriving) {
+    DesktopPlayer player("color=blue:s=64x36");
+    make_film(player.files.folder / "whole.mkv", "20");
+    const std::string whole = player.files.text_of("whole.mkv");
+    std::ofstream download(player.files.folder / "part.mkv", std::ios::binary);
+    const auto arrive = [&](std::size_t size) {
+        const auto arrived = static_cast<std::size_t>(download.tellp());
+        download << whole.substr(arrived, size - arrived) << std::flush;
+    };
+    arrive(whole.size() / 2);
+    prepare(player);
+    player.run(
+        "playing = false; mpv.setProperty('pause', true); mpv.command('loadfile', ['part.mkv']);"
+        "await until(() => playing)");
+    EXPECT_EQ(player.run("return hover(2, 'part.mkv')"), "20");
+    arrive(whole.size() / 2 + 1000);
+    EXPECT_EQ(player.run("return hover(18, 'part.mkv')"), R"("this hover: no frame was found there")");
+    EXPECT_EQ(player.run("return hover(4, 'part.mkv')"), "40");
+    arrive(whole.size());
+    EXPECT_EQ(player.run("await hover(18, 'part.mkv'); return hover(18, 'part.mkv')"), "180");
+
+    // Its frames between keyframes are searched for as in whole files.
+    run_ffmpeg({"-f", "lavfi", "-i", "color=s=64x36:r=25:d=12", "-c:v", "mpeg2video", "-g", "100",
+                player.files.folder / "recording.ts"});
+    player.run("playing = false; mpv.command('loadfile', ['recording.ts']); await until(() => playing)");
+    EXPECT_EQ(player.run("return hover(6, 'recording.ts')"), "60");
 }
 
 // A read from a silent pipe blocks as one from a stalled share does: nothing interrupts it.

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 #include <optional>
 #include <string>
 #include <thread>
@@ -173,6 +174,26 @@ TEST_F(SilentDisks, OwnInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
     EXPECT_TRUE(becomes("/first.mkv no")) << player.text_of("errors");
     press("q");
     EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
+}
+
+TEST_F(SilentDisks, OwnInterfaceGoesBackFromAPartOfADownloadThatHasNotArrived) {
+    test::make_film(player.folder / "whole.mkv", "120");
+    const std::string whole = player.text_of("whole.mkv");
+    std::ofstream file(player.folder / "part.mkv", std::ios::binary);
+    file << whole.substr(0, whole.size() / 2) << std::flush;
+    const std::jthread download([&, arrived = whole.size() / 2](const std::stop_token& end) mutable {
+        for (; !end.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(50)))
+            file << whole[arrived++] << std::flush;
+    });
+    player.write("data/config/mpv.conf",
+                 "msg-level=cplayer=trace\nlog-file=" + (player.folder / "mpv.log").native() + "\n");
+    test::MpvRemote mpv = start({"part.mkv"});
+    ASSERT_TRUE(plays_within(mpv, 1, 20));  // the file has grown since mpv opened it
+    mpv.command({"seek", 100, "absolute"});
+    EXPECT_TRUE(
+        eventually([&] { return player.text_of("mpv.log").contains("this part has not arrived yet"); }));
+    mpv.command({"seek", 30, "absolute"});
+    EXPECT_TRUE(plays_within(mpv, 30.5, 50));
 }
 
 // As when a key saves a screenshot to a share whose server has gone.

@@ -56,7 +56,10 @@ const AVStream* find_picture(const AVFormatContext& film) {
 // The search reads up to twice as much as lies between two keyframes, and the player then reads that again.
 // Over a network this takes longer than a jump to the next keyframe, which only HEVC cannot do without grey.
 bool is_worth_a_search(const AVFormatContext& film, const AVStream& picture) {
-    const bool is_link = film.url != nullptr && std::string_view(film.url).contains("://");
+    std::string_view address = film.url != nullptr ? film.url : "";
+    if (address.starts_with("slice://"))
+        address.remove_prefix(address.find('@') + 1);  // a part of a file or link
+    const bool is_link = address.contains("://");
     return !is_link || picture.codecpar->codec_id == AV_CODEC_ID_HEVC;
 }
 

@@ -4,9 +4,11 @@
 
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
 #include <memory>
 #include <span>
 #include <string_view>
+#include <system_error>
 #include <utility>
 
 #include "base/text.h"
@@ -27,6 +29,7 @@ constexpr double high_frame_rate = 48;
 constexpr double sparse_gap = 4;  // in seconds
 constexpr std::size_t logged_keyframes = 6;
 constexpr auto disk_timeout = 1s;
+constexpr auto longest_pause_in_writing = 10s;
 
 // A class reaches up to 1.2 times its pixels.
 const char* size_class(std::int64_t pixels) {
@@ -67,6 +70,19 @@ Result<PreviewSource> classify_preview_source(const std::string& source) {
             return PreviewSource::link;
     }
     return fail("the preview core opens local files and links only");
+}
+
+std::optional<std::string> address_of_growing_file(const std::string& source) {
+    const auto file = media::path_of_source(source);
+    const auto size = std::make_shared<std::uintmax_t>(0);  // which a late answer may still set
+    const auto is_growing = [size](const std::filesystem::path& path) {
+        std::error_code error;
+        const auto written = std::filesystem::last_write_time(path, error);
+        if (!error) *size = std::filesystem::file_size(path, error);
+        return !error && std::filesystem::file_time_type::clock::now() - written < longest_pause_in_writing;
+    };
+    if (!file || !disk().ask(*file, is_growing).value_or(false)) return std::nullopt;
+    return fmt::format("slice://0-{}@{}", *size, file->native());
 }
 
 std::optional<double> typical_keyframe_gap(std::vector<double> times) {

@@ -18,6 +18,11 @@ enum class PreviewSource : std::uint8_t { file, link };
 // second at most.
 Result<PreviewSource> classify_preview_source(const std::string& source);
 
+// The address by which mpv reads what is there by now of a file that is still being written, as downloads and
+// recordings are. At the present end of the file itself it would wait for more, and each later seek with it.
+// Asks the disk, too.
+std::optional<std::string> address_of_growing_file(const std::string& source);
+
 // The 90th percentile of the distances between keyframes; nothing with fewer than three.
 std::optional<double> typical_keyframe_gap(std::vector<double> times);
 // The same of a file's index. Blocks until `cancel` is requested, also while the disk is silent.

@@ -67,6 +67,14 @@ double max_delay(const ExactFrame& frame, const Mpv& mpv) {
     return has_segments && frame.time <= frame.film_duration ? 30 : std::numeric_limits<double>::infinity();
 }
 
+// The picture track that the viewer has chosen, as mpv's "vid" has it. A preview core has those of the film's
+// own file alone, and seeks in none that is a still picture.
+std::string chosen_picture(const Mpv& playback) {
+    const bool is_in_film = !playback.flag("current-tracks/video/external", true) &&
+                            !playback.flag("current-tracks/video/albumart", true);
+    return is_in_film ? playback.text("options/vid").value_or("auto") : "auto";
+}
+
 void trace_hover(double position, const ExactFrame& frame) {
     const platform::Picture& picture = *frame.picture;
     trace_preview("hover {:.3f}: {:.1f} ms (seek and decode {:.1f}), frame {:.3f}, {}x{} {}, decoder '{}'",
@@ -82,6 +90,7 @@ struct PreviewPlayer::Hover {
     CoreKey key;
     std::optional<std::string> stream;  // of a link
     std::optional<std::string> kind;    // of a file that is playing
+    std::optional<std::string> part;    // of one that is still arriving: the address of what is there
     std::optional<Verdict> verdict;
     std::optional<std::uint64_t> measurement;
 };
@@ -123,12 +132,17 @@ Result<PreviewPlayer::Hover> PreviewPlayer::describe(const PreviewRequest& reque
                  request.width,
                  {target.kind, std::round(target.sdr_white), std::round(target.peak)},
                  playback.text("video-crop").value_or(""),
-                 playback.text("video-aspect-override").value_or("")};
+                 playback.text("video-aspect-override").value_or(""),
+                 playback.text("video-rotate").value_or("0")};
+    const bool plays = playback.text("path") == request.playing;
+    if (plays) hover.key.picture = chosen_picture(playback);
     if (source == PreviewSource::link) {
         QV_TRY(hover.stream, playback_stream_url(playback, request.source));
-    } else if (playback.text("path") == request.playing) {
+    } else if (plays) {
         const VideoFormat video = video_format_of(playback);
         hover.kind = file_kind(video, keyframe_gap(request.source, hover.request.film));
+        hover.part = address_of_growing_file(request.source);
+        hover.key.grows = hover.part.has_value();
     }
     return hover;
 }
@@ -203,12 +217,14 @@ Result<std::shared_ptr<PreviewCore>> PreviewPlayer::open_core(const Hover& hover
                                .judge_decoder = !hover.verdict && !hover.stream};
     if (!hover.key.crop.empty()) options.base_options.emplace_back("video-crop", hover.key.crop);
     options.base_options.emplace_back("video-aspect-override", hover.key.aspect);
+    options.base_options.emplace_back("video-rotate", hover.key.rotation);
+    options.base_options.emplace_back("vid", hover.key.picture);
     trace_preview("opening with hwdec '{}' (kept verdict: {}) for {} and playback's {}", options.hwdec,
                   optional_text(hardware), display_text(options.display), options_text(picture.options));
     const FrameSink sink = [layer = layer_](const platform::Picture& frame) { layer->present_frame(frame); };
     const OpenedPreview opened = open_preview_with_hwdec(playback, *closer_,
                                                          {.lib = std::make_shared<LibMpv>(playback.lib()),
-                                                          .source = hover.key.source,
+                                                          .source = hover.part.value_or(hover.key.source),
                                                           .stream = hover.stream,
                                                           .options = std::move(options),
                                                           .playback_hwdec = picture.hwdec,
@@ -222,7 +238,7 @@ Result<std::shared_ptr<PreviewCore>> PreviewPlayer::open_core(const Hover& hover
     if (opened.playback_lost_decoder || !core) meter_.cancel();
     if (!core) {
         log_preview("{}", opened.core.error().message());
-        note_failure(hover);
+        if (!hover.part) note_failure(hover);  // more of it may come, and a list cannot be opened that way
         return fail(opened.core.error());
     }
     failed_source_.clear();
@@ -253,6 +269,9 @@ Result<double> PreviewPlayer::seek(const Hover& hover, const std::shared_ptr<Pre
     const double shift = hover.stream ? playback.number("demuxer-start-time", start) - start : 0;
     auto frame = frame_in_call_order(hover.request, shift, *core);
     if (frame) frame->time -= shift;
+    // For a time behind the present end mpv shows the last picture that is there.
+    const bool is_missing = frame && hover.part &&
+                            (frame->is_older || frame->time < std::min(position, frame->film_duration) - 1);
     if (const auto file = dump_path(fmt::format("hover-{:.3f}.png", position))) {
         const auto picture = frame ? frame->picture : core->renderer().status().picture;
         dump_frame(*file, *picture);
@@ -263,14 +282,15 @@ Result<double> PreviewPlayer::seek(const Hover& hover, const std::shared_ptr<Pre
         const auto now = Clock::now();
         if (!hover.request.film.stop_requested()) last_use_ = now;
         if (frame && hover.measurement) meter_.add_timing(*hover.measurement, frame->timing, now);
-        if (!frame && parked_ == core && core->failed()) parked_.reset();
+        // What is missing may have arrived since the core was opened: the next hover looks anew.
+        if (parked_ == core && (core->failed() || is_missing)) parked_.reset();
     }
     if (frame) trace_hover(position, *frame);
     if (!frame) {
         const bool passing = hover.stream || frame.error().kind() == ErrorKind::cancelled;
         return fail(passing ? this_hover(frame.error()) : frame.error());
     }
-    if (frame->is_older) return fail(this_hover(Error("no frame was found there")));
+    if (frame->is_older || is_missing) return fail(this_hover(Error("no frame was found there")));
     if (hover.stream && frame->time > position + max_delay(*frame, core->mpv()))
         return fail(this_hover(Error("the link's server refuses the seek")));
     QV_TRY(layer_->last_present());

@@ -3,10 +3,10 @@
 //     auto layer = PreviewPlayer::install(*player, data_folder);
 //     window.provide_layer("preview", [layer] { return PreviewLayer::host_layer(layer); });
 //
-// At most one core is open ("parked"). It serves while source, width, colours and crop stay, and closes after
-// 6 s without a hover. A request that comes while a core opens is refused. Errors that concern one request
-// and not the film begin with "this hover: ". A kind of file that has proved too costly gets an exact frame
-// only for a request that insists.
+// At most one core is open ("parked"). It serves while source, width, colours, crop and the like stay, and
+// closes after 6 s without a hover. A request that comes while a core opens is refused. Errors that concern
+// one request and not the film begin with "this hover: ". A kind of file that has proved too costly gets an
+// exact frame only for a request that insists.
 #pragma once
 
 #include <atomic>
@@ -47,6 +47,9 @@ private:
         LayerTarget display;
         std::string crop;
         std::string aspect;
+        std::string rotation;
+        std::string picture = "auto";  // its track
+        bool grows = false;
         bool operator==(const CoreKey&) const = default;
     };
     struct Hover;
