@@ -97,12 +97,16 @@ MpvRenderer::~MpvRenderer() {
 bool MpvRenderer::has_new_frame() {
     const auto called_at = called_at_.exchange({});
     const bool was_called = called_at != platform::Clock::time_point();
-    const auto is_late = [&] { return was_called && platform::Clock::now() - called_at >= frame_wait; };
+    const bool was_left = std::exchange(left_frame_, false);
+    const auto is_late = [&] {
+        return was_left || (was_called && platform::Clock::now() - called_at >= frame_wait);
+    };
     // mpv draws screenshots only once it knows the film's shape and colours. Where it has given up waiting
     // for the first frame, it learns them here.
     if (!software_ && is_late() && (next_info().flags & MPV_RENDER_FRAME_INFO_PRESENT) == 0) skip();
     const bool waiting = (lib_.mpv_render_context_update(context_) & MPV_RENDER_UPDATE_FRAME) != 0;
     missed_frame_ = !waiting && is_late();
+    left_frame_ = waiting;
     return waiting;
 }
 
@@ -123,6 +127,7 @@ NextFrame MpvRenderer::next() const {
 }
 
 Result<Drawn> MpvRenderer::draw(const platform::Canvas& canvas, platform::PixelFormat format) {
+    left_frame_ = false;
     if (software_) return software_->draw(context_, canvas);
     const int code = draw_with_device(canvas, format);
     if (code < 0) return fail("render: " + lib_.error_text(code));
@@ -147,6 +152,7 @@ int MpvRenderer::draw_with_device(const platform::Canvas& canvas, platform::Pixe
 }
 
 void MpvRenderer::skip() {
+    left_frame_ = false;
     if (software_) software_->read_log();
     const int yes = 1;
     std::array parameters{

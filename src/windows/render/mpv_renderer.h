@@ -81,6 +81,7 @@ private:
     RenderSignal& signal_;
     std::atomic<platform::Clock::time_point> called_at_{};  // by mpv, first since the last `has_new_frame`
     bool missed_frame_ = false;
+    bool left_frame_ = false;  // the last `has_new_frame` found one, and nobody has drawn or skipped it
     mpv_render_context* context_ = nullptr;
     platform::Descriptor render_node_;  // with a device, for direct hardware decoding
     // In memory alone.
