@@ -29,8 +29,11 @@ Result<> CastSession::load(Load load) const {
     // Under the lock, so that all that the task says of the load comes after this.
     return status->with([&](CastStatus& now) -> Result<> {
         const double start = load.position;
-        now.expect_film(start);  // where the window is to go on, should the receiver never play it
-        QV_TRY(send(std::move(load)));
+        const bool has_played = now.position_at.has_value();
+        const auto sent = send(std::move(load));
+        // Where the window is to go on, should the receiver never play it.
+        if (sent || !has_played) now.expect_film(start);
+        QV_TRY(sent);
         ++now.queued_loads;
         if (now.state != "connecting") now.begin_load(start);
         return {};

@@ -186,7 +186,11 @@ double MediaInput::read_clock_start() {
     if (!std::string_view(context().iformat->name).starts_with("matroska")) return start_time();
     // mpv has a demuxer of its own here. It counts from the packet that is first in the file, and does not
     // put that of Opus before 0.
+    const auto is_cover = [this](const AVPacket& packet) {
+        return (streams()[packet.stream_index]->disposition & AV_DISPOSITION_ATTACHED_PIC) != 0;
+    };
     const AVPacket* first = read_packet().value_or(nullptr);
+    while (first && is_cover(*first)) first = read_packet().value_or(nullptr);  // FFmpeg puts them in front
     const auto time = first ? packet_time(*streams()[first->stream_index], *first) : std::nullopt;
     return std::fmax(time.value_or(start_time()), 0);
 }

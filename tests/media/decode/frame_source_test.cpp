@@ -60,10 +60,16 @@ TEST_F(Frames, KeepTheirPlaceWhenTheSoundBeginsFirst) {
         EXPECT_NEAR(probe_frame_step(path, 0).value().start, 2, encoder_delay) << name;
     }
     // In Matroska mpv counts from the first packet, here one of the picture.
-    auto source = open_video_for_frames(render("b.mkv", "testsrc2=s=64x48:r=10:d=4[out0];sine=d=4[out1]",
-                                               {"-c:v", "libx264", "-c:a", "aac"}))
-                      .value();
-    EXPECT_EQ(time_after(source, source.go_to_exact(0)), 0);
+    const std::string film =
+        render("b.mkv", "testsrc2=s=64x48:r=10:d=4[out0];sine=d=4[out1]", {"-c:v", "libx264", "-c:a", "aac"});
+    const std::string cover = render("cover.jpg", "testsrc2=s=64x48:r=1:d=1", {});
+    const std::string with_cover = folder / "with cover.mkv";
+    test::run_ffmpeg(
+        {"-i", film, "-attach", cover, "-metadata:s:t", "mimetype=image/jpeg", "-c", "copy", with_cover});
+    for (const std::string& path : {film, with_cover}) {
+        auto source = open_video_for_frames(path).value();
+        EXPECT_EQ(time_after(source, source.go_to_exact(0)), 0) << path;
+    }
 }
 
 TEST_F(Frames, LookLikeFfmpegsOwn) {
