@@ -334,7 +334,10 @@ const isCover = (source) => isPicture(source) &&
 function leaveOutWhatIsBesideFilms() {
     const entries = JSON.parse(property("playlist")) ?? [];
     const sources = entries.map(({ filename }) => filename);
-    const isBeside = (source) => isBesideFilm(source) || comesWithDownload(source);
+    // A folder of links alone, perhaps with a cover, holds radio stations.
+    const isOfFolder = (source) => !haveLinks([source]) && !isBesideFilm(source) && !comesWithDownload(source);
+    const hasMore = sources.some((source) => isOfFolder(source) && !isCover(source));
+    const isBeside = (source) => isBesideFilm(source) || (hasMore && comesWithDownload(source));
     const hasFilms = sources.some((source) => !isBeside(source) && !isPicture(source));
     const staysOut = sources.map((source) => isBeside(source) || (hasFilms && isCover(source)));
     if (!staysOut.includes(false)) return;
@@ -616,6 +619,10 @@ function lacksPicture(place) {
     return place > film.pictured || JSON.parse(property("demuxer-cache-state") ?? "{}").underrun;
 }
 
+// While the viewer pauses, mpv may have read as much as it keeps; then no server was awaited.
+const hasFullCache = () => JSON.parse(property("demuxer-cache-state") ?? "{}")["fw-bytes"] >
+    0.8 * property("demuxer-max-bytes", "int64");
+
 let picturelessFilm = "";  // the last one that was opened anew for its picture
 
 // Web videos are often such films. If the picture breaks off, the sound plays on, as it does behind a picture that is
@@ -634,7 +641,7 @@ function followPicture() {
     const hasRead = reached !== film.reached;
     if (!hasRead && !property("demuxer-cache-idle", "flag")) return;
     const now = performance.now();
-    if (hasRead && now - film.reachedAt > patience) film.hasWaited = true;
+    if (hasRead && now - film.reachedAt > patience && !hasFullCache()) film.hasWaited = true;
     [film.reached, film.reachedAt] = [reached, now];
     const isInVain = film.address === picturelessFilm && film.pictured - startOf(film) < 5;
     if (!(film.hasWaited || isInVain) || property("pause", "flag") !== false || !lacksPicture(place)) return;
@@ -814,9 +821,9 @@ function keepPlaceInOpenFilm(address, isAlone) {
     reopenedFilm = "";
     if (property("resume-playback") !== "yes") return;
     if (hasSeenAll()) leftAt.delete(film.address);
-    const isOther = !isInList() || property("path") !== film.address;
-    if (isOther || film.opens) noteStart();
-    if (isOther || film.hasEnded || hasSeenAll()) return;
+    const isOther = property("path") !== film.address;
+    if (film.opens || isOther) noteStart();
+    if (isOther || !isInList() || film.hasEnded || hasSeenAll()) return;
     keepFormerPlace();
     // mpv does so by itself if the viewer wants it, except for a list.
     if (goesOn || (address.startsWith(listHead) && property("save-position-on-quit", "flag"))) keepPlace();
@@ -1652,6 +1659,7 @@ const onEvent = {
     "seek"() {
         ++jumps;
         film.pictured &&= Infinity;  // until the next one is seen
+        film.reachedAt &&= performance.now();
     },
     "playback-restart": reportSilence,
     "end-file": endFilm,

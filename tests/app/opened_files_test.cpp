@@ -70,6 +70,14 @@ TEST_F(OpenedFiles, OfADownloadedFolderFollowNoLinksToItsMakersPage) {
     mpv.command({"playlist-next"});
     EXPECT_TRUE(says(mpv, "${?time-pos:${filename}}", "2.mkv"));
     EXPECT_THAT(page.request_lines(), testing::IsEmpty());
+
+    // Radio stations are kept that way, too.
+    std::filesystem::create_directory(player.folder / "stations");
+    std::filesystem::rename(player.folder / "season/1.www.url", player.folder / "stations/1.url");
+    test::run_ffmpeg(
+        {"-f", "lavfi", "-i", "testsrc2", "-frames:v", "1", player.folder / "stations/cover.jpg"});
+    EXPECT_EQ(player.run({"stations"}).exit_code, 0);
+    EXPECT_TRUE(eventually([&] { return !page.request_lines().empty(); }));
 }
 
 TEST_F(OpenedFiles, HaveTheSubtitlesThatWereDownloadedForThemBehindTheOthers) {
