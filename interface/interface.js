@@ -1006,6 +1006,11 @@ async function followStall() {
     }
 }
 
+// Also some more behind it. Else mpv would open the film at its present end, and stay there when more of it comes.
+const hasArrived = (address, place) => mpv.thumbGet(address, place + 10, true).then(
+    (picture) => new DataView(picture.buffer, picture.byteOffset).getFloat64(0, true) > place + 5,
+    () => false);
+
 // Since mpv has read there last, as a download or recording does. Nobody tells this of private and very short files.
 const hasGrown = (address) =>
     mpv.releaseHash(address).then(({ size }) => size > (property("file-size", "int64") ?? size));
@@ -1221,15 +1226,17 @@ let wait = null;  // the viewer's, for a part that has not arrived: { own, place
 
 // Opens the film anew, once, if the viewer has gone elsewhere and waits there: mpv may ask for the part behind the
 // former place until it comes, perhaps for ever. It would forget subtitles that he has added, and may not keep places.
-function leaveMissingPart() {
+async function leaveMissingPart() {
     const place = property("time-pos", "double");
     if (place === null) return;
     if (!viewerWaits() || wait?.own !== film) wait = { own: film, place, end: Infinity };
     if (Math.abs(place - wait.place) > 1) wait = { own: film, place, end: performance.now() + patienceWithCore };
     const losesNothing = property("resume-playback") === "yes" && !property("track-list")?.includes('"external":true');
     if (performance.now() < wait.end || !losesNothing) return;
-    wait.end = Infinity;
-    reopenAt(place);
+    const own = wait;
+    own.end = Infinity;
+    if (!playingTorrent && !(await hasArrived(film.address, place))) own.end = performance.now() + patienceWithCore;
+    else if (own === wait && own.own === film && viewerWaits()) reopenAt(place);
 }
 
 const stopOf = ({ error }) => `The download has stopped: ${causeOf(error)}. Open it again to go on`;

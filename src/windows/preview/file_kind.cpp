@@ -79,7 +79,8 @@ std::optional<std::string> address_of_growing_file(const std::string& source) {
         std::error_code error;
         const auto written = std::filesystem::last_write_time(path, error);
         if (!error) *size = std::filesystem::file_size(path, error);
-        return !error && std::filesystem::file_time_type::clock::now() - written < longest_pause_in_writing;
+        return !error && std::chrono::abs(std::filesystem::file_time_type::clock::now() - written) <
+                             longest_pause_in_writing;
     };
     if (!file || !disk().ask(*file, is_growing).value_or(false)) return std::nullopt;
     return fmt::format("slice://0-{}@{}", *size, file->native());

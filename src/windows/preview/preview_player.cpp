@@ -248,6 +248,7 @@ Result<std::shared_ptr<PreviewCore>> PreviewPlayer::open_core(const Hover& hover
     }
     parked_ = core;
     parked_key_ = hover.key;
+    opened_part_ = hover.part;
     wake_idle_thread();
     return core;
 }
@@ -269,9 +270,11 @@ Result<double> PreviewPlayer::seek(const Hover& hover, const std::shared_ptr<Pre
     const double shift = hover.stream ? playback.number("demuxer-start-time", start) - start : 0;
     auto frame = frame_in_call_order(hover.request, shift, *core);
     if (frame) frame->time -= shift;
-    // For a time behind the present end mpv shows the last picture that is there.
-    const bool is_missing = frame && hover.part &&
-                            (frame->is_older || frame->time < std::min(position, frame->film_duration) - 1);
+    // For a time behind the present end mpv shows the last picture that is there, as behind the last one of a
+    // whole film. Only where the file has grown since playback or the core read it, there may be more.
+    const bool is_behind = frame && hover.part && (frame->is_older || frame->time < position - 1);
+    const auto read_by_playback = fmt::format("slice://0-{:.0f}@", playback.number("file-size"));
+    bool is_missing = is_behind && !hover.part->starts_with(read_by_playback);
     if (const auto file = dump_path(fmt::format("hover-{:.3f}.png", position))) {
         const auto picture = frame ? frame->picture : core->renderer().status().picture;
         dump_frame(*file, *picture);
@@ -282,6 +285,7 @@ Result<double> PreviewPlayer::seek(const Hover& hover, const std::shared_ptr<Pre
         const auto now = Clock::now();
         if (!hover.request.film.stop_requested()) last_use_ = now;
         if (frame && hover.measurement) meter_.add_timing(*hover.measurement, frame->timing, now);
+        is_missing = is_missing || (is_behind && hover.part != opened_part_);
         // What is missing may have arrived since the core was opened: the next hover looks anew.
         if (parked_ == core && (core->failed() || is_missing)) parked_.reset();
     }

@@ -87,7 +87,8 @@ private:
     DropSample drops_;               // as playback has last told that thread
     std::shared_ptr<PreviewCore> parked_;
     CoreKey parked_key_;
-    std::uint64_t newest_order_ = 0;  // of the requests that a core was asked for
+    std::optional<std::string> opened_part_;  // the core's, of a film that was still arriving
+    std::uint64_t newest_order_ = 0;          // of the requests that a core was asked for
     bool opening_ = false;
     bool software_only_ = false;
     std::optional<platform::Clock::time_point> last_use_;
