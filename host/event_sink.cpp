@@ -33,6 +33,10 @@ void emit_module_event(std::string_view module, std::string_view event, Json pay
     if (const auto sink = current_sink()) sink->emit(module, event, std::move(payload));
 }
 
+void when_events_are_heard(std::move_only_function<void()> heard) {
+    if (const auto sink = current_sink()) sink->when_heard(std::move(heard));
+}
+
 void when_storage_is_saved(std::move_only_function<void()> saved) {
     if (const auto sink = current_sink()) sink->when_saved(std::move(saved));
 }

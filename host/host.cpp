@@ -26,6 +26,7 @@ public:
     void emit(std::string_view module, std::string_view event, Json payload) override {
         script_->emit(module, event, std::move(payload));
     }
+    void when_heard(std::move_only_function<void()> heard) override { script_->run_behind(std::move(heard)); }
     void when_saved(std::move_only_function<void()> saved) override {
         script_->run_behind([storage = storage_, saved = std::move(saved)]() mutable {
             storage->when_saved(std::move(saved));

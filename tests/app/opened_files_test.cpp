@@ -62,7 +62,7 @@ TEST_F(OpenedFiles, OfAFolderAreCoversOnlyWhereItHasNoFilms) {
 
 TEST_F(OpenedFiles, OfADownloadedFolderFollowNoLinksToItsMakersPage) {
     test::StandInService page;
-    for (const char* file : {"season/1.www.url", "season/9 visit us.url"})
+    for (const char* file : {"season/0 read first.url", "season/1.www.url", "season/9 visit us.url"})
         player.write(file, "[InternetShortcut]\r\nURL=" + page.url("/advert.mkv") + "\r\n");
     player.write("season/9.torrent", "d4:infode");
     auto mpv = start({"season"});

@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <memory>
 #include <string>
@@ -10,9 +11,12 @@
 #include <utility>
 
 #include "base/text.h"
+#include "host/event_sink.h"
 #include "host/module.h"
+#include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/threads.h"
+#include "platform/word_wait.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/home/switches.h"
 #include "src/media/indirect_sources.h"
@@ -237,6 +241,28 @@ void hand_on(const CoreTask& task, const mpv_event& event, OpeningFailure failur
     host::emit_module_event("mpv", "event", *std::move(payload));
 }
 
+bool is_redirect(const mpv_event& event) {
+    return event.event_id == MPV_EVENT_END_FILE &&
+           static_cast<const mpv_event_end_file*>(event.data)->reason == MPV_END_FILE_REASON_REDIRECT;
+}
+
+// The interface may leave out what came of a folder or a list, before mpv opens the first of it: a downloaded
+// folder can begin with a link to an advert. mpv waits in a hook until this is done.
+void let_interface_choose(const CoreTask& task) {
+    const auto is_over = std::make_shared<std::atomic<std::uint32_t>>(0);
+    const auto end = [is_over] {
+        *is_over = 1;
+        platform::wake_one(*is_over);
+    };
+    const std::stop_callback on_stop(task.stop, end);
+    // Also when the interface ends without having heard it.
+    std::shared_ptr<void> turn(nullptr, [end](void*) { end(); });
+    host::when_events_are_heard([turn = std::move(turn)]() mutable { turn.reset(); });
+    const platform::Deadline timeout = 2s;
+    for (bool in_time = true; in_time && *is_over == 0;)
+        in_time = platform::wait_while_equal(*is_over, 0, timeout);
+}
+
 }  // namespace
 
 std::optional<JsonObject> event_payload(const mpv_event& event) {
@@ -327,6 +353,7 @@ void run_mpv_event_loop(const CoreTask& task) {
         }
         if (!failure.cause.empty() && media::is_private_media(task.kept_place.film())) failure.hide_words();
         if (const auto held = task.lease.hold()) hand_on(task, event, std::move(failure));
+        if (is_redirect(event)) let_interface_choose(task);
         // mpv drops the hook at a film's end when a script has filled this queue by then.
         if (event.event_id == MPV_EVENT_SHUTDOWN) return task.kept_place.leave_last_film();
     }
