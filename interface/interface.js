@@ -256,8 +256,10 @@ let finishedOpenings = 0;  // is less while something is being opened
 async function open(all, endsPause = () => false) {
     if (all.length === 0) return;
     const films = all.filter((source) => !isBesideFilm(source));
-    const sources = films.length > 0 ? films : all;
-    const subtitles = films.length === 1 ? all.filter(isSubtitle) : [];  // of several films mpv finds each one's own
+    // Somebody may have chosen all files of a downloaded folder.
+    const plain = films.filter((source) => isTorrent(source) || !comesWithDownload(source));
+    const sources = [plain, films, all].find((list) => list.length > 0);
+    const subtitles = plain.length === 1 ? all.filter(isSubtitle) : [];  // of several films mpv finds each one's own
     const own = ++openings;
     openedSources = all.join("\n");
     invite(false);
@@ -322,7 +324,7 @@ const isBesideFilm = (source) => isSubtitle(source) || /\.(nfo|txt|md5|sfv|ifo|b
 
 // Downloaded folders also hold links to their makers' pages, which mpv would follow.
 const comesWithDownload = (source) => !haveLinks([source]) &&
-    /\.(url|webloc|desktop|lnk|html?|torrent|exe|sha\d*|par2|xml|json)$/i.test(source);
+    /\.(url|webloc|desktop|lnk|html?|torrent|exe|bat|sha\d*|par2|xml|json|docx?|odt|rtf|epub)$/i.test(source);
 
 const isPicture = (source) => /\.(jpe?g|jfif|png|webp|bmp|tiff?|tbn|heic|heif|avif|jxl)$/i.test(source);
 // As players and music shops name them: "Folder.jpg", "Some Film-poster.jpg".

@@ -69,6 +69,8 @@ TEST_F(OpenedFiles, OfADownloadedFolderFollowNoLinksToItsMakersPage) {
     ASSERT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "2 1.mkv"));
     mpv.command({"playlist-next"});
     EXPECT_TRUE(says(mpv, "${?time-pos:${filename}}", "2.mkv"));
+    EXPECT_EQ(player.run({"season/0 read first.url", "season/1.mkv"}).exit_code, 0);
+    EXPECT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "1 1.mkv"));
     EXPECT_THAT(page.request_lines(), testing::IsEmpty());
 
     // Radio stations are kept that way, too.

@@ -352,6 +352,7 @@ void run_mpv_event_loop(const CoreTask& task) {
             task.kept_place.note_end(end, !failure.segment.empty());
         }
         if (!failure.cause.empty() && media::is_private_media(task.kept_place.film())) failure.hide_words();
+        if (is_redirect(event)) playlist.pause();
         if (const auto held = task.lease.hold()) hand_on(task, event, std::move(failure));
         if (is_redirect(event)) let_interface_choose(task);
         // mpv drops the hook at a film's end when a script has filled this queue by then.

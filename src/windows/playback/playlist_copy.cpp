@@ -55,4 +55,10 @@ bool PlaylistFollower::take(const mpv_event& event) {
     return true;
 }
 
+void PlaylistFollower::pause() {
+    if (!std::exchange(is_observed_, false)) return;
+    task_.mpv.lib().mpv_unobserve_property(task_.mpv.handle(), playlist_text_observer);
+    has_changed_ = true;
+}
+
 }  // namespace qv::windows

@@ -44,6 +44,8 @@ public:
     double follow();
     // False for an event that concerns others.
     bool take(const mpv_event& event);
+    // To be called before no event is taken for a while: mpv would write a long list out with each change.
+    void pause();
 
 private:
     const CoreTask& task_;
