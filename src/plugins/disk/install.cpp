@@ -85,8 +85,17 @@ Result<> commit_plugin_install(const PluginFolders& folders, State& state, const
 
 Result<PackageReview> review_package(const PluginFolders& folders, const fs::path& path) {
     QV_TRY(const PluginPackage package, read_package_in_time(path));
-    QV_TRY(const State state, read_plugins_state(folders));
-    const Record* record = find_record(state.plugins, package.manifest.id);
+    const std::string& id = package.manifest.id;
+    QV_TRY(State state, read_plugins_state(folders));
+    std::optional<StateLock> lock;
+    if (state.plugins.contains(id) &&
+        looks_changed(describe_installed_plugin(folders, id, &state.plugins[id]))) {
+        // Another window may be updating the plugin just now, or was ended in the middle of that.
+        QV_TRY(lock, lock_plugins_state(folders));
+        recover_interrupted_changes(folders, lock->state);
+        state = lock->state;
+    }
+    const Record* record = find_record(state.plugins, id);
     QV_TRY(auto installed, check_replaceable(folders, package.manifest, record));
     return PackageReview{build_plugin_list_entry(package, nullptr), std::move(installed),
                          record_fingerprint(record)};

@@ -32,12 +32,6 @@ Result<std::vector<PluginListEntry>> describe_plugins(const PluginFolders& folde
     return list;
 }
 
-// Nobody updates a developer's folder, which may be broken for long.
-bool looks_changed(const PluginListEntry& plugin) {
-    if (plugin.record.developer_folder()) return false;
-    return plugin.error || (!plugin.approved && !plugin.record.approved.empty());
-}
-
 }  // namespace
 
 bool is_approved(const Record& record, const PluginPackage& package, const std::string& digest) {
@@ -86,6 +80,12 @@ PluginListEntry describe_installed_plugin(const PluginFolders& folders, const st
     PluginListEntry entry{.manifest = {.id = id, .name = id}, .error = package.error().message()};
     if (record != nullptr) entry.record.source = record->source;
     return entry;
+}
+
+bool looks_changed(const PluginListEntry& plugin) {
+    // Nobody updates such a folder, which may be broken for long.
+    if (plugin.record.developer_folder()) return false;
+    return plugin.error || (!plugin.approved && !plugin.record.approved.empty());
 }
 
 Result<std::vector<PluginListEntry>> list_plugins(const PluginFolders& folders, platform::Deadline deadline) {

@@ -2,9 +2,9 @@
 #include <gtest/gtest.h>
 #include <poll.h>
 #include <sys/inotify.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <future>
 #include <random>
 #include <set>
@@ -28,6 +28,7 @@
 #include "tests/support/keyring_session.h"
 #include "tests/support/plugin_package.h"
 #include "tests/support/results.h"
+#include "tests/support/second_process.h"
 #include "tests/support/silent_disk.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/temporary_variable.h"
@@ -83,7 +84,7 @@ struct InstalledPlugins : testing::Test {
     fs::path package = home / "p.qvplugin";
 };
 
-TEST_F(InstalledPlugins, OneThatAnotherWindowIsUpdatingIsListedAndStarts) {
+TEST_F(InstalledPlugins, OneThatAnotherWindowIsUpdatingIsListedStartsAndCanBeUpdated) {
     const PluginCopy copy = run("demo");
     const auto half_update = [&] {  // for good when that window is ended just then
         fs::rename(folders.plugins / "demo", folders.plugins / ".removed-demo-1");
@@ -93,6 +94,8 @@ TEST_F(InstalledPlugins, OneThatAnotherWindowIsUpdatingIsListedAndStarts) {
     EXPECT_TRUE(list_plugins(folders).value().at(0).enabled);
     half_update();
     EXPECT_EQ(files_digest_hex(read_approved_package(folders, "demo").value().files), copy.files);
+    half_update();
+    EXPECT_EQ(review_package(folders, package).value().installed->hash, copy.files);
 }
 
 TEST_F(InstalledPlugins, AnUpdateKeepsGrantsAndDataAndCutsTheOldCopyOff) {
@@ -494,6 +497,17 @@ TEST_F(InstalledPlugins, AKillLeavesThePluginAsItWasOrAsItShouldBe) {
     const std::array<PermissionChoices, 3> choices = {{{}, {.give = {toast}}, {.give = {storage_synced}}}};
     const std::array<std::vector<Permission>, 3> grants = {
         {{}, {net, storage, secrets, toast}, {net, storage, secrets, storage_synced, toast}}};
+    // Not a fork: that would lack the threads which this process has by then, and wait for them for ever.
+    if (const std::string part = test::played_part(); !part.empty()) {
+        const std::size_t next = part.front() - '0';
+        folders = plugin_folders(part.substr(2));
+        test::say("begins");
+        const bool done =
+            next == 0 ? remove("demo").has_value()
+                      : install(plugin_files("demo", versions[next], asks), choices[next]).has_value();
+        ::_exit(done ? 0 : 1);
+    }
+
     std::array<double, 3> max_delay_us = {5000, 5000, 5000};
     std::mt19937 random(std::random_device{}());
     int half_done = 0;
@@ -505,26 +519,19 @@ TEST_F(InstalledPlugins, AKillLeavesThePluginAsItWasOrAsItShouldBe) {
         const platform::Descriptor watch(::inotify_init1(IN_CLOEXEC));
         if (awaits_move)
             ::inotify_add_watch(watch.get(), folders.plugins.c_str(), IN_MOVED_FROM | IN_MOVED_TO);
-        const pid_t child = ::fork();
-        ASSERT_GE(child, 0);
-        if (child == 0) {
-            folders = plugin_folders(home.path());
-            const bool done =
-                next == 0 ? remove("demo").has_value()
-                          : install(plugin_files("demo", versions[next], asks), choices[next]).has_value();
-            ::_exit(done ? 0 : 1);
-        }
+        test::SecondProcess player(fmt::format("{} {}", next, home.path().native()));
+        ASSERT_EQ(player.heard(), "begins");
         if (awaits_move) {
             await_move(watch.get(), "demo");
         } else {
             const double delay = std::uniform_real_distribution(0.0, max_delay_us[next])(random);
             std::this_thread::sleep_for(std::chrono::duration<double, std::micro>(delay));
         }
-        ::kill(child, SIGKILL);
-        int status = 0;
-        ::waitpid(child, &status, 0);
-        ASSERT_TRUE(WIFSIGNALED(status) || WEXITSTATUS(status) == 0);
-        if (!awaits_move) max_delay_us[next] *= WIFSIGNALED(status) ? 1.05 : 0.8;
+        player.process().kill();
+        const int exit_code = player.process().wait();
+        const bool was_killed = exit_code == 128 + SIGKILL;
+        ASSERT_TRUE(was_killed || exit_code == 0);
+        if (!awaits_move) max_delay_us[next] *= was_killed ? 1.05 : 0.8;
         if (!list_removed_entries(folders.plugins).empty()) ++half_done;
 
         startup_plugin_sweep(folders, forget_nothing);
@@ -534,7 +541,7 @@ TEST_F(InstalledPlugins, AKillLeavesThePluginAsItWasOrAsItShouldBe) {
         const std::string version = list.empty() ? "" : list[0].manifest.version;
         if (version == versions[next]) stage = next;
         ASSERT_EQ(version, versions[stage]);
-        ASSERT_TRUE(WIFSIGNALED(status) || stage == next);
+        ASSERT_TRUE(was_killed || stage == next);
 
         ASSERT_OK(finish_leaving(folders, "demo"));
         auto names = names_in(folders.plugins);
