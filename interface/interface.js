@@ -628,16 +628,16 @@ const hasFullCache = () => cacheState()["fw-bytes"] > 0.8 * property("demuxer-ma
 let picturelessFilm = "";  // the last one that was opened anew for its picture
 
 // Web videos are often such films. If the picture breaks off, the sound plays on, as it does behind a picture that is
-// shorter; but before that, no server falls silent. The film is opened anew where its picture stopped, with new links, as
-// soon as its server sends more again.
+// shorter; but before that, no server falls silent. The film is opened anew where its picture stopped, with new links,
+// as soon as its server sends more again.
 function followPicture() {
     if (hang || film.opens || !haveLinks([film.address]) || !/^multi\//.test(property("file-format"))) return;
     const place = property("time-pos", "double");
     const reached = property("demuxer-cache-time", "double");
     if (place === null || reached === null) return;
     film.pictured ??= startOf(film);
-    // Behind the picture's end "avsync" is 0, and mpv may go on with the time of the sound. It is null without a picture:
-    // behind that the first one may take a while.
+    // Behind the picture's end "avsync" is 0, and mpv may go on with the time of the sound. It is null without a
+    // picture: behind that the first one may take a while.
     const avsync = property("avsync", "double");
     if (avsync !== 0 || place < film.pictured) film.pictured = avsync === null ? NaN : place;
     const hasRead = reached !== film.reached;
@@ -1131,8 +1131,8 @@ function keepNoPlace(keys, command) {
     tell("enable-section", "quit");
 }
 
-// The order counts: what follows asks whether the film is at its end, and mpv has to know a former place before it keeps
-// the present one.
+// The order counts: what follows asks whether the film is at its end, and mpv has to know a former place before it
+// keeps the present one.
 function leaveFilmAtClose() {
     noteEnd();
     keepFormerPlace();
