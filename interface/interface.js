@@ -334,7 +334,7 @@ const isCover = (source) => isPicture(source) &&
 // Of a folder mpv plays all files. A film's subtitles by themselves would end the evening: they come behind it. And a
 // cover would show between the films, but in an album of photos it is one of them.
 function leaveOutWhatIsBesideFilms() {
-    const entries = JSON.parse(property("playlist")) ?? [];
+    const entries = playlistEntries();
     const sources = entries.map(({ filename }) => filename);
     // A folder of links alone, perhaps with a cover, holds radio stations.
     const isOfFolder = (source) => !haveLinks([source]) && !isBesideFilm(source) && !comesWithDownload(source);
@@ -348,7 +348,7 @@ function leaveOutWhatIsBesideFilms() {
         const next = staysOut.indexOf(false, begun);
         tell("playlist-play-index", next < 0 ? staysOut.indexOf(false) : next);
     }
-    for (let i = sources.length - 1; i >= 0; --i) if (staysOut[i]) tell("playlist-remove", i);
+    leaveOut(staysOut, (isOut) => isOut);
     // With a place of its own the folder would begin there each time.
     if (staysOut[begun]) tell("delete-watch-later-config", sources[begun]);
 }
@@ -376,7 +376,7 @@ function openWithFilm(sources) {
     const staysOpen = property("playlist-pos", "int64") === property("playlist-playing-pos", "int64");
     // Behind a jump to there mpv pauses up to 2 s before the end. Of a recording without a length, what has been read
     // counts as that.
-    const { eof } = JSON.parse(property("demuxer-cache-state") ?? "{}");
+    const { eof } = cacheState();
     const isNearEnd = eof && property("pause", "flag") && property("time-remaining", "double") < 3;
     const isOver = standsAtEnd() || isNearEnd;
     // mpv may have begun it without having said so yet, and would not find its place a second time.
@@ -423,6 +423,9 @@ function property(name, format = "string") {
         return null;
     }
 }
+
+const playlistEntries = () => JSON.parse(property("playlist")) ?? [];
+const cacheState = () => JSON.parse(property("demuxer-cache-state")) ?? {};  // of what mpv has read ahead
 
 // While mpv hangs nothing has failed yet: it does everything later, or another core plays.
 const logFailure = (error) => isSilence(error) || console.error(error.message);
@@ -484,6 +487,7 @@ const faults = {
     "-17": "it is in no known format",
 };
 
+// `entries` has one for each of the playlist's.
 function leaveOut(entries, isLeftOut) {
     for (let i = entries.length - 1; i >= 0; --i) if (isLeftOut(entries[i])) tell("playlist-remove", i);
 }
@@ -493,7 +497,7 @@ let qualities = [];  // of one HLS film, as ids in mpv's list
 // Where a server refuses an HLS film's pieces, mpv takes the film for a list, and each of them for a film. In a list of
 // lists others may be played. Where it refuses one quality, mpv does so with all of them.
 function leaveOutPieces({ cause, segment, source, playlist_insert_id: begin, playlist_insert_num_entries: count }) {
-    const entries = JSON.parse(property("playlist")) ?? [];
+    const entries = playlistEntries();
     const isPiece = ({ id }) => id >= begin && id < begin + count;
     const nameIn = (address) => address.replace(/[?#].*/, "").split("/").pop();  // mpv may resolve it otherwise
     const pieces = entries.filter(isPiece);
@@ -508,7 +512,7 @@ function leaveOutPieces({ cause, segment, source, playlist_insert_id: begin, pla
 // The first that the server gives. Else the film would begin again in the next one.
 function playOneQuality() {
     if (qualities.length === 0) return;
-    const entries = JSON.parse(property("playlist")) ?? [];
+    const entries = playlistEntries();
     const current = entries.find(({ playing }) => playing)?.id;
     if (qualities.includes(current)) leaveOut(entries, ({ id }) => id !== current && qualities.includes(id));
 }
@@ -554,8 +558,7 @@ function noteEnd() {
 function breaksOff() {
     // Up to where it has come. The decoder may take a whole slide show before the first picture is over. Without a
     // cache mpv tells only what is shown.
-    const { eof, "fw-bytes": bytesLeft, "cache-end": reached = property("time-pos", "double") } =
-        JSON.parse(property("demuxer-cache-state") ?? "{}");
+    const { eof, "fw-bytes": bytesLeft, "cache-end": reached = property("time-pos", "double") } = cacheState();
     // Else the viewer has set an earlier end, or plays backwards.
     const allIsPlayed = eof && (property("demuxer-cache-duration", "double") ?? Infinity) < nearEnd;
     const duration = property("duration", "double");
@@ -618,26 +621,25 @@ function lacksPicture(place) {
     const isBehind = property("audio-pts", "double") > film.pictured + 3;
     if (!isBehind || !isFilm() || property("duration", "double") - film.pictured < littleLeft) return false;
     // Between two slides mpv has read the next one.
-    return place > film.pictured || JSON.parse(property("demuxer-cache-state") ?? "{}").underrun;
+    return place > film.pictured || cacheState().underrun;
 }
 
 // While the viewer pauses, mpv may have read as much as it keeps; then no server was awaited.
-const hasFullCache = () => JSON.parse(property("demuxer-cache-state") ?? "{}")["fw-bytes"] >
-    0.8 * property("demuxer-max-bytes", "int64");
+const hasFullCache = () => cacheState()["fw-bytes"] > 0.8 * property("demuxer-max-bytes", "int64");
 
 let picturelessFilm = "";  // the last one that was opened anew for its picture
 
 // Web videos are often such films. If the picture breaks off, the sound plays on, as it does behind a picture that is
-// shorter; but before that, no server falls silent. The film is opened anew where its picture stopped, with new links, as
-// soon as its server sends more again.
+// shorter; but before that, no server falls silent. The film is opened anew where its picture stopped, with new links,
+// as soon as its server sends more again.
 function followPicture() {
     if (hang || film.opens || !haveLinks([film.address]) || !/^multi\//.test(property("file-format"))) return;
     const place = property("time-pos", "double");
     const reached = property("demuxer-cache-time", "double");
     if (place === null || reached === null) return;
     film.pictured ??= startOf(film);
-    // Behind the picture's end "avsync" is 0, and mpv may go on with the time of the sound. It is null without a picture:
-    // behind that the first one may take a while.
+    // Behind the picture's end "avsync" is 0, and mpv may go on with the time of the sound. It is null without a
+    // picture: behind that the first one may take a while.
     const avsync = property("avsync", "double");
     if (avsync !== 0 || place < film.pictured) film.pictured = avsync === null ? NaN : place;
     const hasRead = reached !== film.reached;
@@ -695,7 +697,7 @@ async function returnFromJump() {
     for (let seconds = 0; !isIdle && seconds < 10; ++seconds) {
         const jump = jumps;
         await sleep(1000);
-        const { idle, "cache-end": end } = JSON.parse(property("demuxer-cache-state") ?? "{}");
+        const { idle, "cache-end": end } = cacheState();
         if (own !== film || own.place !== place || !standsAtEnd() || idle === undefined || end !== undefined) return;
         isIdle = idle && jump === jumps;  // between those of a held key it reads nothing, either
     }
@@ -714,7 +716,7 @@ function endsBehindJump() {
     const duration = property("duration", "double");
     const isFarAhead = duration - film.place > 20 * property("speed", "double");  // the place is noted twice a second
     if (!isFarAhead || !hasJumpedPastPictures()) return false;
-    const { "reader-pts": lastKeyframe } = JSON.parse(property("demuxer-cache-state") ?? "{}");
+    const { "reader-pts": lastKeyframe } = cacheState();
     return haveLinks([film.address]) || duration - lastKeyframe > littleLeft;
 }
 
@@ -1131,8 +1133,8 @@ function keepNoPlace(keys, command) {
     tell("enable-section", "quit");
 }
 
-// The order counts: what follows asks whether the film is at its end, and mpv has to know a former place before it keeps
-// the present one.
+// The order counts: what follows asks whether the film is at its end, and mpv has to know a former place before it
+// keeps the present one.
 function leaveFilmAtClose() {
     noteEnd();
     keepFormerPlace();

@@ -164,8 +164,8 @@ const AVPacket* FrameSource::read_to_keyframe(double latest) {
     return nullptr;
 }
 
-// Returns the packet to decode first. Some containers, MPEG-TS among them, seek to any packet, and what the
-// HEVC decoder makes of those before the next keyframe is grey.
+// Returns the packet to decode first. In MPG files, and in links to MPEG-TS films, a seek leads to any
+// packet, and the decoder shows nothing before the next keyframe.
 Result<const AVPacket*> FrameSource::seek_keyframe(double time) {
     for (const double back_off : {0, 1, 3, 10, 30}) {
         QV_TRY(seek_and_flush_decoder(time - back_off));

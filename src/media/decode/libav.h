@@ -23,7 +23,7 @@ extern "C" {
 // clang-format off
 #define QV_AVUTIL_FUNCTIONS(F) \
     F(av_dict_free) F(av_dict_get) F(av_dict_parse_string) F(av_dict_set) F(av_frame_alloc) F(av_frame_free) F(av_frame_get_buffer) \
-    F(av_freep) F(av_get_pix_fmt_name) F(av_log_set_level) F(av_malloc) F(av_opt_copy) F(av_opt_serialize) F(av_opt_set) F(av_pix_fmt_desc_get) \
+    F(av_freep) F(av_log_set_level) F(av_malloc) F(av_opt_copy) F(av_opt_serialize) F(av_opt_set) F(av_pix_fmt_desc_get) \
     F(av_strerror)
 #define QV_AVCODEC_FUNCTIONS(F) \
     F(av_packet_alloc) F(av_packet_free) F(av_packet_rescale_ts) F(av_packet_unref) F(avcodec_alloc_context3) F(avcodec_find_decoder) \

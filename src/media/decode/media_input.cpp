@@ -12,6 +12,7 @@
 #include "base/numbers.h"
 #include "src/media/decode/hls_opening.h"
 #include "src/media/decode/hls_seeking.h"
+#include "src/media/decode/keyframe_seeking.h"
 #include "src/media/decode/local_playlist.h"
 #include "src/media/decode/stream_io.h"
 #include "src/media/media_source.h"
@@ -217,11 +218,15 @@ Result<> MediaInput::seek(double time) {
     // The demuxer of still pictures expects to open its file anew.
     if (state_->io && std::string_view(context().iformat->name) == "image2")
         libav().avio_seek(state_->io, 0, SEEK_SET);
-    // A list on disk may not be opened by address.
-    const bool is_hls_link = is_from_network() && std::string_view(context().iformat->name) == "hls";
-    return check_av(is_hls_link ? seek_frame(&context(), -1, target, AVSEEK_FLAG_BACKWARD)
-                                : libav().avformat_seek_file(&context(), -1, earliest, target, target, 0),
-                    "seek");
+    const std::string_view format = context().iformat->name;
+    int code = 0;
+    if (format == "mpegts")
+        code = seek_keyframe(&context(), -1, target, AVSEEK_FLAG_BACKWARD);
+    else if (format == "hls" && is_from_network())  // a list on disk may not be opened by address
+        code = seek_frame(&context(), -1, target, AVSEEK_FLAG_BACKWARD);
+    else
+        code = libav().avformat_seek_file(&context(), -1, earliest, target, target, 0);
+    return check_av(code, "seek");
 }
 
 Result<const AVPacket*> MediaInput::read_packet() {

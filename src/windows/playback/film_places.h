@@ -1,10 +1,11 @@
 // The places that mpv may keep while one film is open: in the film, and in the list and the folders that it
 // was taken from.
 //
-//     const auto places = FilmPlaces::open(folder, {"/films", "/films/night.mkv"});  // before mpv opens it
-//     places->begin_loading(…);  // when mpv has looked for them
-//     places->note_open();      // when it plays
-//     places->end(…);           // when mpv keeps no more of them
+//     const auto places = FilmPlaces::open(folder, {"/films", "/films/night.mkv"}, PlaceNames::with_folders,
+//                                          PlaceOwner::viewer);  // before mpv opens it
+//     places->begin_loading(…);                                  // when mpv has looked for them
+//     places->note_open();                                       // when it plays
+//     places->end(…);                                            // when mpv keeps no more of them
 //
 // As long as any of them is private, mpv keeps them apart from the viewer's (place_folder.h). What it keeps
 // while the film is private is nobody's. In a public film of a private list, links lead it to the viewer's;

@@ -210,6 +210,17 @@ TEST_F(Frames, AreNotGreyWhereAContainerSeeksBetweenKeyframes) {
     }
 }
 
+// Decoding stops after 900 frames, so it has to begin at the last keyframe, not at any before.
+TEST_F(Frames, AreFoundFarBehindAKeyframe) {
+    const std::string pictures = "testsrc2=s=64x48:r=50:d=25";
+    for (const std::string& film :
+         {render("a.ts", pictures, {"-c:v", "libx264", "-preset", "ultrafast", "-g", "600"}),
+          render("a.mpg", pictures, {"-c:v", "mpeg2video", "-g", "300", "-f", "vob"})}) {
+        auto source = open_video_for_frames(film).value();
+        EXPECT_NEAR(time_after(source, source.go_to_exact(23.5)), 23.5, 0.02) << film;
+    }
+}
+
 TEST_F(Frames, NeedVideoOrAStillPicture) {
     EXPECT_FALSE(first_pictures(render("still.jpg", "testsrc2=s=64x48", {"-frames:v", "1"})).jpeg.empty());
     EXPECT_EQ(test::failure_of(open_video_for_frames(render("a.wav", "sine=d=1"))), "no video stream");
