@@ -821,9 +821,9 @@ function keepPlaceInOpenFilm(address, isAlone) {
     reopenedFilm = "";
     if (property("resume-playback") !== "yes") return;
     if (hasSeenAll()) leftAt.delete(film.address);
-    const isOther = property("path") !== film.address;
+    const isOther = property("path") !== film.address || !isInList();
     if (film.opens || isOther) noteStart();
-    if (isOther || !isInList() || film.hasEnded || hasSeenAll()) return;
+    if (isOther || film.hasEnded || hasSeenAll()) return;
     keepFormerPlace();
     // mpv does so by itself if the viewer wants it, except for a list.
     if (goesOn || (address.startsWith(listHead) && property("save-position-on-quit", "flag"))) keepPlace();
