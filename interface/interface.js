@@ -379,7 +379,9 @@ function openWithFilm(sources) {
     const isOver = standsAtEnd() || isNearEnd;
     // mpv may have begun it without having said so yet, and would not find its place a second time.
     const isOpen = !film.hasEnded || property("path") !== null;
-    const plays = (isSame || isItsFile) && staysOpen && !isOver && isOpen;
+    // Until it has opened, mpv would look in vain for the place in a list that it is told of twice.
+    const isToOpen = isSame && openedByViewer !== "" && property("idle-active", "flag") === false;
+    const plays = isToOpen || ((isSame || isItsFile) && staysOpen && !isOver && isOpen);
     const areSubtitles = films.length === 0 && subtitles.length > 0;
     const isToBegin = film.hasEnded && property("idle-active", "flag") === false;
     if (areSubtitles && isToBegin) return nextSubtitles.push(...subtitles);
