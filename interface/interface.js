@@ -778,6 +778,8 @@ function formerPlace() {
     const place = film.place ?? film.lastPlace ?? (startOf(film) || 0);
     if (isAtEnd) return film.breaksOff || film.hasStopped || film.hasJumped ? place : undefined;
     if (hang) return undefined;
+    const isToGoOn = film.opens && isTakenUp() && leftAt.has(film.address) && property("start") === "none";
+    if (isToGoOn && property("path") === film.address) return leftAt.get(film.address);
     const second = property("time-pos", "double") ?? (film.opens ? 0 : NaN);
     if (second < 20 && film.restartedFrom) return film.restartedFrom;
     const isPastEnd = second >= (property("duration", "double") ?? Infinity) && viewerWaits();
@@ -842,10 +844,13 @@ function noteStart() {
     if (start > 20 && property("path") === path) leftAt.set(path, start);
 }
 
+// Whether a film goes on where it made room for another one.
+const isTakenUp = () => film.address === openedByViewer || film.address === brokenOff ||
+    (openedByViewer !== "" && playlist.length === 1);  // it lies in the folder that was opened
+
 // To be called when a film has opened. A place that mpv itself has kept is newer.
 function returnToPlace() {
-    const isInOpenedFolder = openedByViewer !== "" && playlist.length === 1;
-    const goesOn = film.address === openedByViewer || isInOpenedFolder || film.address === brokenOff;
+    const goesOn = isTakenUp();
     const place = goesOn ? leftAt.get(film.address) : undefined;
     if (goesOn) leftAt.delete(film.address);
     if (openedByViewer) opensList = film.address !== openedByViewer;
