@@ -259,7 +259,7 @@ async function open(all, endsPause = () => false) {
     const sources = films.length > 0 ? films : all;
     const subtitles = films.length === 1 ? all.filter(isSubtitle) : [];  // of several films mpv finds each one's own
     const own = ++openings;
-    openedSources = all.join("\n");
+    nextSubtitles = [];
     invite(false);
     const isWanted = () => own === openings;
     if (haveLinks(sources)) await locateYtdlp();
@@ -272,7 +272,10 @@ async function open(all, endsPause = () => false) {
         if (isTorrent(source)) playlistTorrents.add(address);
         if (place === "replace" || isTorrent(source)) keepTorrents(place === "replace" ? address : property("path"));
         const plays = place === "replace" && endsPause();
-        if (place === "replace") keepPlaceInOpenFilm(address, sources.length === 1);
+        if (place === "replace") {
+            keepPlaceInOpenFilm(address, sources.length === 1);
+            openedSources = all.join("\n");
+        }
         load(address, place, subtitles);
         if (plays) tell("set", "pause", "no");  // only now: mpv pauses again at a film's end
         place = "append";
@@ -285,7 +288,7 @@ async function open(all, endsPause = () => false) {
 }
 
 function load(address, place, subtitles = []) {
-    if (place === "replace") [playlist, ids, position, resumed, folderless, nextSubtitles] = [[], [], -1, null, "", []];
+    if (place === "replace") [playlist, ids, position, resumed, folderless] = [[], [], -1, null, ""];
     if (resumed) return resumed.addresses.push(address);
     if (place === "append") readPlaylist("known-playlist");  // from now on it is unknown for a moment
     playlist.push(address);
@@ -383,7 +386,7 @@ function openWithFilm(sources) {
     const isToOpen = isSame && openedByViewer !== "" && property("idle-active", "flag") === false;
     const plays = isToOpen || ((isSame || isItsFile) && staysOpen && !isOver && isOpen);
     const areSubtitles = films.length === 0 && subtitles.length > 0;
-    const isToBegin = film.hasEnded && property("idle-active", "flag") === false;
+    const isToBegin = film.hasEnded && (finishedOpenings < openings || property("idle-active", "flag") === false);
     if (areSubtitles && isToBegin) return nextSubtitles.push(...subtitles);
     const areForFilm = areSubtitles && !film.hasEnded;
     if (!plays && !areForFilm) return openAtOnce(sources);
