@@ -261,7 +261,7 @@ async function open(all, endsPause = () => false) {
     const sources = [plain, films, all].find((list) => list.length > 0);
     const subtitles = plain.length === 1 ? all.filter(isSubtitle) : [];  // of several films mpv finds each one's own
     const own = ++openings;
-    openedSources = all.join("\n");
+    nextSubtitles = [];
     invite(false);
     const isWanted = () => own === openings;
     if (haveLinks(sources)) await locateYtdlp();
@@ -274,7 +274,10 @@ async function open(all, endsPause = () => false) {
         if (isTorrent(source)) playlistTorrents.add(address);
         if (place === "replace" || isTorrent(source)) keepTorrents(place === "replace" ? address : property("path"));
         const plays = place === "replace" && endsPause();
-        if (place === "replace") keepPlaceInOpenFilm(address, sources.length === 1);
+        if (place === "replace") {
+            keepPlaceInOpenFilm(address, sources.length === 1);
+            openedSources = all.join("\n");
+        }
         load(address, place, subtitles);
         if (plays) tell("set", "pause", "no");  // only now: mpv pauses again at a film's end
         place = "append";
@@ -287,7 +290,7 @@ async function open(all, endsPause = () => false) {
 }
 
 function load(address, place, subtitles = []) {
-    if (place === "replace") [playlist, ids, position, resumed, folderless, nextSubtitles] = [[], [], -1, null, "", []];
+    if (place === "replace") [playlist, ids, position, resumed, folderless] = [[], [], -1, null, ""];
     if (resumed) return resumed.addresses.push(address);
     if (place === "append") readPlaylist("known-playlist");  // from now on it is unknown for a moment
     playlist.push(address);
@@ -381,9 +384,11 @@ function openWithFilm(sources) {
     const isOver = standsAtEnd() || isNearEnd;
     // mpv may have begun it without having said so yet, and would not find its place a second time.
     const isOpen = !film.hasEnded || property("path") !== null;
-    const plays = (isSame || isItsFile) && staysOpen && !isOver && isOpen;
+    // Until it has opened, mpv would look in vain for the place in a list that it is told of twice.
+    const isToOpen = isSame && openedByViewer !== "" && property("idle-active", "flag") === false;
+    const plays = isToOpen || ((isSame || isItsFile) && staysOpen && !isOver && isOpen);
     const areSubtitles = films.length === 0 && subtitles.length > 0;
-    const isToBegin = film.hasEnded && property("idle-active", "flag") === false;
+    const isToBegin = film.hasEnded && (finishedOpenings < openings || property("idle-active", "flag") === false);
     if (areSubtitles && isToBegin) return nextSubtitles.push(...subtitles);
     const areForFilm = areSubtitles && !film.hasEnded;
     if (!plays && !areForFilm) return openAtOnce(sources);
@@ -780,6 +785,8 @@ function formerPlace() {
     const place = film.place ?? film.lastPlace ?? (startOf(film) || 0);
     if (isAtEnd) return film.breaksOff || film.hasStopped || film.hasJumped ? place : undefined;
     if (hang) return undefined;
+    const isToGoOn = film.opens && isTakenUp() && leftAt.has(film.address) && property("start") === "none";
+    if (isToGoOn && property("path") === film.address) return leftAt.get(film.address);
     const second = property("time-pos", "double") ?? (film.opens ? 0 : NaN);
     if (second < 20 && film.restartedFrom) return film.restartedFrom;
     const isPastEnd = second >= (property("duration", "double") ?? Infinity) && viewerWaits();
@@ -825,9 +832,9 @@ function keepPlaceInOpenFilm(address, isAlone) {
     reopenedFilm = "";
     if (property("resume-playback") !== "yes") return;
     if (hasSeenAll()) leftAt.delete(film.address);
-    const isOther = property("path") !== film.address;
+    const isOther = property("path") !== film.address || !isInList();
     if (film.opens || isOther) noteStart();
-    if (isOther || !isInList() || film.hasEnded || hasSeenAll()) return;
+    if (isOther || film.hasEnded || hasSeenAll()) return;
     keepFormerPlace();
     // mpv does so by itself if the viewer wants it, except for a list.
     if (goesOn || (address.startsWith(listHead) && property("save-position-on-quit", "flag"))) keepPlace();
@@ -844,10 +851,13 @@ function noteStart() {
     if (start > 20 && property("path") === path) leftAt.set(path, start);
 }
 
+// Whether a film goes on where it made room for another one.
+const isTakenUp = () => film.address === openedByViewer || film.address === brokenOff ||
+    (openedByViewer !== "" && playlist.length === 1);  // it lies in the folder that was opened
+
 // To be called when a film has opened. A place that mpv itself has kept is newer.
 function returnToPlace() {
-    const isInOpenedFolder = openedByViewer !== "" && playlist.length === 1;
-    const goesOn = film.address === openedByViewer || isInOpenedFolder || film.address === brokenOff;
+    const goesOn = isTakenUp();
     const place = goesOn ? leftAt.get(film.address) : undefined;
     if (goesOn) leftAt.delete(film.address);
     if (openedByViewer) opensList = film.address !== openedByViewer;

@@ -131,6 +131,14 @@ TEST_F(OpenedFiles, GoOnIfTheyAreOpenedAgainWhileTheyPlay) {
     std::this_thread::sleep_for(std::chrono::milliseconds(500));
     EXPECT_TRUE(says(mpv, "${filename}", "2.mkv"));
 
+    // Also where something else was to be opened in between, and was not.
+    player.write("broken.torrent", "");
+    EXPECT_EQ(player.run({"broken.torrent"}).exit_code, 0);
+    ASSERT_TRUE(eventually([&] { return player.text_of("errors").contains("The torrent is not played"); }));
+    EXPECT_EQ(player.run({"season"}).exit_code, 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    EXPECT_TRUE(says(mpv, "${filename}", "2.mkv"));
+
     // One without a length, of which mpv knows as much as it has read.
     test::run_ffmpeg(
         {"-i", player.folder / "long.mkv", "-c", "copy", "-live", "1", player.folder / "live.mkv"});
