@@ -140,8 +140,8 @@ Result<> FrameSource::decode_forward_to(double time) {
     return read;
 }
 
-Result<> FrameSource::seek_and_flush_decoder(double time) {
-    if (auto moved = input_.seek(time + clock_start_); !moved) {
+Result<> FrameSource::seek_and_flush_decoder(double time, SeekTo target) {
+    if (auto moved = input_.seek(time + clock_start_, target); !moved) {
         last_read_error_ = moved.error();
         return moved;
     }
@@ -166,22 +166,23 @@ const AVPacket* FrameSource::read_to_keyframe(double latest) {
 
 // Returns the packet to decode first. In MPG files, and in links to MPEG-TS films, a seek leads to any
 // packet, and the decoder shows nothing before the next keyframe.
-Result<const AVPacket*> FrameSource::seek_keyframe(double time) {
+Result<const AVPacket*> FrameSource::seek_keyframe(double time, SeekTo target) {
     for (const double back_off : {0, 1, 3, 10, 30}) {
-        QV_TRY(seek_and_flush_decoder(time - back_off));
+        QV_TRY(seek_and_flush_decoder(time - back_off, target));
         const bool at_start = time - first_frame_time_ < back_off;
         if (const AVPacket* keyframe = read_to_keyframe(at_start ? never : time)) return keyframe;
         if (at_start) break;
     }
-    QV_TRY(seek_and_flush_decoder(time));
+    QV_TRY(seek_and_flush_decoder(time, target));
     return read_packet();  // of a film without marked keyframes
 }
 
 // A decoder returns its first frame only after several more, for its threads and for reordering. So a
 // keyframe after `enough_after`, which is all that is wanted, is sent alone and drained out: a third of the
-// work.
+// work. In MPEG-TS films any will do then, so that the last one need not be searched for.
 Result<> FrameSource::decode_first_frame(double time, double enough_after) {
-    QV_TRY(const AVPacket* first, seek_keyframe(time));
+    const SeekTo target = enough_after == never ? SeekTo::keyframe : SeekTo::any_packet;
+    QV_TRY(const AVPacket* first, seek_keyframe(time, target));
     QV_TRY(feed_decoder(first));
     const auto shown =
         first && is_whole_keyframe(*stream_, *first) ? stream_time(*stream_, first->pts) : std::nullopt;

@@ -55,9 +55,9 @@ private:
     const AVPacket* read_packet();
     Result<> feed_decoder(const AVPacket* packet);
     void drain_decoder();
-    Result<> seek_and_flush_decoder(double time);
+    Result<> seek_and_flush_decoder(double time, SeekTo target);
     const AVPacket* read_to_keyframe(double latest);
-    Result<const AVPacket*> seek_keyframe(double time);
+    Result<const AVPacket*> seek_keyframe(double time, SeekTo target);
     Result<> decode_first_frame(double time, double enough_after);
     bool is_just_ahead(double time, double max_distance) const;
     Result<> check_place(double time) const;

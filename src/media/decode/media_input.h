@@ -21,6 +21,9 @@
 
 namespace qv::media {
 
+// In MPEG-TS films on disk. Their keyframes have to be searched for, which reads a few seconds of the film.
+enum class SeekTo : bool { any_packet, keyframe };
+
 class MediaInput {
 public:
     struct State;
@@ -45,7 +48,7 @@ public:
 
     // Goes to the last seek point at or before a time, or failing that to the first; start times are not
     // added. Fails with "seek: …".
-    Result<> seek(double time);
+    Result<> seek(double time, SeekTo target = SeekTo::any_packet);
 
     // The next packet of any stream, valid until the next call; null at the end. Fails with FFmpeg's bare
     // words.

@@ -53,7 +53,7 @@ Result<std::optional<KeyframeGroup>> scan_group(const Film& film, double positio
 // Some containers seek to the keyframe after the target, so this backs off further and further.
 Result<KeyframeGroup> probe_keyframe_group(const Film& film, double position) {
     for (const double back_off : {0, 1, 5, 30}) {
-        QV_TRY(film.input.seek(position - back_off + film.clock_start));
+        QV_TRY(film.input.seek(position - back_off + film.clock_start, SeekTo::keyframe));
         QV_TRY(const auto group, scan_group(film, position, position - back_off < film.first_time));
         if (group) return *group;
     }
