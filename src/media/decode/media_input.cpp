@@ -183,8 +183,13 @@ double MediaInput::start_time() const {
                                                   : static_cast<double>(context().start_time) / AV_TIME_BASE;
 }
 
+double MediaInput::clock_start() const {
+    // mpv does not look for where MP4 films begin.
+    return std::string_view(context().iformat->name).starts_with("mov,mp4") ? 0 : start_time();
+}
+
 double MediaInput::read_clock_start() {
-    if (!std::string_view(context().iformat->name).starts_with("matroska")) return start_time();
+    if (!std::string_view(context().iformat->name).starts_with("matroska")) return clock_start();
     // mpv has a demuxer of its own here. It counts from the packet that is first in the file, and does not
     // put that of Opus before 0.
     const auto is_cover = [this](const AVPacket& packet) {

@@ -38,7 +38,9 @@ public:
     AVStream* best_stream(AVMediaType type) const;
     double duration() const;    // 0 when unknown
     double start_time() const;  // 0 when unknown
-    // The timestamp at which mpv's clock begins. May read a packet, so a seek is to follow.
+    // The timestamp at which mpv's clock begins; in Matroska films up to a frame off.
+    double clock_start() const;
+    // The same without that limit. May read a packet, so a seek is to follow.
     double read_clock_start();
     bool is_from_network() const;
     ReadGuard& guard() const;

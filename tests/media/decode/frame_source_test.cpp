@@ -59,6 +59,12 @@ TEST_F(Frames, KeepTheirPlaceWhenTheSoundBeginsFirst) {
         EXPECT_NEAR(time_after(source, source.go_to_near(0, 5)), 2, encoder_delay) << name;
         EXPECT_NEAR(probe_frame_step(path, 0).value().start, 2, encoder_delay) << name;
     }
+    // In MP4 mpv counts from 0, whatever begins there.
+    const std::string late =
+        render("late.mp4", "testsrc2=s=64x48:r=10:d=8", {"-c:v", "mpeg4", "-output_ts_offset", "5"});
+    auto late_source = open_video_for_frames(late).value();
+    for (const auto& [asked, found] : {std::pair{0, 5}, {7, 7}})
+        EXPECT_NEAR(time_after(late_source, late_source.go_to_exact(asked)), found, 1e-6);
     // In Matroska mpv counts from the first packet, here one of the picture.
     const std::string film =
         render("b.mkv", "testsrc2=s=64x48:r=10:d=4[out0];sine=d=4[out1]", {"-c:v", "libx264", "-c:a", "aac"});
