@@ -46,8 +46,8 @@ public:
     const AVFrame& frame() const { return *current_; }
     // A frame of another shape than the film's first gets black bars: all pictures have one size.
     Result<FramePictures> convert_frame(WithPq with_pq);
-    // Pictures have the shape of the current frame from now on, and fit into `box`.
-    void take_shape_of_frame(ImageSize box);
+    // Pictures have the shape of the current frame from now on.
+    void take_shape_of_frame();
 
 private:
     FrameSource(MediaInput input, const AVStream& stream, AvPtr<AVCodecContext> decoder, ImageSize box);
@@ -71,8 +71,9 @@ private:
     double first_frame_time_;
     AvPtr<AVCodecContext> decoder_;
     int quarter_turns_;
-    ImageSize picture_size_;
-    double picture_aspect_;  // before it is turned upright
+    ImageSize box_;
+    ImageSize picture_size_;  // empty where nothing before the first frame tells it
+    double picture_aspect_;   // before it is turned upright
     TransferKind transfer_;
     AvPtr<AVFrame> current_ = make_frame();
     AvPtr<AVFrame> scratch_ = make_frame();  // a failed receive empties its frame
