@@ -47,7 +47,7 @@ std::string_view text_of(const AVPacket& packet, AVCodecID codec) {
 
 Result<> add_embedded_cues(MediaInput& input, double from, std::vector<SubtitleCue>& cues) {
     if (std::ranges::none_of(input.streams(), is_text_subtitle)) return {};
-    QV_TRY(input.seek(input.start_time() + from));
+    QV_TRY(input.seek(input.clock_start() + from));
     while (true) {
         QV_TRY(const AVPacket* packet, input.read_packet());
         if (input.guard().should_stop()) return fail("the subtitles took too long", ErrorKind::timed_out);
@@ -55,7 +55,7 @@ Result<> add_embedded_cues(MediaInput& input, double from, std::vector<SubtitleC
         const AVStream& stream = *input.streams()[static_cast<std::size_t>(packet->stream_index)];
         const auto timestamp = stream_time(stream, packet->pts);
         if (!is_text_subtitle(&stream) || !timestamp) continue;
-        const double start = *timestamp - input.start_time();
+        const double start = *timestamp - input.clock_start();
         if (start > input.duration()) return {};
         if (is_non_dialogue_text(text_of(*packet, stream.codecpar->codec_id))) continue;
         cues.push_back(

@@ -13,6 +13,7 @@ namespace {
 constexpr double first_position_before_end = 1;
 constexpr double max_scanned_length = 720;
 constexpr double step = 3;
+constexpr double max_keyframe_gap = 30;
 constexpr double same_frame_tolerance = 0.01;
 
 constexpr std::size_t max_samples = 300;
@@ -72,10 +73,13 @@ Result<std::vector<DarkSample>> scan_last_pictures(MediaInput& input) {
     const double floor = std::max(duration - max_scanned_length, 0.0);
     for (double position = duration - first_position_before_end;
          position > floor && samples.size() < max_samples && !input.guard().should_stop(); position -= step) {
-        if (!input.seek(input.start_time() + position)) continue;
+        if (!input.seek(input.clock_start() + position)) continue;
         const AVPacket* keyframe = next_keyframe(input, *video);
+        // MPEG-TS films are not searched for keyframes, which takes up to three times as long on a slow disk.
+        // So the seek may have led behind the last.
+        if (!keyframe && samples.empty() && position > duration - max_keyframe_gap) continue;
         if (!keyframe) break;
-        const double time = packet_time(*video, *keyframe).value_or(0) - input.start_time();
+        const double time = packet_time(*video, *keyframe).value_or(0) - input.clock_start();
         position = std::min(position, time);  // never forwards, where a seek lands late
         if (!samples.empty() && time >= samples.back().time - same_frame_tolerance) continue;
         QV_TRY(const auto dark, judge.judge(*keyframe));

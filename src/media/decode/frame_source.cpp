@@ -19,6 +19,7 @@ constexpr int max_forward_frames = 900;
 constexpr double exact_read_ahead = 1;
 constexpr double sparse_read_ahead = 6;
 constexpr double max_keyframe_gap = 30;  // of a link
+constexpr double max_reordering = 0.25;  // by which a keyframe may be shown later than it is sought by
 
 // Interlaced video may keep the second field in the next packet.
 bool is_whole_keyframe(const AVStream& stream, const AVPacket& packet) {
@@ -89,7 +90,8 @@ FrameSource::FrameSource(MediaInput input, const AVStream& stream, AvPtr<AVCodec
       first_frame_time_(std::fmax(stream_start_time(stream) - clock_start_, 0)),
       decoder_(std::move(decoder)),
       quarter_turns_(quarter_turns(stream)),
-      picture_size_(upright_size(stream, *decoder_, box)),
+      box_(box),
+      picture_size_(decoder_->width > 0 ? upright_size(stream, *decoder_, box) : ImageSize()),
       picture_aspect_(display_aspect(stream, *decoder_)),
       transfer_(transfer_of(stream, *decoder_)) {}
 
@@ -125,6 +127,10 @@ Result<bool> FrameSource::decode_next_frame() {
     const std::int64_t best_effort = current_->best_effort_timestamp;
     frame_time_ = stream_time(*stream_, best_effort != AV_NOPTS_VALUE ? best_effort : current_->pts);
     if (frame_time_) *frame_time_ -= clock_start_;
+    if (picture_size_.area() == 0) {  // of a recording that was cut long before its first keyframe
+        take_shape_of_frame();
+        transfer_ = transfer_of(*stream_, *decoder_);
+    }
     return true;
 }
 
@@ -140,8 +146,8 @@ Result<> FrameSource::decode_forward_to(double time) {
     return read;
 }
 
-Result<> FrameSource::seek_and_flush_decoder(double time) {
-    if (auto moved = input_.seek(time + clock_start_); !moved) {
+Result<> FrameSource::seek_and_flush_decoder(double time, SeekTo target) {
+    if (auto moved = input_.seek(time + clock_start_, target); !moved) {
         last_read_error_ = moved.error();
         return moved;
     }
@@ -157,8 +163,11 @@ const AVPacket* FrameSource::read_to_keyframe(double latest) {
         const AVPacket* packet = read_packet();
         if (!packet) return nullptr;
         const bool is_keyframe = (packet->flags & AV_PKT_FLAG_KEY) != 0;
-        if (is_keyframe && count == 0) return packet;  // no earlier one is to be had by seeking
-        if (packet_time(*stream_, *packet).value_or(0) - clock_start_ > latest) return nullptr;
+        const double delay = packet_time(*stream_, *packet).value_or(0) - clock_start_ - latest;
+        // An earlier one is to be had where an HLS playlist is inexact, but not where a server refuses seeks.
+        const bool is_earliest = count == 0 && (delay <= max_reordering || delay > max_keyframe_gap);
+        if (is_keyframe && is_earliest) return packet;
+        if (delay > 0) return nullptr;
         if (is_keyframe) return packet;
     }
     return nullptr;
@@ -166,22 +175,23 @@ const AVPacket* FrameSource::read_to_keyframe(double latest) {
 
 // Returns the packet to decode first. In MPG files, and in links to MPEG-TS films, a seek leads to any
 // packet, and the decoder shows nothing before the next keyframe.
-Result<const AVPacket*> FrameSource::seek_keyframe(double time) {
+Result<const AVPacket*> FrameSource::seek_keyframe(double time, SeekTo target) {
     for (const double back_off : {0, 1, 3, 10, 30}) {
-        QV_TRY(seek_and_flush_decoder(time - back_off));
+        QV_TRY(seek_and_flush_decoder(time - back_off, target));
         const bool at_start = time - first_frame_time_ < back_off;
         if (const AVPacket* keyframe = read_to_keyframe(at_start ? never : time)) return keyframe;
         if (at_start) break;
     }
-    QV_TRY(seek_and_flush_decoder(time));
+    QV_TRY(seek_and_flush_decoder(time, target));
     return read_packet();  // of a film without marked keyframes
 }
 
 // A decoder returns its first frame only after several more, for its threads and for reordering. So a
 // keyframe after `enough_after`, which is all that is wanted, is sent alone and drained out: a third of the
-// work.
+// work. In MPEG-TS films any will do then, so that the last one need not be searched for.
 Result<> FrameSource::decode_first_frame(double time, double enough_after) {
-    QV_TRY(const AVPacket* first, seek_keyframe(time));
+    const SeekTo target = enough_after == never ? SeekTo::keyframe : SeekTo::any_packet;
+    QV_TRY(const AVPacket* first, seek_keyframe(time, target));
     QV_TRY(feed_decoder(first));
     const auto shown =
         first && is_whole_keyframe(*stream_, *first) ? stream_time(*stream_, first->pts) : std::nullopt;
@@ -233,8 +243,8 @@ Result<> FrameSource::go_to_near(double time, double window) {
     return keyframes_are_sparse_ ? decode_forward_to(time) : Result<>();
 }
 
-void FrameSource::take_shape_of_frame(ImageSize box) {
-    picture_size_ = upright_size(*stream_, *current_, box);
+void FrameSource::take_shape_of_frame() {
+    picture_size_ = upright_size(*stream_, *current_, box_);
     picture_aspect_ = display_aspect(*stream_, *current_);
 }
 

@@ -46,8 +46,8 @@ public:
     const AVFrame& frame() const { return *current_; }
     // A frame of another shape than the film's first gets black bars: all pictures have one size.
     Result<FramePictures> convert_frame(WithPq with_pq);
-    // Pictures have the shape of the current frame from now on, and fit into `box`.
-    void take_shape_of_frame(ImageSize box);
+    // Pictures have the shape of the current frame from now on.
+    void take_shape_of_frame();
 
 private:
     FrameSource(MediaInput input, const AVStream& stream, AvPtr<AVCodecContext> decoder, ImageSize box);
@@ -55,9 +55,9 @@ private:
     const AVPacket* read_packet();
     Result<> feed_decoder(const AVPacket* packet);
     void drain_decoder();
-    Result<> seek_and_flush_decoder(double time);
+    Result<> seek_and_flush_decoder(double time, SeekTo target);
     const AVPacket* read_to_keyframe(double latest);
-    Result<const AVPacket*> seek_keyframe(double time);
+    Result<const AVPacket*> seek_keyframe(double time, SeekTo target);
     Result<> decode_first_frame(double time, double enough_after);
     bool is_just_ahead(double time, double max_distance) const;
     Result<> check_place(double time) const;
@@ -71,8 +71,9 @@ private:
     double first_frame_time_;
     AvPtr<AVCodecContext> decoder_;
     int quarter_turns_;
-    ImageSize picture_size_;
-    double picture_aspect_;  // before it is turned upright
+    ImageSize box_;
+    ImageSize picture_size_;  // empty where nothing before the first frame tells it
+    double picture_aspect_;   // before it is turned upright
     TransferKind transfer_;
     AvPtr<AVFrame> current_ = make_frame();
     AvPtr<AVFrame> scratch_ = make_frame();  // a failed receive empties its frame

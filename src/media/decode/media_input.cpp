@@ -183,8 +183,13 @@ double MediaInput::start_time() const {
                                                   : static_cast<double>(context().start_time) / AV_TIME_BASE;
 }
 
+double MediaInput::clock_start() const {
+    // mpv does not look for where MP4 films begin.
+    return std::string_view(context().iformat->name).starts_with("mov,mp4") ? 0 : start_time();
+}
+
 double MediaInput::read_clock_start() {
-    if (!std::string_view(context().iformat->name).starts_with("matroska")) return start_time();
+    if (!std::string_view(context().iformat->name).starts_with("matroska")) return clock_start();
     // mpv has a demuxer of its own here. It counts from the packet that is first in the file, and does not
     // put that of Opus before 0.
     const auto is_cover = [this](const AVPacket& packet) {
@@ -208,24 +213,24 @@ Result<> MediaInput::probe_streams() {
     return {};
 }
 
-Result<> MediaInput::seek(double time) {
+Result<> MediaInput::seek(double time, SeekTo target) {
     // Some containers refuse a time before their first packet. That one lies before 0 only in MPEG-TS films
     // whose clock starts anew.
     if (start_time() >= 0) time = std::fmax(time, 0);
     constexpr auto earliest = std::numeric_limits<std::int64_t>::min();
-    const auto target = to_integer<std::int64_t>(time * AV_TIME_BASE);
+    const auto timestamp = to_integer<std::int64_t>(time * AV_TIME_BASE);
     if (state_->io) state_->io->error = 0;
     // The demuxer of still pictures expects to open its file anew.
     if (state_->io && std::string_view(context().iformat->name) == "image2")
         libav().avio_seek(state_->io, 0, SEEK_SET);
     const std::string_view format = context().iformat->name;
     int code = 0;
-    if (format == "mpegts")
-        code = seek_keyframe(&context(), -1, target, AVSEEK_FLAG_BACKWARD);
+    if (format == "mpegts" && target == SeekTo::keyframe)
+        code = seek_keyframe(&context(), -1, timestamp, AVSEEK_FLAG_BACKWARD);
     else if (format == "hls" && is_from_network())  // a list on disk may not be opened by address
-        code = seek_frame(&context(), -1, target, AVSEEK_FLAG_BACKWARD);
+        code = seek_frame(&context(), -1, timestamp, AVSEEK_FLAG_BACKWARD);
     else
-        code = libav().avformat_seek_file(&context(), -1, earliest, target, target, 0);
+        code = libav().avformat_seek_file(&context(), -1, earliest, timestamp, timestamp, 0);
     return check_av(code, "seek");
 }
 

@@ -21,6 +21,9 @@
 
 namespace qv::media {
 
+// In MPEG-TS films on disk. Their keyframes have to be searched for, which reads a few seconds of the film.
+enum class SeekTo : bool { any_packet, keyframe };
+
 class MediaInput {
 public:
     struct State;
@@ -35,7 +38,9 @@ public:
     AVStream* best_stream(AVMediaType type) const;
     double duration() const;    // 0 when unknown
     double start_time() const;  // 0 when unknown
-    // The timestamp at which mpv's clock begins. May read a packet, so a seek is to follow.
+    // The timestamp at which mpv's clock begins; in Matroska films up to a frame off.
+    double clock_start() const;
+    // The same without that limit. May read a packet, so a seek is to follow.
     double read_clock_start();
     bool is_from_network() const;
     ReadGuard& guard() const;
@@ -45,7 +50,7 @@ public:
 
     // Goes to the last seek point at or before a time, or failing that to the first; start times are not
     // added. Fails with "seek: …".
-    Result<> seek(double time);
+    Result<> seek(double time, SeekTo target = SeekTo::any_packet);
 
     // The next packet of any stream, valid until the next call; null at the end. Fails with FFmpeg's bare
     // words.

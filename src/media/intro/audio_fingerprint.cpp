@@ -66,7 +66,7 @@ class WindowClock {
 public:
     WindowClock(const MediaInput& input, const AVStream& audio, SoundWindow window)
         : audio_(audio),
-          container_start_(input.start_time()),
+          clock_start_(input.clock_start()),
           start_(window == SoundWindow::opening ? 0 : input.duration() - seconds_of(window)),
           end_(window == SoundWindow::opening ? seconds_of(window) : std::numeric_limits<double>::infinity()),
           max_decoded_(2 * seconds_of(window)) {}
@@ -78,7 +78,7 @@ public:
     // should be.
     bool advance(const AVFrame& frame) {
         const auto timestamp = stream_time(audio_, frame.pts);
-        const double time = timestamp ? *timestamp - container_start_ : start_ + decoded_;
+        const double time = timestamp ? *timestamp - clock_start_ : start_ + decoded_;
         if (frame.sample_rate != 0) decoded_ += static_cast<double>(frame.nb_samples) / frame.sample_rate;
         if (time >= end_ || decoded_ >= max_decoded_) return false;
         if (!first_frame_time_) first_frame_time_ = std::fmax(time, 0);
@@ -87,7 +87,7 @@ public:
 
 private:
     const AVStream& audio_;
-    double container_start_, start_, end_, max_decoded_;
+    double clock_start_, start_, end_, max_decoded_;
     double decoded_ = 0;
     std::optional<double> first_frame_time_;
 };
@@ -120,7 +120,7 @@ Result<std::optional<AudioFingerprint>> compute_audio_fingerprint(MediaInput& in
     QV_TRY(resampler.adapt_to(*decoder));
     QV_TRY(auto fingerprinter, Fingerprinter::start());
     WindowClock clock(input, *audio, window);
-    if (clock.start() > 0) QV_TRY(input.seek(clock.start() + input.start_time()));
+    if (clock.start() > 0) QV_TRY(input.seek(clock.start() + input.clock_start()));
 
     const auto feed = [&](const AVFrame& frame) -> Result<> {
         if (!resampler.adapt_to(*decoder)) return {};  // a damaged frame is skipped

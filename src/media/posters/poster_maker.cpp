@@ -85,7 +85,7 @@ Decoded decode_frame(const PosterRequest& request, ImageSize box, const std::sha
     if (!video) return {fail(video.error()), true};
     const auto decode = [&]() -> Result<Picture> {
         QV_TRY(video->go_to_near(std::fmax(request.position, 0), keyframe_window));
-        video->take_shape_of_frame(box);
+        video->take_shape_of_frame();
         QV_TRY(auto pictures, video->convert_frame(WithPq::no));
         return Picture{pictures.time, std::move(pictures.jpeg)};
     };

@@ -31,8 +31,8 @@ Result<std::optional<KeyframeGroup>> scan_group(const Film& film, double positio
     std::optional<KeyframeGroup> group;
     for (int count = 1;; ++count) {
         QV_TRY(const AVPacket* packet, with_context(film.input.read_packet(), "read"));
-        if (!packet && !group) return fail("no keyframe found");
-        if (!packet) return group;
+        if (!packet && !group && at_start) return fail("no keyframe found");
+        if (!packet) return group;  // MPG files seek between keyframes, also behind the last
         if (count > max_packets) break;
         const auto timestamp =
             packet->stream_index == film.video.index ? packet_time(film.video, *packet) : std::nullopt;
@@ -53,7 +53,7 @@ Result<std::optional<KeyframeGroup>> scan_group(const Film& film, double positio
 // Some containers seek to the keyframe after the target, so this backs off further and further.
 Result<KeyframeGroup> probe_keyframe_group(const Film& film, double position) {
     for (const double back_off : {0, 1, 5, 30}) {
-        QV_TRY(film.input.seek(position - back_off + film.clock_start));
+        QV_TRY(film.input.seek(position - back_off + film.clock_start, SeekTo::keyframe));
         QV_TRY(const auto group, scan_group(film, position, position - back_off < film.first_time));
         if (group) return *group;
     }

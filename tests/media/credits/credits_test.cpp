@@ -94,6 +94,8 @@ TEST_F(Credits, AreDarkPicturesWithoutDialogue) {
                           "-c:v", "copy", "-c:s", codec, folder / name});
         EXPECT_EQ(find({folder / name}), (TimeRange{881, 960})) << name;
     }
+    test::run_ffmpeg({"-i", path, "-c", "copy", "-output_ts_offset", "5", folder / "late.mp4"});
+    EXPECT_EQ(find({folder / "late.mp4"}), (TimeRange{877, 965}));  // mpv counts from 0
     const auto in_broadcast = find({render("a.ts", pictures, {"-c:v", "mpeg4", "-g", "10"})});
     EXPECT_NEAR(in_broadcast.value_or(TimeRange()).start, 870, 1e-6);
     EXPECT_EQ(find({film()}), std::nullopt);

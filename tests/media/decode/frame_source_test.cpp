@@ -59,6 +59,12 @@ TEST_F(Frames, KeepTheirPlaceWhenTheSoundBeginsFirst) {
         EXPECT_NEAR(time_after(source, source.go_to_near(0, 5)), 2, encoder_delay) << name;
         EXPECT_NEAR(probe_frame_step(path, 0).value().start, 2, encoder_delay) << name;
     }
+    // In MP4 mpv counts from 0, whatever begins there.
+    const std::string late =
+        render("late.mp4", "testsrc2=s=64x48:r=10:d=8", {"-c:v", "mpeg4", "-output_ts_offset", "5"});
+    auto late_source = open_video_for_frames(late).value();
+    for (const auto& [asked, found] : {std::pair{0, 5}, {7, 7}})
+        EXPECT_NEAR(time_after(late_source, late_source.go_to_exact(asked)), found, 1e-6);
     // In Matroska mpv counts from the first packet, here one of the picture.
     const std::string film =
         render("b.mkv", "testsrc2=s=64x48:r=10:d=4[out0];sine=d=4[out1]", {"-c:v", "libx264", "-c:a", "aac"});
@@ -149,6 +155,27 @@ TEST_F(Frames, KeepTheirSizeWhenTheVideoChangesIts) {
         EXPECT_EQ(source.frame().width, time == 0 ? 64 : 128);
         EXPECT_EQ(jpeg_size(source.convert_frame(WithPq::no).value().jpeg), source.picture_size());
     }
+}
+
+// HLS playlists often round the durations.
+TEST_F(Frames, AreExactWhereAPlaylistIsNot) {
+    std::string playlist = *platform::read_file(
+        render("exact.m3u8", "testsrc2=s=64x48:r=10:d=20",
+               {"-c:v", "mpeg2video", "-g", "10", "-hls_time", "2", "-hls_list_size", "0"}));
+    for (std::size_t at = 0; (at = playlist.find("F:2.0", at)) != playlist.npos;)
+        playlist.replace(at, 5, "F:1.9");
+    auto source = open_video_for_frames(write("rounded.m3u8", playlist)).value();
+    EXPECT_NEAR(time_after(source, source.go_to_exact(15.5)), 15.5, 1e-6);
+}
+
+// FFmpeg looks for the size in the first seconds alone.
+TEST_F(Frames, HaveTheirSizeWhenARecordingWasCutLongBeforeAKeyframe) {
+    const std::string whole = *platform::read_file(
+        render("whole.ts", "testsrc2=s=64x48:r=10:d=22",
+               {"-c:v", "mpeg2video", "-g", "100", "-bf", "0", "-sc_threshold", "1000000000"}));
+    auto source = open_video_for_frames(write("cut.ts", whole.substr(whole.size() / 10))).value();
+    ASSERT_OK(source.go_to_exact(12));
+    EXPECT_EQ(jpeg_size(source.convert_frame(WithPq::no).value().jpeg), (ImageSize{64, 48}));
 }
 
 // As broadcasts do between programmes. The bars are black, the picture is white.

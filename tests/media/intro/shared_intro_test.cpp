@@ -57,6 +57,8 @@ TEST_F(Intros, AreFoundUnderOtherNoiseAndCodecs) {
     expect_range(find(a, b), 40, 100);
     expect_range(find(b, a), 213.37, 273.37);
     expect_range(find(a, b, SoundWindow::ending), 830, 875);
+    test::run_ffmpeg({"-i", folder / "a.wav", "-output_ts_offset", "5", folder / "late.mp4"});
+    expect_range(find(source(folder / "late.mp4"), b), 45, 105);  // mpv counts from 0
     EXPECT_FALSE(find(a, a));
     EXPECT_FALSE(find(a, source(Episode(3, 900).write(folder / "unrelated.wav"))));
 

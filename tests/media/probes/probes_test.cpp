@@ -38,7 +38,7 @@ TEST_F(Probes, FindTheKeyframesAroundAPosition) {
     const std::string broadcast = film("a.ts");
     const std::string wrapped = folder / "b.ts";  // its clock starts anew after half a second
     test::run_ffmpeg({"-i", broadcast, "-c", "copy", "-output_ts_offset", "95441.75", wrapped});
-    for (const std::string& path : {film("a.mkv"), broadcast, wrapped}) {
+    for (const std::string& path : {film("a.mkv"), film("a.mpg"), broadcast, wrapped}) {
         const auto around = [&](double position) {
             const KeyframeSpacing found = probe_frame_step(path, position).value();
             return std::vector{found.previous.value_or(-1), found.start, found.next.value_or(-1),
@@ -50,8 +50,8 @@ TEST_F(Probes, FindTheKeyframesAroundAPosition) {
         EXPECT_THAT(around(0.5), near({-1, 0, 1, 1})) << path;
         EXPECT_THAT(around(1.9996), near({1, 2, 3, 1})) << path;
         EXPECT_THAT(around(2.5), near({1, 2, 3, 1})) << path;
+        EXPECT_THAT(around(3.5), near({2, 3, -1, 1})) << path;
     }
-    EXPECT_EQ(probe_frame_step(folder / "a.mkv", 3.5).value().next, std::nullopt);
     const std::string one_group = render("b.mkv", "color=s=16x16:r=1:d=130", {"-c:v", "mpeg4", "-g", "500"});
     EXPECT_EQ(failure_of(probe_frame_step(one_group, 1)), "the group runs past the scan's limit");
     EXPECT_EQ(failure_of(probe_frame_step(render("a.wav", "sine=d=1"), 0)), "no video stream");
