@@ -255,11 +255,9 @@ let finishedOpenings = 0;  // is less while something is being opened
 // is opened meanwhile wins.
 async function open(all, endsPause = () => false) {
     if (all.length === 0) return;
-    const films = all.filter((source) => !isBesideFilm(source));
-    // Somebody may have chosen all files of a downloaded folder.
-    const plain = films.filter((source) => isTorrent(source) || !comesWithDownload(source));
-    const sources = [plain, films, all].find((list) => list.length > 0);
-    const subtitles = plain.length === 1 ? all.filter(isSubtitle) : [];  // of several films mpv finds each one's own
+    const films = filmsAmong(all);
+    const sources = films.length > 0 ? films : all;
+    const subtitles = films.length === 1 ? all.filter(isSubtitle) : [];  // of several films mpv finds each one's own
     const own = ++openings;
     nextSubtitles = [];
     invite(false);
@@ -329,6 +327,17 @@ const isBesideFilm = (source) => isSubtitle(source) || /\.(nfo|txt|md5|sfv|ifo|b
 const comesWithDownload = (source) => !haveLinks([source]) &&
     /\.(url|webloc|desktop|lnk|html?|torrent|exe|bat|sha\d*|par2|xml|json|docx?|odt|rtf|epub)$/i.test(source);
 
+const isStationList = (source) => /\.(m3u8?|pls)$/i.test(source);
+
+const isToPlay = (source) => isTorrent(source) || !comesWithDownload(source);
+
+// Somebody may have chosen all files of a downloaded folder. Links and lists alone are radio stations.
+function filmsAmong(sources) {
+    const all = sources.filter((source) => !isBesideFilm(source));
+    const films = all.filter(isToPlay);
+    return films.every(isStationList) ? all : films;
+}
+
 const isPicture = (source) => /\.(jpe?g|jfif|png|webp|bmp|tiff?|tbn|heic|heif|avif|jxl)$/i.test(source);
 // As players and music shops name them: "Folder.jpg", "Some Film-poster.jpg".
 const isCover = (source) => isPicture(source) &&
@@ -339,8 +348,9 @@ const isCover = (source) => isPicture(source) &&
 function leaveOutWhatIsBesideFilms() {
     const entries = playlistEntries();
     const sources = entries.map(({ filename }) => filename);
-    // A folder of links alone, perhaps with a cover, holds radio stations.
-    const isOfFolder = (source) => !haveLinks([source]) && !isBesideFilm(source) && !comesWithDownload(source);
+    // A folder of links and lists alone, perhaps with a cover, holds radio stations.
+    const isStation = (source) => haveLinks([source]) || isStationList(source);
+    const isOfFolder = (source) => !isStation(source) && !isBesideFilm(source) && !comesWithDownload(source);
     const hasMore = sources.some((source) => isOfFolder(source) && !isCover(source));
     const isBeside = (source) => isBesideFilm(source) || (hasMore && comesWithDownload(source));
     const hasFilms = sources.some((source) => !isBeside(source) && !isPicture(source));
@@ -371,7 +381,7 @@ let nextSubtitles = [];  // for the film that mpv is about to begin
 
 // What the viewer drops on a film, or opens with the player while one plays. What plays already goes on.
 function openWithFilm(sources) {
-    const films = sources.filter((source) => !isBesideFilm(source));
+    const films = filmsAmong(sources);
     const subtitles = sources.filter(isSubtitle);
     const areFiles = !haveLinks(sources) && !sources.some(isTorrent);
     const isSame = areFiles && (opensList || openedByViewer) && sources.join("\n") === openedSources;
@@ -387,7 +397,7 @@ function openWithFilm(sources) {
     // Until it has opened, mpv would look in vain for the place in a list that it is told of twice.
     const isToOpen = isSame && openedByViewer !== "" && property("idle-active", "flag") === false;
     const plays = isToOpen || ((isSame || isItsFile) && staysOpen && !isOver && isOpen);
-    const areSubtitles = films.length === 0 && subtitles.length > 0;
+    const areSubtitles = subtitles.length > 0 && !films.some(isToPlay);
     const isToBegin = film.hasEnded && (finishedOpenings < openings || property("idle-active", "flag") === false);
     if (areSubtitles && isToBegin) return nextSubtitles.push(...subtitles);
     const areForFilm = areSubtitles && !film.hasEnded;
@@ -833,7 +843,8 @@ function keepPlaceInOpenFilm(address, isAlone) {
     if (property("resume-playback") !== "yes") return;
     if (hasSeenAll()) leftAt.delete(film.address);
     const isOther = property("path") !== film.address || !isInList();
-    if (film.opens || isOther) noteStart();
+    const isBeingLeft = !film.opens && property("playlist-playing-pos", "int64") < 0;  // its place is known by now
+    if ((film.opens || isOther) && !isBeingLeft) noteStart();
     if (isOther || film.hasEnded || hasSeenAll()) return;
     keepFormerPlace();
     // mpv does so by itself if the viewer wants it, except for a list.

@@ -3,8 +3,8 @@
 //     Update.exe              the helper that updates and uninstalls it
 //     .portable               in a portable copy, whose data lies here too and is never touched
 //     current/                the content of the installed package, with its "manifest.json"
-//     kept/, kept-2/ …        what the viewer had put into "current", or changed there, before an update or
-//                             the removal; the whole former "current" when something could not be moved
+//     kept/, kept-2/ …        what the viewer had put into "current" before an update or the removal; the
+//                             whole former "current" when something in it could not be moved
 //     .updater/
 //         packages/           downloads
 //         waiting.json        names the downloaded package until it is wholly installed

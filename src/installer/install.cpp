@@ -80,23 +80,6 @@ Result<> move_all_but(const PackedFiles& packed, const fs::path& from, const std
     return {};
 }
 
-// Somebody may have put an interface of their own in the place of the program's. Copies, since the version
-// has to stay whole until it is replaced.
-Result<> copy_changed_files(const Package& package, const Installation& copy, const fs::path& to) {
-    const auto installed = copy.manifest();
-    // An interrupted installation can leave the list of another version, from which all would seem changed.
-    if (!installed || installed->version != package.manifest.version) return {};
-    for (const auto& [name, file] : package.files) {
-        const auto content = platform::read_file(copy.current() / name);
-        if (!content && content.error().kind() == ErrorKind::not_found) continue;
-        if (!content) return fail(content.error().with_context(name));
-        if (*content == file.content) continue;
-        QV_TRY(platform::create_folders((to / name).parent_path()));
-        QV_TRY(platform::create_file(to / name, *content));
-    }
-    return {};
-}
-
 // A path that is free for what the viewer has put beside the program.
 fs::path new_kept_folder(const Installation& copy) {
     fs::path kept = copy.root() / "kept";
@@ -106,15 +89,13 @@ fs::path new_kept_folder(const Installation& copy) {
 }
 
 // Somebody may have put films beside the program, whose folder is about to be deleted. What did not come with
-// the package moves to a folder of its own, beside copies of what was changed since. False when that fails:
-// the whole folder must be kept then.
+// the package moves to a folder of its own. False when that fails: the whole folder must be kept then.
 bool move_viewers_files(const Installation& copy) {
     const fs::path kept = new_kept_folder(copy);
     const auto archive = load_archive(copy.installed_package());
     const auto package = archive ? read_archive(*archive) : fail(archive.error());
-    auto moved = package ? copy_changed_files(*package, copy, kept)
-                         : fail(package.error().with_context("no list of the program's own files"));
-    if (moved) moved = move_all_but(package->files, copy.current(), "", kept);
+    const auto moved = package ? move_all_but(package->files, copy.current(), "", kept)
+                               : fail(package.error().with_context("no list of the program's own files"));
     if (moved) return true;
     static_cast<void>(platform::remove_empty_folder(kept));  // unless something has been moved
     platform::log_warn(log_target, "the former version is kept whole: {}", moved.error().message());

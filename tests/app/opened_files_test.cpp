@@ -71,6 +71,9 @@ TEST_F(OpenedFiles, OfADownloadedFolderFollowNoLinksToItsMakersPage) {
     EXPECT_TRUE(says(mpv, "${?time-pos:${filename}}", "2.mkv"));
     EXPECT_EQ(player.run({"season/0 read first.url", "season/1.mkv"}).exit_code, 0);
     EXPECT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "1 1.mkv"));
+    player.write("line.srt", "1\n00:00:01,000 --> 00:02:00,000\nA line\n");
+    EXPECT_EQ(player.run({"season/0 read first.url", "line.srt"}).exit_code, 0);
+    EXPECT_TRUE(says(mpv, "${filename} ${track-list/3/title}", "1.mkv line.srt"));
     EXPECT_THAT(page.request_lines(), testing::IsEmpty());
 
     // Radio stations are kept that way, too.

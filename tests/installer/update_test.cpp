@@ -234,20 +234,6 @@ TEST_F(Updating, WhatTheViewerPutsBesideOrIntoTheCopySurvives) {
                                                             {"kept-2/films/season/film.mkv", mine}}));
 }
 
-TEST_F(Updating, FilesOfTheProgramThatTheViewerHasChangedSurvive) {
-    begin_with_version_1();
-    const auto changed = copy.current() / "resources/pictures/größe";
-    ASSERT_OK(platform::replace_file(changed, "mine"));
-    ASSERT_OK(download());
-    EXPECT_EQ(apply(), 0);
-    expect_finished_as("2.0.0");
-    ASSERT_OK(platform::replace_file(changed, "mine again"));
-    ASSERT_OK(uninstall(copy));
-    EXPECT_EQ(read_files(copy.root()).value(),
-              (PackedFiles{{"kept/resources/pictures/größe", {"mine"}},
-                           {"kept-2/resources/pictures/größe", {"mine again"}}}));
-}
-
 TEST_F(Updating, WhatCannotBeMovedIsKeptWithTheWholeFormerVersion) {
     RUN_IN_OWN_NETWORK();
     begin_with_version_1();
