@@ -809,7 +809,7 @@ const mayLackMore = () => (isBook() || (haveLinks([film.address]) && property("s
 function reopenAt(place) {
     keepPlace();
     leftAt.set(film.address, place);  // of a private film mpv keeps none
-    openedByViewer = film.address;
+    brokenOff = film.address;
     tell("playlist-play-index", "current");
 }
 
