@@ -1436,6 +1436,8 @@ function hoverAt({ x, y }) {
     if (y < height - 30 * unit || y > height || x < left || x > right) return null;
     const duration = property("duration", "double");
     if (!duration || !property("video-params/w") || !isControllerUsual()) return null;
+    // There are no previews of live channels, and some servers end the viewer's connection for a second one.
+    if (property("seekable", "flag") === false || property("partially-seekable", "flag")) return null;
     return { time: (duration * (x - left)) / (right - left), x, bottom: controllerTop() - 2 * previewMargin };
 }
 
