@@ -1235,7 +1235,11 @@ async function leaveMissingPart() {
     if (place === null) return;
     if (!viewerWaits() || wait?.own !== film) wait = { own: film, place, end: Infinity };
     if (Math.abs(place - wait.place) > 1) wait = { own: film, place, end: performance.now() + patienceWithCore };
-    const losesNothing = property("resume-playback") === "yes" && !property("track-list")?.includes('"external":true');
+    // Those beside the film come back by themselves.
+    const isAdded = ({ external, "external-filename": file }) =>
+        external && !file.startsWith(film.address.replace(/[^./]*$/, ""));
+    const tracks = JSON.parse(property("track-list")) ?? [];
+    const losesNothing = property("resume-playback") === "yes" && !tracks.some(isAdded);
     if (performance.now() < wait.end || !losesNothing) return;
     const own = wait;
     own.end = Infinity;
