@@ -316,9 +316,11 @@ function openAtOnce(sources) {
     open(sources, () => wasPaused || property("eof-reached", "flag"));
 }
 
-// What mpv takes for subtitles when it is dropped on its own window.
-const isSubtitle = (source) =>
-    !isTorrent(source) && /\.(utf-?8?|idx|sub|srt|rt|ssa|ass|mks|vtt|sup|scc|smi|lrc|pgs)$/i.test(source);
+// What mpv takes for subtitles when it is dropped on its own window. A link may have a token behind the file's name.
+const isSubtitle = (source) => {
+    const isOne = (name) => /\.(utf-?8?|idx|sub|srt|rt|ssa|ass|mks|vtt|sup|scc|smi|lrc|pgs)$/i.test(name);
+    return !isTorrent(source) && (isOne(source) || (haveLinks([source]) && isOne(source.replace(/[?#].*/s, ""))));
+};
 
 const isBesideFilm = (source) => isSubtitle(source) || /\.(nfo|txt|md5|sfv|ifo|bup|db|ini|log|pdf)$/i.test(source);
 
@@ -575,7 +577,9 @@ function breaksOff() {
 // Whether what there is to say of it may be no fault of its disk or server.
 const mayBeWhole = () => !film.breaksOff || film.breaksOff === endsEarly;
 
-const noMore = () => `its ${property("demuxer-via-network", "flag") ? "server sends" : "disk gives"} no more of it`;
+// mpv does not count cameras (rtsp://) as network.
+const isFromServer = () => haveLinks([film.address]) || property("demuxer-via-network", "flag");
+const noMore = () => `its ${isFromServer() ? "server sends" : "disk gives"} no more of it`;
 const leadsNowhere = (address) => `${address} cannot go on there: ${noMore()}`;
 const endsEarly = "ends here, before the time that it states";
 
@@ -1176,7 +1180,7 @@ function settleRequest({ id, ok, value, error }) {
 
 function faultOfTorrent(error) {
     if (error === "resolve_timeout") return "nobody has answered for it";
-    if (!error.includes("not a torrent file")) return causeOf(error);
+    if (!/not a torrent file|error decoding torrent/.test(error)) return causeOf(error);  // of a file, or a link
     return error.includes("`pieces`") ? "it is a v2 torrent, and only v1 is known here" : "it is not a torrent file";
 }
 
