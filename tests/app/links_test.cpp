@@ -468,6 +468,20 @@ TEST_F(Links, OwnInterfaceOpensAWebVideoAnewWhosePictureBreaksOffBeforeItsSound)
     EXPECT_NE(mpv.number("avsync"), 0) << "the sound plays alone";
 }
 
+TEST_F(Links, OwnInterfaceOpensALiveChannelOnlyOnce) {
+    test::make_film(player.folder / "long.mkv", "60");
+    test::run_ffmpeg({"-i", player.folder / "long.mkv", player.folder / "long.ts"});
+    test::StandInService server;
+    server.answer("/channel.ts", "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n" + player.text_of("long.ts"));
+    auto mpv = start({server.url("/channel.ts")});
+    ASSERT_TRUE(comes_to_know(mpv, "duration"));
+    ASSERT_TRUE(plays_within(mpv, 0.1, 60));
+    test::shell(
+        "eval $(xdotool search --onlyvisible --name Quorvane getwindowgeometry --shell)\n"
+        "for x in 2 3 4; do xdotool mousemove --window $WINDOW $((WIDTH*x/8)) $((HEIGHT-9)) sleep 0.5; done");
+    EXPECT_EQ(server.requests().size(), 1);
+}
+
 TEST_F(Links, OwnInterfaceNamesAnHlsFilmWhoseServerGivesItsListAlone) {
     test::make_film(player.folder / "film.mkv", "60");
     for (const std::string type : {"fmp4", "mpegts"})
