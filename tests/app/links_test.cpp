@@ -482,6 +482,20 @@ TEST_F(Links, OwnInterfaceOpensALiveChannelOnlyOnce) {
     EXPECT_EQ(server.requests().size(), 1);
 }
 
+TEST_F(Links, OfADamagedDashListNothingIsPrintedButThatItIsNotPlayed) {
+    player.write("secret.mpd", "<MPD profiles=\"urn:mpeg:dash:profile:isoff-live:2011\"><Period id");
+    for (const char* open : {"mpv.thumbGet(film, 0, false).catch(() => {})",
+                             "(mpv.init([], []), mpv.command('loadfile', [film]), until(() => hasEnded))"}) {
+        const auto done = run(fmt::format(R"(
+            const film = "{}";
+            let hasEnded = false;
+            mpv.on("event", ({{ event }}) => (hasEnded ||= event === "end-file"));
+            await {};)",
+                                          (player.folder / "secret.mpd").native(), open));
+        EXPECT_FALSE(done.errors.contains("secret.mpd")) << done.errors;
+    }
+}
+
 TEST_F(Links, OwnInterfaceNamesAnHlsFilmWhoseServerGivesItsListAlone) {
     test::make_film(player.folder / "film.mkv", "60");
     for (const std::string type : {"fmp4", "mpegts"})
