@@ -154,7 +154,7 @@ const noFilm = {
     pictured: undefined,  // the place of the last picture, in a film whose sound is a link of its own …
     reached: undefined,  // … and how far mpv has read that …
     reachedAt: undefined,  // … when it last did, or had read enough
-    hasWaited: false,  // its server had sent nothing for a while, and then more
+    waitedAt: undefined,  // how far that was when its server sent nothing for a while, and then more
 };
 let film = { ...noFilm };  // the one that mpv has begun last
 
@@ -199,6 +199,9 @@ const haveLinks = (sources) => sources.some((source) => source.includes("://") &
 
 // HLS and DASH. Such a film may be whole though it ends early: a part may have a clock of its own.
 const isInParts = () => /^(multi\/)?(hls|dash)/.test(property("file-format"));
+
+// Of web videos the picture and the sound are often links of their own.
+const hasTrackLinks = () => haveLinks([film.address]) && /^multi\/(?!hls|dash)/.test(property("file-format"));
 
 const isSilenced = () => property("aid") === "no" && property("options/aid") !== "no";  // by mpv, not by the viewer
 const isFilm = () => property("current-tracks/video/albumart", "flag") === false;  // no music with a cover
@@ -569,7 +572,7 @@ function breaksOff() {
     // Also unknown once mpv has tried in vain to reach the server again, which it does where it can seek.
     const end = property("stream-end", "int64") ?? (property("seekable", "flag") ? Infinity : 0);
     if (!allIsPlayed || missing <= Math.max(10, 0.1 * duration)) return "";
-    if (place + bytesLeft < 0.9 * end) return `breaks off: ${noMore()}`;
+    if (place + bytesLeft < 0.9 * end || hasTrackLinks()) return `breaks off: ${noMore()}`;
     const isKnown = isInParts() || (place !== Infinity && !property("demuxer-via-network", "flag"));
     return isKnown && isFilm() ? endsEarly : "";  // the duration of music may be a guess
 }
@@ -600,6 +603,8 @@ function lookAhead(nextPause = 500) {
     film.breaksOff = breaks;
     if (!plays) return;
     film.place = place;
+    const isFound = property("stream-open-filename") !== film.address;  // by yt-dlp
+    if (breaks && breaks !== endsEarly && isFound && renewLinks(place)) return;
     const hasGoneBack = place > 5 && place < film.returnedTo - 1;  // at the beginning mpv has perhaps yet to go there
     if (hasGoneBack) film.returnedTo = undefined;
 }
@@ -620,23 +625,35 @@ function stayAtEnd(stays) {
 // For torrents followDownload does.
 const reportBreak = (address) => playingTorrent || report(`${address} ${film.breaksOff}`);
 
-// Of a film whose picture and sound are links of their own: whether the sound plays alone.
-function lacksPicture(place) {
-    const isBehind = property("audio-pts", "double") > film.pictured + 3;
-    if (!isBehind || !isFilm() || property("duration", "double") - film.pictured < littleLeft) return false;
-    // Between two slides mpv has read the next one.
-    return place > film.pictured || cacheState().underrun;
+let renewedFilm = "";  // the last one for which that was done:
+
+// The links to a web video lead nowhere after some hours, as behind a long pause, and its server may be away for longer
+// than mpv asks for it. So where its picture, its sound or all of it breaks off, the film is opened anew, with new links
+// and more patience (KeptPlace::is_reopened). False if it did so at the same place before.
+function renewLinks(place) {
+    if (property("pause", "flag") !== false) return true;  // there is time
+    if (film.address === renewedFilm && place - startOf(film) < 5) return false;
+    renewedFilm = film.address;
+    keepFormerPlace(place);
+    reopenAt(place);
+    return true;
+}
+
+// Where the picture or the sound of a film has ended whose other one plays on; else null.
+function endOfTrack(place) {
+    const heard = property("audio-pts", "double");
+    if (heard === null || !isFilm()) return null;
+    if (place > heard + 1) return heard;  // mpv all but stands still
+    // Between two slides it has read the next one.
+    return heard > film.pictured + 3 && (place > film.pictured || cacheState().underrun) ? film.pictured : null;
 }
 
 // While the viewer pauses, mpv may have read as much as it keeps; then no server was awaited.
 const hasFullCache = () => cacheState()["fw-bytes"] > 0.8 * property("demuxer-max-bytes", "int64");
 
-let picturelessFilm = "";  // the last one that was opened anew for its picture
-
-// Web videos are often such films. If the picture breaks off, the sound plays on, as it does behind a picture that is
-// shorter; but before that, no server falls silent. The film is opened anew where its picture stopped, with new links,
-// as soon as its server sends more again.
-function followPicture() {
+// If the picture breaks off, the sound plays on, as it does behind a picture that is shorter; but at the end of that, no
+// server falls silent.
+function followTracks() {
     if (hang || film.opens || !haveLinks([film.address]) || !/^multi\//.test(property("file-format"))) return;
     const place = property("time-pos", "double");
     const reached = property("demuxer-cache-time", "double");
@@ -649,18 +666,17 @@ function followPicture() {
     const hasRead = reached !== film.reached;
     if (!hasRead && !property("demuxer-cache-idle", "flag")) return;
     const now = performance.now();
-    if (hasRead && now - film.reachedAt > patience && !hasFullCache()) film.hasWaited = true;
+    const isWaitOver = hasRead && now - film.reachedAt > patience && !hasFullCache();
+    const isBeforeLastWait = Math.min(film.pictured, property("audio-pts", "double")) < film.waitedAt + 5;
+    if (isWaitOver && !isBeforeLastWait) film.waitedAt = film.reached;
     [film.reached, film.reachedAt] = [reached, now];
-    const isInVain = film.address === picturelessFilm && film.pictured - startOf(film) < 5;
-    if (!(film.hasWaited || isInVain) || property("pause", "flag") !== false || !lacksPicture(place)) return;
-    film.hasWaited = false;
-    picturelessFilm = isInVain ? "" : film.address;
-    if (isInVain) {
-        tell("set", "pause", "yes");
-        return report(`${film.address} breaks off: ${noMore()}`);
-    }
-    keepFormerPlace(film.pictured);
-    reopenAt(film.pictured);
+    const end = endOfTrack(place);
+    const isInVain = film.address === renewedFilm && end - startOf(film) < 5;
+    const breaksOff = Math.abs(end - film.waitedAt) < 5 || isInVain;
+    if (end === null || !breaksOff || property("duration", "double") - end < littleLeft || renewLinks(end)) return;
+    [renewedFilm, film.waitedAt] = ["", undefined];  // who goes on hears the rest, or sees it
+    tell("set", "pause", "yes");
+    report(`${film.address} breaks off: ${noMore()}`);
 }
 
 let isSilenceTold = false;
@@ -1660,7 +1676,7 @@ const onProperty = {
     },
     "demuxer-cache-duration"(secondsLeft) {
         stayAtBreak(secondsLeft);
-        followPicture();
+        followTracks();
     },
 };
 
@@ -1680,6 +1696,7 @@ const onEvent = {
     "seek"() {
         ++jumps;
         film.pictured &&= Infinity;  // until the next one is seen
+        film.waitedAt = undefined;
         film.reachedAt &&= performance.now();
     },
     "playback-restart": reportSilence,
