@@ -603,8 +603,8 @@ function lookAhead(nextPause = 500) {
     film.breaksOff = breaks;
     if (!plays) return;
     film.place = place;
-    const isFound = property("stream-open-filename") !== film.address;  // by yt-dlp
-    if (breaks && breaks !== endsEarly && isFound && renewLinks(place)) return;
+    const isByYtdlp = () => property("stream-open-filename") !== film.address;
+    if (breaks && breaks !== endsEarly && isByYtdlp() && renewLinks(place)) return;
     const hasGoneBack = place > 5 && place < film.returnedTo - 1;  // at the beginning mpv has perhaps yet to go there
     if (hasGoneBack) film.returnedTo = undefined;
 }
@@ -625,34 +625,27 @@ function stayAtEnd(stays) {
 // For torrents followDownload does.
 const reportBreak = (address) => playingTorrent || report(`${address} ${film.breaksOff}`);
 
-let renewedFilm = "";  // the last one for which that was done:
+let renewedFilm = "";  // the last one that was opened anew for this:
 
 // The links to a web video lead nowhere after some hours, as behind a long pause, and its server may be away for longer
-// than mpv asks for it. So where its picture, its sound or all of it breaks off, the film is opened anew, with new links
-// and more patience (KeptPlace::is_reopened). False if it did so at the same place before.
+// than mpv asks for it. So where its picture, its sound or all of it breaks off, the film is opened anew, with new
+// links; and of what it opens again, mpv asks the server for longer. False if it breaks off there once more.
 function renewLinks(place) {
     if (property("pause", "flag") !== false) return true;  // there is time
-    if (film.address === renewedFilm && place - startOf(film) < 5) return false;
+    if (isRenewedAt(place)) return false;
     renewedFilm = film.address;
     keepFormerPlace(place);
     reopenAt(place);
     return true;
 }
 
-// Where the picture or the sound of a film has ended whose other one plays on; else null.
-function endOfTrack(place) {
-    const heard = property("audio-pts", "double");
-    if (heard === null || !isFilm()) return null;
-    if (place > heard + 1) return heard;  // mpv all but stands still
-    // Between two slides it has read the next one.
-    return heard > film.pictured + 3 && (place > film.pictured || cacheState().underrun) ? film.pictured : null;
-}
+const isRenewedAt = (place) => film.address === renewedFilm && Math.abs(place - startOf(film)) < 5;
 
 // While the viewer pauses, mpv may have read as much as it keeps; then no server was awaited.
 const hasFullCache = () => cacheState()["fw-bytes"] > 0.8 * property("demuxer-max-bytes", "int64");
 
-// If the picture breaks off, the sound plays on, as it does behind a picture that is shorter; but at the end of that, no
-// server falls silent.
+// Of a film whose picture and sound are links of their own. If the picture breaks off, the sound plays on, as it does
+// behind a picture that is shorter; but at the end of that, no server falls silent.
 function followTracks() {
     if (hang || film.opens || !haveLinks([film.address]) || !/^multi\//.test(property("file-format"))) return;
     const place = property("time-pos", "double");
@@ -665,15 +658,20 @@ function followTracks() {
     if (avsync !== 0 || place < film.pictured) film.pictured = avsync === null ? NaN : place;
     const hasRead = reached !== film.reached;
     if (!hasRead && !property("demuxer-cache-idle", "flag")) return;
+    const heard = property("audio-pts", "double");
     const now = performance.now();
     const isWaitOver = hasRead && now - film.reachedAt > patience && !hasFullCache();
-    const isBeforeLastWait = Math.min(film.pictured, property("audio-pts", "double")) < film.waitedAt + 5;
-    if (isWaitOver && !isBeforeLastWait) film.waitedAt = film.reached;
+    const isBehindLastWait = !(Math.min(film.pictured, heard) < film.waitedAt + 5);
+    if (isWaitOver && isBehindLastWait) film.waitedAt = film.reached;
     [film.reached, film.reachedAt] = [reached, now];
-    const end = endOfTrack(place);
-    const isInVain = film.address === renewedFilm && end - startOf(film) < 5;
-    const breaksOff = Math.abs(end - film.waitedAt) < 5 || isInVain;
-    if (end === null || !breaksOff || property("duration", "double") - end < littleLeft || renewLinks(end)) return;
+    if (heard === null || !isFilm()) return;
+    const lacksSound = place > heard + 1;  // then mpv all but stands still
+    // Between two slides mpv has read the next one.
+    const lacksPicture = heard > film.pictured + 3 && (place > film.pictured || cacheState().underrun);
+    const end = lacksSound ? heard : film.pictured;
+    const breaksOff = Math.abs(end - film.waitedAt) < 5 || isRenewedAt(end);
+    const isNearEnd = property("duration", "double") - end < littleLeft;
+    if (!(lacksSound || lacksPicture) || !breaksOff || isNearEnd || renewLinks(end)) return;
     [renewedFilm, film.waitedAt] = ["", undefined];  // who goes on hears the rest, or sees it
     tell("set", "pause", "yes");
     report(`${film.address} breaks off: ${noMore()}`);
