@@ -154,7 +154,7 @@ const noFilm = {
     pictured: undefined,  // the place of the last picture, in a film whose sound is a link of its own …
     reached: undefined,  // … and how far mpv has read that …
     reachedAt: undefined,  // … when it last did, or had read enough
-    hasWaited: false,  // its server had sent nothing for a while, and then more
+    waitedAt: undefined,  // how far that was when its server sent nothing for a while, and then more
 };
 let film = { ...noFilm };  // the one that mpv has begun last
 
@@ -199,6 +199,9 @@ const haveLinks = (sources) => sources.some((source) => source.includes("://") &
 
 // HLS and DASH. Such a film may be whole though it ends early: a part may have a clock of its own.
 const isInParts = () => /^(multi\/)?(hls|dash)/.test(property("file-format"));
+
+// Of web videos the picture and the sound are often links of their own.
+const hasTrackLinks = () => haveLinks([film.address]) && /^multi\/(?!hls|dash)/.test(property("file-format"));
 
 const isSilenced = () => property("aid") === "no" && property("options/aid") !== "no";  // by mpv, not by the viewer
 const isFilm = () => property("current-tracks/video/albumart", "flag") === false;  // no music with a cover
@@ -317,9 +320,11 @@ function openAtOnce(sources) {
     open(sources, () => wasPaused || property("eof-reached", "flag"));
 }
 
-// What mpv takes for subtitles when it is dropped on its own window.
-const isSubtitle = (source) =>
-    !isTorrent(source) && /\.(utf-?8?|idx|sub|srt|rt|ssa|ass|mks|vtt|sup|scc|smi|lrc|pgs)$/i.test(source);
+// What mpv takes for subtitles when it is dropped on its own window. A link may have a token behind the file's name.
+const isSubtitle = (source) => {
+    const isOne = (name) => /\.(utf-?8?|idx|sub|srt|rt|ssa|ass|mks|vtt|sup|scc|smi|lrc|pgs)$/i.test(name);
+    return !isTorrent(source) && (isOne(source) || (haveLinks([source]) && isOne(source.replace(/[?#].*/s, ""))));
+};
 
 const isBesideFilm = (source) => isSubtitle(source) || /\.(nfo|txt|md5|sfv|ifo|bup|db|ini|log|pdf)$/i.test(source);
 
@@ -582,7 +587,7 @@ function breaksOff() {
     // Also unknown once mpv has tried in vain to reach the server again, which it does where it can seek.
     const end = property("stream-end", "int64") ?? (property("seekable", "flag") ? Infinity : 0);
     if (!allIsPlayed || missing <= Math.max(10, 0.1 * duration)) return "";
-    if (place + bytesLeft < 0.9 * end) return `breaks off: ${noMore()}`;
+    if (place + bytesLeft < 0.9 * end || hasTrackLinks()) return `breaks off: ${noMore()}`;
     const isKnown = isInParts() || (place !== Infinity && !property("demuxer-via-network", "flag"));
     return isKnown && isFilm() ? endsEarly : "";  // the duration of music may be a guess
 }
@@ -590,7 +595,9 @@ function breaksOff() {
 // Whether what there is to say of it may be no fault of its disk or server.
 const mayBeWhole = () => !film.breaksOff || film.breaksOff === endsEarly;
 
-const noMore = () => `its ${property("demuxer-via-network", "flag") ? "server sends" : "disk gives"} no more of it`;
+// mpv does not count cameras (rtsp://) as network.
+const isFromServer = () => haveLinks([film.address]) || property("demuxer-via-network", "flag");
+const noMore = () => `its ${isFromServer() ? "server sends" : "disk gives"} no more of it`;
 const leadsNowhere = (address) => `${address} cannot go on there: ${noMore()}`;
 const endsEarly = "ends here, before the time that it states";
 
@@ -611,6 +618,8 @@ function lookAhead(nextPause = 500) {
     film.breaksOff = breaks;
     if (!plays) return;
     film.place = place;
+    const isByYtdlp = () => property("stream-open-filename") !== film.address;
+    if (breaks && breaks !== endsEarly && isByYtdlp() && renewLinks(place)) return;
     const hasGoneBack = place > 5 && place < film.returnedTo - 1;  // at the beginning mpv has perhaps yet to go there
     if (hasGoneBack) film.returnedTo = undefined;
 }
@@ -631,23 +640,28 @@ function stayAtEnd(stays) {
 // For torrents followDownload does.
 const reportBreak = (address) => playingTorrent || report(`${address} ${film.breaksOff}`);
 
-// Of a film whose picture and sound are links of their own: whether the sound plays alone.
-function lacksPicture(place) {
-    const isBehind = property("audio-pts", "double") > film.pictured + 3;
-    if (!isBehind || !isFilm() || property("duration", "double") - film.pictured < littleLeft) return false;
-    // Between two slides mpv has read the next one.
-    return place > film.pictured || cacheState().underrun;
+let renewedFilm = "";  // the last one that was opened anew for this:
+
+// The links to a web video lead nowhere after some hours, as behind a long pause, and its server may be away for longer
+// than mpv asks for it. So where its picture, its sound or all of it breaks off, the film is opened anew, with new
+// links; and of what it opens again, mpv asks the server for longer. False if it breaks off there once more.
+function renewLinks(place) {
+    if (property("pause", "flag") !== false) return true;  // there is time
+    if (isRenewedAt(place)) return false;
+    renewedFilm = film.address;
+    keepFormerPlace(place);
+    reopenAt(place);
+    return true;
 }
+
+const isRenewedAt = (place) => film.address === renewedFilm && Math.abs(place - startOf(film)) < 5;
 
 // While the viewer pauses, mpv may have read as much as it keeps; then no server was awaited.
 const hasFullCache = () => cacheState()["fw-bytes"] > 0.8 * property("demuxer-max-bytes", "int64");
 
-let picturelessFilm = "";  // the last one that was opened anew for its picture
-
-// Web videos are often such films. If the picture breaks off, the sound plays on, as it does behind a picture that is
-// shorter; but before that, no server falls silent. The film is opened anew where its picture stopped, with new links,
-// as soon as its server sends more again.
-function followPicture() {
+// Of a film whose picture and sound are links of their own. If the picture breaks off, the sound plays on, as it does
+// behind a picture that is shorter; but at the end of that, no server falls silent.
+function followTracks() {
     if (hang || film.opens || !haveLinks([film.address]) || !/^multi\//.test(property("file-format"))) return;
     const place = property("time-pos", "double");
     const reached = property("demuxer-cache-time", "double");
@@ -659,19 +673,23 @@ function followPicture() {
     if (avsync !== 0 || place < film.pictured) film.pictured = avsync === null ? NaN : place;
     const hasRead = reached !== film.reached;
     if (!hasRead && !property("demuxer-cache-idle", "flag")) return;
+    const heard = property("audio-pts", "double");
     const now = performance.now();
-    if (hasRead && now - film.reachedAt > patience && !hasFullCache()) film.hasWaited = true;
+    const isWaitOver = hasRead && now - film.reachedAt > patience && !hasFullCache();
+    const isBehindLastWait = !(Math.min(film.pictured, heard) < film.waitedAt + 5);
+    if (isWaitOver && isBehindLastWait) film.waitedAt = film.reached;
     [film.reached, film.reachedAt] = [reached, now];
-    const isInVain = film.address === picturelessFilm && film.pictured - startOf(film) < 5;
-    if (!(film.hasWaited || isInVain) || property("pause", "flag") !== false || !lacksPicture(place)) return;
-    film.hasWaited = false;
-    picturelessFilm = isInVain ? "" : film.address;
-    if (isInVain) {
-        tell("set", "pause", "yes");
-        return report(`${film.address} breaks off: ${noMore()}`);
-    }
-    keepFormerPlace(film.pictured);
-    reopenAt(film.pictured);
+    if (heard === null || !isFilm()) return;
+    const lacksSound = place > heard + 1;  // then mpv all but stands still
+    // Between two slides mpv has read the next one.
+    const lacksPicture = heard > film.pictured + 3 && (place > film.pictured || cacheState().underrun);
+    const end = lacksSound ? heard : film.pictured;
+    const breaksOff = Math.abs(end - film.waitedAt) < 5 || isRenewedAt(end);
+    const isNearEnd = property("duration", "double") - end < littleLeft;
+    if (!(lacksSound || lacksPicture) || !breaksOff || isNearEnd || renewLinks(end)) return;
+    [renewedFilm, film.waitedAt] = ["", undefined];  // who goes on hears the rest, or sees it
+    tell("set", "pause", "yes");
+    report(`${film.address} breaks off: ${noMore()}`);
 }
 
 let isSilenceTold = false;
@@ -826,7 +844,7 @@ const mayLackMore = () => (isBook() || (haveLinks([film.address]) && property("s
 function reopenAt(place) {
     keepPlace();
     leftAt.set(film.address, place);  // of a private film mpv keeps none
-    openedByViewer = film.address;
+    brokenOff = film.address;
     tell("playlist-play-index", "current");
 }
 
@@ -1197,7 +1215,7 @@ function settleRequest({ id, ok, value, error }) {
 
 function faultOfTorrent(error) {
     if (error === "resolve_timeout") return "nobody has answered for it";
-    if (!error.includes("not a torrent file")) return causeOf(error);
+    if (!/not a torrent file|error decoding torrent/.test(error)) return causeOf(error);  // of a file, or a link
     return error.includes("`pieces`") ? "it is a v2 torrent, and only v1 is known here" : "it is not a torrent file";
 }
 
@@ -1256,7 +1274,11 @@ async function leaveMissingPart() {
     if (place === null) return;
     if (!viewerWaits() || wait?.own !== film) wait = { own: film, place, end: Infinity };
     if (Math.abs(place - wait.place) > 1) wait = { own: film, place, end: performance.now() + patienceWithCore };
-    const losesNothing = property("resume-playback") === "yes" && !property("track-list")?.includes('"external":true');
+    // Those beside the film come back by themselves.
+    const isAdded = ({ external, "external-filename": file }) =>
+        external && !file.startsWith(film.address.replace(/[^./]*$/, ""));
+    const tracks = JSON.parse(property("track-list")) ?? [];
+    const losesNothing = property("resume-playback") === "yes" && !tracks.some(isAdded);
     if (performance.now() < wait.end || !losesNothing) return;
     const own = wait;
     own.end = Infinity;
@@ -1457,6 +1479,8 @@ function hoverAt({ x, y }) {
     if (y < height - 30 * unit || y > height || x < left || x > right) return null;
     const duration = property("duration", "double");
     if (!duration || !property("video-params/w") || !isControllerUsual()) return null;
+    // There are no previews of live channels, and some servers end the viewer's connection for a second one.
+    if (property("seekable", "flag") === false || property("partially-seekable", "flag")) return null;
     return { time: (duration * (x - left)) / (right - left), x, bottom: controllerTop() - 2 * previewMargin };
 }
 
@@ -1671,7 +1695,7 @@ const onProperty = {
     },
     "demuxer-cache-duration"(secondsLeft) {
         stayAtBreak(secondsLeft);
-        followPicture();
+        followTracks();
     },
 };
 
@@ -1691,6 +1715,7 @@ const onEvent = {
     "seek"() {
         ++jumps;
         film.pictured &&= Infinity;  // until the next one is seen
+        film.waitedAt = undefined;
         film.reachedAt &&= performance.now();
     },
     "playback-restart": reportSilence,

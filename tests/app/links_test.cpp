@@ -427,6 +427,15 @@ TEST_F(Links, OwnInterfaceGoesBackToWhereAnHlsFilmBrokeOffWhosePictureAndSoundAr
     EXPECT_TRUE(plays_within(mpv, 20, 31));
 }
 
+// Has yt-dlp answer this for each web video. "$search" in it is the number of the search.
+void install_ytdlp(const test::Player& player, const std::string& answer) {
+    const std::string program = "data/bin/yt-dlp.exe";
+    const std::string searches = (player.folder / "searches").native();
+    player.write(program, fmt::format("#!/bin/sh\necho >>{0}\nsearch=$(wc -l <{0})\ncat <<END\n{1}\nEND\n",
+                                      searches, answer));
+    std::filesystem::permissions(player.folder / program, std::filesystem::perms::owner_all);
+}
+
 // mpv would play the sound alone.
 TEST_F(Links, OwnInterfaceOpensAWebVideoAnewWhosePictureBreaksOffBeforeItsSound) {
     player.write("data/config/mpv.conf", "stream-lavf-o=reconnect_delay_max=0\n");
@@ -445,27 +454,87 @@ TEST_F(Links, OwnInterfaceOpensAWebVideoAnewWhosePictureBreaksOffBeforeItsSound)
             edl += fmt::format("!new_stream;!no_clip;!no_chapters;%{}%{};", link.size(), link);
         return edl;
     };
+    install_ytdlp(player, fmt::format(R"({{"title": "A film", "requested_formats": [
+        {{"url": "{}?$search", "protocol": "http", "vcodec": "h264", "acodec": "none"}},
+        {{"url": "{}", "protocol": "http", "vcodec": "none", "acodec": "aac"}}]}})",
+                                      server.url("/picture.mp4"), server.url("/sound.mp4")));
     auto mpv = start({film("/short.mp4")});
     EXPECT_TRUE(plays_within(mpv, 10, 20)) << "a picture that is shorter than its sound";
 
-    std::atomic<bool> is_broken = false;
+    // Its server is still away when the film is opened anew.
+    std::atomic<bool> is_away = true;
     const std::string whole = player.text_of("picture.mp4");
     server.answer_with("/picture.mp4", [&](const std::string& request) {
-        if (request.contains("bytes=0-")) {
+        if (!request.contains("?1 ")) {
+            server.serve_file("/picture.mp4", player.folder / "picture.mp4");
+            is_away = false;
+        } else if (request.contains("bytes=0-")) {
             const std::string range =
                 fmt::format("Content-Range: bytes 0-{}/{}\r\n", whole.size() - 1, whole.size());
             const std::string answer = test::http_answer(206, whole, range);
             return answer.substr(0, answer.size() / 8);
+        } else {
+            std::this_thread::sleep_for(std::chrono::seconds(4));
         }
-        std::this_thread::sleep_for(std::chrono::seconds(4));
-        is_broken = true;
         return test::http_answer(503);
     });
-    mpv.command({"loadfile", film("/picture.mp4")});
-    ASSERT_TRUE(eventually([&] { return is_broken.load(); }));
-    server.serve_file("/picture.mp4", player.folder / "picture.mp4");
+    server.answer("/watch", test::http_answer(200, "<html></html>"));
+    mpv.command({"loadfile", server.url("/watch")});
+    mpv.command({"loadfile", (player.folder / "film.mkv").native(), "append"});
+    ASSERT_TRUE(eventually([&] { return !is_away; }));
     EXPECT_TRUE(plays_within(mpv, 12, 60));
     EXPECT_NE(mpv.number("avsync"), 0) << "the sound plays alone";
+}
+
+TEST_F(Links, OwnInterfaceOpensAWebVideoAnewWhoseLinkHasExpired) {
+    player.write("data/config/mpv.conf", "stream-lavf-o=reconnect_delay_max=0\n");
+    test::make_film(player.folder / "long.mkv", "60");
+    const std::string film = player.text_of("long.mkv");
+    test::StandInService server;
+    server.answer("/watch", test::http_answer(200, "<html></html>"));
+    server.answer_with("/long.mkv", [&](const std::string& request) {
+        if (!request.contains("?1 ")) {
+            server.serve_file("/long.mkv", player.folder / "long.mkv");
+        } else if (request.contains("bytes=0-")) {
+            const std::string range =
+                fmt::format("Content-Range: bytes 0-{}/{}\r\n", film.size() - 1, film.size());
+            return test::http_answer(206, film, range).substr(0, film.size() / 6);
+        }
+        return test::http_answer(request.contains("?1 ") ? 410 : 503);
+    });
+    install_ytdlp(player, fmt::format(R"({{"title": "A film", "url": "{}?$search", "protocol": "http"}})",
+                                      server.url("/long.mkv")));
+    auto mpv = start({server.url("/watch"), "film.mkv"});
+    EXPECT_TRUE(plays_within(mpv, 12, 60));
+    EXPECT_FALSE(player.text_of("errors").contains("breaks off"));
+}
+
+TEST_F(Links, OwnInterfaceOpensALiveChannelOnlyOnce) {
+    test::make_film(player.folder / "long.mkv", "60");
+    test::run_ffmpeg({"-i", player.folder / "long.mkv", player.folder / "long.ts"});
+    test::StandInService server;
+    server.answer("/channel.ts", "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n" + player.text_of("long.ts"));
+    auto mpv = start({server.url("/channel.ts")});
+    ASSERT_TRUE(comes_to_know(mpv, "duration"));
+    ASSERT_TRUE(plays_within(mpv, 0.1, 60));
+    test::shell(
+        "eval $(xdotool search --onlyvisible --name Quorvane getwindowgeometry --shell)\n"
+        "for x in 2 3 4; do xdotool mousemove --window $WINDOW $((WIDTH*x/8)) $((HEIGHT-9)) sleep 0.5; done");
+    EXPECT_EQ(server.requests().size(), 1);
+}
+
+TEST_F(Links, OfADamagedDashListNothingIsPrintedButThatItIsNotPlayed) {
+    player.write("secret.mpd", "<MPD profiles=\"urn:mpeg:dash:profile:isoff-live:2011\"><Period id");
+    for (const char* open : {"mpv.thumbGet(film, 0, false).catch(() => {})",
+                             "(mpv.init([], []), mpv.command('loadfile', [film]), until(() => hasEnded))"}) {
+        const auto done = run(fmt::format(R"(
+            const film = "{}";
+            let hasEnded = false;
+            mpv.on("event", ({{ event }}) => (hasEnded ||= event === "end-file"));
+            await {};)",
+                                          (player.folder / "secret.mpd").native(), open));
+        EXPECT_FALSE(done.errors.contains("secret.mpd")) << done.errors;
+    }
 }
 
 TEST_F(Links, OwnInterfaceNamesAnHlsFilmWhoseServerGivesItsListAlone) {

@@ -7,15 +7,18 @@
 #include <type_traits>
 
 #include "base/assert.h"
-#include "platform/library.h"
 
 namespace qv::media {
 namespace {
+
+// Has the signature of libxml2's printing functions.
+void print_nothing(void* /*context*/, const char* /*format*/, ...) {}  // NOLINT(cert-dcl50-cpp)
 
 // Loads the version whose headers this program was compiled with, and lets `bind` look its functions up.
 template <class Bind>
 Result<> load_library(std::string_view name, int major_version, Bind bind) {
     QV_TRY(auto library, platform::Library::load(fmt::format("lib{}.so.{}", name, major_version)));
+    silence_xml_errors(library);
     Result<> bound;
     bind([&](auto& slot, const char* function_name) {
         if (bound) bound = library.bind(slot, function_name);
@@ -74,6 +77,13 @@ Result<> init_media_libraries() {
 const LibAv& libav() {
     QV_ASSERT(loaded_libav().has_value());
     return *loaded_libav();
+}
+
+void silence_xml_errors(const platform::Library& library) {
+    void (*set_print)(void* context, decltype(&print_nothing) print) = nullptr;
+    // For this thread and for those to come. An FFmpeg without DASH brings neither.
+    for (const char* name : {"xmlSetGenericErrorFunc", "xmlThrDefSetGenericErrorFunc"})
+        if (library.bind(set_print, name)) set_print(nullptr, print_nothing);
 }
 
 Error av_error(int code) {

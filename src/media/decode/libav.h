@@ -19,6 +19,7 @@ extern "C" {
 #include <string>
 
 #include "base/result.h"
+#include "platform/library.h"
 
 // clang-format off
 #define QV_AVUTIL_FUNCTIONS(F) \
@@ -59,6 +60,10 @@ Result<> init_media_libraries();
 
 // Only after init_media_libraries has succeeded.
 const LibAv& libav();
+
+// Of a DASH film's damaged list, libxml2 would print each fault on standard error, and the film's address
+// with it. To be called with any library that brings it along, before that reads its first film.
+void silence_xml_errors(const platform::Library& library);
 
 // FFmpeg's words for one of its error codes. The kind is invalid_input where the media itself is at fault, so
 // that trying again cannot help; cancelled where an interrupt callback stopped the call; else other.

@@ -33,6 +33,7 @@ bool is_in(const AVFormatContext* context, std::string_view name) {
 void hand_on_ffmpeg_calls(const platform::Library& libmpv) {
     static std::once_flag once;  // mpv may be running
     std::call_once(once, [&] {
+        media::silence_xml_errors(libmpv);
         decltype(&::avformat_version) version = nullptr;
         // One that brings its own FFmpeg along calls none of ours.
         ffmpeg.is_known_version = libmpv.bind(ffmpeg.open_input, "avformat_open_input") &&

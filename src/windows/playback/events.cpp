@@ -163,6 +163,24 @@ void let_link_end(const Mpv& mpv) {
     if (code < 0) platform::log_warn("mpv", "a link may not end: {}", mpv.lib().error_text(code));
 }
 
+// A link that is opened once more had a server just now, so FFmpeg is to ask for that again.
+void ask_again(const CoreTask& task, const char* option) {
+    if (!task.kept_place.is_reopened()) return;
+    const char* command[] = {"change-list", "file-local-options/stream-lavf-o", "append", option, nullptr};
+    const int code = task.mpv.lib().mpv_command(task.mpv.handle(), command);
+    if (code < 0) platform::log_warn("mpv", "no server is waited for: {}", task.mpv.lib().error_text(code));
+}
+
+void wait_for_network(const CoreTask& task) {
+    ask_again(task, "reconnect_on_network_error=1");
+    constexpr const char* half_a_minute = "reconnect_delay_max=15";
+    const bool is_chosen = task.mpv.text("stream-lavf-o").value_or("").contains("reconnect_delay_max");
+    if (!is_chosen) ask_again(task, half_a_minute);
+}
+
+// Only behind the links that yt-dlp finds after this: a web video's page may be refused to all but browsers.
+void wait_for_server(const CoreTask& task) { ask_again(task, "reconnect_on_http_error=5xx"); }
+
 bool is_photo(const Mpv& mpv) {
     bool has_image = false;
     for (std::int64_t i = mpv.integer("track-list/count") - 1; i >= 0; --i) {
@@ -203,12 +221,14 @@ template <auto work>
 void with_force_window(const CoreTask& task) {
     (task.kept_force_window.*work)();
 }
-constexpr std::array<LoadHook, 16> load_hooks{
+constexpr std::array<LoadHook, 18> load_hooks{
     {{"on_before_start_file", with_place<&KeptPlace::note_next_film>},
      {"on_before_start_file", with_mpv<prepare_link_search>},
      {"on_load", with_mpv<prepare_load>},
      {"on_load", with_place<&KeptPlace::restore>},
      {"on_load", wait_for_free_thread},
+     {"on_load", wait_for_network},
+     {"on_load_fail", wait_for_server},
      {"on_preloaded", with_mpv<note_indirect_film>},
      {"on_preloaded", with_place<&KeptPlace::judge_open_film>},
      {"on_preloaded", with_place<&KeptPlace::keep_edition>},

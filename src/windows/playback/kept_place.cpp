@@ -161,6 +161,7 @@ void KeptPlace::note_time(const mpv_event_property& time) {
 }
 
 void KeptPlace::release() {
+    open_film_ = film_.path;
     if (film_.places) film_.places->note_open();
     // This is no film's name where the film had no place, since another window may have kept one meanwhile;
     // where the viewer has left the film by now; and where he has mpv ignore all places.

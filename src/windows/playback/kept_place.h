@@ -61,6 +61,8 @@ public:
 
     // The path or link of what was opened last.
     const std::string& film() const { return film_.path; }
+    // Whether the last film that was open is opened once more.
+    bool is_reopened() const { return film_.path == open_film_; }
 
     // When a film has ended. mpv begins a list with the first film that has a place: for ever, if that film
     // cannot be opened. So its place is forgotten then.
@@ -110,6 +112,7 @@ private:
 
     const Mpv& mpv_;
     Film film_;
+    std::string open_film_;  // the last one that was
     const std::shared_ptr<PlaceFolder> folder_ = std::make_shared<PlaceFolder>();
     // By the ids of their first films; with an empty path where one ends.
     std::map<std::int64_t, Origin> origins_{{0, {}}};

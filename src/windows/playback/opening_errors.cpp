@@ -64,7 +64,9 @@ OpeningFailure failure_of(const Mpv& log, const mpv_event_end_file& end) {
         if (event.event_id != MPV_EVENT_LOG_MESSAGE) continue;
         const auto& line = *static_cast<mpv_event_log_message*>(event.data);
         const std::string_view text = trim(line.text);
-        if (line.prefix == "ffmpeg"sv && !last_part(text).contains("://")) networks = last_part(text);
+        // A camera's refusal: "rtsp: method DESCRIBE failed: 401 Unauthorized".
+        const bool is_of_network = line.prefix == "ffmpeg"sv || text.starts_with("rtsp: method ");
+        if (is_of_network && !last_part(text).contains("://")) networks = last_part(text);
         constexpr std::string_view refused = "hls: Error when loading first segment '";
         if (line.prefix == "ffmpeg/demuxer"sv && text.starts_with(refused))
             segment = text.substr(refused.size(), text.size() - refused.size() - 1);

@@ -57,14 +57,16 @@ void apply_preview_wait(std::int64_t last_frame_ms, const std::stop_token& cance
                                            [] { return false; });
 }
 
+bool is_in_segments(const Mpv& mpv) { return is_one_of(mpv.text("file-format").value_or(""), "hls", "dash"); }
+
 // How many seconds behind its place a link's frame may be. Some servers allow only two connections, and
 // playback has one. After a refused seek mpv reads on where it was, and a place further on is still reached.
 // Of HLS and DASH it leaves out refused segments, without a word; a time past their end is no other place,
 // but that of a part with a clock of its own.
 double max_delay(const ExactFrame& frame, const Mpv& mpv) {
     if (frame.seek_refused) return 10;  // between two keyframes
-    const bool has_segments = is_one_of(mpv.text("file-format").value_or(""), "hls", "dash");
-    return has_segments && frame.time <= frame.film_duration ? 30 : std::numeric_limits<double>::infinity();
+    return is_in_segments(mpv) && frame.time <= frame.film_duration ? 30
+                                                                    : std::numeric_limits<double>::infinity();
 }
 
 // The picture track that the viewer has chosen, as mpv's "vid" has it. A preview core has those of the film's
@@ -141,7 +143,8 @@ Result<PreviewPlayer::Hover> PreviewPlayer::describe(const PreviewRequest& reque
     } else if (plays) {
         const VideoFormat video = video_format_of(playback);
         hover.kind = file_kind(video, keyframe_gap(request.source, hover.request.film));
-        hover.part = address_of_growing_file(request.source);
+        // What has arrived of a list says nothing of the segments beside it.
+        if (!is_in_segments(playback)) hover.part = address_of_growing_file(request.source);
         hover.key.grows = hover.part.has_value();
     }
     return hover;
