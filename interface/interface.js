@@ -542,7 +542,9 @@ function reportFault({ error, cause, playlist_entry_id: id }) {
     const source = entries ? entries.find((entry) => entry.id === id)?.filename : "This source";
     if (source === undefined) return;  // it has been left out
     const name = playlistTorrents.has(source) ? "The torrent" : source;
-    report(`${name} is not played: ${cause ?? faults[error] ?? "mpv gave up on it"}`, source);
+    const isSoundOff = error === -16 && property("options/aid") === "no";  // "#" turns it off for all films
+    const circumstance = isSoundOff ? " while the sound is off" : "";
+    report(`${name} is not played: ${cause ?? faults[error] ?? "mpv gave up on it"}${circumstance}`, source);
 }
 
 // --- How a film ends --------------------------------------------------------------------------------
@@ -861,8 +863,7 @@ function keepPlaceInOpenFilm(address, isAlone) {
     if (property("resume-playback") !== "yes") return;
     if (hasSeenAll()) leftAt.delete(film.address);
     const isOther = property("path") !== film.address || !isInList();
-    const isBeingLeft = !film.opens && property("playlist-playing-pos", "int64") < 0;  // its place is known by now
-    if ((film.opens || isOther) && !isBeingLeft) noteStart();
+    if (film.opens || isOther) noteStart();
     if (isOther || film.hasEnded || hasSeenAll()) return;
     keepFormerPlace();
     // mpv does so by itself if the viewer wants it, except for a list.
@@ -877,7 +878,8 @@ function keepPlaceInOpenFilm(address, isAlone) {
 function noteStart() {
     const path = property("path");
     const start = Number(property("start"));
-    if (start > 20 && property("path") === path) leftAt.set(path, start);
+    const isLeft = () => !film.opens && property("playlist-playing-pos", "int64") < 0;  // its later place is known
+    if (start > 20 && !isLeft() && property("path") === path) leftAt.set(path, start);
 }
 
 // Whether a film goes on where it made room for another one.

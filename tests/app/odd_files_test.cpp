@@ -73,6 +73,27 @@ TEST_F(OddFiles, AFilmWhoseNameIsNotUtf8IsLikeAnyOther) {
     EXPECT_FALSE(player.has("caf\xe9 100%.mkv"));
 }
 
+TEST_F(OddFiles, AFilmInHalfAnArchiveCanBeSoughtIn) {
+    make_film(player.folder / "film.mkv", "20");
+    const auto packed =
+        platform::run_program({.program = "/usr/bin/zip",
+                               .arguments = {"-j", player.folder / "film.zip", player.folder / "film.mkv"}});
+    ASSERT_EQ(packed.value().exit_code, 0);
+    fs::resize_file(player.folder / "film.zip", fs::file_size(player.folder / "film.zip") / 2);
+    const auto done = run(R"(
+        mpv.init([["ao", "null"], ["keep-open", "yes"], ["idle", true],
+                  ["demuxer-seekable-cache", "no"]], []);
+        console.log(await play(here + "/film.zip"));
+        for (const place of ["15", "1", "15", "2"]) {
+            mpv.command("seek", [place, "absolute"]);
+            await sleep(300);
+        }
+        console.log(mpv.getProperty("path", "string").endsWith("film.mkv"));
+        ui.close();
+    )");
+    EXPECT_EQ(done.output, "true\ntrue\n") << done.errors;
+}
+
 TEST_F(OddFiles, AnInstalledCopyStartsWithAnotherUsersRuntimeFolder) {
     constexpr uid_t nobody = 65534;
     fs::create_directory(player.folder / "run/quorvane2");

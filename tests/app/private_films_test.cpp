@@ -432,6 +432,19 @@ TEST_F(PrivateFilms, AreMaskedWithAnyNameAndBehindAnyProtocol) {
     }
 }
 
+TEST_F(PrivateFilms, AreNotNamedByTheLibrariesOfDiscs) {
+    player.write("secret/Night.iso", "no disc");
+    const auto done = run(start_core + R"(
+        keepPrivate("secret");
+        for (const disc of [`dvd:///${here}/secret/Night.iso`, `bd:///${here}/secret/Night.iso`,
+                            `cdda://${here}/secret/Night.cue`])
+            console.log(await play(disc));
+        ui.close();
+    )");
+    EXPECT_EQ(done.output, "false\nfalse\nfalse\n");
+    EXPECT_THAT(done.errors, Not(HasSubstr("Night")));
+}
+
 TEST_F(PrivateFilms, LeaveNoPosterBehindAnyProtocol) {
     make_tagged_film("secret/Night.mkv", "title=A Night");
     make_tagged_film("open/Day.mkv", "title=A Day");

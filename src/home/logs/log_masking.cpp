@@ -281,6 +281,11 @@ void PrivateFilmFinder::find(std::string_view lines, std::vector<ByteRange>& fou
             plays_ = plays_ || from < line.size() || line.substr(name).starts_with('*');
             if (plays_) from = name;
         }
+        // yt-dlp tells a film's title and cookies before mpv opens it.
+        if (parts.prefix.ends_with("[ytdl_hook] ")) {
+            plays_ = plays_ || from < line.size() || parts.message.starts_with('*');
+            if (plays_) from = message;
+        }
         if (from < line.size()) found.push_back({begin + from, end});
         begin = end + 1;
     }

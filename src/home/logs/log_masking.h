@@ -61,8 +61,8 @@ private:
 // Whether the viewer keeps a film to himself, by its path or link. Following symbolic links asks the disk.
 using PrivacyRule = bool (*)(std::string_view source, platform::Links links);
 
-// Everything that mpv logs from opening a private film to the end of playback, and outside of that the rest
-// of each line that names one.
+// Everything that mpv logs from opening a private film, or asking yt-dlp for it, to the end of playback, and
+// outside of that the rest of each line that names one.
 class PrivateFilmFinder {
 public:
     explicit PrivateFilmFinder(PrivacyRule is_private) : is_private_(is_private) {}

@@ -3,6 +3,8 @@
 #include <fmt/core.h>
 
 #include <array>
+#include <cstdint>
+#include <cstdlib>
 #include <utility>
 
 #include "base/text.h"
@@ -39,6 +41,20 @@ Result<platform::Library> load(const std::filesystem::path& libmpv) {
     }
     // The viewer's plugins for mpv call it, as they would find it in mpv's own program.
     return platform::Library::load(libmpv, platform::Library::Scope::program);
+}
+
+// Those for Blu-rays and CDs print the names of what they cannot read, which may be private.
+void silence_disc_libraries(const platform::Library& libmpv) {
+    void (*set_blu_ray_messages)(std::uint32_t kinds) = nullptr;
+    if (libmpv.bind(set_blu_ray_messages, "bd_set_debug_mask")) set_blu_ray_messages(0);
+
+    using CdLog = void (*)(int level, const char* message);
+    CdLog (*set_cd_log)(CdLog log) = nullptr;
+    constexpr int broken_assertion = 5;  // libcdio leaves it to the log to end the program
+    const CdLog log = [](int level, const char* /*message*/) {
+        if (level == broken_assertion) std::abort();
+    };
+    if (libmpv.bind(set_cd_log, "cdio_log_set_handler")) set_cd_log(log);
 }
 
 }  // namespace
@@ -101,6 +117,7 @@ Result<std::shared_ptr<const LibMpv>> load_libmpv(const std::filesystem::path& p
     find(lib->mpv_render_context_get_info, "mpv_render_context_get_info");
     find(lib->mpv_render_context_free, "mpv_render_context_free");
     if (!found) return fail(found.error());
+    silence_disc_libraries(*library);
     hand_on_ffmpeg_calls(*library);
     return lib;
 }

@@ -60,6 +60,30 @@ TEST(LogMasking, HidesWhatMpvLogsOfPrivateFilms) {
     EXPECT_TRUE(hidden.ends_with("[display-tags] ***************"));
 }
 
+TEST(LogMasking, HidesWhatYtdlpTellsBeforeAPrivateFilmOpens) {
+    const auto masked = [](std::string log) {
+        std::vector<ByteRange> found;
+        PrivateFilmFinder(is_private).find(log, found);
+        mask(log, found);
+        return log;
+    };
+    const std::string hidden = masked(
+        "[1][v][ytdl_hook] full hook\n"
+        "[1][d][ytdl_hook] Running: yt-dlp -- https://secret.example/watch\n"
+        "[2][d][cplayer] Set property: file-local-options/force-media-title=\"A Night\"\n");
+    EXPECT_TRUE(hidden.starts_with("[1][v][ytdl_hook] full hook\n[1][d][ytdl_hook] ***")) << hidden;
+    EXPECT_FALSE(hidden.contains("Night")) << hidden;
+    // mpv may write on behind what has been masked.
+    const std::string later =
+        "[3][v][ytdl_hook] format selection: Night\n"
+        "[4][v][cplayer] finished playback, success (reason 0)\n"
+        "[5][d][ytdl_hook] Running: yt-dlp -- https://site/watch\n"
+        "[6][d][cplayer] Set property: file-local-options/force-media-title=\"A Day\"\n";
+    const std::string again = masked(hidden + later);
+    EXPECT_FALSE(again.contains("Night")) << again;
+    EXPECT_TRUE(again.ends_with(later.substr(later.find("[4]")))) << again;
+}
+
 TEST(LogMasking, ReadsTheArgumentsOfCommandsAsMpvWritesThem) {
     const std::string log =
         R"([1][d][cplayer] Run command: loadfile, args=[url="/open/A \"Night\"\\.mkv", options=""])";
