@@ -1,4 +1,4 @@
-// What libmpv calls here instead of in two of its libraries. It asks for these functions by name, and the
+// What libmpv calls here instead of in three of its libraries. It asks for these functions by name, and the
 // system looks in this program first, since src/CMakeLists.txt exports them.
 //
 // Archives: mpv closes one that it cannot read on in, as where only half of it has come, and aborts when the
@@ -6,13 +6,17 @@
 // seek.
 //
 // DVDs: opening one prints its title and path, which may be private.
+//
+// FFmpeg's messages: mpv would also log those of the player's own work, such as thumbnails of private films.
 #include <archive.h>
 
+#include <atomic>
 #include <cstdarg>
 #include <set>
 
 #include "platform/library.h"
 #include "platform/locked.h"
+#include "src/media/decode/libav.h"
 #include "src/windows/mpv/lib_mpv.h"
 
 namespace {
@@ -40,9 +44,22 @@ struct DvdLogger {
 };
 constexpr DvdLogger no_dvd_log{[](void*, int, const char*, va_list) {}};
 
+using LogCallback = void (*)(void* context, int level, const char* format, va_list values);
+std::atomic<LogCallback> mpvs_log;
+
+void log_for_mpv(void* context, int level, const char* format, va_list values) {
+    if (!media::is_ffmpeg_kept_from_mpv_log()) mpvs_log.load()(context, level, format, values);
+}
+
 }  // namespace
 
 extern "C" {
+
+void av_log_set_callback(LogCallback log) {
+    static const auto set = find_own<decltype(::av_log_set_callback)>("av_log_set_callback");
+    mpvs_log = log;
+    set(log_for_mpv);
+}
 
 int dvdnav_open(void** dvd, const char* path) {
     using Open = int(void** dvd, void* context, const DvdLogger* logger, const char* path);

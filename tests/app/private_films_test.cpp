@@ -432,6 +432,17 @@ TEST_F(PrivateFilms, AreMaskedWithAnyNameAndBehindAnyProtocol) {
     }
 }
 
+TEST_F(PrivateFilms, AreNotNamedInMpvsLogByWhatIsOnlyReadOfThem) {
+    player.write("secret/list.ffconcat", "ffconcat version 1.0\nfile 'A Night.mkv'\n");
+    const auto done = run(start_core + R"(
+        keepPrivate("secret");
+        console.log(await mpv.containerTitles([`${here}/secret/list.ffconcat`]));
+        ui.close();
+    )");
+    EXPECT_EQ(done.exit_code, 0) << done.errors;
+    expect_masked(log());
+}
+
 TEST_F(PrivateFilms, AreNotNamedByTheLibrariesOfDiscs) {
     player.write("secret/Night.iso", "no disc");
     const auto done = run(start_core + R"(

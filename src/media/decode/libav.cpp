@@ -11,6 +11,8 @@
 namespace qv::media {
 namespace {
 
+thread_local bool is_kept_from_mpv_log = false;
+
 // Has the signature of libxml2's printing functions.
 void print_nothing(void* /*context*/, const char* /*format*/, ...) {}  // NOLINT(cert-dcl50-cpp)
 
@@ -78,6 +80,9 @@ const LibAv& libav() {
     QV_ASSERT(loaded_libav().has_value());
     return *loaded_libav();
 }
+
+void keep_ffmpeg_from_mpv_log() { is_kept_from_mpv_log = true; }
+bool is_ffmpeg_kept_from_mpv_log() { return is_kept_from_mpv_log; }
 
 void silence_xml_errors(const platform::Library& library) {
     void (*set_print)(void* context, decltype(&print_nothing) print) = nullptr;

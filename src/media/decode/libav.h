@@ -65,6 +65,11 @@ const LibAv& libav();
 // with it. To be called with any library that brings it along, before that reads its first film.
 void silence_xml_errors(const platform::Library& library);
 
+// What FFmpeg says on this thread from now on is not for mpv's log, which hears of all threads: it may name a
+// private film.
+void keep_ffmpeg_from_mpv_log();
+bool is_ffmpeg_kept_from_mpv_log();
+
 // FFmpeg's words for one of its error codes. The kind is invalid_input where the media itself is at fault, so
 // that trying again cannot help; cancelled where an interrupt callback stopped the call; else other.
 Error av_error(int code);

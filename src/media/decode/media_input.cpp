@@ -122,6 +122,7 @@ int MediaInput::State::close_nested(AVFormatContext* context, AVIOContext* opene
 }
 
 Result<> MediaInput::State::open_container(const std::string& name, Options& options) {
+    keep_ffmpeg_from_mpv_log();
     container = libav().avformat_alloc_context();
     if (!container) return fail("FFmpeg's context could not be made");
     container->pb = io;
