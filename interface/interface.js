@@ -35,6 +35,7 @@ const options = [
 const observed = [
     ["fullscreen", "flag"], ["eof-reached", "flag"], ["volume", "double"], ["mute", "flag"],
     ["playlist-pos", "int64"], ["playlist-playing-pos", "int64"], ["paused-for-cache", "flag"], ["seeking", "flag"],
+    ["pause", "flag"],
     ["time-pos", "int64"],  // changes once a second while a film plays
     ["demuxer-cache-duration", "int64"],  // changes in a file only where nothing more comes, and behind jumps
     ["cursor-autohide", "string"], ["ontop", "flag"], ["media-title", "string"],
@@ -675,7 +676,8 @@ function followTracks() {
     if (avsync !== 0 || place < film.pictured) film.pictured = avsync === null ? NaN : place;
     const hasRead = reached !== film.reached;
     if (!hasRead && !property("demuxer-cache-idle", "flag")) return;
-    const heard = property("audio-pts", "double");
+    const soundTime = property("audio-pts", "double");  // without the viewer's delay
+    const heard = soundTime === null ? null : soundTime + property("audio-delay", "double");
     const now = performance.now();
     const isWaitOver = hasRead && now - film.reachedAt > patience && !hasFullCache();
     const isBehindLastWait = !(Math.min(film.pictured, heard) < film.waitedAt + 5);
@@ -1690,6 +1692,7 @@ const onProperty = {
         followStall();
         lookAhead();
     },
+    "pause": (isPaused) => isPaused || lookAhead(),  // what was read ahead may be over soon
     "time-pos"(second) {
         followTime();
         notePlace(second);

@@ -164,22 +164,23 @@ void let_link_end(const Mpv& mpv) {
 }
 
 // A link that is opened once more had a server just now, so FFmpeg is to ask for that again.
-void ask_again(const CoreTask& task, const char* option) {
+void ask_again(const CoreTask& task, const char* option, const char* value) {
     if (!task.kept_place.is_reopened()) return;
-    const char* command[] = {"change-list", "file-local-options/stream-lavf-o", "append", option, nullptr};
+    if (task.mpv.text("stream-lavf-o").value_or("").contains(option)) return;  // the viewer's own
+    const std::string choice = fmt::format("{}={}", option, value);
+    const char* command[] = {"change-list", "file-local-options/stream-lavf-o", "append", choice.c_str(),
+                             nullptr};
     const int code = task.mpv.lib().mpv_command(task.mpv.handle(), command);
     if (code < 0) platform::log_warn("mpv", "no server is waited for: {}", task.mpv.lib().error_text(code));
 }
 
 void wait_for_network(const CoreTask& task) {
-    ask_again(task, "reconnect_on_network_error=1");
-    constexpr const char* half_a_minute = "reconnect_delay_max=15";
-    const bool is_chosen = task.mpv.text("stream-lavf-o").value_or("").contains("reconnect_delay_max");
-    if (!is_chosen) ask_again(task, half_a_minute);
+    ask_again(task, "reconnect_on_network_error", "1");
+    ask_again(task, "reconnect_delay_max", "15");  // half a minute in all
 }
 
 // Only behind the links that yt-dlp finds after this: a web video's page may be refused to all but browsers.
-void wait_for_server(const CoreTask& task) { ask_again(task, "reconnect_on_http_error=5xx"); }
+void wait_for_server(const CoreTask& task) { ask_again(task, "reconnect_on_http_error", "5xx"); }
 
 bool is_photo(const Mpv& mpv) {
     bool has_image = false;

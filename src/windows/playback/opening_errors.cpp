@@ -66,7 +66,8 @@ OpeningFailure failure_of(const Mpv& log, const mpv_event_end_file& end) {
         const std::string_view text = trim(line.text);
         // A camera's refusal: "rtsp: method DESCRIBE failed: 401 Unauthorized".
         const bool is_of_network = line.prefix == "ffmpeg"sv || text.starts_with("rtsp: method ");
-        if (is_of_network && !last_part(text).contains("://")) networks = last_part(text);
+        const bool tells_cause = !last_part(text).contains("://") && !text.contains("Will reconnect at");
+        if (is_of_network && tells_cause) networks = last_part(text);
         constexpr std::string_view refused = "hls: Error when loading first segment '";
         if (line.prefix == "ffmpeg/demuxer"sv && text.starts_with(refused))
             segment = text.substr(refused.size(), text.size() - refused.size() - 1);
