@@ -127,6 +127,8 @@ constexpr std::pair<std::string_view, Sources (*)(std::string_view rest)> wrappe
     {"edl://", edl_files},
     {"av://lavfi:", movies_of},
     {"avdevice://lavfi:", movies_of},
+    {"av://libcdio:", whole},
+    {"avdevice://libcdio:", whole},
     {"dvd://", disc_of},
     {"dvdnav://", disc_of},
     {"bd://", blu_ray_of},

@@ -216,7 +216,8 @@ TEST(PrivateMedia, AWrappedFileIsAsPrivateAsTheFile) {
           "bd://1/{}/a",
           "bluray://mpls/800/{}/a",
           "ffmpeg://bluray:{}/a",
-          "cdda://{}/a.cue"}) {
+          "cdda://{}/a.cue",
+          "av://libcdio:{}/a.cue"}) {
         for (const std::string_view folder : {"/films/hide", "/films/open"}) {
             const std::string source = fmt::format(fmt::runtime(pattern), folder);
             for (const PrivateMediaList* list : {&excluding, &allowing}) {
