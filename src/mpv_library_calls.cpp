@@ -1,9 +1,9 @@
 // What libmpv calls here instead of in three of its libraries. It asks for these functions by name, and the
 // system looks in this program first, since src/CMakeLists.txt exports them.
 //
-// Archives: mpv closes one that it cannot read on in, as where only half of it has come, and aborts when the
-// film is sought in next. So it is told that the data ends there, and opens the archive anew for the next
-// seek.
+// Archives: mpv closes one that it cannot read on in, as where only half of it has come, and opens it anew
+// when the film is sought in next. It aborts there unless the archive's file has been rewound, so that is
+// done here.
 //
 // DVDs: opening one prints its title and path, which may be private.
 //
@@ -12,7 +12,7 @@
 
 #include <atomic>
 #include <cstdarg>
-#include <set>
+#include <map>
 
 #include "platform/library.h"
 #include "platform/locked.h"
@@ -29,14 +29,14 @@ Function* find_own(const char* name) {
     return platform::Library::load(windows::libmpv_path()).value().function<Function>(name).value();
 }
 
-// Those behind a fatal error: nothing but closing them is safe.
-platform::Locked<std::set<archive*>>& broken_archives() {
-    static auto& archives = *new platform::Locked<std::set<archive*>>;
-    return archives;
-}
-
-bool is_broken(archive* opened) {
-    return broken_archives().with([&](const auto& broken) { return broken.contains(opened); });
+// How to rewind the file of an archive that mpv has open.
+struct ArchiveFile {
+    void* file = nullptr;
+    archive_open_callback* rewind = nullptr;
+};
+platform::Locked<std::map<archive*, ArchiveFile>>& archive_files() {
+    static auto& files = *new platform::Locked<std::map<archive*, ArchiveFile>>;
+    return files;
 }
 
 struct DvdLogger {
@@ -67,23 +67,29 @@ int dvdnav_open(void** dvd, const char* path) {
     return open(dvd, nullptr, &no_dvd_log, path);
 }
 
-la_ssize_t archive_read_data(archive* opened, void* buffer, std::size_t size) {
-    static const auto read = find_own<decltype(::archive_read_data)>("archive_read_data");
-    if (is_broken(opened)) return 0;
-    const la_ssize_t count = read(opened, buffer, size);
-    if (count != ARCHIVE_FATAL) return count;
-    broken_archives().with([&](auto& broken) { broken.insert(opened); });
-    return ARCHIVE_FAILED;
+int archive_read_append_callback_data(archive* opened, void* file) {
+    static const auto append =
+        find_own<decltype(::archive_read_append_callback_data)>("archive_read_append_callback_data");
+    archive_files().with([&](auto& files) { files.try_emplace(opened, file); });  // the first of its volumes
+    return append(opened, file);
 }
 
-la_int64_t archive_seek_data(archive* opened, la_int64_t offset, int origin) {
-    static const auto seek = find_own<decltype(::archive_seek_data)>("archive_seek_data");
-    return is_broken(opened) ? ARCHIVE_FAILED : seek(opened, offset, origin);
+int archive_read_set_open_callback(archive* opened, archive_open_callback* open) {
+    static const auto set =
+        find_own<decltype(::archive_read_set_open_callback)>("archive_read_set_open_callback");
+    archive_files().with([&](auto& files) {
+        if (const auto known = files.find(opened); known != files.end()) known->second.rewind = open;
+    });
+    return set(opened, open);
 }
 
-int archive_read_free(archive* opened) {
-    static const auto free = find_own<decltype(::archive_read_free)>("archive_read_free");
-    broken_archives().with([&](auto& broken) { broken.erase(opened); });
-    return free(opened);
+int archive_read_close(archive* opened) {
+    static const auto close = find_own<decltype(::archive_read_close)>("archive_read_close");
+    static const auto error = find_own<decltype(::archive_errno)>("archive_errno");
+    const bool has_failed = error(opened) != 0;
+    const int code = close(opened);
+    const auto known = archive_files().with([&](auto& files) { return files.extract(opened); });
+    if (has_failed && known && known.mapped().rewind) known.mapped().rewind(opened, known.mapped().file);
+    return code;
 }
 }
