@@ -543,7 +543,7 @@ function reportFault({ error, cause, playlist_entry_id: id }) {
     const source = entries ? entries.find((entry) => entry.id === id)?.filename : "This source";
     if (source === undefined) return;  // it has been left out
     const name = playlistTorrents.has(source) ? "The torrent" : source;
-    const isSoundOff = error === -16 && property("options/aid") === "no";  // "#" turns it off for all films
+    const isSoundOff = !cause && error === -16 && property("options/aid") === "no";  // "#" turns it off for all films
     const circumstance = isSoundOff ? " while the sound is off" : "";
     report(`${name} is not played: ${cause ?? faults[error] ?? "mpv gave up on it"}${circumstance}`, source);
 }

@@ -436,11 +436,13 @@ TEST_F(PrivateFilms, AreNotNamedInMpvsLogByWhatIsOnlyReadOfThem) {
     player.write("secret/list.ffconcat", "ffconcat version 1.0\nfile 'A Night.mkv'\n");
     const auto done = run(start_core + R"(
         keepPrivate("secret");
-        console.log(await mpv.containerTitles([`${here}/secret/list.ffconcat`]));
+        mpv.setPrivatePaths([`${here}/secret`], false, [], true, "");
+        console.log(await mpv.containerTitles(["http://night.invalid/a.mkv", `${here}/secret/list.ffconcat`]));
         ui.close();
     )");
     EXPECT_EQ(done.exit_code, 0) << done.errors;
     expect_masked(log());
+    EXPECT_THAT(log(), Not(HasSubstr("night.invalid")));
 }
 
 TEST_F(PrivateFilms, AreNotNamedByTheLibrariesOfDiscs) {

@@ -45,7 +45,9 @@ private:
 // The I/O context is ours and not the container's, so that the guard can read its byte count at any moment,
 // also while FFmpeg takes apart a container that failed to open.
 struct MediaInput::State {
-    explicit State(std::shared_ptr<ReadGuard> read_guard) : guard(std::move(read_guard)) {}
+    explicit State(std::shared_ptr<ReadGuard> read_guard) : guard(std::move(read_guard)) {
+        keep_ffmpeg_from_mpv_log();
+    }
     ~State() {
         close_input(&container);
         io = nullptr;
@@ -122,7 +124,6 @@ int MediaInput::State::close_nested(AVFormatContext* context, AVIOContext* opene
 }
 
 Result<> MediaInput::State::open_container(const std::string& name, Options& options) {
-    keep_ffmpeg_from_mpv_log();
     container = libav().avformat_alloc_context();
     if (!container) return fail("FFmpeg's context could not be made");
     container->pb = io;
@@ -215,6 +216,7 @@ Result<> MediaInput::probe_streams() {
 }
 
 Result<> MediaInput::seek(double time, SeekTo target) {
+    keep_ffmpeg_from_mpv_log();  // another thread may have opened the film
     // Some containers refuse a time before their first packet. That one lies before 0 only in MPEG-TS films
     // whose clock starts anew.
     if (start_time() >= 0) time = std::fmax(time, 0);
@@ -236,6 +238,7 @@ Result<> MediaInput::seek(double time, SeekTo target) {
 }
 
 Result<const AVPacket*> MediaInput::read_packet() {
+    keep_ffmpeg_from_mpv_log();
     AVPacket* packet = state_->packet.get();
     libav().av_packet_unref(packet);
     const int code = read_frame(&context(), packet);

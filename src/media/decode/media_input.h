@@ -21,7 +21,8 @@
 
 namespace qv::media {
 
-// In MPEG-TS films on disk. Their keyframes have to be searched for, which reads a few seconds of the film.
+// In MPEG-TS films on disk, and in HEVC links. Their keyframes have to be searched for, which reads a few
+// seconds of the film.
 enum class SeekTo : bool { any_packet, keyframe };
 
 class MediaInput {
