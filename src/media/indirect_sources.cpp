@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cstdint>
+#include <span>
+#include <string>
 
 #include "platform/files.h"
 #include "platform/open_file.h"
@@ -40,7 +42,18 @@ bool is_list_file(const std::filesystem::path& file) {
     if (!opened) return false;
     std::array<std::uint8_t, 1024> head{};
     const std::size_t count = opened->read_at(0, head).value_or(0);
-    return count > 0 && std::ranges::count(std::span(head).first(count), 0) == 0;
+    const bool is_utf16 = (head[0] == 0xff && head[1] == 0xfe) || (head[0] == 0xfe && head[1] == 0xff);
+    return count > 0 && (is_utf16 || std::ranges::count(std::span(head).first(count), 0) == 0);
+}
+
+bool is_list_of_links(const std::filesystem::path& file) {
+    if (!is_list_file(file)) return false;
+    std::string text = platform::read_file(file, max_list_bytes).value_or("");
+    std::erase(text, '\0');  // of UTF-16
+    std::string_view rest = text;
+    for (std::size_t end = 0; (end = rest.find("://")) != rest.npos; rest.remove_prefix(end + 3))
+        if (!rest.substr(0, end).ends_with("file")) return true;
+    return false;
 }
 
 bool is_indirect_file(const std::filesystem::path& file) {

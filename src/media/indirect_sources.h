@@ -16,7 +16,10 @@ bool is_indirect_source(std::string_view source, std::string_view demuxer, std::
 // By the file alone: lists of every format are texts, and films are not. Blocks on the disk.
 bool is_list_file(const std::filesystem::path& file);
 
-// The same, or a film whose chapters mpv takes from other files (src/media/linked_chapters.h).
+// Whether such a list also names links. Blocks on the disk.
+bool is_list_of_links(const std::filesystem::path& file);
+
+// A list file, or a film whose chapters mpv takes from other files (src/media/linked_chapters.h).
 bool is_indirect_file(const std::filesystem::path& file);
 
 }  // namespace qv::media

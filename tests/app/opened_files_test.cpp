@@ -85,6 +85,45 @@ TEST_F(OpenedFiles, OfADownloadedFolderFollowNoLinksToItsMakersPage) {
     EXPECT_TRUE(eventually([&] { return !page.request_lines().empty(); }));
 }
 
+TEST_F(OpenedFiles, OfAPrivateFolderFollowNoLinksInListsBesideItsFilms) {
+    player.write("program/interface.js", "native('mpv').setPrivatePaths([], true, [], false, '');" +
+                                             player.text_of("program/interface.js"));
+    test::StandInService page;
+    const std::string advert = page.url("/advert.mkv");
+    const std::string list = "#EXTM3U\n" + advert + "\n";
+    std::string wide_list = "\xff\xfe";
+    for (const char c : list) wide_list += {c, '\0'};
+    const std::pair<const char*, std::string> lists[] = {
+        {"season/0 read first.m3u", list},
+        {"season/1 again.mkv", list},
+        {"season/1 in parts.mkv",
+         "#EXTM3U\n#EXT-X-TARGETDURATION:5\n#EXTINF:5,\n" + advert + "\n#EXT-X-ENDLIST\n"},
+        {"season/1 wide.mkv", wide_list},
+        {"season/2 more/visit us.edl", "# mpv EDL v0\n" + advert + ",0,5\n"},
+        {"season/3.pls", "[playlist]\nFile1=" + advert + "\n"},
+        {"season/own.m3u", "file://" + (player.folder / "long.mkv").native() + "\n"},
+    };
+    for (const auto& [name, text] : lists) player.write(name, text);
+    auto mpv = start({"season"});
+    for (const char* film : {"1.mkv", "2.mkv", "long.mkv"}) {
+        ASSERT_TRUE(says(mpv, "${?time-pos:${filename}}", film));
+        mpv.command({"seek", 100, "absolute-percent"});
+    }
+    EXPECT_TRUE(says(mpv, "${playlist-count} ${filename} ${eof-reached}", "3 long.mkv yes"));
+    EXPECT_EQ(player.run({"season/0 read first.m3u", "season/1.mkv"}).exit_code, 0);
+    EXPECT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "1 1.mkv"));
+    EXPECT_THAT(page.request_lines(), testing::IsEmpty());
+
+    // What the viewer opens by itself plays, and so does a folder of radio stations.
+    const auto follow = [&] { return eventually([&] { return !page.request_lines().empty(); }); };
+    EXPECT_EQ(player.run({"season/3.pls"}).exit_code, 0);
+    EXPECT_TRUE(follow());
+    player.write("stations/1.m3u", list);
+    player.write("stations/2.m3u", list);
+    EXPECT_EQ(player.run({"stations"}).exit_code, 0);
+    EXPECT_TRUE(follow());
+}
+
 TEST_F(OpenedFiles, HaveTheSubtitlesThatWereDownloadedForThemBehindTheOthers) {
     for (const char* file : {"long.pt-BR.srt", "long.en (2).srt", "long 2.srt"})
         player.write(file, "1\n00:00:01,000 --> 00:02:00,000\nWords\n");

@@ -24,6 +24,7 @@
 #include "src/windows/mpv/mpv_values.h"
 #include "src/windows/mpv/software_filters.h"
 #include "src/windows/mpv/video_crop.h"
+#include "src/windows/playback/adverts.h"
 #include "src/windows/playback/environment_proxy.h"
 #include "src/windows/playback/kept_force_window.h"
 #include "src/windows/playback/kept_place.h"
@@ -222,8 +223,9 @@ template <auto work>
 void with_force_window(const CoreTask& task) {
     (task.kept_force_window.*work)();
 }
-constexpr std::array<LoadHook, 18> load_hooks{
-    {{"on_before_start_file", with_place<&KeptPlace::note_next_film>},
+constexpr std::array<LoadHook, 19> load_hooks{
+    {{"on_before_start_file", [](const CoreTask& task) { leave_out_adverts(task.mpv, task.kept_place); }},
+     {"on_before_start_file", with_place<&KeptPlace::note_next_film>},
      {"on_before_start_file", with_mpv<prepare_link_search>},
      {"on_load", with_mpv<prepare_load>},
      {"on_load", with_place<&KeptPlace::restore>},

@@ -45,10 +45,14 @@ void KeptPlace::install() const {
         platform::log_line("[quorvane mpv] places are not kept apart: {}", installed.error().message());
 }
 
+const KeptPlace::Origin& KeptPlace::origin_at(std::int64_t number) const {
+    const std::int64_t id = mpv_.integer(fmt::format("playlist/{}/id", number).c_str());
+    return std::prev(origins_.upper_bound(id))->second;
+}
+
 void KeptPlace::note_film(std::int64_t number, std::string path) {
     if (film_.places) film_.places->close();
-    const std::int64_t id = mpv_.integer(fmt::format("playlist/{}/id", number).c_str());
-    const Origin& origin = std::prev(origins_.upper_bound(id))->second;
+    const Origin& origin = origin_at(number);
     film_ = {.path = std::move(path),
              .number_in_list = number,
              .origin = origin.path,

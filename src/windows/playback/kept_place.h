@@ -61,6 +61,8 @@ public:
 
     // The path or link of what was opened last.
     const std::string& film() const { return film_.path; }
+    // The folder or list that mpv took an entry of its playlist from, or nothing. Asks mpv.
+    std::string origin_of(std::int64_t number) const { return origin_at(number).path; }
     // Whether the last film that was open is opened once more.
     bool is_reopened() const { return film_.path == open_film_; }
 
@@ -105,6 +107,7 @@ private:
         bool is_refused_film = false;
     };
 
+    const Origin& origin_at(std::int64_t number) const;
     void note_film(std::int64_t number, std::string path);
     std::optional<double> missing_time();
     void run_later(const char** command) const;
