@@ -44,6 +44,9 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) {
         mpv.set("pause", true);
         quit_with_capital_q();
     }
+    // The player's folder may have been made by the viewer, and others may look into it.
+    const std::filesystem::path places = player.folder / "data/mpv-home/watch_later";
+    EXPECT_EQ(std::filesystem::status(places).permissions(), std::filesystem::perms::owner_all);
 
     // A film that has ended begins anew.
     test::MpvRemote mpv = start({"long.mkv"});
@@ -51,7 +54,7 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) {
     mpv.command({"seek", 119, "absolute+exact"});
     ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
     quit_with_capital_q();
-    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/watch_later"), testing::IsEmpty());
+    EXPECT_THAT(platform::readable_entries(places), testing::IsEmpty());
     mpv = start({"long.mkv"});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
     EXPECT_LT(mpv.number("time-pos"), 60);

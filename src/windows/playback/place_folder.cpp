@@ -13,6 +13,7 @@
 #include "platform/files.h"
 #include "platform/folders.h"
 #include "platform/log.h"
+#include "platform/paths.h"
 #include "platform/random.h"
 #include "platform/threads.h"
 #include "src/home/folders.h"
@@ -112,6 +113,9 @@ PlaceFolder::~PlaceFolder() {
 Result<> PlaceFolder::install(const Mpv& mpv) {
     const std::string chosen = mpv.raw_text(folder_option).value_or("");
     choose(mpv, chosen);
+    // Else mpv makes it, for everybody to read. Whoever writes there reports what is in the way.
+    if (platform::lies_within(viewers_, home::resolve_first_player_dir()))
+        static_cast<void>(platform::create_folders(viewers_, platform::Access::owner_only));
     folders_of_kinds_ = folders_in_profiles(mpv);
     for (const auto& [_, folder] : folders_of_kinds_)
         if (const auto expanded = expand_folder(mpv, folder)) note_place_folder(*expanded);
