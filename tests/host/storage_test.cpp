@@ -4,7 +4,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/resource.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -15,6 +14,7 @@
 #include "platform/file_lock.h"
 #include "platform/files.h"
 #include "platform/open_file.h"
+#include "tests/support/another_user.h"
 #include "tests/support/eventually.h"
 #include "tests/support/fresh_process.h"
 #include "tests/support/full_disk.h"
@@ -265,11 +265,10 @@ TEST_F(StorageTest, MovesAsideWhatAnotherUserHasSaved) {
     std::filesystem::permissions(folder, std::filesystem::perms::all);
     const auto storage = Storage::open(folder);
     ASSERT_TRUE(platform::create_file(file, "the viewer's", platform::Access::owner_only));
-    std::thread([&] {
-        ::syscall(SYS_setresuid, -1, 65534, -1);  // this thread alone
+    test::as_another_user([&] {
         storage->set("a", "1");
         storage->flush();
-    }).join();
+    });
     EXPECT_EQ(platform::read_file(folder / "localStorage.broken-1.json").value_or("none"), "the viewer's");
     EXPECT_EQ(Storage::open(folder)->get("a"), "1");
 }

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 #include <sys/socket.h>
-#include <sys/syscall.h>
 #include <sys/un.h>
 #include <unistd.h>
 
@@ -11,6 +10,7 @@
 
 #include "platform/files.h"
 #include "platform/folders.h"
+#include "tests/support/another_user.h"
 #include "tests/support/second_process.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/temporary_variable.h"
@@ -128,19 +128,13 @@ TEST_F(Requests, StopWhenTheServerIsStopped) {
 TEST_F(Requests, OfAnotherUserAreNeitherSentNorHeard) {
     if (::geteuid() != 0) GTEST_SKIP() << "only the administrator can play another user";
     session_.emplace("XDG_RUNTIME_DIR", folder_.path().native());
-    const auto as_nobody = [](auto work) {
-        std::thread([&] {
-            ::syscall(SYS_setresuid, -1, 65534, -1);  // this thread alone
-            work();
-        }).join();
-    };
     sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
     std::ranges::copy((runtime_folder().value() / "window").native(), address.sun_path);
     const auto* target = reinterpret_cast<const sockaddr*>(&address);
 
     const Descriptor their_server(::socket(AF_UNIX, SOCK_STREAM, 0));
     ASSERT_EQ(::bind(their_server.get(), target, sizeof address), 0);
-    as_nobody([&] { ASSERT_EQ(::listen(their_server.get(), 1), 0); });
+    test::as_another_user([&] { ASSERT_EQ(::listen(their_server.get(), 1), 0); });
     EXPECT_EQ(RequestChannel::open("window", 1s).error().kind(), ErrorKind::access_denied);
 
     auto server = RequestServer::serve("window").value();
@@ -149,7 +143,8 @@ TEST_F(Requests, OfAnotherUserAreNeitherSentNorHeard) {
         std::filesystem::permissions(path, std::filesystem::perms::all);
     }
     const Descriptor their_question(::socket(AF_UNIX, SOCK_STREAM, 0));
-    as_nobody([&] { ASSERT_EQ(::connect(their_question.get(), target, sizeof address), 0) << errno; });
+    test::as_another_user(
+        [&] { ASSERT_EQ(::connect(their_question.get(), target, sizeof address), 0) << errno; });
     ASSERT_EQ(::write(their_question.get(), "theirs\n", 7), 7);
     auto ours = RequestChannel::open("window", 1s);
     ASSERT_TRUE(ours->send("ours", 1s));

@@ -8,6 +8,8 @@
 #include "base/text.h"
 #include "base/text_parsing.h"
 #include "base/url.h"
+#include "net/on_pool.h"
+#include "platform/connection_owner.h"
 #include "src/torrent/http/file_request.h"
 
 namespace qv::torrent {
@@ -38,8 +40,10 @@ net::HttpAnswer retired_answer() { return {.status = 503, .headers = {{"connecti
 
 net::Task<Result<net::HttpAnswer>> handle_stream_request(std::shared_ptr<OpenTorrents> torrents,
                                                          std::shared_ptr<const std::atomic<bool>> retired,
-                                                         net::IncomingRequest request) {
+                                                         Endpoint local, net::IncomingRequest request) {
     if (*retired) co_return retired_answer();
+    QV_CO_TRY(const bool is_own, co_await net::on_pool(platform::is_own_client, request.peer, local));
+    if (!is_own) co_return net::HttpAnswer{.status = 403};
     if (!is_one_of(request.method, "GET", "HEAD")) co_return net::HttpAnswer{.status = 405};
     auto file = parse_file_request(request);
     if (!file) co_return net::HttpAnswer{.status = 404};
@@ -59,9 +63,10 @@ Result<std::unique_ptr<StreamServer>> StreamServer::start(std::shared_ptr<OpenTo
 }
 
 StreamServer::StreamServer(net::TcpListener listener, std::shared_ptr<OpenTorrents> torrents)
-    : http_(std::move(listener),
-            [open = std::move(torrents), retired = retired_](net::IncomingRequest request) {
-                return handle_stream_request(open, retired, std::move(request));
+    : local_(listener.local()),
+      http_(std::move(listener),
+            [open = std::move(torrents), retired = retired_, local = local_](net::IncomingRequest request) {
+                return handle_stream_request(open, retired, local, std::move(request));
             }) {}
 
 void StreamServer::retire(std::unique_ptr<StreamServer> server) {

@@ -1,6 +1,8 @@
 // The HTTP server on 127.0.0.1 from which mpv and FFmpeg read the files of open torrents:
 //
 //     http://127.0.0.1:PORT/t/INFO_HASH/FILE_INDEX/FILE_NAME
+//
+// Programs of other users of the machine get a 403.
 #pragma once
 
 #include <atomic>
@@ -26,12 +28,13 @@ public:
     // that closes them. Destroying the server instead ends everything at once.
     static void retire(std::unique_ptr<StreamServer> server);
 
-    std::uint16_t port() const { return http_.local().port; }
+    std::uint16_t port() const { return local_.port; }
 
 private:
     static net::Task<> drain(std::unique_ptr<StreamServer> server);
 
     std::shared_ptr<std::atomic<bool>> retired_ = std::make_shared<std::atomic<bool>>(false);
+    const Endpoint local_;
     net::HttpServer http_;
 };
 

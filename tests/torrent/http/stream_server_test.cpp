@@ -2,6 +2,8 @@
 
 #include <regex>
 
+#include "tests/net/raw_peer.h"
+#include "tests/support/another_user.h"
 #include "tests/torrent/module_fixture.h"
 
 namespace qv::torrent {
@@ -100,6 +102,18 @@ TEST_F(StreamServing, AFilmHasTheSameAddressEachTime) {
     StreamServer::retire(std::move(server));
     EXPECT_TRUE(test::eventually(
         [&] { return StreamServer::start(module->torrents(), port).value()->port() == port; }));
+}
+
+TEST_F(StreamServing, OtherUsersOfTheMachineAreTurnedAway) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only the administrator can play another user";
+    const auto server = StreamServer::start(module->torrents()).value();
+    const auto answer = [&] {
+        auto client = net::RawPeer::connect(server->port());
+        client.send("GET / HTTP/1.1\r\n\r\n");
+        return client.read_head();
+    };
+    test::as_another_user([&] { EXPECT_THAT(answer(), StartsWith("HTTP/1.1 403")); });
+    EXPECT_THAT(answer(), StartsWith("HTTP/1.1 404"));
 }
 
 TEST_F(StreamServing, ARetiredServerSendsItsReadersAway) {
