@@ -10,6 +10,7 @@
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/linux/xdg/base_folders.h"
+#include "platform/random.h"
 
 namespace qv::platform {
 
@@ -25,6 +26,12 @@ std::optional<std::filesystem::path> folder_in(std::string_view variable) {
 bool is_own_folder(const std::filesystem::path& folder) {
     struct stat info {};
     return ::stat(folder.c_str(), &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == ::geteuid();
+}
+
+std::optional<uid_t> owner_of(const std::filesystem::path& path) {
+    struct stat info {};
+    if (::lstat(path.c_str(), &info) != 0) return std::nullopt;
+    return info.st_uid;
 }
 
 // Makes the folder, and makes sure that it is ours alone: in a place where everybody may write, somebody else
@@ -75,6 +82,16 @@ Result<std::filesystem::path> runtime_folder() {
         return private_folder(*session / "quorvane2");
     }
     return temporary_folder();
+}
+
+bool was_made_by_user(const std::filesystem::path& folder) {
+    const auto owner = owner_of(folder);
+    if (!owner || owner == ::geteuid()) return owner.has_value();
+    const auto fresh = folder.parent_path() / (".owner-" + random_hex(8));
+    if (!create_folder(fresh)) return false;
+    const bool is_same = owner_of(fresh) == owner;
+    static_cast<void>(remove_empty_folder(fresh));
+    return is_same;
 }
 
 }  // namespace qv::platform

@@ -4,6 +4,7 @@
 
 #include "net/on_pool.h"
 #include "platform/files.h"
+#include "platform/folders.h"
 #include "platform/paths.h"
 #include "src/torrent/dirs/disk_usage.h"
 #include "src/torrent/dirs/folder_list.h"
@@ -135,6 +136,9 @@ net::Task<Result<std::uint64_t>> clear_torrent_cache(ModulePtr module) {
     for (const fs::path& folder : folders) {
         const auto info_hash = info_hash_of(folder);
         if (info_hash && module->torrents()->find(info_hash->hex())) continue;
+        // Several users may share a root.
+        QV_CO_TRY(const bool is_own, co_await net::on_pool(platform::was_made_by_user, folder));
+        if (!is_own) continue;
         QV_CO_TRY(co_await release_folder(module, folder));
         const auto removed = co_await net::on_pool(remove_torrent_folder, roots.default_dir, folder);
         freed += removed.value_or(0);

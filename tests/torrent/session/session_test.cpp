@@ -613,6 +613,18 @@ TEST_F(Sessions, ClearingSparesOpenTorrents) {
     EXPECT_EQ(read(open(earlier.link).files[0]), earlier.torrent.content);
 }
 
+TEST_F(Sessions, ClearingSparesFilmsOfOtherUsers) {
+    if (::geteuid() != 0) GTEST_SKIP() << "only the administrator can play another user";
+    constexpr uid_t nobody = 65534;
+    const fs::path ours = own / std::string(40, 'a');
+    const fs::path theirs = own / std::string(40, 'b');
+    for (const fs::path& film : {ours, theirs}) fs::create_directories(film);
+    ASSERT_EQ(::chown(theirs.c_str(), nobody, nobody), 0);
+    EXPECT_OK(net::block_on(clear_torrent_cache(module)));
+    EXPECT_FALSE(fs::exists(ours));
+    EXPECT_TRUE(fs::exists(theirs));
+}
+
 TEST_F(Sessions, OnlyTorrentFoldersAreForgottenOrMoved) {
     const std::string a(40, 'a');
     const std::string b(40, 'b');
