@@ -8,8 +8,8 @@
 
 namespace qv::test {
 
-// Runs the function on a thread that is another user. Only the administrator can do this: let the test begin
-// with
+// Runs the function on a thread that is another user. Unless this one is the administrator, it stays the same
+// user; a test that needs two begins with
 //     if (::geteuid() != 0) GTEST_SKIP() << "only the administrator can play another user";
 template <class Work>
 void as_another_user(Work work) {

@@ -2,6 +2,8 @@
 
 #include <fmt/core.h>
 
+#include <cerrno>
+
 #include "base/text.h"
 #include "platform/files.h"
 
@@ -16,7 +18,11 @@ Result<> DiskStorage::pread_exact(std::size_t file, std::uint64_t offset, std::s
 }
 
 Result<> DiskStorage::pwrite_all(std::size_t file, std::uint64_t offset, ByteView bytes) {
-    return access(file, [&](const platform::File& open) { return open.write_at(offset, bytes); });
+    return access(file, [&](const platform::File& open) -> Result<> {
+        auto written = open.write_at(offset, bytes);
+        if (written || written.error().system_code() != EBADF) return written;
+        return fail("this user may only read the file", ErrorKind::access_denied);
+    });
 }
 
 Result<> DiskStorage::ensure_file_length(std::size_t file, std::uint64_t length) {
@@ -27,12 +33,19 @@ Result<> DiskStorage::ensure_file_length(std::size_t file, std::uint64_t length)
     });
 }
 
+Result<platform::File> open_torrent_file(const std::filesystem::path& path, platform::OpenFor writing) {
+    auto file = platform::File::open(path, writing);
+    if (file || file.error().kind() != ErrorKind::access_denied) return file;
+    auto readable = platform::File::open(path, platform::OpenFor::reading);
+    return readable ? std::move(readable) : std::move(file);
+}
+
 Result<platform::File> create_torrent_file(const std::filesystem::path& path, bool allow_overwrite,
                                            std::string_view create_failure) {
     if (path.has_parent_path()) QV_TRY(platform::create_folders(path.parent_path()));
     const std::string name = qv::quoted(path.native());
     if (allow_overwrite) {
-        return with_context(platform::File::open(path, platform::OpenFor::creating),
+        return with_context(open_torrent_file(path, platform::OpenFor::creating),
                             fmt::format("error opening {} in read/write mode", name));
     }
     return with_context(platform::File::open(path, platform::OpenFor::creating_new),

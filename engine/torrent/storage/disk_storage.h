@@ -26,7 +26,11 @@ private:
     virtual Result<> access(std::size_t file, const FileOperation& operation) = 0;
 };
 
-// Creates the file and the folders above it, and opens it for reading and writing. Without `allow_overwrite`
+// Opens it for reading and writing, or for reading alone where this user may do no more: another user's film
+// in a shared folder.
+Result<platform::File> open_torrent_file(const std::filesystem::path& path, platform::OpenFor writing);
+
+// Creates the file and the folders above it, and opens it like that. Without `allow_overwrite`
 // a failure has the context `create_failure` and the quoted path.
 Result<platform::File> create_torrent_file(const std::filesystem::path& path, bool allow_overwrite,
                                            std::string_view create_failure);

@@ -15,7 +15,7 @@ Result<> OpenedFile::access(OpenFileLimiter& limiter, const FileOperation& opera
 Result<> OpenedFile::open_and_run(const FileOperation& operation, bool& opened) {
     const std::unique_lock lock(mutex_);
     if (!file_) {
-        QV_TRY(auto file, with_context(platform::File::open(path_, platform::OpenFor::writing),
+        QV_TRY(auto file, with_context(open_torrent_file(path_, platform::OpenFor::writing),
                                        "error opening " + qv::quoted(path_.native())));
         file_ = net::share_file(std::move(file));
         opened = true;

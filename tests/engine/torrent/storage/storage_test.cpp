@@ -11,6 +11,7 @@
 #include "engine/torrent/storage/have_bitfield.h"
 #include "net/runtime.h"
 #include "net/test_runtime.h"
+#include "tests/support/another_user.h"
 #include "tests/support/full_disk.h"
 #include "tests/support/results.h"
 #include "tests/support/temporary_folder.h"
@@ -126,6 +127,22 @@ TEST_P(Storage, GrowsFilesWithoutTakingDiskSpace) {
     std::filesystem::last_write_time(folder / "three", date);
     ASSERT_OK(open(true).value()->ensure_file_length(4, 1 << 30));
     EXPECT_EQ(std::filesystem::last_write_time(folder / "three"), date);  // a complete film is not touched
+}
+
+TEST_P(Storage, ReadsWhatAnotherUserSharesForReading) {
+    torrent.write_files(folder.path());
+    fs::permissions(folder.path(), fs::perms(0755));
+    for (const auto& entry : fs::recursive_directory_iterator(folder.path())) {
+        if (entry.is_regular_file()) fs::permissions(entry.path(), fs::perms(0444));
+    }
+    test::as_another_user([&] {  // root may write all the same
+        const auto storage = open(true);
+        ASSERT_OK(storage);
+        EXPECT_THAT(checked_pieces(**storage), ElementsAre(0, 1, 2, 3, 4));
+        EXPECT_OK((*storage)->ensure_file_length(0, 40'000));
+        EXPECT_THAT(failure_of((*storage)->pwrite_all(0, 0, "x")),
+                    EndsWith("this user may only read the file"));
+    });
 }
 
 TEST_P(Storage, DeletesOnlyWhatTheTorrentMade) {
