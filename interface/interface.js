@@ -498,7 +498,8 @@ function report(message, source) {
 const showWhileWaiting = (text) => hang ?? tell("show-text", onPicture(text), 2 * progressPeriod);
 
 // An error tells what was being done, and its cause last: "…: No space left on device (os error 28)".
-const causeOf = (error) => error.split(": ").pop().replace(/ \(os error \d+\)$/, "");
+const withoutCode = (error) => error.replace(/ \(os error \d+\)$/, "");
+const causeOf = (error) => withoutCode(error.split(": ").pop());
 
 // What mpv's codes say of a source that it could not play, where nobody knows the cause.
 const faults = {
@@ -1219,6 +1220,7 @@ function settleRequest({ id, ok, value, error }) {
 
 function faultOfTorrent(error) {
     if (error === "resolve_timeout") return "nobody has answered for it";
+    if (error.startsWith("cannot use ")) return withoutCode(error);  // the folder for torrents
     if (!/not a torrent file|error decoding torrent/.test(error)) return causeOf(error);  // of a file, or a link
     return error.includes("`pieces`") ? "it is a v2 torrent, and only v1 is known here" : "it is not a torrent file";
 }

@@ -41,6 +41,16 @@ TEST_F(Playback, WaitingForAFramesTimeIsNotBusy) {
     EXPECT_EQ(done.output, "true\n") << done.errors;
 }
 
+TEST_F(Playback, NamesTheFolderThatTakesNoTorrents) {
+    const auto torrents = player.folder / "data/cache/torrents";
+    player.write("data/cache/torrents", "a file");
+    start({"magnet:?xt=urn:btih:" + std::string(40, 'a')});
+    const std::string fault =
+        "The torrent is not played: cannot use " + torrents.native() + ": File exists\n";
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains(fault); }))
+        << player.text_of("errors");
+}
+
 // Root has no limit on its threads. This user has one, and may use the same files.
 platform::Command with_limited_threads(platform::Command command) {
     if (::geteuid() != 0) return command;

@@ -56,7 +56,7 @@ struct RootsRecord {
 };
 
 Result<RootsRecord> read_roots_record(const fs::path& default_dir) {
-    QV_TRY(with_context(platform::create_folders(default_dir), "cannot create " + path_text(default_dir)));
+    QV_TRY(with_context(platform::create_folders(default_dir), "cannot use " + path_text(default_dir)));
     const std::string text = platform::read_file(default_dir / roots_file_name).value_or("");
     auto record = read_json<RootsRecord>(text).value_or(RootsRecord());
     if (record.root == "") record.root.reset();
@@ -67,7 +67,8 @@ Result<> write_roots_record(const fs::path& default_dir, RootsRecord record) {
     std::ranges::sort(record.seen);
     record.seen.erase(std::ranges::unique(record.seen).begin(), record.seen.end());
     std::erase(record.seen, record.root);
-    return platform::replace_file(default_dir / roots_file_name, write_json(to_json(record)));
+    return with_context(platform::replace_file(default_dir / roots_file_name, write_json(to_json(record))),
+                        "cannot use " + path_text(default_dir));
 }
 
 bool holds_a_root(const TorrentRoots& roots, const fs::path& path) {
@@ -80,6 +81,12 @@ bool holds_a_root(const TorrentRoots& roots, const fs::path& path) {
 }  // namespace
 
 fs::path default_torrents_dir(const fs::path& cache_folder) { return cache_folder / "torrents"; }
+
+Result<> prepare_download_folder(const fs::path& folder) {
+    Result<> usable = platform::create_folders(folder);
+    if (usable) usable = platform::check_folder_may_change(folder);
+    return with_context(std::move(usable), "cannot use " + path_text(folder));
+}
 
 Result<TorrentRoots> load_torrent_roots(const fs::path& default_dir, std::chrono::seconds timeout) {
     QV_TRY(const RootsRecord record, read_roots_record(default_dir));

@@ -45,6 +45,9 @@ Result<> check_disk_answers(const TorrentRoots& roots, const std::filesystem::pa
 Result<bool> is_folder_in_time(const std::filesystem::path& folder,
                                std::chrono::milliseconds timeout = disk_timeout);
 
+// Creates the folder if need be. Fails with "cannot use FOLDER: …" where this user can store nothing in it.
+Result<> prepare_download_folder(const std::filesystem::path& folder);
+
 // Creates the default folder, and fails only when it cannot. A damaged roots file counts as none.
 Result<TorrentRoots> load_torrent_roots(const std::filesystem::path& default_dir,
                                         std::chrono::seconds timeout = disk_timeout);

@@ -148,6 +148,11 @@ Result<Placement> place_torrent(TorrentRoots roots, const SourcePtr& source) {
     return Placement{folder, !from_address && is_certainly_new(roots, folder)};
 }
 
+// The engine's own failure tells only why the torrent's folder was not made.
+Result<> check_root_of_missing(const fs::path& folder) {
+    return platform::path_exists(folder) ? Result<>() : prepare_download_folder(folder.parent_path());
+}
+
 Result<> restart_if_failed(const TorrentPtr& torrent) {
     if (torrent->state() != engine::TorrentStateKind::error) return {};
     return torrent->start_torrent(std::nullopt, true);
@@ -239,6 +244,7 @@ net::Task<Result<AddedTorrent>> add_torrent_from_source(ModulePtr module, std::s
     if (!turn) turn = co_await module->lock_session();
     if (!is_running()) co_return fail("the torrent session was stopped");
     QV_CO_TRY(const Result<TorrentPtr> added, co_await adding);
+    if (!added) QV_CO_TRY(co_await net::on_pool(check_root_of_missing, place.folder));
     QV_CO_TRY(const TorrentPtr torrent, added);
     module->torrents()->open(torrent);
     co_return describe(*torrent, *resolved, place, running.stream_port);

@@ -613,6 +613,18 @@ TEST_F(Sessions, ClearingSparesOpenTorrents) {
     EXPECT_EQ(read(open(earlier.link).files[0]), earlier.torrent.content);
 }
 
+TEST_F(Sessions, AFolderThatTakesNoTorrentsIsNamed) {
+    RUN_IN_OWN_NETWORK();
+    const std::string film = file_of(test::TestTorrent());
+    ASSERT_OK(platform::create_folders(own));
+    ASSERT_OK(platform::replace_file(own / ".roots.json", R"({"root":"/proc/films","seen":[]})"));
+    EXPECT_THAT(failure_of(try_add(film)), StartsWith("cannot use /proc/films: "));
+    ASSERT_OK(platform::remove_tree(own / ".session"));
+    ASSERT_OK(platform::create_file(own / ".session", "a file"));
+    stop_session();
+    EXPECT_THAT(failure_of(try_add(film)), StartsWith("cannot use " + (own / ".session").native() + ": "));
+}
+
 TEST_F(Sessions, ClearingSparesFilmsOfOtherUsers) {
     if (::geteuid() != 0) GTEST_SKIP() << "only the administrator can play another user";
     constexpr uid_t nobody = 65534;
