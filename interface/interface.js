@@ -194,6 +194,10 @@ function beginFilm({ playlist_entry_id: id }) {
     invite(false);
     keepTorrents(film.address);
     followOpening(film);
+    if (!heldKey) return;
+    noteEnd();
+    keepFormerPlace();
+    tell("keypress", heldKey);
 }
 
 const haveLinks = (sources) => sources.some((source) => source.includes("://") && !source.startsWith("file:"));
@@ -1140,6 +1144,7 @@ let quits = false;  // what is opened from then on goes to another window
 // which ends the row. A key whose command mpv rejects does nothing, but cannot be told from the others.
 let lastKeys = [];
 let row = [];
+let heldKey = "";  // quits as soon as mpv has begun a film that is to go on: before, it would keep no place in it
 
 function noteKey(key, doesSomething = false) {
     lastKeys = [...lastKeys.slice(-2), key];
@@ -1167,7 +1172,8 @@ function leaveIfAsked(key) {
     if (hasSeenAll() && !closesAtOnce) keepNoPlace(keys, command);
     // mpv leaves its film and says that it quits only when no disk keeps it waiting.
     setTimeout(() => ui.close(), hang || closesAtOnce ? 0 : patience);
-    return closesAtOnce;
+    if (!hang && leftAt.has(openedByViewer) && !isInList()) heldKey = key;
+    return closesAtOnce || heldKey !== "";
 }
 
 // Has mpv do all else that these keys stand for.

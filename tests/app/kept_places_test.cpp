@@ -124,6 +124,28 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsEachFilmsOwnThroughQuickChanges) {
     }
 }
 
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAFilmThatIsOpenedAgainWhereMpvHasYetToLeaveAnother) {
+    player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    test::make_film(player.folder / "long.mkv", "120");
+    player.write("data/mpv-home/scripts/slow.lua", R"(
+        mp.add_hook("on_unload", 50, function(hook)
+            hook:defer()
+            mp.add_timeout(1, function() hook:cont() end)
+        end))");
+    test::MpvRemote mpv = start({"long.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 60, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 60, 90));
+    player.run({"film.mkv"});
+    ASSERT_TRUE(eventually([&] {
+        return mpv.command({"expand-text", "${?time-pos:${filename}}"}).text() == "film.mkv";
+    }));
+    player.run({"long.mkv"});
+    quit_with_capital_q();
+    mpv = start({"long.mkv"});
+    EXPECT_TRUE(plays_within(mpv, 60, 90));
+}
+
 TEST_F(KeptPlaces, OwnInterfacePlaysAnAudioBookThatWasLeftWithItsSoundOff) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "sine=d=1500", "-b:a", "32k", player.folder / "book.mp3"});
     test::MpvRemote mpv = start({"book.mp3"});
