@@ -20,6 +20,7 @@ class File;
 //   - names the user's folders in APPDATA and LOCALAPPDATA when neither is set (see folders.h), and the file
 //     with the display's password in XAUTHORITY,
 //   - has SDL, mpv's last choice for sound, use ALSA (SDL_AUDIODRIVER),
+//   - makes room for the folder where libdvdcss keeps keys (DVDCSS_CACHE), which is chosen disc by disc,
 //   - puts the null device where a standard stream is missing, so that no file of ours lands there,
 //   - makes writing to a closed pipe or connection, or beyond the size that files may have here, an error
 //     instead of the end of the process,

@@ -5,18 +5,23 @@
 // when the film is sought in next. It aborts there unless the archive's file has been rewound, so that is
 // done here.
 //
-// DVDs: opening one prints its title and path, which may be private.
+// DVDs: opening one prints its title and path, which may be private. And libdvdcss, where it is installed,
+// keeps a folder with a disc's title, so that its keys need not be sought again: of a private one it is told
+// to keep none.
 //
 // FFmpeg's messages: mpv would also log those of the player's own work, such as thumbnails of private films.
 #include <archive.h>
 
 #include <atomic>
 #include <cstdarg>
+#include <cstdlib>
 #include <map>
+#include <string>
 
 #include "platform/library.h"
 #include "platform/locked.h"
 #include "src/media/decode/libav.h"
+#include "src/media/private_media.h"
 #include "src/windows/mpv/lib_mpv.h"
 
 namespace {
@@ -44,6 +49,13 @@ struct DvdLogger {
 };
 constexpr DvdLogger no_dvd_log{[](void*, int, const char*, va_list) {}};
 
+// It stays until the next disc: libdvdcss may also ask when another part of this one is played.
+void choose_folder_for_keys(const char* disc) {
+    constexpr const char* folder = "DVDCSS_CACHE";  // is there since the start (platform/program.h)
+    static const std::string viewers = std::getenv(folder);
+    if (viewers.empty()) ::setenv(folder, media::is_private_media(disc) ? "off" : "", 1);
+}
+
 using LogCallback = void (*)(void* context, int level, const char* format, va_list values);
 std::atomic<LogCallback> mpvs_log;
 
@@ -64,6 +76,7 @@ void av_log_set_callback(LogCallback log) {
 int dvdnav_open(void** dvd, const char* path) {
     using Open = int(void** dvd, void* context, const DvdLogger* logger, const char* path);
     static const auto open = find_own<Open>("dvdnav_open2");
+    choose_folder_for_keys(path);
     return open(dvd, nullptr, &no_dvd_log, path);
 }
 

@@ -58,6 +58,10 @@ void name_display_password_file() {
 // lost its last output.
 void keep_sdl_from_pulseaudio() { ::setenv("SDL_AUDIODRIVER", "alsa", 0); }
 
+// To be changed later, while threads read the environment: a new variable could move the others then. Empty,
+// it counts as not set.
+void make_room_for_dvd_keys_folder() { ::setenv("DVDCSS_CACHE", "", 0); }
+
 // All that the handler of a signal may touch.
 sem_t end_requests;
 std::atomic<int> last_end_request = 0;
@@ -75,6 +79,7 @@ void note_end_request(int signal) {
 void begin_program() {
     name_display_password_file();
     keep_sdl_from_pulseaudio();
+    make_room_for_dvd_keys_folder();
     at_start();
     // The system gives a new descriptor the lowest free number: these three first of all.
     int number = 0;

@@ -458,6 +458,22 @@ TEST_F(PrivateFilms, AreNotNamedByTheLibrariesOfDiscs) {
     EXPECT_THAT(done.errors, Not(HasSubstr("Night")));
 }
 
+// libdvdcss names a folder after each disc.
+TEST_F(PrivateFilms, LeaveNoKeysOfTheirDiscs) {
+    player.write("libdvdcss.so.2", platform::read_file(QV_DVDCSS).value());
+    player.write("secret/Night.iso", "no disc");
+    player.write("open/Day.iso", "no disc");
+    player.environment.push_back({"LD_LIBRARY_PATH", player.folder.native()});
+    const std::string script = start_core + R"(
+        keepPrivate("secret");
+        for (const disc of ["open/Day", "secret/Night", "open/Day"]) await play(`dvd:///${here}/${disc}.iso`);
+        ui.close();
+    )";
+    EXPECT_THAT(run(script).errors, HasSubstr("keys: <>\nkeys: <off>\nkeys: <>\n"));
+    player.environment.push_back({"DVDCSS_CACHE", "/keys"});  // the viewer's own choice
+    EXPECT_THAT(run(script).errors, HasSubstr("keys: </keys>\nkeys: </keys>\nkeys: </keys>\n"));
+}
+
 TEST_F(PrivateFilms, LeaveNoPosterBehindAnyProtocol) {
     make_tagged_film("secret/Night.mkv", "title=A Night");
     make_tagged_film("open/Day.mkv", "title=A Day");
