@@ -710,9 +710,8 @@ async function reportSilence() {
     // There may be no sound in it, or none that can be decoded.
     const track = JSON.parse(property("track-list") ?? "[]").find(({ type }) => type === "audio");
     if (!track || !JSON.parse(property("decoder-list") ?? "[]").some(({ codec }) => codec === track.codec)) return;
-    // The film before may have had more tracks: mpv goes on with the number of the viewer's choice there.
     own.isSilent = true;
-    tell("set", "aid", "auto");
+    tell("set", "aid", track.id);  // the viewer's mpv.conf may name one that this film does not have
     await sleep(1000);
     if (film !== own || isSilenceTold || !isSilenced()) return;
     isSilenceTold = true;

@@ -25,6 +25,7 @@
 #include "src/windows/playback/hdr_choice.h"
 #include "src/windows/playback/kept_force_window.h"
 #include "src/windows/playback/kept_place.h"
+#include "src/windows/playback/kept_tracks.h"
 
 namespace qv::windows {
 
@@ -115,6 +116,7 @@ struct MpvCore {
     std::atomic<int>& count;
     std::unique_ptr<Mpv> mpv;
     KeptPlace kept_place{*mpv};
+    KeptTracks kept_tracks{*mpv};
     KeptForceWindow kept_force_window{*mpv};
     std::unique_ptr<BoundedCalls> calls;
     std::shared_ptr<Mpv> shared;  // copies are what lock_mpv_core hands out
@@ -326,11 +328,12 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     explanation.reset();
 
     // The render context comes first: mpv turns `force-window` off for good when it starts without one.
-    const CoreTask task{player,      *core->mpv,       core->stop.get_token(),
-                        core->lease, core->kept_place, core->kept_force_window};
+    const CoreTask task{player,           *core->mpv,        core->stop.get_token(), core->lease,
+                        core->kept_place, core->kept_tracks, core->kept_force_window};
     if (player.threads.render) {
-        const CoreTask drawing_task{player,      *core->mpv,       core->render_stop.get_token(),
-                                    core->lease, core->kept_place, core->kept_force_window};
+        const CoreTask drawing_task{
+            player,           *core->mpv,        core->render_stop.get_token(), core->lease,
+            core->kept_place, core->kept_tracks, core->kept_force_window};
         const Result<> drawing = start_render_thread(*core, drawing_task);
         if (!drawing) return give_up(std::move(core), drawing.error());
     }

@@ -28,6 +28,7 @@ namespace qv::windows {
 struct PlayerState;
 class KeptForceWindow;
 class KeptPlace;
+class KeptTracks;
 
 // A core's right to what the next one uses too: the record of the picture, and the interface's attention. A
 // core that hangs on a silent disk is left behind, and its threads go on when that answers, perhaps hours
@@ -61,7 +62,8 @@ struct CoreTask {
     Mpv& mpv;
     std::stop_token stop;
     CoreLease& lease;
-    KeptPlace& kept_place;  // for "mpv-events" alone
+    KeptPlace& kept_place;    // for "mpv-events" alone
+    KeptTracks& kept_tracks;  // likewise
     KeptForceWindow& kept_force_window;
 };
 

@@ -28,6 +28,7 @@
 #include "src/windows/playback/environment_proxy.h"
 #include "src/windows/playback/kept_force_window.h"
 #include "src/windows/playback/kept_place.h"
+#include "src/windows/playback/kept_tracks.h"
 #include "src/windows/playback/link_search.h"
 #include "src/windows/playback/opening_errors.h"
 #include "src/windows/playback/own_observers.h"
@@ -223,9 +224,10 @@ template <auto work>
 void with_force_window(const CoreTask& task) {
     (task.kept_force_window.*work)();
 }
-constexpr std::array<LoadHook, 19> load_hooks{
+constexpr std::array<LoadHook, 20> load_hooks{
     {{"on_before_start_file", [](const CoreTask& task) { leave_out_adverts(task.mpv, task.kept_place); }},
      {"on_before_start_file", with_place<&KeptPlace::note_next_film>},
+     {"on_before_start_file", [](const CoreTask& task) { task.kept_tracks.end_film(); }},
      {"on_before_start_file", with_mpv<prepare_link_search>},
      {"on_load", with_mpv<prepare_load>},
      {"on_load", with_place<&KeptPlace::restore>},
@@ -235,7 +237,7 @@ constexpr std::array<LoadHook, 19> load_hooks{
      {"on_preloaded", with_mpv<note_indirect_film>},
      {"on_preloaded", with_place<&KeptPlace::judge_open_film>},
      {"on_preloaded", with_place<&KeptPlace::keep_edition>},
-     {"on_preloaded", with_place<&KeptPlace::play_only_track>},
+     {"on_preloaded", [](const CoreTask& task) { task.kept_tracks.begin_film(); }},
      {"on_preloaded", with_place<&KeptPlace::follow_time>},
      {"on_preloaded", with_force_window<&KeptForceWindow::begin_film>},
      {"on_preloaded", with_mpv<let_link_end>},

@@ -131,24 +131,6 @@ void KeptPlace::keep_edition() {
     if (film_.keeps_edition && mpv_.integer("edition-list/count") > 1) change_kept_options("append", edition);
 }
 
-void KeptPlace::play_only_track() {
-    // One that has no place may never have played with the viewer's options.
-    if (!mpv_.flag("option-info/start/set-locally")) return;
-    std::vector<const char*> choices_off;
-    for (std::int64_t i = mpv_.integer("track-list/count") - 1; i >= 0; --i) {
-        const std::string track = fmt::format("track-list/{}/", i);
-        const auto type = mpv_.text((track + "type").c_str());
-        if (type == "sub" || mpv_.flag((track + "albumart").c_str())) continue;
-        const char* choice = type == "audio" ? "file-local-options/aid" : "file-local-options/vid";
-        if (mpv_.text(choice) != "no") return;
-        choices_off.push_back(choice);
-    }
-    for (const char* choice : choices_off) {
-        const char* command[] = {"set", choice, "auto", nullptr};
-        mpv_.lib().mpv_command(mpv_.handle(), command);
-    }
-}
-
 void KeptPlace::follow_time() {
     const bool has_places = mpv_.flag("save-position-on-quit") && mpv_.flag("resume-playback");
     // mpv keeps no time in what it cannot seek in.

@@ -45,10 +45,6 @@ public:
     // For "on_preloaded". Has mpv keep the film's edition with its place, if it has several. Asks mpv.
     void keep_edition();
 
-    // For "on_preloaded". The place may have been kept while the film's only track was off: it would never
-    // play again. Asks mpv.
-    void play_only_track();
-
     // For "on_preloaded". mpv forgets how far a film has come before it has closed it, which takes as long as
     // its disk. Who opens yet another one meanwhile, or quits, has mpv keep the place again, without a time:
     // the last one that was noted is added then, unless the film had come to its end.
