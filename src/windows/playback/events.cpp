@@ -237,12 +237,12 @@ constexpr std::array<LoadHook, 20> load_hooks{
      {"on_preloaded", with_mpv<note_indirect_film>},
      {"on_preloaded", with_place<&KeptPlace::judge_open_film>},
      {"on_preloaded", with_place<&KeptPlace::keep_edition>},
-     {"on_preloaded", [](const CoreTask& task) { task.kept_tracks.begin_film(); }},
      {"on_preloaded", with_place<&KeptPlace::follow_time>},
      {"on_preloaded", with_force_window<&KeptForceWindow::begin_film>},
      {"on_preloaded", with_mpv<let_link_end>},
      {"on_preloaded", with_mpv<leave_photo_progressive>},
      {"on_preloaded", with_mpv<add_tagged_subtitles>},
+     {"on_preloaded", [](const CoreTask& task) { task.kept_tracks.begin_film(); }},
      {"on_after_end_file", with_place<&KeptPlace::end_film>},
      {"on_after_end_file", with_force_window<&KeptForceWindow::end_film>}}};
 
