@@ -2,7 +2,6 @@
 
 #include <fmt/core.h>
 
-#include <chrono>
 #include <cstdint>
 #include <system_error>
 #include <utility>
@@ -11,11 +10,11 @@
 #include "base/json.h"
 #include "base/text_parsing.h"
 #include "platform/files.h"
-#include "platform/folders.h"
 #include "platform/log.h"
 #include "platform/paths.h"
 #include "platform/random.h"
 #include "platform/threads.h"
+#include "src/home/claimed_folders.h"
 #include "src/home/folders.h"
 #include "src/media/media_source.h"
 #include "src/windows/playback/place_files.h"
@@ -27,20 +26,11 @@ namespace fs = std::filesystem;
 
 constexpr const char* folder_option = "watch-later-directory";
 
-// The first is right; the others are for where that is full.
+// The last is for where the others are full.
 std::vector<fs::path> folders_of_all_cores() {
-    std::vector<fs::path> folders;
-    for (const auto& session : {platform::runtime_folder(), platform::temporary_folder()})
-        if (session) folders.push_back(*session / "places");
+    std::vector<fs::path> folders = home::session_folders("places");
     folders.push_back(home::resolve_first_player_dir() / "private-places");
     return folders;
-}
-
-fs::path lock_file_in(const fs::path& folder) { return folder / "lock"; }
-
-// A folder is made and locked, or found without a lock and deleted, while nobody else does either.
-Result<platform::FileLock> take_turn(const fs::path& folders) {
-    return platform::FileLock::exclusive_before(lock_file_in(folders), std::chrono::seconds(1));
 }
 
 std::map<std::string, std::string> folders_in_profiles(const Mpv& mpv) {
@@ -74,8 +64,7 @@ std::optional<fs::path> expand_folder(const Mpv& mpv, const std::string& folder)
 void take_up_old_lists() {
     constexpr std::uint64_t max_list_size = 1 << 20;
     for (const platform::FolderEntry& entry : platform::readable_entries(folders_of_all_cores().back())) {
-        if (!entry.is(platform::FileKind::file) || entry.path == lock_file_in(entry.path.parent_path()))
-            continue;
+        if (!entry.is(platform::FileKind::file) || entry.name() == "lock") continue;
         const auto lock = platform::FileLock::try_exclusive(entry.path);
         const auto list = platform::read_file(entry.path, max_list_size);
         if (!lock || !list) continue;
@@ -90,18 +79,7 @@ void take_up_old_lists() {
 
 void remove_left_folders() {
     take_up_old_lists();
-    for (const fs::path& folders : folders_of_all_cores()) {
-        if (!platform::path_exists(lock_file_in(folders))) continue;
-        const auto turn = take_turn(folders);
-        if (!turn) continue;
-        for (const platform::FolderEntry& entry : platform::readable_entries(folders)) {
-            if (!entry.is(platform::FileKind::folder)) continue;
-            const auto lock = platform::FileLock::try_exclusive(lock_file_in(entry.path));
-            if (!lock) continue;  // its player lives
-            const Result<> removed = platform::remove_tree(entry.path);
-            if (!removed) platform::log_line("[quorvane mpv] places stay: {}", removed.error().message());
-        }
-    }
+    for (const fs::path& folders : folders_of_all_cores()) home::remove_left_folders(folders);
 }
 
 }  // namespace
@@ -142,10 +120,8 @@ Result<> PlaceFolder::install(const Mpv& mpv) {
 
 // mpv finds no place then. The viewer's folder may have a path that is too long for a full disk.
 Result<> PlaceFolder::make_own_folder() {
-    QV_TRY(platform::create_folders(own_.parent_path(), platform::Access::owner_only));
-    QV_TRY(const auto turn, take_turn(own_.parent_path()));
+    QV_TRY(lock_, home::make_claimed_folder(own_));
     QV_TRY(platform::create_folders(own_ / "none" / name_, platform::Access::owner_only));
-    QV_TRY(lock_, platform::FileLock::try_exclusive(lock_file_in(own_)));
     QV_TRY(lead_to(viewers_.parent_path()));
     return lead_to(own_ / "none");
 }
