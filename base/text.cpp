@@ -200,6 +200,13 @@ bool ends_with_ignoring_ascii_case(std::string_view text, std::string_view suffi
            equals_ignoring_ascii_case(text.substr(text.size() - suffix.size()), suffix);
 }
 
+void replace_all(std::string& text, std::string_view what, std::string_view with) {
+    if (what.empty()) return;
+    for (auto at = text.find(what); at != std::string::npos; at = text.find(what, at + with.size())) {
+        text.replace(at, what.size(), with);
+    }
+}
+
 bool is_valid_utf8(std::string_view text) { return valid_run(text) == text.size(); }
 
 std::string lossy_utf8(std::string_view text) {

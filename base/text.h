@@ -79,6 +79,11 @@ std::size_t count_characters(std::string_view text);
 std::string_view first_bytes(std::string_view text, std::size_t max_count);
 std::string_view first_characters(std::string_view text, std::size_t max_count);
 
+// --- Changes --------------------------------------------------------------------------------------
+
+// Puts `with` in the place of each `what`, which may be empty: then nothing changes.
+void replace_all(std::string& text, std::string_view what, std::string_view with);
+
 // --- Choices --------------------------------------------------------------------------------------
 
 // Whether the text is one of the others:  is_one_of(scheme, "http", "https")

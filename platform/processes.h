@@ -7,6 +7,9 @@
 //
 // A program gets exactly the arguments given; no shell takes part and PATH is not searched. It inherits
 // nothing but the three standard streams. Any thread may start one; it takes about a millisecond.
+//
+// Every user of this machine can read the arguments, but not the environment. So what the viewer watches does
+// not belong there: src/media/ffmpeg/unnamed_inputs.h hides it from ffmpeg's.
 #pragma once
 
 #include <cstdint>

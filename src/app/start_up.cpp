@@ -46,6 +46,7 @@
 #include "src/home/logs/updater_log.h"
 #include "src/home/services.h"
 #include "src/home/switches.h"
+#include "src/media/ffmpeg/unnamed_inputs.h"
 #include "src/media/services/thumb_selftest.h"
 #include "src/plugins/disk/lookup.h"
 #include "src/plugins/gate/gate.h"
@@ -149,6 +150,7 @@ std::shared_ptr<guests::GuestServer> serve_guests(const std::stop_token& end) {
     // Without a thread the next start sweeps.
     static_cast<void>(platform::start_detached_thread("start-sweep", [] {
         guests::sweep_ended_guest_folders(guests::guest_root_dir());
+        media::remove_left_inputs();
         catalog::remove_abandoned_copies(catalog::ytdlp_exe_path(home::resolve_data_dir()));
     }));
     const auto notify = [] { host::emit_module_event("mpv", "window", JsonObject()); };

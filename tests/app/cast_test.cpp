@@ -364,6 +364,10 @@ TEST_F(Casting, NoFfmpegOutlivesACancelOrTheKilledPlayer) {
     running.process.wait();
     const auto next = start(command(""));
     EXPECT_TRUE(eventually([&] { return cached_files().empty(); }));
+    const auto input_names = [&] {
+        return platform::readable_entries(player.folder / "run/quorvane2/inputs");
+    };
+    EXPECT_TRUE(eventually([&] { return input_names().size() == 1; })) << "its lock";
 }
 
 TEST_F(Casting, AirPlayAndBadRecordsAreAnsweredByEvent) {

@@ -2,10 +2,10 @@
 
 #include "net/on_pool.h"
 #include "platform/log.h"
-#include "platform/processes.h"
 #include "src/cast/convert/plain_subtitles.h"
 #include "src/cast/state/cast_state.h"
 #include "src/media/disk_wait.h"
+#include "src/media/ffmpeg/ffmpeg_child.h"
 #include "src/media/ffmpeg/locate_ffmpeg.h"
 
 namespace qv::dlna {
@@ -18,12 +18,11 @@ constexpr std::chrono::seconds captions_timeout{20};
 Result<> run_ffmpeg(const media::FfmpegArguments& arguments) {
     const auto ffmpeg = media::locate_ffmpeg_exe();
     if (!ffmpeg) return fail("no ffmpeg binary");
-    const platform::Command command{.program = *ffmpeg, .arguments = arguments};
-    QV_TRY(const auto started, platform::start_program(command));
-    const auto exit_code = started.process.wait_before(conversion_timeout);
+    QV_TRY(const auto child, media::FfmpegChild::start({*ffmpeg, arguments}, [](std::string_view) {}));
+    const auto exit_code = child->process().wait_before(conversion_timeout);
     if (exit_code == 0) return {};
-    started.process.kill();
-    started.process.wait();
+    child->process().kill();
+    child->wait();
     return fail(exit_code ? "ffmpeg cannot convert them" : "ffmpeg timed out");
 }
 

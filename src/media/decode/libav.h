@@ -35,7 +35,8 @@ extern "C" {
     F(av_find_best_stream) F(av_read_frame) F(av_seek_frame) F(av_stream_get_side_data) F(avformat_alloc_context) \
     F(avformat_close_input) F(avformat_find_stream_info) F(avformat_open_input) F(avformat_seek_file) \
     F(avio_alloc_context) F(avio_closep) F(avio_context_free) F(avio_open2) F(avio_read) F(avio_seek) \
-    F(avformat_index_get_entries_count) F(avformat_index_get_entry) F(av_guess_frame_rate)
+    F(avformat_index_get_entries_count) F(avformat_index_get_entry) F(av_guess_frame_rate) \
+    F(av_demuxer_iterate) F(av_match_ext)
 #define QV_SWSCALE_FUNCTIONS(F) \
     F(sws_freeContext) F(sws_getCoefficients) F(sws_getContext) F(sws_scale) F(sws_setColorspaceDetails)
 #define QV_SWRESAMPLE_FUNCTIONS(F) \

@@ -8,17 +8,6 @@
 
 namespace qv::media {
 
-namespace {
-
-void replace_all(std::string& text, std::string_view what, std::string_view with) {
-    if (what.empty()) return;
-    for (auto at = text.find(what); at != std::string::npos; at = text.find(what, at + with.size())) {
-        text.replace(at, what.size(), with);
-    }
-}
-
-}  // namespace
-
 std::string output_argument(const std::filesystem::path& folder, std::string_view name) {
     if (folder.is_relative() || folder.native().contains('%')) return std::string(name);
     return folder / name;
@@ -42,14 +31,16 @@ std::string mask_paths(std::string text, std::span<const std::string> paths) {
 
 Result<std::unique_ptr<FfmpegChild>> FfmpegChild::start(platform::Command command, LineHandler on_output) {
     command.output = command.errors = platform::Stream::pipe;
+    QV_TRY(auto inputs, UnnamedInputs::replace_in(command.arguments));
     QV_TRY(auto started, platform::start_program(command));
-    auto child = std::make_unique<FfmpegChild>(started.process);
+    auto child = std::make_unique<FfmpegChild>(started.process, std::move(inputs));
     auto read_output = [pipe = std::move(started.output), on_output = std::move(on_output)]() mutable {
         while (const auto line = pipe.next_line()) on_output(*line);
     };
     auto read_errors = [pipe = std::move(started.errors), &self = *child]() mutable {
         while (const auto line = pipe.next_line()) {
-            if (!trim(*line).empty()) self.last_error_line_ = lossy_utf8(trim(*line));
+            if (!trim(*line).empty())
+                self.last_error_line_ = lossy_utf8(trim(self.inputs_.name_again(*line)));
             if (line->ends_with("No space left on device") || line->ends_with("Disk quota exceeded"))
                 self.ran_out_of_space_ = true;
         }

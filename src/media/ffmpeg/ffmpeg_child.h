@@ -1,5 +1,5 @@
 // One running ffmpeg, whose outputs are read on threads of their own. It ends with this object and with the
-// player, also after a crash.
+// player, also after a crash. Its command line names no film (unnamed_inputs.h).
 //
 //     QV_TRY(auto child, FfmpegChild::start(command, [](std::string_view line) { … }));
 //     if (child->wait() != 0) return fail(child->last_error_line());
@@ -18,6 +18,7 @@
 
 #include "base/result.h"
 #include "platform/processes.h"
+#include "src/media/ffmpeg/unnamed_inputs.h"
 
 namespace qv::media {
 
@@ -56,7 +57,8 @@ public:
 
     // `on_output` receives each line of standard output, on another thread, until wait() has returned.
     static Result<std::unique_ptr<FfmpegChild>> start(platform::Command command, LineHandler on_output);
-    explicit FfmpegChild(platform::Process process) : process_(std::move(process)) {}
+    FfmpegChild(platform::Process process, UnnamedInputs inputs)
+        : process_(std::move(process)), inputs_(std::move(inputs)) {}
     ~FfmpegChild() { process_.kill(); }
 
     // Any thread may kill it through a copy of this.
@@ -73,6 +75,7 @@ public:
 
 private:
     platform::Process process_;
+    const UnnamedInputs inputs_;
     std::string last_error_line_;
     bool ran_out_of_space_ = false;
     std::jthread output_reader_;

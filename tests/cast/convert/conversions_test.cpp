@@ -323,6 +323,27 @@ TEST_F(Converting, SubtitleFilesAreInTimeWholeAndLegible) {
     EXPECT_TRUE(fs::is_empty(folder / "cast/.subs"));
 }
 
+// Other users could read them in ffmpeg's command line, so they take another way.
+TEST_F(Converting, TracksHaveTheTitlesOfTheirFilesAndOfTheirFilm) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=64x48:d=1", "-f", "lavfi", "-i", "sine=d=1", "-map",
+                      "0", "-map", "1", "-map", "1", "-metadata:s:a:0", "title=first", "-metadata:s:a:1",
+                      "title=second", film});
+    fs::copy(film, folder / "side.mkv");
+    const std::string title = "#; = \\ two\nlines";
+    Preparations preparations(std::make_shared<CastCache>(folder / "cast"));
+    const TracksArgs args{
+        .path = film,
+        .audio = {{.file = folder / "side.mkv", .index = 0, .title = title, .transcode = true},
+                  {.file = folder / "side.mkv", .index = 1},
+                  {.index = 0, .title = "not asked for"}}};
+    const auto copy = preparations.prepare_tracks(args, preparations.slot.take_ticket());
+    ASSERT_OK(copy);
+    const std::string tags = platform::read_file(**copy).value();
+    for (const std::string& expected : {title, std::string("first"), std::string("second")})
+        EXPECT_TRUE(tags.contains("name" + expected)) << expected;
+    EXPECT_FALSE(tags.contains("not asked for"));
+}
+
 TEST_F(Converting, NoNameIsTakenForAPatternAnOptionOrAProtocol) {
     make_numbered_film("25", 25);
     const fs::path odd_film = folder / "-i concat:%d|'a'\n.mkv";

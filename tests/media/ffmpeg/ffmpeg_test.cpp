@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <regex>
 
 #include "net/runtime.h"
 #include "src/media/ffmpeg/capabilities.h"
@@ -79,6 +80,13 @@ TEST_F(Ffmpeg, ReportsProgressByWholePercentsAndItsLastError) {
     EXPECT_EQ(run(stub(R"(printf 'first\nsecond\r\n\n' >&2; exit 1)")), "second");
     EXPECT_EQ(run(stub("kill -9 $$")), "ffmpeg failed");
     EXPECT_THAT(run(folder / "missing"), testing::StartsWith("ffmpeg: No such file"));
+
+    const fs::path list = folder / "a list.m3u8";
+    ASSERT_OK(platform::create_file(list, "#EXTM3U"));
+    const fs::path names_inputs = stub(R"(echo "$2 or ${4%/*}/part.ts" >&2; exit 1)");
+    const platform::Command command{names_inputs, {"-i", "/a film", "-i", list}};
+    EXPECT_EQ(failure_of(slot.run_ffmpeg_child(command, 0, slot.take_ticket())),
+              "/a film or " + (folder / "part.ts").native());
 }
 
 TEST_F(Ffmpeg, TheNewestPreparationWinsInWhateverOrderTheyStart) {
@@ -132,9 +140,10 @@ TEST_F(Ffmpeg, ARestartConvertsUpToTheNextSegmentThatExists) {
     const auto job = std::make_shared<ConversionJob>(wanted);
     EXPECT_EQ(net::block_on(job->wait_for_segment(30, Restart::allowed)), SegmentWait::ready);
     EXPECT_EQ(
-        platform::read_file(folder / "out/seg00030.ts").value(),
+        std::regex_replace(platform::read_file(folder / "out/seg00030.ts").value(),
+                           std::regex("-i [^ ]*/inputs/[^ ]*/0 "), "-i LINK "),
         fmt::format(
-            "-y -hide_banner -loglevel error -nostats -nostdin -progress pipe:1 -ss 120.000 -i /film -map "
+            "-y -hide_banner -loglevel error -nostats -nostdin -progress pipe:1 -ss 120.000 -i LINK -map "
             "0:0 "
             "-map 0:a:1? -sn -t 40.000 -vf bwdif=mode=send_frame:deint=interlaced,"
             "scale=trunc(iw/2)*2:trunc(ih/2)*2,format=nv12 -c:v libx264 -preset veryfast -profile:v high "
