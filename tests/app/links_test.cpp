@@ -103,7 +103,7 @@ TEST_F(Links, TellsWhyALinkDoesNotOpen) {
         "/film.m3u8",
         test::http_answer(200, "#EXTM3U\n#EXT-X-TARGETDURATION:9\n#EXTINF:9,\n1.ts\n#EXT-X-ENDLIST\n"));
     player.write("yt-dlp",
-                 "#!/bin/sh\ncase $* in *watch*) echo 'ERROR: [site] ID: Not available; please report "
+                 "#!/bin/sh\ncase $(cat) in *watch*) echo 'ERROR: [site] ID: Not available; please report "
                  "this issue on https://site' >&2 ;;\n"
                  "*) echo 'ERROR: [site] ID: Unable to download webpage: <urlopen error>' >&2 ;;\n"
                  "esac\nexit 1\n");

@@ -2,6 +2,7 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <filesystem>
@@ -13,6 +14,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "base/text_parsing.h"
+#include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/processes.h"
@@ -30,6 +32,7 @@ using Words = std::vector<std::string>;
 
 // Then the process ids of the shell and of the player, and yt-dlp with its arguments.
 constexpr std::string_view search_argument = "--search-link";
+constexpr std::string_view link_variable = "QV_LINK";
 constexpr auto tidy_up_timeout = 2s;
 
 // --- In the player --------------------------------------------------------------------------------
@@ -72,8 +75,21 @@ std::string shell_word(std::string_view text) {
     return word + "'";
 }
 
+// Every user of this machine can read a command line, but not the environment. So the script starts itself
+// once more, without the link, which comes last.
+//
 // mpv reads the output when the search succeeds, and else the errors. So one of them is enough.
 constexpr std::string_view script_text = R"(#!/bin/sh
+if [ -z "${{QV_LINK+set}}" ]; then
+    words=$#
+    for QV_LINK; do
+        shift
+        words=$((words - 1))
+        [ $words = 0 ] || set -- "$@" "$QV_LINK"
+    done
+    export QV_LINK="$QV_LINK"
+    exec "$0" "$@"
+fi
 answer=$(exec {} {} $$ $PPID {} "$@" </dev/null 2>/dev/null)
 code=$?
 [ $code = 0 ] || exec >&2
@@ -97,11 +113,28 @@ Result<> provide_script(const fs::path& script, const fs::path& ytdlp) {
 
 // --- In the process that the script starts --------------------------------------------------------
 
+// In a list of links, yt-dlp takes some for comments.
+bool fits_into_list(std::string_view link) {
+    return !link.empty() && !std::string_view("#;]").contains(link.front()) && !link.contains(" #");
+}
+
 Result<int> run_ytdlp(const std::string& ytdlp, Words arguments, std::span<const std::string> needed_by) {
+    const std::string link = platform::environment_bytes(link_variable).value_or("");
+    platform::remove_environment(link_variable);
+    const bool is_listed = fits_into_list(link);
+    if (is_listed) {
+        arguments.insert(std::ranges::find(arguments, "--"), {"--batch-file", "/dev/stdin"});
+    } else {
+        arguments.push_back(link);
+    }
     QV_TRY(auto started, platform::start_program({.program = ytdlp,
                                                   .arguments = std::move(arguments),
+                                                  .input = platform::Stream::pipe,
                                                   .output = platform::Stream::pipe,
                                                   .errors = platform::Stream::pipe}));
+    // One that does not read it says why.
+    if (is_listed) static_cast<void>(started.input.write(link + '\n'));
+    started.input = {};
     // Only once: a second SIGTERM would end yt-dlp before it has deleted what it has unpacked.
     const auto end = [process = started.process] {
         static std::once_flag asked;

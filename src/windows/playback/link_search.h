@@ -8,6 +8,9 @@
 //     mpv ── a shell           alone holds mpv's pipes, and is what mpv kills
 //              └── this program    ends yt-dlp when the shell or the player has ended
 //                    └── yt-dlp and what it starts
+//
+// Other users of the machine can read command lines: the link stands only in the one that mpv gives the
+// shell, for some milliseconds. yt-dlp reads it from its standard input.
 #pragma once
 
 #include <optional>
