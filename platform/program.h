@@ -8,6 +8,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/result.h"
 
@@ -27,6 +28,11 @@ class File;
 //   - raises the number of files that may be open as far as the system lets it.
 // Tests and tools may leave it out; everything below then looks at its first use.
 void begin_program();
+
+// The words behind the program's name, to be called at once with what main is given. Every user of the
+// machine can read a running program's command line, so no file or address stays there: only words that begin
+// with "-".
+std::vector<std::string> take_arguments(int count, char** arguments);
 
 // The full path of the running program, as it was at the start: it stays right when an update replaces
 // the file later.

@@ -99,6 +99,15 @@ bool program_has_left(const std::filesystem::path& path) {
     return now && *now != path;
 }
 
+std::vector<std::string> take_arguments(int count, char** arguments) {
+    std::vector<std::string> words;
+    for (char* word : std::span(arguments, static_cast<std::size_t>(count)).subspan(1)) {
+        words.emplace_back(word);
+        if (!words.back().starts_with('-')) std::memset(word, 0, words.back().size());
+    }
+    return words;
+}
+
 Error replace_program(const std::filesystem::path& program, std::span<const std::string> arguments) {
     const auto pointers_to = [](std::vector<std::string>& texts) {
         std::vector<char*> pointers;

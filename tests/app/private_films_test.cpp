@@ -12,12 +12,14 @@
 #include "tests/app/cast_script.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/eventually.h"
+#include "tests/support/ffmpeg_stub.h"
 #include "tests/support/film.h"
 #include "tests/support/matroska.h"
 #include "tests/support/network_namespace.h"
 #include "tests/support/plugin_package.h"
 #include "tests/support/results.h"
 #include "tests/support/silent_disk.h"
+#include "tests/support/stand_in_service.h"
 #include "tests/support/swarm.h"
 
 namespace qv::test {
@@ -528,6 +530,55 @@ TEST_F(PrivateFilms, LeaveNoPictureForTheClipboardWhenThePlayerStartsRightAfterA
         ui.close();
     )");
     EXPECT_EQ(done.output, "") << done.errors;
+}
+
+// Every user of the machine can read those.
+TEST_F(PrivateFilms, AreNamedInNoCommandLineWhileTheyPlayOrAreCast) {
+    RUN_IN_OWN_NETWORK();
+    make_h264_film(player.folder / "secret/Night.mkv", "2");
+    player.write("secret/Night.ass",
+                 "[Events]\nFormat: Start, End, Text\nDialogue: 0:00:00.00,0:00:01.00,Hi\n");
+    player.write("secret/Night.m3u8",
+                 "#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:2,\nNight.mkv\n#EXT-X-ENDLIST\n");
+    StandInService site;
+    site.answer("/film", http_answer(200, player.text_of("secret/Night.mkv")));
+    // Notes what all processes from this one up to the first tell others, and its own environment.
+    const std::string note = R"(
+        process=$$
+        { while [ $process -gt 1 ]; do
+            tr '\0' ' ' </proc/$process/cmdline
+            process=$(sed 's/.*) . \([0-9]*\).*/\1/' /proc/$process/stat)
+        done; tr '\0' ' ' </proc/$$/environ; } >>"${0%/*}/seen"
+        )";
+    const fs::path ffmpeg =
+        write_ffmpeg_stub(player.folder / "ffmpeg", note + R"(exec /usr/bin/ffmpeg "$@")");
+    write_ffmpeg_stub(player.folder / "yt-dlp",
+                      note + R"(cat >"${0%/*}/link"; echo '{"url": ")" + site.url("/film") + R"("}')");
+    player.environment.push_back({"QVUI_FFMPEG", ffmpeg});
+    const std::string link = site.url("/Night");
+    const auto done = run(cast_script("castStatus") + "const link = '" + link + R"(';
+        mpv.init([["ao", "null"], ["script-opts", `ytdl_hook-ytdl_path=${here}/yt-dlp`]], []);
+        mpv.setPrivatePaths([], true, [], false, "");
+        expect(await play(link), true);
+        const film = `${here}/secret/Night.mkv`;
+        const args = { path: film, audio_index: 0, transcode_audio: true, cap_bytes: 1e9 };
+        const subs = [{ file: `${here}/secret/Night.ass`, index: 0, lang: "en", title: "Night" }];
+        const plan = { audio: [], subs, hevcTag: false, width: 64, height: 48, hidden: false };
+        const copies = [await ask("castPrepare", args), await ask("castPrepare", { ...args, path: `${here}/secret/Night.m3u8` }),
+                        await ask("castPrepareTracks", { path: film, audio: [{ index: 0, transcode: true }], subs, cap_bytes: 1e9 }),
+                        await ask("castHlsPrepare", args), await ask("airplayHlsPrepare", film, plan, 2)];
+        expect(copies.filter((copy) => !copy.startsWith("/")), []);
+        expect((await ask("castConvertStart", [film, "hls"])).encoder, "libx264");
+        ui.close();
+    )",
+                          {"secret/Night.mkv"});
+    EXPECT_EQ(done.output, "") << done.errors;
+    EXPECT_EQ(player.text_of("link"), link + "\n");
+    const std::string seen = player.text_of("seen");
+    EXPECT_THAT(seen, AllOf(HasSubstr("quorvane2"), HasSubstr("-i "), HasSubstr("--batch-file")));
+    const std::size_t at = seen.find("Night");
+    EXPECT_EQ(at, std::string::npos) << seen.substr(at < 200 ? 0 : at - 200, 300);
+    EXPECT_THAT(platform::readable_entries(player.folder / "run/quorvane2/inputs"), testing::SizeIs(1));
 }
 
 // Files that are not private themselves, and name a film that is.
