@@ -6,6 +6,7 @@
 #include <span>
 #include <string>
 
+#include "base/text.h"
 #include "platform/files.h"
 #include "platform/open_file.h"
 #include "src/media/linked_chapters.h"
@@ -21,7 +22,26 @@ constexpr std::string_view list_formats[] = {"concat", "dash", "hls", "imf", "la
 // Larger files are not opened, so a disk full of films may stay asleep.
 constexpr std::uint64_t max_list_bytes = std::uint64_t{16} << 20;
 
+// Of a DASH film.
+constexpr std::string_view followed_attributes[] = {"media", "initialization", "sourceURL", "href"};
+
 bool is_local(std::string_view source) { return path_of_source(source).has_value(); }
+
+// Whether mpv opens the link behind that text, and not only reads it in a comment or as the name of an XML
+// format.
+bool leads_to_link(std::string_view text, bool is_xml) {
+    if (is_xml) {
+        const std::string_view name = text.substr(0, text.find_last_of("\"'>\n") + 1);
+        if (!name.ends_with("=\"") && !name.ends_with("='")) return true;
+        const auto is_followed = [=](std::string_view attribute) {
+            return name.substr(0, name.size() - 2).ends_with(attribute);
+        };
+        return std::ranges::any_of(followed_attributes, is_followed);
+    }
+    const std::string_view line = text.substr(text.find_last_of(std::string_view("\r\n\0", 3)) + 1);
+    if (line.starts_with("REM ")) return false;  // of a cue sheet
+    return !line.starts_with('#') || line.contains("URI=") || line.contains("mpv EDL");
+}
 
 }  // namespace
 
@@ -49,10 +69,12 @@ bool is_list_file(const std::filesystem::path& file) {
 bool is_list_of_links(const std::filesystem::path& file) {
     if (!is_list_file(file)) return false;
     std::string text = platform::read_file(file, max_list_bytes).value_or("");
-    std::erase(text, '\0');  // of UTF-16
-    std::string_view rest = text;
-    for (std::size_t end = 0; (end = rest.find("://")) != rest.npos; rest.remove_prefix(end + 3))
-        if (!rest.substr(0, end).ends_with("file")) return true;
+    if (text.starts_with("\xff\xfe") || text.starts_with("\xfe\xff")) std::erase(text, '\0');
+    const bool is_xml = trim(text).starts_with('<');
+    for (std::size_t end = 0; (end = text.find("://", end)) != text.npos; end += 3) {
+        const std::string_view before = std::string_view(text).substr(0, end);
+        if (!before.ends_with("file") && leads_to_link(before, is_xml)) return true;
+    }
     return false;
 }
 

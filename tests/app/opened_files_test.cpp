@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "tests/app/playback_fixture.h"
+#include "tests/support/plugin_package.h"
 #include "tests/support/stand_in_service.h"
 
 namespace qv {
@@ -101,6 +102,7 @@ TEST_F(OpenedFiles, OfAPrivateFolderFollowNoLinksInListsBesideItsFilms) {
         {"season/1 wide.mkv", wide_list},
         {"season/2 more/visit us.edl", "# mpv EDL v0\n" + advert + ",0,5\n"},
         {"season/3.pls", "[playlist]\nFile1=" + advert + "\n"},
+        {"season/4.zip", test::zip_of({{"visit us.m3u", list}})},
         {"season/own.m3u", "file://" + (player.folder / "long.mkv").native() + "\n"},
     };
     for (const auto& [name, text] : lists) player.write(name, text);
@@ -111,6 +113,17 @@ TEST_F(OpenedFiles, OfAPrivateFolderFollowNoLinksInListsBesideItsFilms) {
     }
     EXPECT_TRUE(says(mpv, "${playlist-count} ${filename} ${eof-reached}", "3 long.mkv yes"));
     EXPECT_EQ(player.run({"season/0 read first.m3u", "season/1.mkv"}).exit_code, 0);
+    EXPECT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "1 1.mkv"));
+    for (const char* next : {"season/0 read first.m3u", "season/2.mkv"})
+        mpv.command({"loadfile", (player.folder / next).native(), "append"});
+    mpv.command({"playlist-play-index", 2});
+    ASSERT_TRUE(says(mpv, "${?time-pos:${filename}}", "2.mkv"));
+    mpv.command({"playlist-prev"});
+    EXPECT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "2 1.mkv"));
+
+    // Where all of a folder is chosen, its folders are among that.
+    player.write("season/0 visit us/0.m3u", list);
+    EXPECT_EQ(player.run({"season/0 visit us", "season/1.mkv"}).exit_code, 0);
     EXPECT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "1 1.mkv"));
     EXPECT_THAT(page.request_lines(), testing::IsEmpty());
 

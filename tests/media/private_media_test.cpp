@@ -275,6 +275,29 @@ TEST(IndirectSource, MayLeadToFilesThatItDoesNotName) {
         EXPECT_EQ(is_indirect_source(source, demuxer, format), is_indirect) << source << ' ' << format;
 }
 
+TEST(ListOfLinks, IsNoFilmOrAlbumThatOnlyMentionsThem) {
+    const struct {
+        std::string_view text;
+        bool names_links;
+    } cases[] = {
+        {"#EXTM3U\nhttps://a.example/1.mkv\n", true},
+        {"#EXTM3U\n## Made with https://a.example/packager\n#EXTINF:5,\n1.ts\n", false},
+        {"#EXTM3U\n#EXT-X-MAP:URI=\"https://a.example/1.mp4\"\n#EXTINF:5,\n1.m4s\n", true},
+        {"# mpv EDL v0;https://a.example/1.mkv,0,5", true},
+        {"REM COMMENT \"https://a.example/mix\"\nFILE \"mix.mp3\" MP3\n", false},
+        {"<MPD xmlns:x=\"http://a.example/x\" x:schemaLocation=\"urn:mpd http://a.example/MPD.xsd\">"
+         "<SegmentTemplate media=\"$Number$.m4s\"/></MPD>",
+         false},
+        {"<MPD xmlns=\"http://a.example/x\"><BaseURL>https://a.example/</BaseURL></MPD>", true},
+        {"<MPD><SegmentURL media=\"https://a.example/1.m4s\"/></MPD>", true},
+    };
+    const test::TemporaryFolder home;
+    for (const auto& [text, names_links] : cases) {
+        platform::replace_file(home / "list", text, {.durable = false}).value();
+        EXPECT_EQ(is_list_of_links(home / "list"), names_links) << text;
+    }
+}
+
 TEST(PrivateMedia, APipeIsNotOpenedToSeeWhetherItIsAList) {
     const test::TemporaryFolder home;
     const auto pipe = home / "pipe";
