@@ -331,7 +331,9 @@ const isSubtitle = (source) => {
     return !isTorrent(source) && (isOne(source) || (haveLinks([source]) && isOne(source.replace(/[?#].*/s, ""))));
 };
 
-const isBesideFilm = (source) => isSubtitle(source) || /\.(nfo|txt|md5|sfv|ifo|bup|db|ini|log|pdf)$/i.test(source);
+// The second half is from DVDs and Blu-rays.
+const isBesideFilm = (source) => isSubtitle(source) ||
+    /\.(nfo|txt|md5|sfv|db|ini|log|pdf|ifo|bup|bdmv|mpls|clpi|bdjo|jar|crt)$/i.test(source);
 
 // Downloaded folders also hold links to their makers' pages, which mpv would follow.
 const comesWithDownload = (source) => !haveLinks([source]) &&

@@ -1,13 +1,13 @@
-// What libmpv calls here instead of in three of its libraries. It asks for these functions by name, and the
+// What libmpv calls here instead of in four of its libraries. It asks for these functions by name, and the
 // system looks in this program first, since src/CMakeLists.txt exports them.
 //
 // Archives: mpv closes one that it cannot read on in, as where only half of it has come, and opens it anew
 // when the film is sought in next. It aborts there unless the archive's file has been rewound, so that is
 // done here.
 //
-// DVDs: opening one prints its title and path, which may be private. And libdvdcss, where it is installed,
-// keeps a folder with a disc's title, so that its keys need not be sought again: of a private one it is told
-// to keep none.
+// DVDs and Blu-rays: a damaged one would end the player, and is refused. Opening a DVD prints its title and
+// path, which may be private. And libdvdcss, where it is installed, keeps a folder with a disc's title, so
+// that its keys need not be sought again: of a private one it is told to keep none.
 //
 // FFmpeg's messages: mpv would also log those of the player's own work, such as thumbnails of private films.
 #include <archive.h>
@@ -22,6 +22,7 @@
 #include "platform/locked.h"
 #include "src/media/decode/libav.h"
 #include "src/media/private_media.h"
+#include "src/windows/mpv/disc_trial.h"
 #include "src/windows/mpv/lib_mpv.h"
 
 namespace {
@@ -77,7 +78,12 @@ int dvdnav_open(void** dvd, const char* path) {
     using Open = int(void** dvd, void* context, const DvdLogger* logger, const char* path);
     static const auto open = find_own<Open>("dvdnav_open2");
     choose_folder_for_keys(path);
-    return open(dvd, nullptr, &no_dvd_log, path);
+    return windows::disc_passes(windows::dvd_trial, path) ? open(dvd, nullptr, &no_dvd_log, path) : 0;
+}
+
+void* bd_open(const char* path, const char* keys) {
+    static const auto open = find_own<void*(const char* path, const char* keys)>("bd_open");
+    return windows::disc_passes(windows::blu_ray_trial, path) ? open(path, keys) : nullptr;
 }
 
 int archive_read_append_callback_data(archive* opened, void* file) {

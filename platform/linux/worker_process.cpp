@@ -1,6 +1,8 @@
 #include "platform/worker_process.h"
 
 #include <fcntl.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
 
 #include <cstdlib>
 #include <ctime>
@@ -24,6 +26,17 @@ Result<> limit_memory(std::uint64_t bytes, int exit_code) {
         }
         std::_Exit(exit_code);
     });
+}
+
+void expect_crash(std::chrono::seconds longest_work) {
+    ::prctl(PR_SET_DUMPABLE, 0);
+    const auto seconds = static_cast<rlim_t>(longest_work.count());
+    const rlimit limit{.rlim_cur = seconds, .rlim_max = seconds};
+    ::setrlimit(RLIMIT_CPU, &limit);
+}
+
+EnvironmentChange spoil_memory() {
+    return {"GLIBC_TUNABLES", "glibc.malloc.perturb=85:glibc.malloc.tcache_count=0"};
 }
 
 PipeReader take_standard_input() { return PipeReader(Descriptor(STDIN_FILENO)); }

@@ -56,6 +56,7 @@
 #include "src/torrent/session/torrent_module.h"
 #include "src/update/state/updates.h"
 #include "src/windows/effects/window_effects.h"
+#include "src/windows/mpv/disc_trial.h"
 #include "src/windows/mpv/lib_mpv.h"
 #include "src/windows/playback/core.h"
 #include "src/windows/playback/link_search.h"
@@ -429,6 +430,7 @@ int run_player_process(std::vector<std::string> arguments) {
     if (arguments.size() == 1 && arguments.front() == host::isolate_argument)
         return host::run_isolate_process();
     if (const auto exit_code = windows::run_link_search(arguments)) return *exit_code;
+    if (const auto exit_code = windows::run_disc_trial(arguments)) return *exit_code;
     platform::start_heap_on_huge_pages();
     platform::prepare_to_start_programs();
     const bool restarted = wait_for_predecessor();
