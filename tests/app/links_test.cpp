@@ -10,6 +10,7 @@
 #include <chrono>
 #include <cmath>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <string>
 #include <thread>
@@ -23,6 +24,7 @@
 #include "tests/support/film.h"
 #include "tests/support/network_namespace.h"
 #include "tests/support/screen.h"
+#include "tests/support/shell.h"
 #include "tests/support/stand_in_service.h"
 
 namespace qv::app {
@@ -750,6 +752,51 @@ TEST_F(Links, OwnInterfaceReturnsFromAJumpToWhatALinkNoLongerGives) {
     EXPECT_GT(mpv.number("time-pos"), 45);
     EXPECT_FALSE(player.text_of("errors").contains("is not played"));
     quit_with_capital_q();
+}
+
+TEST_F(Links, OwnInterfaceStaysOpenWhenAnArchivesServerIsGoneOrItsFileChanges) {
+    test::make_film(player.folder / "film.mkv", "30");
+    player.write("note", "");
+    test::shell("cd " + player.folder.native() +
+                "; 7z a film.zip film.mkv; 7z a film.7z film.mkv; 7z a note.7z note");
+    player.write("data/config/mpv.conf", "demuxer-max-bytes=500KiB\ndemuxer-seekable-cache=no\n");
+    for (const char* copy : {"shrunk.7z", "replaced.7z"})
+        std::filesystem::copy_file(player.folder / "film.7z", player.folder / copy);
+    const std::string archive = player.text_of("film.zip");
+    test::StandInService server;
+    for (const char* path : {"/refused.zip", "/stalled.zip"})
+        server.serve_file(path, player.folder / "film.zip");
+
+    const auto refuse = [&] { server.answer("/refused.zip", test::http_answer(404)); };
+    const auto stall = [&] {
+        server.answer_with("/stalled.zip", [&](const std::string& request) {
+            if (!request.contains("bytes=0-")) return test::http_silence;
+            return test::http_answer(
+                206, archive,
+                fmt::format("Content-Range: bytes 0-{}/{}\r\n", archive.size() - 1, archive.size()));
+        });
+    };
+    const auto shrink = [&] { std::filesystem::resize_file(player.folder / "shrunk.7z", 1'000'000); };
+    const auto replace = [&] { player.write("replaced.7z", player.text_of("note.7z")); };
+    struct Case {
+        std::string source;
+        std::function<void()> change;
+        std::vector<int> jumps = {25, 1, 20, 2};
+    };
+    for (const auto& [source, change, jumps] :
+         {Case{server.url("/refused.zip"), refuse},
+          Case{server.url("/stalled.zip"), stall, {25}},  // the viewer leaves while mpv waits for an answer
+          Case{"shrunk.7z", shrink}, Case{"replaced.7z", replace}}) {
+        SCOPED_TRACE(source);
+        auto mpv = start({source});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        change();
+        for (const int place : jumps) {
+            mpv.send({"seek", place, "absolute"});
+            std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        }
+        quit_with_capital_q();
+    }
 }
 
 TEST_F(Links, OwnInterfaceSaysOfAFilmAloneThatItStandsStill) {
