@@ -52,7 +52,8 @@ thread_local bool rewinds_archive = false;
 
 void rewind_file(archive* opened, const ArchiveFile& file) {
     rewinds_archive = true;
-    file.rewind(opened, file.file);
+    // A file in another archive that can't be read on in is only at its beginning after the second call.
+    if (file.rewind(opened, file.file) != ARCHIVE_OK) file.rewind(opened, file.file);
     rewinds_archive = false;
 }
 
