@@ -5,6 +5,7 @@
 
 #include "base/digest.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "base/url.h"
 
 namespace qv::media {
@@ -112,6 +113,23 @@ bool path_is_under_any_folder(std::string_view path, std::span<const std::string
     const std::string held = comparable(path);
     return std::ranges::any_of(folders,
                                [&](const std::string& folder) { return is_held(path, held, folder); });
+}
+
+bool plays_disc_with_any(std::string_view source, std::span<const std::string> paths) {
+    std::string folder = comparable(source);
+    for (const std::string_view index : {"/video_ts.ifo", "/movieobject.bdmv"})
+        if (folder.ends_with(index)) folder.resize(folder.size() - index.size());
+    while (folder.ends_with('/')) folder.pop_back();
+    if (folder.empty()) return false;
+    const bool is_inside = folder.ends_with("/video_ts") || folder.ends_with("/bdmv");
+    return std::ranges::any_of(paths, [&](const std::string& path) {
+        const std::string file = comparable(path);
+        std::string_view rest = file;
+        if (!take_prefix(rest, folder)) return false;
+        if (is_inside) return rest.starts_with('/');
+        // A DVD's files may also lie there without a folder of their own.
+        return rest.starts_with("/video_ts") || rest.starts_with("/vts_") || rest.starts_with("/bdmv");
+    });
 }
 
 std::uint64_t stable_str_hash(std::string_view text) {

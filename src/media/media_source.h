@@ -39,6 +39,10 @@ bool path_is_under_folder(std::string_view path, std::string_view folder);
 // The same for any of several folders, and much faster than asking for each.
 bool path_is_under_any_folder(std::string_view path, std::span<const std::string> folders);
 
+// Whether mpv plays the source, a folder or the index file in it, as a DVD or Blu-ray that any of the paths
+// lies on.
+bool plays_disc_with_any(std::string_view source, std::span<const std::string> paths);
+
 // The number under which caches keep what belongs to a text; the same in every run. File names hold it as 16
 // hexadecimal digits.
 std::uint64_t stable_str_hash(std::string_view text);

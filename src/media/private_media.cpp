@@ -203,7 +203,7 @@ bool lies_in_any(std::string_view path, const std::vector<std::string>& folders)
 }
 
 // Whether `paths` names the source, as it is written, as interfaces know it, or without its detours ("..",
-// "//", "file:").
+// "//", "file:"); or anything on the disc that it plays.
 bool is_listed(std::string_view source, const PrivateMediaList& list) {
     if (list.paths.empty()) return false;
     if (lies_in_any(source, list.paths)) return true;
@@ -214,7 +214,7 @@ bool is_listed(std::string_view source, const PrivateMediaList& list) {
     const auto path = path_of_source(source);
     if (!path || !path->is_absolute()) return false;
     const std::string direct = path->lexically_normal().native();
-    return direct != source && lies_in_any(direct, list.paths);
+    return (direct != source && lies_in_any(direct, list.paths)) || plays_disc_with_any(direct, list.paths);
 }
 
 // With "" for the real path of one that no run has seen yet.

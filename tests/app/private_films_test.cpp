@@ -11,6 +11,7 @@
 #include "src/home/folders.h"
 #include "tests/app/cast_script.h"
 #include "tests/app/scripted_player.h"
+#include "tests/support/dvd.h"
 #include "tests/support/eventually.h"
 #include "tests/support/ffmpeg_stub.h"
 #include "tests/support/film.h"
@@ -474,6 +475,41 @@ TEST_F(PrivateFilms, LeaveNoKeysOfTheirDiscs) {
     EXPECT_THAT(run(script).errors, HasSubstr("keys: <>\nkeys: <off>\nkeys: <>\n"));
     player.environment.push_back({"DVDCSS_CACHE", "/keys"});  // the viewer's own choice
     EXPECT_THAT(run(script).errors, HasSubstr("keys: </keys>\nkeys: </keys>\nkeys: </keys>\n"));
+}
+
+// The viewer opens the disc's folder, and has hidden something in it.
+TEST_F(PrivateFilms, LeaveNothingOfADiscWhoseFilesAreHidden) {
+    for (const char* disc : {"Night", "Day"}) make_dvd(player.folder / disc, "1");
+    for (const char* hidden : {"Night/VIDEO_TS", "Night/VIDEO_TS/VTS_01_1.VOB"}) {
+        SCOPED_TRACE(hidden);
+        const auto done = run(script_tools + start_core + "const hidden = '" + hidden + R"(';
+            mpv.setProperty("watch-later-directory", `${here}/places`);
+            const night = [`${here}/Night`, `${here}/Night/VIDEO_TS/VIDEO_TS.IFO`, `dvd:///${here}/Night`];
+            const posters = async (sources) => {
+                const kept = [];
+                for (const source of sources) {
+                    expect([source, await play(source)], [source, true]);
+                    mpv.command("screenshot-to-file", [await mpv.posterFramePath(), "video"]);
+                    kept.push(await mpv.posterFromFrame(source, source));
+                    mpv.command("write-watch-later-config", []);
+                }
+                return kept.join();
+            };
+            console.log(await posters([...night, `${here}/Day`]));
+            keepPrivate(hidden);
+            await mpv.forgetPrivateThumbs();
+            const isKept = (id) => mpv.posterSaved(id, 0).then(() => true, () => false);
+            console.log((await Promise.all([...night, `${here}/Day`].map(isKept))).join());
+            console.log(await posters([...night, `${here}/Day`]));
+            ui.close();
+        )");
+        EXPECT_EQ(done.output, "true,true,true,true\nfalse,false,false,true\nfalse,false,false,true\n")
+            << done.errors;
+        const auto places = platform::readable_entries(player.folder / "places");
+        ASSERT_EQ(places.size(), 1);
+        EXPECT_EQ(places[0].name(), place_of(player.folder / "Day"));
+        expect_masked(log());
+    }
 }
 
 TEST_F(PrivateFilms, LeaveNoPosterBehindAnyProtocol) {

@@ -233,6 +233,30 @@ TEST(PrivateMedia, AWrappedFileIsAsPrivateAsTheFile) {
     EXPECT_FALSE(source_matches_private_list("dvd://1", allowing));
 }
 
+TEST(PrivateMedia, ADiscIsPrivateWithAnythingOnIt) {
+    const struct {
+        const char* source;
+        const char* hidden;
+        bool is_private;
+    } cases[] = {
+        {"/films/X", "/films/X/VIDEO_TS", true},
+        {"/films/X/", "/films/X/VIDEO_TS/VTS_01_1.VOB", true},
+        {"/films/X/VIDEO_TS", "/films/X/VIDEO_TS/VTS_01_1.VOB", true},
+        {"/films/X/VIDEO_TS/VIDEO_TS.IFO", "/films/X/VIDEO_TS/VTS_01_1.VOB", true},
+        {"/films/X", "/films/X/VTS_01_1.VOB", true},
+        {"/films/X", "/films/X/BDMV/STREAM/00000.m2ts", true},
+        {"/films/X/BDMV/MovieObject.bdmv", "/films/X/BDMV/STREAM/00000.m2ts", true},
+        {"bd:///films/X", "/films/X/BDMV", true},
+        {"/films/X/VIDEO_TS/VTS_02_1.VOB", "/films/X/VIDEO_TS/VTS_01_1.VOB", false},
+        {"/films/X", "/films/X2/VIDEO_TS", false},
+        {"/films/X", "/films/X/a.mkv", false},
+        {"/films", "/films/X/VIDEO_TS", false},
+    };
+    for (const auto& [source, hidden, is_private] : cases)
+        EXPECT_EQ(source_matches_private_list(source, {.paths = {hidden}}), is_private)
+            << source << ' ' << hidden;
+}
+
 TEST(PrivateMedia, WhatIsWrappedTooDeeplyToTellIsPrivate) {
     const PrivateMediaList list{.paths = {"/films/hide"}};
     std::string source = "/films/open/a.mkv";
