@@ -331,9 +331,10 @@ const isSubtitle = (source) => {
     return !isTorrent(source) && (isOne(source) || (haveLinks([source]) && isOne(source.replace(/[?#].*/s, ""))));
 };
 
-// The second half is from DVDs and Blu-rays.
-const isBesideFilm = (source) => isSubtitle(source) ||
-    /\.(nfo|txt|md5|sfv|db|ini|log|pdf|ifo|bup|bdmv|mpls|clpi|bdjo|jar|crt)$/i.test(source);
+// The second row is from DVDs and Blu-rays, the third from camcorders' cards.
+const isBesideFilm = (source) => isSubtitle(source) || /\.(nfo|txt|md5|sfv|db|ini|log|pdf)$/i.test(source) ||
+    /\.(ifo|bup|bdmv|mpls|clpi|bdjo|jar|crt)$/i.test(source) ||
+    /\.(bdm|mpl|cpi|vpl|tdt|tid|moi|thm)$/i.test(source);
 
 // Downloaded folders also hold links to their makers' pages, which mpv would follow.
 const comesWithDownload = (source) => !haveLinks([source]) &&

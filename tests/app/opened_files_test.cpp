@@ -34,6 +34,16 @@ TEST_F(OpenedFiles, OfAFolderAreFilmsAloneAndSubtitlesGoWithTheirFilm) {
     EXPECT_THAT(player.text_of("errors"), testing::Not(testing::HasSubstr("is not played")));
 }
 
+TEST_F(OpenedFiles, OfACamcordersCardAreFilmsAlone) {
+    for (const char* file :
+         {"INDEX.BDM", "PLAYLIST/0.MPL", "CLIPINF/0.CPI", "AVCHDTN/THUMB.TDT", "STREAM/0.MTS"})
+        player.write("card/" + std::string(file), "HDMV0100");
+    std::filesystem::rename(player.folder / "long.mkv", player.folder / "card/STREAM/0.MTS");
+    auto mpv = start({"card"});
+    EXPECT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "1 0.MTS"));
+    EXPECT_THAT(player.text_of("errors"), testing::Not(testing::HasSubstr("is not played")));
+}
+
 TEST_F(OpenedFiles, OfAFolderAreCoversOnlyWhereItHasNoFilms) {
     std::filesystem::create_directory(player.folder / "photos");
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2", "-frames:v", "1", player.folder / "photos/1.jpg"});
