@@ -9,11 +9,15 @@
 // path, which may be private. And libdvdcss, where it is installed, keeps a folder with a disc's title, so
 // that its keys need not be sought again: of a private one it is told to keep none.
 //
+// Behind its film a DVD goes on with its menu, often for ever, which mpv would play as a part of the film. It
+// ends there.
+//
 // FFmpeg's messages: mpv would also log those of the player's own work, such as thumbnails of private films.
 #include <archive.h>
 
 #include <atomic>
 #include <cstdarg>
+#include <cstdint>
 #include <cstdlib>
 #include <map>
 #include <set>
@@ -82,6 +86,20 @@ void choose_folder_for_keys(const char* disc) {
     if (viewers.empty()) ::setenv(folder, media::is_private_media(disc) ? "off" : "", 1);
 }
 
+struct DvdFilm {
+    int title = 0;
+    bool has_begun = false;
+};
+platform::Locked<std::map<void*, DvdFilm>>& dvd_films() {
+    static auto& films = *new platform::Locked<std::map<void*, DvdFilm>>;
+    return films;
+}
+
+bool is_in_menu(void* dvd) {
+    static const auto is_in_title = find_own<std::int8_t(void* dvd)>("dvdnav_is_domain_vts");
+    return is_in_title(dvd) == 0;
+}
+
 using LogCallback = void (*)(void* context, int level, const char* format, va_list values);
 std::atomic<LogCallback> mpvs_log;
 
@@ -109,6 +127,39 @@ int dvdnav_open(void** dvd, const char* path) {
 void* bd_open(const char* path, const char* keys) {
     static const auto open = find_own<void*(const char* path, const char* keys)>("bd_open");
     return windows::disc_passes(windows::blu_ray_trial, path) ? open(path, keys) : nullptr;
+}
+
+int dvdnav_title_play(void* dvd, std::int32_t title) {
+    static const auto play = find_own<decltype(::dvdnav_title_play)>("dvdnav_title_play");
+    dvd_films().with([&](auto& films) { films[dvd] = {.title = title}; });
+    return play(dvd, title);
+}
+
+int dvdnav_get_next_block(void* dvd, std::uint8_t* block, std::int32_t* event, std::int32_t* length) {
+    static const auto next = find_own<decltype(::dvdnav_get_next_block)>("dvdnav_get_next_block");
+    constexpr std::int32_t stop = 8;
+    const int status = next(dvd, block, event, length);
+    const bool in_menu = is_in_menu(dvd);
+    dvd_films().with([&](auto& films) {
+        DvdFilm& film = films[dvd];
+        if (!in_menu) film.has_begun = true;
+        if (in_menu && film.has_begun) *event = stop;
+    });
+    return status;
+}
+
+// mpv reads ahead, so the disc may be in its menu before the viewer has come to the film's end.
+int dvdnav_time_search(void* dvd, std::uint64_t time) {
+    static const auto search = find_own<decltype(::dvdnav_time_search)>("dvdnav_time_search");
+    const DvdFilm film = dvd_films().with([&](auto& films) { return films[dvd]; });
+    if (film.has_begun && is_in_menu(dvd)) dvdnav_title_play(dvd, film.title);
+    return search(dvd, time);
+}
+
+int dvdnav_close(void* dvd) {
+    static const auto close = find_own<decltype(::dvdnav_close)>("dvdnav_close");
+    dvd_films().with([&](auto& films) { films.erase(dvd); });
+    return close(dvd);
 }
 
 int archive_read_append_callback_data(archive* opened, void* file) {

@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "tests/app/scripted_player.h"
+#include "tests/support/dvd.h"
 #include "tests/support/film.h"
 
 namespace qv::test {
@@ -92,6 +93,27 @@ TEST_F(OddFiles, AFilmInHalfAnArchiveCanBeSoughtIn) {
         ui.close();
     )");
     EXPECT_EQ(done.output, "true\ntrue\n") << done.errors;
+}
+
+TEST_F(OddFiles, ADvdEndsBeforeItsMenuAndCanBeSoughtInThen) {
+    make_dvd(player.folder / "disc", "8");
+    const auto done = run(R"(
+        mpv.init([["ao", "null"], ["keep-open", "yes"], ["idle", true]], []);
+        const isOver = () => mpv.getProperty("eof-reached", "flag");
+        const second = () => Math.round(mpv.getProperty("time-pos", "double"));
+        await play(here + "/disc");
+        mpv.command("seek", ["7", "absolute"]);
+        await until(isOver);
+        console.log(second());
+        mpv.command("seek", ["3", "absolute"]);
+        await until(() => !isOver());
+        console.log(second());
+        mpv.setProperty("pause", false);
+        await until(isOver);
+        console.log(second());
+        ui.close();
+    )");
+    EXPECT_EQ(done.output, "8\n3\n8\n") << done.errors;
 }
 
 TEST_F(OddFiles, AnInstalledCopyStartsWithAnotherUsersRuntimeFolder) {
