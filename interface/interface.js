@@ -153,9 +153,9 @@ const noFilm = {
     hasStayed: false,  // it did
     isSilent: false,  // it was given another sound track, which is tried once
     pictured: undefined,  // the place of the last picture, in a film whose sound is a link of its own …
-    reached: undefined,  // … and how far mpv has read that …
-    reachedAt: undefined,  // … when it last did, or had read enough
-    waitedAt: undefined,  // how far that was when its server sent nothing for a while, and then more
+    reached: undefined,  // … how far mpv has read that …
+    waits: [],  // … and how far whenever its server sent nothing for a while
+    jump: undefined,  // in a link, until it has come there: { place, wasPaused }
 };
 let film = { ...noFilm };  // the one that mpv has begun last
 
@@ -188,9 +188,10 @@ function beginFilm({ playlist_entry_id: id }) {
     // A folder, or an HLS film whose server refuses it, may have left the list by now, for what it names.
     const begun = loaded.startsWith(listHead) ? loaded.split("\n")[1] : loaded;
     const address = (ids.includes(id) ? "" : begun) || playlist[position];
-    film = { ...noFilm, id, address: address ?? "", opens: true, hasEnded: false, restartedFrom: reopenedFrom };
+    film = { ...noFilm, id, address: address ?? "", opens: true, hasEnded: false, restartedFrom: reopenedFrom,
+        jump: interruptedJump };
     if (end === "eof" && film.address === brokenOff) brokenOff = "";  // the list has come round to it
-    reopenedFrom = undefined;
+    [reopenedFrom, interruptedJump] = [undefined, undefined];
     invite(false);
     keepTorrents(film.address);
     followOpening(film);
@@ -628,9 +629,8 @@ function lookAhead(nextPause = 500) {
     if (property("path") !== film.address) return;  // mpv has gone on to the next film, and has yet to say so
     film.breaksOff = breaks;
     if (!plays) return;
-    film.place = place;
-    const isByYtdlp = () => property("stream-open-filename") !== film.address;
-    if (breaks && breaks !== endsEarly && isByYtdlp() && renewLinks(place)) return;
+    [film.place, film.jump] = [place, undefined];
+    if (breaks && breaks !== endsEarly && isByYtdlp() && (isPaused() || renewLinks(place))) return;
     const hasGoneBack = place > 5 && place < film.returnedTo - 1;  // at the beginning mpv has perhaps yet to go there
     if (hasGoneBack) film.returnedTo = undefined;
 }
@@ -651,13 +651,17 @@ function stayAtEnd(stays) {
 // For torrents followDownload does.
 const reportBreak = (address) => playingTorrent || report(`${address} ${film.breaksOff}`);
 
+const isByYtdlp = () => property("stream-open-filename") !== film.address;
+const isPaused = () => property("pause", "flag") !== false;
+
 let renewedFilm = "";  // the last one that was opened anew for this:
+let interruptedJump;  // what it is to jump to then, until it begins
 
 // The links to a web video lead nowhere after some hours, as behind a long pause, and its server may be away for longer
 // than mpv asks for it. So where its picture, its sound or all of it breaks off, the film is opened anew, with new
-// links; and of what it opens again, mpv asks the server for longer. False if it breaks off there once more.
+// links; and of what it opens again, mpv asks the server for longer. False if it breaks off there once more. While the
+// viewer pauses, there is time.
 function renewLinks(place) {
-    if (property("pause", "flag") !== false) return true;  // there is time
     if (isRenewedAt(place)) return false;
     renewedFilm = film.address;
     keepFormerPlace(place);
@@ -667,12 +671,12 @@ function renewLinks(place) {
 
 const isRenewedAt = (place) => film.address === renewedFilm && Math.abs(place - startOf(film)) < 5;
 
-// While the viewer pauses, mpv may have read as much as it keeps; then no server was awaited.
-const hasFullCache = () => cacheState()["fw-bytes"] > 0.8 * property("demuxer-max-bytes", "int64");
+let silence = 0;  // a timer, while mpv wants to read more
 
 // Of a film whose picture and sound are links of their own. If the picture breaks off, the sound plays on, as it does
-// behind a picture that is shorter; but at the end of that, no server falls silent.
-function followTracks() {
+// behind a picture that is shorter; but at the end of that, no server falls silent. mpv may read that far, and wait
+// there, minutes before the viewer comes to it.
+function followTracks(isAfterWait = false) {
     if (hang || film.opens || !haveLinks([film.address]) || !/^multi\//.test(property("file-format"))) return;
     const place = property("time-pos", "double");
     const reached = property("demuxer-cache-time", "double");
@@ -682,24 +686,27 @@ function followTracks() {
     // picture: behind that the first one may take a while.
     const avsync = property("avsync", "double");
     if (avsync !== 0 || place < film.pictured) film.pictured = avsync === null ? NaN : place;
-    const hasRead = reached !== film.reached;
-    if (!hasRead && !property("demuxer-cache-idle", "flag")) return;
+    const hasEnough = property("demuxer-cache-idle", "flag");
+    const isServed = hasEnough || reached !== film.reached;
+    film.reached = reached;
+    if (isServed) {
+        clearTimeout(silence);
+        silence = 0;
+    }
+    if (!hasEnough) silence ||= setTimeout(followTracks, patience, true);
+    if (!isServed) return void (isAfterWait && (film.waits = [...film.waits, reached]));
     const soundTime = property("audio-pts", "double");  // without the viewer's delay
     const heard = soundTime === null ? null : soundTime + property("audio-delay", "double");
-    const now = performance.now();
-    const isWaitOver = hasRead && now - film.reachedAt > patience && !hasFullCache();
-    const isBehindLastWait = !(Math.min(film.pictured, heard) < film.waitedAt + 5);
-    if (isWaitOver && isBehindLastWait) film.waitedAt = film.reached;
-    [film.reached, film.reachedAt] = [reached, now];
     if (heard === null || !isFilm()) return;
     const lacksSound = place > heard + 1;  // then mpv all but stands still
     // Between two slides mpv has read the next one.
     const lacksPicture = heard > film.pictured + 3 && (place > film.pictured || cacheState().underrun);
     const end = lacksSound ? heard : film.pictured;
-    const breaksOff = Math.abs(end - film.waitedAt) < 5 || isRenewedAt(end);
+    const isAwaited = (wait) => wait > end - 0.5 && wait < end + 5;  // behind any other wait more has come
+    const breaksOff = film.waits.some(isAwaited) || isRenewedAt(end);
     const isNearEnd = property("duration", "double") - end < littleLeft;
-    if (!(lacksSound || lacksPicture) || !breaksOff || isNearEnd || renewLinks(end)) return;
-    [renewedFilm, film.waitedAt] = ["", undefined];  // who goes on hears the rest, or sees it
+    if (!(lacksSound || lacksPicture) || !breaksOff || isNearEnd || isPaused() || renewLinks(end)) return;
+    [renewedFilm, film.waits] = ["", []];  // who goes on hears the rest, or sees it
     tell("set", "pause", "yes");
     report(`${film.address} breaks off: ${noMore()}`);
 }
@@ -723,9 +730,24 @@ async function reportSilence() {
 
 let jumps = 0;  // all that mpv has made
 
+// At a link's end mpv jumps there itself, and then pauses. So it is asked in this order, and of several jumps that lead
+// to nothing the first tells whether the viewer had paused.
+function noteJump() {
+    if (!haveLinks([film.address])) return;
+    const wasPaused = film.jump?.wasPaused ?? isPaused();
+    const place = property("time-pos", "double");
+    if (place < property("duration", "double") - 1) film.jump = { place, wasPaused };
+}
+
+// Whether a web video's server can be reached: what it gives there is no film, or it refuses that to FFmpeg. Else the
+// viewer would lose what mpv has read ahead.
+const isPageThere = (address) => Promise.race([mpv.thumbGet(address, 0, true), sleep(patience)]).then(
+    () => false,
+    ({ message }) => /Invalid data|Server returned 4/.test(message));
+
 // Where a jump leads to what a link or a disk no longer gives, mpv reads nothing and stands at the film's end. This
-// goes back to where the viewer was. Behind the end of a whole film it still reads the last picture, if only after a
-// moment.
+// goes back to where the viewer was; a web video jumps once more from there, with new links. Behind the end of a whole
+// film it still reads the last picture, if only after a moment.
 async function returnFromJump() {
     const own = film;
     // There mpv tells no more than at any end; and if its jumps are exact, it reads nothing behind that.
@@ -737,6 +759,7 @@ async function returnFromJump() {
     if (place === undefined || duration === null) return;
     // mpv mostly knows where the jump leads before it tells the end, but may not have said so yet.
     const staysInside = (property("time-pos", "int64") ?? own.second) < duration - 1 || hasYetToGoOn;
+    const mayRenew = own.jump && isByYtdlp() && !isRenewedAt(place) && await isPageThere(own.address);
     let isIdle = false;
     for (let seconds = 0; !isIdle && seconds < 10; ++seconds) {
         const jump = jumps;
@@ -748,6 +771,11 @@ async function returnFromJump() {
     // Behind a whole film without sound it goes on trying, and of music it reads nothing there, either.
     if (!staysInside && (!isIdle || !isFilm())) return;
     [own.place, own.lastPlace] = [undefined, place];  // should nothing come there, either, this is the end
+    if (mayRenew && renewLinks(place)) {
+        interruptedJump = own.jump;
+        tell("set", "pause", own.jump.wasPaused ? "yes" : "no");
+        return;
+    }
     own.breaksOff ||= `breaks off: ${noMore()}`;
     tell("seek", place, "absolute+exact");
     if (!playingTorrent) report(leadsNowhere(own.address));  // for torrents followDownload does
@@ -1707,6 +1735,7 @@ const onProperty = {
         followTime();
         notePlace(second);
         lookAhead();
+        followTracks();
     },
     "demuxer-cache-duration"(secondsLeft) {
         stayAtBreak(secondsLeft);
@@ -1724,14 +1753,14 @@ const onEvent = {
         }
         playOneQuality();
         if (film.restartedFrom) playFromBeginning();
+        if (film.jump && film.address === renewedFilm) tell("seek", film.jump.place, "absolute+exact");
         [film.opens, film.hasEnded] = [false, false];
         nameWindow();  // mpv can show texts again
     },
     "seek"() {
         ++jumps;
         film.pictured &&= Infinity;  // until the next one is seen
-        film.waitedAt = undefined;
-        film.reachedAt &&= performance.now();
+        noteJump();
     },
     "playback-restart": reportSilence,
     "end-file": endFilm,

@@ -463,29 +463,41 @@ TEST_F(Links, OwnInterfaceOpensAWebVideoAnewWhosePictureBreaksOffBeforeItsSound)
     auto mpv = start({film("/short.mp4")});
     EXPECT_TRUE(plays_within(mpv, 10, 20)) << "a picture that is shorter than its sound";
 
-    // Its server is still away when the film is opened anew.
-    std::atomic<bool> is_away = true;
     const std::string whole = player.text_of("picture.mp4");
-    server.answer_with("/picture.mp4", [&](const std::string& request) {
-        if (!request.contains("?1 ")) {
-            server.serve_file("/picture.mp4", player.folder / "picture.mp4");
-            is_away = false;
-        } else if (request.contains("bytes=0-")) {
-            const std::string range =
-                fmt::format("Content-Range: bytes 0-{}/{}\r\n", whole.size() - 1, whole.size());
-            const std::string answer = test::http_answer(206, whole, range);
-            return answer.substr(0, answer.size() / 8);
-        } else {
-            std::this_thread::sleep_for(std::chrono::seconds(4));
-        }
-        return test::http_answer(503);
-    });
+    const std::string range = fmt::format("Content-Range: bytes 0-{}/{}\r\n", whole.size() - 1, whole.size());
+    const std::string answer = test::http_answer(206, whole, range);
+    const std::string part = answer.substr(0, answer.size() / 8);
     server.answer("/watch", test::http_answer(200, "<html></html>"));
-    mpv.command({"loadfile", server.url("/watch")});
-    mpv.command({"loadfile", (player.folder / "film.mkv").native(), "append"});
-    ASSERT_TRUE(eventually([&] { return !is_away; }));
-    EXPECT_TRUE(plays_within(mpv, 12, 60));
-    EXPECT_NE(mpv.number("avsync"), 0) << "the sound plays alone";
+    for (const bool is_paused : {false, true}) {
+        // Its server is still away when the film is opened anew.
+        std::atomic<bool> has_refused = false;
+        std::atomic<bool> is_away = true;
+        server.answer_with("/picture.mp4", [&](const std::string& request) {
+            if (!request.contains(is_paused ? "?3 " : "?1 ")) {
+                server.serve_file("/picture.mp4", player.folder / "picture.mp4");
+                is_away = false;
+            } else if (request.contains("bytes=0-")) {
+                return part;
+            } else {
+                std::this_thread::sleep_for(std::chrono::seconds(5));
+                has_refused = true;
+            }
+            return test::http_answer(503);
+        });
+        // Meanwhile mpv has read nearly as much as it keeps.
+        if (is_paused) mpv.set("demuxer-max-bytes", fmt::format("{}", part.size() * 12 / 5));
+        mpv.command({"loadfile", server.url(is_paused ? "/watch?paused" : "/watch")});
+        mpv.command({"loadfile", (player.folder / "film.mkv").native(), "append"});
+        if (is_paused) {
+            ASSERT_TRUE(plays_within(mpv, 1.2, 5));
+            mpv.set("pause", true);
+            ASSERT_TRUE(eventually([&] { return has_refused.load(); }));
+            mpv.set("pause", false);
+        }
+        ASSERT_TRUE(eventually([&] { return !is_away; }));
+        EXPECT_TRUE(plays_within(mpv, 7, 60));
+        EXPECT_NE(mpv.number("avsync"), 0) << "the sound plays alone";
+    }
 }
 
 TEST_F(Links, OwnInterfaceOpensAWebVideoAnewWhoseLinkHasExpired) {
@@ -509,6 +521,48 @@ TEST_F(Links, OwnInterfaceOpensAWebVideoAnewWhoseLinkHasExpired) {
     auto mpv = start({server.url("/watch"), "film.mkv"});
     EXPECT_TRUE(plays_within(mpv, 12, 60));
     EXPECT_FALSE(player.text_of("errors").contains("breaks off"));
+}
+
+TEST_F(Links, OwnInterfaceJumpsInAWebVideoWhoseLinksHaveExpired) {
+    player.write("data/config/mpv.conf", "demuxer-max-bytes=500KiB\n");
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-f", "lavfi", "-i", "sine=d=300",
+                      "-c:v", "mpeg4", "-q:v", "2", "-movflags", "faststart", player.folder / "long.mp4"});
+    test::StandInService server;
+    install_ytdlp(player, fmt::format(R"({{"title": "A film", "url": "{}/$search.mp4", "protocol": "http"}})",
+                                      server.url()));
+    const auto serve_again = [&](const char* link) {
+        server.answer("/watch", test::http_answer(200, "<html></html>"));
+        server.serve_file(link, player.folder / "long.mp4");
+    };
+    serve_again("/1.mp4");
+    auto mpv = start({server.url("/watch")});
+    ASSERT_TRUE(plays_within(mpv, 1, 60));
+    serve_again("/2.mp4");
+    server.answer("/1.mp4", test::http_answer(403));
+    mpv.command({"seek", 250, "absolute"});
+    EXPECT_TRUE(plays_within(mpv, 251.5, 300));
+
+    serve_again("/3.mp4");
+    server.answer("/2.mp4", test::http_answer(403));
+    mpv.set("pause", true);
+    mpv.command({"seek", 100, "absolute"});
+    EXPECT_TRUE(eventually([&] { return player.text_of("searches") == "\n\n\n"; }));
+    EXPECT_TRUE(eventually([&] { return mpv.number("time-pos") == 100; }));
+    EXPECT_EQ(mpv.property("pause"), Json(true));
+    EXPECT_FALSE(player.text_of("errors").contains("cannot go on"));
+
+    // While the server is away, what has been read is all there is.
+    serve_again("/4.mp4");
+    mpv.command({"loadfile", server.url("/watch?away")});
+    mpv.set("pause", false);
+    ASSERT_TRUE(eventually([&] { return player.text_of("searches") == "\n\n\n\n"; }));
+    ASSERT_TRUE(plays_within(mpv, 1, 60));
+    for (const char* path : {"/watch", "/4.mp4"}) server.answer(path, test::http_answer(503));
+    mpv.command({"seek", 250, "absolute"});
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("cannot go on there: "); }));
+    EXPECT_TRUE(eventually([&] { return mpv.number("time-pos") < 60; }));
+    EXPECT_EQ(player.text_of("searches"), "\n\n\n\n");
+    quit_with_capital_q();
 }
 
 TEST_F(Links, OwnInterfaceOpensALiveChannelOnlyOnce) {
