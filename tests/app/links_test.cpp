@@ -447,6 +447,8 @@ TEST_F(Links, OwnInterfaceOpensAWebVideoAnewWhosePictureBreaksOffBeforeItsSound)
                       player.folder / "short.mp4"});
     test::run_ffmpeg(
         {"-f", "lavfi", "-i", "sine=d=60", "-movflags", "faststart", player.folder / "sound.mp4"});
+    std::atomic<bool> has_refused = false;
+    std::atomic<bool> is_away = true;
     test::StandInService server;
     for (const char* path : {"/short.mp4", "/sound.mp4"})
         server.serve_file(path, player.folder.native() + path);
@@ -470,9 +472,9 @@ TEST_F(Links, OwnInterfaceOpensAWebVideoAnewWhosePictureBreaksOffBeforeItsSound)
     server.answer("/watch", test::http_answer(200, "<html></html>"));
     for (const bool is_paused : {false, true}) {
         // Its server is still away when the film is opened anew.
-        std::atomic<bool> has_refused = false;
-        std::atomic<bool> is_away = true;
-        server.answer_with("/picture.mp4", [&](const std::string& request) {
+        has_refused = false;
+        is_away = true;
+        server.answer_with("/picture.mp4", [&, is_paused](const std::string& request) {
             if (!request.contains(is_paused ? "?3 " : "?1 ")) {
                 server.serve_file("/picture.mp4", player.folder / "picture.mp4");
                 is_away = false;
