@@ -151,7 +151,7 @@ const noFilm = {
     hasStopped: false,  // its torrent's download has, before the film was complete
     keepOpen: null,  // the viewer's "keep-open", while it is to stay where it breaks off
     hasStayed: false,  // it did
-    isSilent: false,  // it was given another sound track, which is tried once
+    isSilent: false,  // its sound was tried once more
     pictured: undefined,  // the place of the last picture, in a film whose sound is a link of its own …
     reached: undefined,  // … how far mpv has read that …
     waits: [],  // … and how far whenever its server sent nothing for a while
@@ -304,8 +304,7 @@ function load(address, place, subtitles = []) {
     const words = [address, place];
     const own = [];
     const subtitleList = subtitles.map((file) => file.replaceAll(":", "\\:")).join(":");
-    if (subtitleList) own.push(withLength(`sub-files-add=${subtitleList}`));
-    if (subtitleList && property("options/sid") === "no") own.push("sid=auto");
+    if (subtitleList) own.push(withLength(`sub-files-add=${subtitleList}`), "sid=auto");  // else others may be on
     if (place === "replace") openedByViewer = address;
     // However long a piece takes, the film has not ended; and no proxy can reach the player's own server.
     if (playlistTorrents.has(address)) own.push("network-timeout=0", "stream-lavf-o-append=http_proxy=");
@@ -721,7 +720,7 @@ async function reportSilence() {
     const track = JSON.parse(property("track-list") ?? "[]").find(({ type }) => type === "audio");
     if (!track || !JSON.parse(property("decoder-list") ?? "[]").some(({ codec }) => codec === track.codec)) return;
     own.isSilent = true;
-    tell("set", "aid", track.id);  // the viewer's mpv.conf may name one that this film does not have
+    tell("set", "aid", track.id);  // the output may have been busy
     await sleep(1000);
     if (film !== own || isSilenceTold || !isSilenced()) return;
     isSilenceTold = true;

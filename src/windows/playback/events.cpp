@@ -224,11 +224,12 @@ template <auto work>
 void with_force_window(const CoreTask& task) {
     (task.kept_force_window.*work)();
 }
-constexpr std::array<LoadHook, 20> load_hooks{
+constexpr std::array<LoadHook, 21> load_hooks{
     {{"on_before_start_file", [](const CoreTask& task) { leave_out_adverts(task.mpv, task.kept_place); }},
      {"on_before_start_file", with_place<&KeptPlace::note_next_film>},
      {"on_before_start_file", [](const CoreTask& task) { task.kept_tracks.end_film(); }},
      {"on_before_start_file", with_mpv<prepare_link_search>},
+     {"on_load", [](const CoreTask& task) { task.kept_tracks.take_up_place(); }},
      {"on_load", with_mpv<prepare_load>},
      {"on_load", with_place<&KeptPlace::restore>},
      {"on_load", wait_for_free_thread},

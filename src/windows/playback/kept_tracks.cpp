@@ -3,10 +3,12 @@
 #include <fmt/core.h>
 
 #include <cstdint>
-#include <utility>
+#include <string_view>
 #include <vector>
 
+#include "base/json.h"
 #include "base/numbers.h"
+#include "base/text.h"
 
 namespace qv::windows {
 
@@ -18,45 +20,68 @@ bool is_number(const std::string& choice) { return parse_number<std::int64_t>(ch
 
 void KeptTracks::end_film() {
     for (Choice& choice : choices_) {
-        const std::string now = mpv_.text(choice.option).value_or("");
-        if (now == choice.number) {
-            mpv_.set_property(choice.option, choice.former);
-        } else {
-            choice.number.clear();
-            choice.former = now;
+        const std::string now = mpv_.text(choice.option).value_or("auto");
+        if (!choice.viewers) choice.viewers = now;
+        if (is_number(now)) {
+            choice.last = now;
+            choice.tracks = tracks_until(now, choice);
+            choice.general = *choice.viewers == "no" ? "no" : "auto";
+        } else if (!choice.is_off_for_film) {
+            if (now == "no") choice.last.clear();
+            choice.general = now;
         }
+        choice.is_off_for_film = false;
+        if (now != choice.general) mpv_.set_property(choice.option, choice.general);
+    }
+}
+
+void KeptTracks::take_up_place() {
+    for (Choice& choice : choices_) {
+        const std::string now = mpv_.text(choice.option).value_or("auto");
+        const bool is_openers = mpv_.flag(fmt::format("option-info/{}/set-locally", choice.option).c_str());
+        choice.own = is_openers || now != choice.general ? now : "";
     }
 }
 
 void KeptTracks::begin_film() {
+    tracks_ = mpv_.text("track-list").value_or("");
+    for (Choice& choice : choices_) begin_film(choice);
     if (mpv_.flag("option-info/start/set-locally")) play_only_track();
-    for (Choice& choice : choices_) {
-        const std::string now = mpv_.text(choice.option).value_or("");
-        const bool is_of_place = now != choice.former;
-        if (!is_number(is_of_place ? now : choice.number)) continue;
-        std::string tracks = tracks_of_film();
-        if (is_of_place) {
-            choice.number = now;
-            choice.tracks = std::move(tracks);
-            if (!choice.tracks.contains(fmt::format("{} {},", choice.type, now)))
-                mpv_.set_property(choice.option, choice.former);
-        } else if (tracks == choice.tracks) {
-            mpv_.set_property(choice.option, choice.number);
-        }
-    }
 }
 
-// By what mpv tells whether two films have the same.
-std::string KeptTracks::tracks_of_film() const {
-    std::string tracks;
-    for (std::int64_t i = 0, count = mpv_.integer("track-list/count"); i < count; ++i) {
-        const auto text = [&](const char* name) {
-            return mpv_.text(fmt::format("track-list/{}/{}", i, name).c_str()).value_or("");
-        };
-        tracks += fmt::format("{} {},{},{},{}\n", text("type"), text("id"), text("default"), text("external"),
-                              text("lang"));
+void KeptTracks::begin_film(Choice& choice) const {
+    const bool is_subtitle = choice.type == std::string_view("sub");
+    // Songs would be refused without sound, and photos without a picture.
+    choice.is_off_for_film = choice.own == "no" && !is_subtitle;
+    std::string number = choice.own;
+    if (number == "auto" && !is_subtitle) {  // by "reset-on-next-file"
+        number = *choice.viewers;
+    } else if (number.empty()) {
+        const std::string tracks = tracks_until(choice.last, choice);
+        number = !tracks.empty() && tracks == choice.tracks ? choice.last : *choice.viewers;
     }
-    return tracks;
+    choice.last.clear();
+    if (!is_number(number)) return;
+    const bool is_there = !tracks_until(number, choice).empty();
+    mpv_.set_property(choice.option, is_there ? number : choice.general);
+}
+
+// Those of its type, by what mpv tells whether two films have the same. Empty if the last one is missing, as
+// with subtitles that the viewer had added.
+std::string KeptTracks::tracks_until(const std::string& number, const Choice& choice) const {
+    const auto all = parse_json(lossy_utf8(tracks_));
+    if (!all || !all->is_array() || number.empty()) return "";
+    std::string tracks;
+    for (const Json& track : all->array()) {
+        const auto text = [&](const char* name) {
+            const Json* value = track.find(name);
+            return value ? write_json(*value) : "";
+        };
+        if (text("type") != write_json(Json(choice.type))) continue;
+        tracks += fmt::format("{} {}\n", text("external"), text("lang"));
+        if (text("id") == number) return tracks;
+    }
+    return "";
 }
 
 void KeptTracks::play_only_track() const {

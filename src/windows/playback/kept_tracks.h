@@ -1,11 +1,14 @@
-// The tracks that mpv keeps with the place in a film ("watch later").
+// Which tracks play, where the viewer has chosen some in an earlier film, or the film's kept place names them
+// ("watch later"). mpv knows them by their numbers.
 //
-// It keeps their numbers. Those that the viewer chooses by key hold for the next film, too, if that has the
-// same tracks, as in a series. But mpv 0.35 carries the numbers from a place into every film: one with fewer
-// tracks would play without sound.
+// A film's own place counts first. Else the last choice holds on, as for a series, if this film has the same
+// tracks of that type up to the chosen one. And else mpv chooses. By itself mpv 0.35 carries the numbers from
+// a place into every film, which plays without sound if it has fewer tracks, and forgets those that were
+// chosen by key as soon as one more subtitle lies beside the next episode.
 #pragma once
 
 #include <array>
+#include <optional>
 #include <string>
 
 #include "src/windows/mpv/mpv.h"
@@ -17,29 +20,34 @@ class KeptTracks {
 public:
     explicit KeptTracks(const Mpv& mpv) : mpv_(mpv) {}
 
-    // For mpv's hook "on_before_start_file", before mpv takes up a place. Puts the numbers from the last one
-    // aside.
+    // For mpv's hook "on_before_start_file", before mpv takes up a place: puts the last film's choice aside.
     void end_film();
 
-    // For "on_preloaded". Takes them up again if this film has the same tracks. Where the track has gone that
-    // its own place names, as with subtitles that the viewer had added, mpv chooses as for a new film. And
-    // where the only track was off as the place was kept, it would never play again.
+    // For "on_load": notes what the place names, or whoever opens the film. mpv may forget it again.
+    void take_up_place();
+
+    // For "on_preloaded", when all tracks are there.
     void begin_film();
 
 private:
     struct Choice {
         const char* option;
         const char* type;
-        std::string number;  // from a place, if any …
-        std::string tracks;  // … and those of the film that it belongs to
-        std::string former;  // what holds for others
+        std::optional<std::string> viewers;  // in mpv.conf
+        std::string general;                 // "no" while the viewer wants none of that type, else "auto"
+        std::string last;                    // the number from the film before, if any …
+        std::string tracks;                  // … and its tracks up to that
+        std::string own;                     // of the film that opens
+        bool is_off_for_film = false;
     };
 
-    std::string tracks_of_film() const;
+    void begin_film(Choice& choice) const;
+    std::string tracks_until(const std::string& number, const Choice& choice) const;
     void play_only_track() const;
 
     const Mpv& mpv_;
     std::array<Choice, 3> choices_{{{"aid", "audio"}, {"vid", "video"}, {"sid", "sub"}}};
+    std::string tracks_;  // of the film that was opened last, as mpv tells them
 };
 
 }  // namespace qv::windows
