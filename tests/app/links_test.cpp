@@ -105,8 +105,9 @@ TEST_F(Links, TellsWhyALinkDoesNotOpen) {
         "/film.m3u8",
         test::http_answer(200, "#EXTM3U\n#EXT-X-TARGETDURATION:9\n#EXTINF:9,\n1.ts\n#EXT-X-ENDLIST\n"));
     player.write("yt-dlp",
-                 "#!/bin/sh\ncase $(cat) in *watch*) echo 'ERROR: [site] ID: Not available; please report "
-                 "this issue on https://site' >&2 ;;\n"
+                 "#!/bin/sh\ncase $* in --version) echo 2023.03.04; exit ;;\n"
+                 "*watch*) echo 'ERROR: [site] ID: Not available; please report "
+                 "this issue on https://yt-dl.org/bug' >&2 ;;\n"
                  "*) echo 'ERROR: [site] ID: Unable to download webpage: <urlopen error>' >&2 ;;\n"
                  "esac\nexit 1\n");
     std::filesystem::permissions(player.folder / "yt-dlp", std::filesystem::perms::owner_all);
@@ -124,7 +125,7 @@ TEST_F(Links, TellsWhyALinkDoesNotOpen) {
             console.log(end.cause);
         }};
         init("yt-dlp");
-        for (const source of [page, page.replace("watch", "gone"), "http://127.0.0.1:9/a", "gone.mkv"])
+        for (const source of [page, page, page.replace("watch", "gone"), "http://127.0.0.1:9/a", "gone.mkv"])
             await load(source);
         const segments = page.replace("watch", "film.m3u8");
         mpv.setPrivatePaths([page, segments], false, [], false, "");
@@ -135,7 +136,8 @@ TEST_F(Links, TellsWhyALinkDoesNotOpen) {
         await load(page);)",
                                       player.folder.native(), site.url("/watch")));
     EXPECT_EQ(done.output,
-              "yt-dlp: Not available\nHTTP error 404 X\nConnection refused\nundefined\nundefined\n"
+              "yt-dlp: Not available\nyt-dlp: Not available\nHTTP error 404 X\nConnection "
+              "refused\nundefined\nundefined\n"
               "none of its segments can be played\n"
               "web videos need yt-dlp, which is not installed\n")
         << done.errors;

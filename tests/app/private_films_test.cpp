@@ -588,7 +588,12 @@ TEST_F(PrivateFilms, AreNamedInNoCommandLineWhileTheyPlayOrAreCast) {
         )";
     const fs::path ffmpeg =
         write_ffmpeg_stub(player.folder / "ffmpeg", note + R"(exec /usr/bin/ffmpeg "$@")");
-    write_ffmpeg_stub(player.folder / "yt-dlp",
+    // A viewer's own shell script would get the link as an argument.
+    player.write("yt-dlp",
+                 "#!/usr/bin/python3\nimport os, sys\n"
+                 "os.execv(os.path.dirname(sys.argv[0]) + '/search', sys.argv)\n");
+    fs::permissions(player.folder / "yt-dlp", fs::perms::owner_all);
+    write_ffmpeg_stub(player.folder / "search",
                       note + R"(cat >"${0%/*}/link"; echo '{"url": ")" + site.url("/film") + R"("}')");
     player.environment.push_back({"QVUI_FFMPEG", ffmpeg});
     const std::string link = site.url("/Night");

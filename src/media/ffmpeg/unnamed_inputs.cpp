@@ -34,14 +34,24 @@ bool has_known_ending(const fs::path& film) {
     return false;
 }
 
-// As a value in a file of the format "ffmetadata".
+// HLS, DASH, ffconcat and IMF. Subtitles are texts, too, and name no other files.
+bool names_other_files(const fs::path& film) {
+    constexpr std::string_view marks[] = {"#EXTM3U", "<MPD", "ffconcat ", "<CompositionPlaylist"};
+    constexpr std::uint64_t max_list_size = 16 << 20;
+    const std::string text =
+        is_list_file(film) ? platform::read_file(film, max_list_size).value_or("") : std::string();
+    return std::ranges::any_of(marks, [&](std::string_view mark) { return text.contains(mark); });
+}
+
+// As a value in a file of the format "ffmetadata". Behind a backslash, even an escaped one, a line goes on:
+// only a null character ends it.
 std::string escaped(std::string_view text) {
     std::string value;
     for (const char c : text) {
-        if (std::string_view("=;#\\\n").contains(c)) value += '\\';
+        if (std::string_view("=;#\\\r\n").contains(c)) value += '\\';
         value += c;
     }
-    return value;
+    return value + '\0';
 }
 
 }  // namespace
@@ -55,26 +65,34 @@ struct UnnamedInputs::Folder {
 
     ~Folder() { static_cast<void>(platform::remove_tree(path)); }  // or else the next start does
 
-    static Result<std::shared_ptr<const Folder>> make() {
-        const std::string name = fmt::format("{:016x}", platform::random_number<std::uint64_t>());
-        Result<std::shared_ptr<const Folder>> made = fail("no folder");
-        for (const fs::path& folders : home::session_folders(folders_name)) {
-            auto claim = home::make_claimed_folder(folders / name);
-            if (claim) return std::make_shared<const Folder>(folders / name, *std::move(claim));
-            made = fail(claim.error());
-        }
-        return made;
+    static Result<std::shared_ptr<const Folder>> make_in(const fs::path& folders) {
+        const fs::path path = folders / fmt::format("{:016x}", platform::random_number<std::uint64_t>());
+        QV_TRY(auto claim, home::make_claimed_folder(path));
+        return std::make_shared<const Folder>(path, std::move(claim));
     }
 };
 
 Result<UnnamedInputs> UnnamedInputs::replace_in(std::vector<std::string>& arguments) {
+    Result<UnnamedInputs> inputs = fail("no folder");
+    for (const fs::path& folders : home::session_folders(folders_name)) {
+        std::vector<std::string> replaced = arguments;
+        inputs = replace_in(replaced, folders);
+        if (!inputs) continue;
+        arguments = std::move(replaced);
+        break;
+    }
+    return inputs;
+}
+
+Result<UnnamedInputs> UnnamedInputs::replace_in(std::vector<std::string>& arguments,
+                                                const fs::path& folders) {
     UnnamedInputs inputs;
     for (std::size_t i = 1; i < arguments.size(); ++i) {
         std::string_view input = arguments[i];
         take_prefix(input, "file:");
         if (arguments[i - 1] != "-i" || !input.starts_with('/')) continue;
         if (!inputs.folder_) {
-            QV_TRY(inputs.folder_, Folder::make());
+            QV_TRY(inputs.folder_, Folder::make_in(folders));
         }
         QV_TRY(arguments[i], inputs.link_to(input));
     }
@@ -84,7 +102,7 @@ Result<UnnamedInputs> UnnamedInputs::replace_in(std::vector<std::string>& argume
 
 Result<fs::path> UnnamedInputs::link_to(const fs::path& input) {
     const auto is_list =
-        platform::run_with_timeout("list-check", disk_timeout, [input] { return is_list_file(input); });
+        platform::run_with_timeout("list-check", disk_timeout, [input] { return names_other_files(input); });
     fs::path link = folder_->path / std::to_string(names_.size());
     if (is_list.value_or(false)) {
         QV_TRY(link, link_to_neighbours(input));
@@ -100,17 +118,18 @@ Result<fs::path> UnnamedInputs::link_to(const fs::path& input) {
     return link;
 }
 
-// A list names files by where it lies itself: beside it, below, or up to two folders above.
+// A list names files by where it lies itself: beside it, below or above.
 Result<fs::path> UnnamedInputs::link_to_neighbours(const fs::path& list) {
-    const fs::path own = list.parent_path(), above = own.parent_path();
-    fs::path place = folder_->path / std::to_string(names_.size());
-    for (const fs::path& folder : {above.parent_path(), above, own}) {
+    const fs::path own = list.lexically_normal().parent_path();
+    fs::path place = folder_->path / std::to_string(names_.size()), folder;
+    for (const fs::path& part : own) {
+        folder /= part;
         place /= folder_->unused_name();
         QV_TRY(platform::create_folders(place));
         for (const platform::FolderEntry& entry : platform::readable_entries(folder))
             QV_TRY(platform::link_path(entry.path, place / entry.name()));
+        names_.emplace_back(place, folder);
     }
-    names_.emplace_back(place, own);
     return place;
 }
 

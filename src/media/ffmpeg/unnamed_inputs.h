@@ -28,6 +28,8 @@ public:
 private:
     struct Folder;
 
+    static Result<UnnamedInputs> replace_in(std::vector<std::string>& arguments,
+                                            const std::filesystem::path& folders);
     Result<std::filesystem::path> link_to(const std::filesystem::path& input);
     Result<std::filesystem::path> link_to_neighbours(const std::filesystem::path& list);
     Result<> hide_titles(std::vector<std::string>& arguments) const;

@@ -3,7 +3,9 @@
 #include <fmt/core.h>
 
 #include <algorithm>
+#include <array>
 #include <chrono>
+#include <cstdint>
 #include <cstdio>
 #include <filesystem>
 #include <mutex>
@@ -17,6 +19,7 @@
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "platform/open_file.h"
 #include "platform/processes.h"
 #include "platform/program.h"
 #include "platform/threads.h"
@@ -113,19 +116,43 @@ Result<> provide_script(const fs::path& script, const fs::path& ytdlp) {
 
 // --- In the process that the script starts --------------------------------------------------------
 
-// In a list of links, yt-dlp takes some for comments.
+// In a list of links, yt-dlp takes some for comments, and others for two.
 bool fits_into_list(std::string_view link) {
-    return !link.empty() && !std::string_view("#;]").contains(link.front()) && !link.contains(" #");
+    link = trim(link);
+    if (link.empty() || std::string_view("#;]").contains(link.front())) return false;
+    for (char32_t last = 0; !link.empty();) {
+        const char32_t next = take_character(link);
+        if (next == U'\n' || next == U'\r' || (next == U'#' && is_white_space(last))) return false;
+        last = next;
+    }
+    return true;
+}
+
+// The viewer's own may look at the link, or start yt-dlp without passing its input on.
+bool is_shell_script(const fs::path& program) {
+    std::array<std::uint8_t, 64> head{};
+    const auto file = platform::File::open(program, platform::OpenFor::reading);
+    const std::size_t count = file ? file->read_at(0, head).value_or(0) : 0;
+    std::string_view text(reinterpret_cast<const char*>(head.data()), count);
+    if (!take_prefix(text, "#!")) return false;
+    std::string_view interpreter = take_until(text, '\n');
+    for (std::string_view word = take_word(interpreter); !word.empty(); word = take_word(interpreter))
+        if (word.ends_with("sh")) return true;
+    return false;
 }
 
 Result<int> run_ytdlp(const std::string& ytdlp, Words arguments, std::span<const std::string> needed_by) {
-    const std::string link = platform::environment_bytes(link_variable).value_or("");
+    // An older player that still runs gives it as the last argument.
+    const auto link = platform::environment_bytes(link_variable);
     platform::remove_environment(link_variable);
-    const bool is_listed = fits_into_list(link);
+    // After some failures mpv asks for the version: then no link follows "--".
+    const auto end_of_options = std::ranges::find(arguments, "--");
+    const bool is_listed =
+        link && end_of_options != arguments.end() && fits_into_list(*link) && !is_shell_script(ytdlp);
     if (is_listed) {
-        arguments.insert(std::ranges::find(arguments, "--"), {"--batch-file", "/dev/stdin"});
-    } else {
-        arguments.push_back(link);
+        arguments.insert(end_of_options, {"--batch-file", "/dev/stdin"});
+    } else if (link) {
+        arguments.push_back(*link);
     }
     QV_TRY(auto started, platform::start_program({.program = ytdlp,
                                                   .arguments = std::move(arguments),
@@ -133,7 +160,7 @@ Result<int> run_ytdlp(const std::string& ytdlp, Words arguments, std::span<const
                                                   .output = platform::Stream::pipe,
                                                   .errors = platform::Stream::pipe}));
     // One that does not read it says why.
-    if (is_listed) static_cast<void>(started.input.write(link + '\n'));
+    if (is_listed) static_cast<void>(started.input.write(*link + '\n'));
     started.input = {};
     // Only once: a second SIGTERM would end yt-dlp before it has deleted what it has unpacked.
     const auto end = [process = started.process] {

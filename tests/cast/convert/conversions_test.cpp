@@ -329,17 +329,19 @@ TEST_F(Converting, TracksHaveTheTitlesOfTheirFilesAndOfTheirFilm) {
                       "0", "-map", "1", "-map", "1", "-metadata:s:a:0", "title=first", "-metadata:s:a:1",
                       "title=second", film});
     fs::copy(film, folder / "side.mkv");
-    const std::string title = "#; = \\ two\nlines";
+    const std::string title = "#; = \\ two\nlines \\";
     Preparations preparations(std::make_shared<CastCache>(folder / "cast"));
     const TracksArgs args{
         .path = film,
         .audio = {{.file = folder / "side.mkv", .index = 0, .title = title, .transcode = true},
                   {.file = folder / "side.mkv", .index = 1},
+                  {.file = folder / "side.mkv", .index = 0, .title = "third"},
                   {.index = 0, .title = "not asked for"}}};
     const auto copy = preparations.prepare_tracks(args, preparations.slot.take_ticket());
     ASSERT_OK(copy);
     const std::string tags = platform::read_file(**copy).value();
-    for (const std::string& expected : {title, std::string("first"), std::string("second")})
+    for (const std::string& expected :
+         {title, std::string("first"), std::string("second"), std::string("third")})
         EXPECT_TRUE(tags.contains("name" + expected)) << expected;
     EXPECT_FALSE(tags.contains("not asked for"));
 }
