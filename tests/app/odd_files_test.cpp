@@ -95,25 +95,28 @@ TEST_F(OddFiles, AFilmInHalfAnArchiveCanBeSoughtIn) {
     EXPECT_EQ(done.output, "true\ntrue\n") << done.errors;
 }
 
-TEST_F(OddFiles, ADvdEndsBeforeItsMenuAndCanBeSoughtInThen) {
-    make_dvd(player.folder / "disc", "8");
+TEST_F(OddFiles, ADvdEndsWithItsFilmAndCanBeSoughtInThen) {
+    make_dvd(player.folder / "menu", "8");
+    make_dvd(player.folder / "exit", "8", "exit;");  // which begins it anew
     const auto done = run(R"(
         mpv.init([["ao", "null"], ["keep-open", "yes"], ["idle", true]], []);
         const isOver = () => mpv.getProperty("eof-reached", "flag");
         const second = () => Math.round(mpv.getProperty("time-pos", "double"));
-        await play(here + "/disc");
-        mpv.command("seek", ["7", "absolute"]);
-        await until(isOver);
-        console.log(second());
-        mpv.command("seek", ["3", "absolute"]);
-        await until(() => !isOver());
-        console.log(second());
-        mpv.setProperty("pause", false);
-        await until(isOver);
-        console.log(second());
+        for (const disc of ["menu", "exit"]) {
+            await play(here + "/" + disc);
+            mpv.command("seek", ["7", "absolute"]);
+            await until(isOver);
+            console.log(second());
+            mpv.command("seek", ["3", "absolute"]);
+            await until(() => !isOver());
+            console.log(second());
+            mpv.setProperty("pause", false);
+            await until(isOver);
+            console.log(second());
+        }
         ui.close();
     )");
-    EXPECT_EQ(done.output, "8\n3\n8\n") << done.errors;
+    EXPECT_EQ(done.output, "8\n3\n8\n8\n3\n8\n") << done.errors;
 }
 
 TEST_F(OddFiles, AnInstalledCopyStartsWithAnotherUsersRuntimeFolder) {

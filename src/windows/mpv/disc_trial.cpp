@@ -27,7 +27,7 @@ using namespace std::chrono_literals;
 
 Result<int> try_disc(std::string_view trial, const std::string& path) {
     QV_TRY(const auto player, platform::program_path());
-    constexpr const char* keys = "DVDCSS_CACHE";  // chosen disc by disc (mpv_library_calls.cpp)
+    constexpr const char* keys = "DVDCSS_CACHE";  // chosen disc by disc (mpv_library_calls/discs.cpp)
     QV_TRY(auto started,
            platform::start_program({.program = player,
                                     .arguments = {std::string(trial)},
@@ -178,6 +178,7 @@ bool disc_passes(std::string_view trial, const std::string& path) {
         return true;
     }
     if (*exit_code == 0) return true;
+    if (host::closing_token().stop_requested()) return false;
     platform::log_warn("mpv", "a damaged disc is not opened: whoever reads it crashes, or never returns");
     return false;
 }
