@@ -627,7 +627,7 @@ function lookAhead(nextPause = 500) {
     const plays = property("seeking", "flag") === false && !standsAtEnd();  // in this order
     if (property("path") !== film.address) return;  // mpv has gone on to the next film, and has yet to say so
     film.breaksOff = breaks;
-    if (!plays) return;
+    if (!plays || performance.now() - lastJump < nextLookAfterJump) return;
     [film.place, film.jump] = [place, undefined];
     if (breaks && breaks !== endsEarly && isByYtdlp() && (isPaused() || renewLinks(place))) return;
     const hasGoneBack = place > 5 && place < film.returnedTo - 1;  // at the beginning mpv has perhaps yet to go there
@@ -728,6 +728,8 @@ async function reportSilence() {
 }
 
 let jumps = 0;  // all that mpv has made
+let lastJump = -Infinity;
+const nextLookAfterJump = 500;  // between those of a held key that lead to nothing, mpv seems to play
 
 // At a link's end mpv jumps there itself, and then pauses. So it is asked in this order, and of several jumps that lead
 // to nothing the first tells whether the viewer had paused.
@@ -735,7 +737,10 @@ function noteJump() {
     if (!haveLinks([film.address])) return;
     const wasPaused = film.jump?.wasPaused ?? isPaused();
     const place = property("time-pos", "double");
-    if (place < property("duration", "double") - 1) film.jump = { place, wasPaused };
+    // Once a jump has led to nothing, mpv counts that of a key from the end.
+    const isFromEnd = place > film.jump?.place && /\bseek +-/.test(bindingOf(lastKeys.at(-1) ?? "").cmd);
+    if (isFromEnd || !(place < property("duration", "double") - 1)) return;
+    film.jump = { place: Math.max(0, place), wasPaused };  // mpv takes a place before 0 for one before the end
 }
 
 // Whether a web video's server can be reached: what it gives there is no film, or it refuses that to FFmpeg. Else the
@@ -758,7 +763,6 @@ async function returnFromJump() {
     if (place === undefined || duration === null) return;
     // mpv mostly knows where the jump leads before it tells the end, but may not have said so yet.
     const staysInside = (property("time-pos", "int64") ?? own.second) < duration - 1 || hasYetToGoOn;
-    const mayRenew = own.jump && isByYtdlp() && !isRenewedAt(place) && await isPageThere(own.address);
     let isIdle = false;
     for (let seconds = 0; !isIdle && seconds < 10; ++seconds) {
         const jump = jumps;
@@ -770,6 +774,8 @@ async function returnFromJump() {
     // Behind a whole film without sound it goes on trying, and of music it reads nothing there, either.
     if (!staysInside && (!isIdle || !isFilm())) return;
     [own.place, own.lastPlace] = [undefined, place];  // should nothing come there, either, this is the end
+    const mayRenew = own.jump && isByYtdlp() && !isRenewedAt(place) && await isPageThere(own.address);
+    if (own !== film || own.place !== undefined) return;  // the viewer has gone on meanwhile
     if (mayRenew && renewLinks(place)) {
         interruptedJump = own.jump;
         tell("set", "pause", own.jump.wasPaused ? "yes" : "no");
@@ -1758,6 +1764,7 @@ const onEvent = {
     },
     "seek"() {
         ++jumps;
+        lastJump = performance.now();
         film.pictured &&= Infinity;  // until the next one is seen
         noteJump();
     },
